@@ -1,9 +1,9 @@
 // The way into the lot dossier, from everywhere on the garden page.
+import { getPlots } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { SanluongDossier } from '#sanluong/dossier'
 import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { modules, publish } from '#utils/modules'
-import { getPlots } from './garden-context'
 
 export function openLoDossier(codeOrPlot: string | Plot, tab?: string) {
   void loadLoYield()

@@ -3,7 +3,8 @@ import type { Lot } from '#records/lots'
 import type { Panel } from '#records/panels'
 import type { ReceptionPoint, Unit } from '#records/units'
 import type { TappingSession, Worker } from '#records/workers'
-import { publish } from '#utils/modules'
+import type { Plot } from '#records/plots'
+import { modules, publish } from '#utils/modules'
 
 /** A stored record with the id of its document. */
 export type Row<Stored> = Stored & { id: string }
@@ -24,6 +25,9 @@ export const LOS: Row<Lot>[] = []
 export const PCS: Row<Panel>[] = []
 export const PCS_ENDED: Row<Panel>[] = []
 export const PCS_ARCHIVED: Row<Panel>[] = []
+
+/** Pieces of the garden map; none until they are loaded. */
+export const getPlots = (): Plot[] => modules.EudrPlots?.getPlots() ?? []
 
 export type Catalog = 'doi' | 'to' | 'workers' | 'phiencao' | 'lo' | 'phancao'
 

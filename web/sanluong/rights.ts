@@ -32,6 +32,8 @@ export const _isMasterAdmin = () => isMasterAdmin(me())
 export const _isSlAdmin = () => isGardenAdmin(me())
 /** False for auditors, who read as administrators. */
 export const mayWrite = () => !modules.__RO_ACTIVE__
+/** Keeps the places of cameras and sites; an auditor only sees them. */
+export const keepsPlaces = () => _isAdminRole() && mayWrite()
 /** May edit the coefficients. */
 export const _isHsAdmin = () => _isSlAdmin() && mayWrite()
 export const _canGrantTeams = () => mayGrantTeams(me()) && mayWrite()

@@ -7,10 +7,8 @@ import { changed } from '#utils/news'
 import type { ParsedPlanning } from './planning/core/planning-sheet'
 import type { ParsedTracking } from './tracking/core/tracking-sheet'
 import { showNumber } from '#utils/numbers'
-import { context } from './garden-context'
 
 interface Importer {
-  init: (context: object) => unknown
   parse: (file: File) => Promise<unknown>
 }
 
@@ -28,7 +26,6 @@ async function importFile<Own extends Importer>(
   if (!guardEdit()) return
   const importer = await load().catch(() => undefined)
   if (!importer) return showAlert('Chưa tải xong mô-đun nhập — tải lại trang rồi thử lại.')
-  importer.init(context('db loKey getCurrentUser getLos'))
   let parsed: Awaited<ReturnType<Own['parse']>>
   try {
     parsed = (await importer.parse(file)) as typeof parsed

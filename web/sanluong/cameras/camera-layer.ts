@@ -14,7 +14,8 @@ import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { datCamera, datTaiCho, moForm, xoa } from './camera-form'
 import { chepSN, chupAnh } from './camera-snapshot'
-import { cameras, load, page, type Placed, placing } from './camera-store'
+import { keepsPlaces } from '#sanluong/rights'
+import { cameras, load, type Placed, placing } from './camera-store'
 import { moBangTD } from './camera-table'
 
 const KEPT = 'sl_map_camera'
@@ -93,7 +94,7 @@ export async function toggle() {
   await ve()
   if (cameras.length || !shown) return
   notify(
-    page.canEdit()
+    keepsPlaces()
       ? 'Chưa có camera nào — bấm "📋 Bảng toạ độ" rồi dán toạ độ Google Maps của từng camera.'
       : 'Chưa có camera nào được đặt lên bản đồ.',
     'info',
@@ -132,7 +133,7 @@ function popup(camera: Placed) {
             ]
           : nothing
       }
-      ${page.canEdit() ? [action('✏ Sửa', () => moForm(id)), action('🗑 Xoá', () => xoa(id))] : nothing}
+      ${keepsPlaces() ? [action('✏ Sửa', () => moForm(id)), action('🗑 Xoá', () => xoa(id))] : nothing}
     </div>
   </div>`
 }
@@ -180,7 +181,7 @@ const listButton = () =>
 export function bar() {
   if (!shown) return nothing
   return html`${
-      page.canEdit()
+      keepsPlaces()
         ? html`<div id="slCamBar" class="k-bar align-items-center px-3 py-2">
             ${action('📋 Bảng toạ độ', moBangTD)}
             <button type="button" id="slCamAdd" class="btn btn-sm btn-outline-secondary" @click=${datCamera}>

@@ -1,22 +1,16 @@
 // The cameras as this page knows them, and what their maker's service knows.
 import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
 import { SanluongMap } from '#sanluong/map/lot-map'
-import type { CurrentUser } from '#utils/current-user'
+import { keepsPlaces } from '#sanluong/rights'
 import { collection, db, getDocsFromCache, getDocsFromServer } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/evidence'
 import { callFunction } from '#utils/functions'
 import type { Point } from '#utils/geo'
+import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { byText } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-
-export interface CameraContext {
-  /** May the person place cameras? */
-  canEdit: () => boolean
-  user: () => CurrentUser | null | undefined
-}
-export const page: CameraContext = { canEdit: () => false, user: () => null }
 
 export type Placed = Camera & { id: string }
 
@@ -26,8 +20,8 @@ let loaded = false
 export const cameraOf = (id: string | undefined) => cameras.find((camera) => camera.id === id)
 export const isRefusal = (error: unknown) => !!(error as { code?: string }).code?.endsWith('permission-denied')
 export const mayEdit = (what: string) => {
-  if (!page.canEdit()) notify(`Chỉ admin được ${what}.`, 'error')
-  return page.canEdit()
+  if (!keepsPlaces()) notify(`Chỉ admin được ${what}.`, 'error')
+  return keepsPlaces()
 }
 
 /** Also those that other devices have added or deleted meanwhile; without a network what this device knows. */
@@ -75,7 +69,7 @@ export function lotAt({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName'> {
 }
 
 export function stamps() {
-  const user = page.user()
+  const user = modules.currentUser
   return {
     updatedAt: new Date().toISOString(),
     updatedBy: user?.id || user?.uid || '',

@@ -8,7 +8,7 @@ const { showToast } = modules
 afterEach(() => {
   SanluongCameras.dongBangTD()
   SanluongCameras.dongAnh()
-  publish({ showToast })
+  publish({ showToast, currentUser: null })
 })
 
 const camera = (ten: string, serial: string, lat: number) => ({ ten, serial, kenh: '0', lat, lng: 106.78, loCode: '' })
@@ -27,7 +27,8 @@ async function start() {
   const { documents } = await withBackend(records)
   const said = vi.fn()
   publish({ showToast: said })
-  await SanluongCameras.init({ canEdit: () => true, user: () => null })
+  publish({ currentUser: { id: 'tester', role: 'admin' } })
+  await SanluongCameras.init()
   return { documents, said }
 }
 

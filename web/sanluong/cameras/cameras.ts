@@ -5,13 +5,12 @@ import { publish } from '#utils/modules'
 import { chonImou, datCamera, datTaiCho, dongForm, kiemToaDo, layGPS, luu, moForm, xoa } from './camera-form'
 import { bar, bay, button, inLot, isShown, toggle, ve } from './camera-layer'
 import { chepSN, chupAnh, dongAnh } from './camera-snapshot'
-import { type CameraContext, load, page } from './camera-store'
+import { load } from './camera-store'
 import { apDanTD, dongBangTD, gpsTD, kiemTD, luuBangTD, moBangTD } from './camera-table'
 import { mapParts, popupParts } from '#sanluong/map/map-layers'
 
 export const SanluongCameras = {
-  async init(context: CameraContext) {
-    Object.assign(page, context)
+  async init() {
     await load()
     redraw()
     if (isShown()) void ve() // as soon as the map is there

@@ -1,8 +1,8 @@
 // While powdery mildew is sprayed: on which of the next mornings the weather favours it, and how many lots still wait.
+import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { getPlots } from '#sanluong/garden-context'
 import { showShortDay, today } from '#utils/dates'
 import { settings } from '#utils/settings'
 import { held, rows, SanluongNongVu, shown, teamName, thisYear } from './calendar'

@@ -1,4 +1,5 @@
 // The diary of applications: one record with its photos and the place where it was made, held against the lot's plan.
+import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
 import { choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
@@ -9,7 +10,6 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { getPlots } from '#sanluong/garden-context'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'

@@ -1,10 +1,10 @@
 // `SanluongDashDatDai`: land and garden of the company at a glance. It counts what the other tabs hold, and leads there.
+import { getPlots } from '#sanluong/page'
 import { showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { type LotVisit, VISITS } from '#records/lot-visits'
 import { doiName, toName } from '#sanluong/core/names'
-import { getPlots } from '#sanluong/garden-context'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { keptLots } from '#sanluong/lots/kept-lots'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'

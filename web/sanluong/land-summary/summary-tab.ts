@@ -1,4 +1,5 @@
 // "Tổng hợp đất đai": figures of the whole company, each with a way to its details.
+import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
 import { skeleton } from '#components/screens'
@@ -6,7 +7,6 @@ import { type Tile, tiles } from '#components/tiles'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { switchTab } from '#sanluong/frame'
-import { getPlots } from '#sanluong/garden-context'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { queryLots } from '#sanluong/lot-query/lot-query'
 import { areaOf, type MergedLot } from '#sanluong/lots/core/merged-lots'

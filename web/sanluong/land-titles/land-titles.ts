@@ -11,8 +11,7 @@ import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
-import { getPlots } from '#sanluong/garden-context'
-import { LOS, type Row } from '#sanluong/page'
+import { getPlots, LOS, type Row } from '#sanluong/page'
 import {
   drawable,
   expiringOf,

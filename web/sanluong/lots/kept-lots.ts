@@ -1,7 +1,6 @@
 import '#eudr/plots/plots' // the page's `getPlots` asks it by name
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { getPlots } from '#sanluong/garden-context'
-import { generation, LOS } from '#sanluong/page'
+import { getPlots, generation, LOS } from '#sanluong/page'
 import { onChanged } from '#utils/news'
 import { type MergedLot, mergedLots } from './core/merged-lots'
 

@@ -1,4 +1,5 @@
 // The lots of the map by their status, their open alerts or their yield.
+import { getPlots } from '#sanluong/page'
 import { redraw } from '#components/screens'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -10,7 +11,6 @@ import type { LotYieldRecord } from '#records/yield-tables'
 import { deviceText } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { getPlots } from '#sanluong/garden-context'
 import { codeOf, plotAlerts } from './map-plots'
 import { barButton } from './map-button'
 import { type Colouring, colour, colouring } from './map-colouring'

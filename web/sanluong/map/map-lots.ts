@@ -11,13 +11,21 @@ import type { Plot } from '#records/plots'
 import { contains } from '#utils/geo'
 import { loadJoiner } from '#utils/joined-outlines'
 import { countLots, HOVERED, legendRows, lookOf, type Scheme, SCHEMES, SELECTED, styleOf } from './lot-colours'
+import { loadLoYield, slYieldOf } from '#sanluong/yield/lot-yield'
+import { slHasAlert, slStatusKey } from './map-plots'
 import { setLegend, showLegend } from './map-legend'
 import { lotPopup } from './lot-popup'
 
 const BOX = 'slMap'
 const CENTRE = { lat: 11.75, lng: 106.88 }
 
-export const page: MapCallbacks = {}
+/** What the page answers for a plot; other answers may take their place. */
+export const page: MapCallbacks = {
+  statusKey: slStatusKey,
+  hasAlert: slHasAlert,
+  yieldOf: slYieldOf,
+  onClick: () => void loadLoYield(),
+}
 
 let holder: MapHolder | undefined
 let opening: Promise<MapHolder> | undefined

@@ -1,11 +1,10 @@
 // What the page knows about a piece of the garden map: its state, its alerts.
 import { SanluongAlerts } from '#sanluong/alerts/alerts'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { generation, LOS, PCS, type Row, unread } from '#sanluong/page'
+import { getPlots, generation, LOS, PCS, type Row, unread } from '#sanluong/page'
 import type { Lot } from '#records/lots'
 import type { Plot } from '#records/plots'
 import { byText } from '#utils/text'
-import { getPlots } from '#sanluong/garden-context'
 
 export const codeOf = ({ loCode, code }: Pick<Plot, 'loCode' | 'code'>) => loCode || code
 

@@ -1,6 +1,7 @@
 // The company's sites on the garden map.
 import { html } from 'lit-html'
 import { type SiteLayer, TruSo } from '#components/sites'
+import { keepsPlaces } from '#sanluong/rights'
 import { db } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { SanluongMap } from './lot-map'
@@ -8,19 +9,19 @@ import { mapParts, mapReady } from './map-layers'
 
 let layer: SiteLayer | undefined
 
-/** At each opening of the map's tab; `canEdit`: may the person move sites? */
-export function openSites(canEdit: () => boolean) {
+/** At each opening of the map's tab. */
+export function openSites() {
   layer ??= TruSo.ganLeaflet({
     db: () => db,
     getMap: SanluongMap.getMap,
     arrives: mapReady,
     btnId: 'mlTruSo',
-    canEdit,
+    canEdit: keepsPlaces,
     me: () => modules.currentUser,
     key: 'sl',
   })
   publish({ __slTruSo: layer })
-  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !canEdit())
+  document.getElementById('mlTruSoSua')?.toggleAttribute('hidden', !keepsPlaces())
 }
 
 mapParts.sites = () =>

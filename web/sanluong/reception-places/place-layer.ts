@@ -3,13 +3,15 @@ import type * as Leaflet from 'leaflet'
 import { html, nothing } from 'lit-html'
 import { drawn } from '#components/map'
 import { redraw } from '#components/screens'
+import { doiName } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { fullLabelOfPoint, labelOfPoint, pairOf } from '#sanluong/reception-places/core/place-rules'
 import { mapReady } from '#sanluong/map/map-layers'
+import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { tenDiemTN } from '#utils/reception-points'
 import { MauDoi } from '#utils/team-colours'
-import { type KnownPoint, napDs, page, points } from './place-store'
+import { type KnownPoint, napDs, points } from './place-store'
 
 /** From these zooms on a sign has its label, and the label says the team, too: further out the colour must do. */
 const LABEL_FROM = 13
@@ -46,7 +48,7 @@ export async function ve() {
   layer.clearLayers()
   markers.clear()
   for (const point of points.values()) {
-    const team = page.doiName(point.idphongban)
+    const team = doiName(point.idphongban)
     const colour = MauDoi.of(team)
     const long = fullLabelOfPoint(point.ten, team)
     for (const [at, { lat, lng }] of point.diem.entries()) {
@@ -84,7 +86,7 @@ export async function ve() {
 
 function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
   const place = diem[at]!
-  const team = page.doiName(idphongban) || idphongban
+  const team = doiName(idphongban) || idphongban
   const order = diem.length > 1 ? ` ${at + 1}/${diem.length}` : ''
   const others = diem.flatMap((other, index) =>
     index === at
@@ -110,7 +112,7 @@ function popup({ idbophan, idphongban, ten, diem }: KnownPoint, at: number) {
         >🧭 Chỉ đường</a
       >
       ${
-        page.canEdit()
+        modules.CAN_EDIT
           ? html`<button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => openTable(idbophan)}>
               ✏ Sửa toạ độ
             </button>`
@@ -133,7 +135,7 @@ export async function toggle() {
   await napDs()
   await ve()
   if (points.size || !shown) return
-  if (!page.canEdit()) return notify('Chưa có điểm tiếp nhận nào được nhập toạ độ.', 'info')
+  if (!modules.CAN_EDIT) return notify('Chưa có điểm tiếp nhận nào được nhập toạ độ.', 'info')
   notify('Chưa có điểm tiếp nhận nào — mở bảng để dán toạ độ Google Maps.', 'info')
   await openTable()
 }

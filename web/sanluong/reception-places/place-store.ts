@@ -1,19 +1,8 @@
 // Where the reception points lie, as this page knows it.
 import { type Place, RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
-import type { ReceptionPoint } from '#records/units'
 import { placesOf } from '#sanluong/reception-places/core/place-rules'
-import type { CurrentUser } from '#utils/current-user'
 import { collection, db, getDocs, getDocsFromServer } from '#utils/db'
 import { notify } from '#utils/notify'
-
-export interface PointContext {
-  /** May the person change the catalogs? */
-  canEdit: () => boolean
-  user: () => CurrentUser | null | undefined
-  tos: () => readonly ReceptionPoint[]
-  doiName: (team?: string | null) => string
-}
-export const page: PointContext = { canEdit: () => false, user: () => null, tos: () => [], doiName: () => '' }
 
 export type KnownPoint = Pick<ReceptionPlace, 'idbophan' | 'idphongban' | 'ten' | 'diem'>
 

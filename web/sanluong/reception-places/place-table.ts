@@ -6,7 +6,9 @@ import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
 import { placeField } from '#components/place-field'
 import { drawNow, empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { type Place, RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
+import { doiName } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
+import { TOS } from '#sanluong/page'
 import {
   checkPlace,
   docToaDo,
@@ -27,7 +29,7 @@ import { tenDiemTN } from '#utils/reception-points'
 import { MauDoi } from '#utils/team-colours'
 import { compareText } from '#utils/text'
 import { bay, show } from './place-layer'
-import { isRefusal, known, page, points, readPoints } from './place-store'
+import { isRefusal, known, points, readPoints } from './place-store'
 
 interface Row {
   id: string
@@ -69,7 +71,7 @@ const canonical = (diem: readonly Place[]) => JSON.stringify(diem.map(({ lat, ln
 const newRow = (text = '', ten = ''): Row => ({ id: `dtn-${++count}`, text, ten, note: QUIET, locating: false })
 
 function blocksNow(): Block[] {
-  const listed = page.tos().filter(({ idbophan }) => idbophan)
+  const listed = TOS.filter(({ idbophan }) => idbophan)
   const ids = new Set(listed.map(({ idbophan }) => idbophan))
   const all = [
     ...listed.map(({ idbophan, idphongban, ten_to = '' }) => ({
@@ -91,7 +93,7 @@ function blocksNow(): Block[] {
     .map((one): Block => {
       const diem = points.get(one.id)?.diem ?? []
       const rows = diem.length ? diem.map((place) => newRow(pairOf(place), place.ten)) : [newRow()]
-      return { ...one, teamName: page.doiName(one.team) || one.team, saved: canonical(diem), rows }
+      return { ...one, teamName: doiName(one.team) || one.team, saved: canonical(diem), rows }
     })
     .sort((a, b) => compareText(a.teamName, b.teamName) || compareText(a.name, b.name))
 }
@@ -124,7 +126,7 @@ function noteOf({ text }: Row, { saved, team }: Block): Note {
   const read = docToaDo(text)
   if (!read || read.loi !== undefined) return { tone: 'bad', text: `⚠ ${read?.loi ?? UNREADABLE}` }
   const inside = SanluongMap.loTaiDiem(read.lat, read.lng)
-  const nameOf = (id: string) => page.doiName(id) || id
+  const nameOf = (id: string) => doiName(id) || id
   return checkPlace(read, team, inside, modules.EudrPlots?.getPlots() ?? [], nameOf)
 }
 
@@ -199,7 +201,7 @@ class ChangedMeanwhile extends Error {}
 const some = (names: string[], most: number) => names.slice(0, most).join(', ') + (names.length > most ? '…' : '')
 
 async function save({ blocks }: Table) {
-  if (!page.canEdit()) {
+  if (!modules.CAN_EDIT) {
     notify('Không có quyền lưu.', 'error')
     return false
   }
@@ -227,13 +229,13 @@ async function save({ blocks }: Table) {
   const question = `Gỡ hết toạ độ của ${gone.length} điểm tiếp nhận khỏi bản đồ (${some(gone, 5)})?`
   if (gone.length && !(await ask({ title: question, yes: 'Gỡ toạ độ', no: 'Giữ lại', danger: true }))) return false
 
-  const user = page.user()
+  const user = modules.currentUser
   const stamps = {
     updatedAt: new Date().toISOString(),
     updatedBy: user?.id || user?.uid || '',
     updatedByName: user?.hoTen || user?.name || '',
   }
-  const catalog = new Map(page.tos().map((point) => [point.idbophan, point]))
+  const catalog = new Map(TOS.map((point) => [point.idbophan, point]))
   const records = changes.map(({ block, diem }) => {
     const before = points.get(block.id)
     const listed = catalog.get(block.id)
@@ -415,7 +417,7 @@ async function load() {
 }
 
 export function moBang(wanted?: string) {
-  if (!page.canEdit()) return notify('Chỉ quản lý danh mục sản xuất được nhập toạ độ điểm tiếp nhận.', 'error')
+  if (!modules.CAN_EDIT) return notify('Chỉ quản lý danh mục sản xuất được nhập toạ độ điểm tiếp nhận.', 'error')
   if (table) return
   SanluongMap.getMap()?.closePopup()
   const opened: Omit<Table, 'dialog'> = { trouble: '', pasted: [], wanted }

@@ -1,12 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { refill, TOS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
 import { SanluongDiemTN } from './reception-places'
 
 const { showToast } = modules
 afterEach(() => {
   SanluongDiemTN.dongBang()
-  publish({ showToast })
+  publish({ showToast, CAN_EDIT: false })
+  refill(TOS, [])
 })
 
 const place = (lat: number, more = {}) => ({ lat, lng: 106.78, ...more })
@@ -15,12 +17,7 @@ const records = {
   'sanluong_diemtiepnhan/J2': { ten: 'Tổ SX 2_Jalvo', idphongban: 'J', diem: [place(11.2, { ten: '' })] },
   'sanluong_diemtiepnhan/X9': { ten: 'Tổ SX 9', idphongban: 'J', diem: [place(11.3, { ten: '' })] },
 }
-const page = {
-  canEdit: () => true,
-  user: () => null,
-  tos: () => ['J1', 'J2', 'J3'].map((id) => ({ idbophan: id, idphongban: 'J', ten_to: `Tổ SX ${id[1]}_Jalvo` })),
-  doiName: () => 'Đội Jalvo',
-}
+const points = ['J1', 'J2', 'J3'].map((id) => ({ id, idbophan: id, idphongban: 'J', ten_to: `Tổ SX ${id[1]}_Jalvo` }))
 
 const cells = async (id: string) => {
   await vi.waitFor(() => expect(document.querySelector(`[data-point="${id}"] input`)).toBeTruthy())
@@ -39,8 +36,9 @@ const press = (label: string) =>
   })
 async function open() {
   const said = vi.fn()
-  publish({ showToast: said })
-  await SanluongDiemTN.init(page)
+  publish({ showToast: said, CAN_EDIT: true })
+  refill(TOS, points)
+  await SanluongDiemTN.init()
   SanluongDiemTN.moBang()
   return said
 }

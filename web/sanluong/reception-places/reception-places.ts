@@ -2,15 +2,14 @@
 import '#sanluong/map/signs.css'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { publish } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 import { mapParts } from '#sanluong/map/map-layers'
 import { bay, isShown, toggle, ve } from './place-layer'
-import { napDs, page, type PointContext } from './place-store'
+import { napDs } from './place-store'
 import { dongBang, gps, kiemO, luu, moBang, themDiem } from './place-table'
 
 export const SanluongDiemTN = {
-  async init(context: PointContext) {
-    Object.assign(page, context)
+  async init() {
     redraw()
     await napDs()
     if (isShown()) void ve() // as soon as the map is there
@@ -38,7 +37,7 @@ mapParts.points = () =>
       ⛟ Điểm tiếp nhận
     </button>
     ${
-      page.canEdit()
+      modules.CAN_EDIT
         ? html`<button
             type="button"
             id="mlDiemTNSua"

@@ -7,6 +7,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { redraw } from '#components/screens'
 import type { VehicleRoute } from '#records/vehicle-routes'
+import { _coQuyenLoTrinhXe } from '#sanluong/rights'
 import { auth } from '#utils/backend'
 import { showDay, timeOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
@@ -23,7 +24,6 @@ const colours = ['#2563eb', '#db2777', '#0891b2', '#7c3aed', '#ea580c', '#0f766e
 const speeds = [10, 30, 60, 120, 300]
 const narrow = () => matchMedia('(max-width:820px)').matches
 
-let canView = () => false
 let shown = false
 let small = false
 let day = ''
@@ -178,7 +178,7 @@ function slide(event: Event) {
 // ---- the panel
 
 function toggle() {
-  if (!canView()) return notify(REFUSED, 'error')
+  if (!_coQuyenLoTrinhXe()) return notify(REFUSED, 'error')
   const map = SanluongMap.getMap()
   if (!map) return notify('Bản đồ chưa sẵn sàng', 'error')
   shown = !shown
@@ -293,7 +293,7 @@ mapParts.routePanel = () =>
     : nothing
 
 mapParts.routes = () =>
-  canView()
+  _coQuyenLoTrinhXe()
     ? html`<button
         type="button"
         id="mlLoTrinhXe"
@@ -307,10 +307,8 @@ mapParts.routes = () =>
     : nothing
 
 export const SanluongLoTrinhXe = {
-  init(context: { canView: () => boolean }) {
-    canView = context.canView
-    redraw()
-  },
+  /** A name that others call; nothing is left to set up. */
+  init: () => redraw(),
   toggle,
 }
 

@@ -6,23 +6,20 @@ import { EudrPlots } from '#eudr/plots/plots'
 import { onAlertChange, updateAlertBadge } from '#sanluong/alerts/alert-badges'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
 import { SanluongCameras } from '#sanluong/cameras/cameras'
-import { doiName } from '#sanluong/core/names'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { openSites } from '#sanluong/map/map-sites'
-import { TOS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { SanluongDiemTN } from '#sanluong/reception-places/reception-places'
-import { _coQuyenLoTrinhXe, _isAdminRole, mayWrite } from '#sanluong/rights'
 import type { Plot } from '#records/plots'
 import { SanluongLoTrinhXe } from '#sanluong/transport/vehicle-routes'
 import { loadCycleStart } from '#sanluong/yield/cycle-start'
-import { loadLoYield, readYieldTable, slYieldOf } from '#sanluong/yield/lot-yield'
+import { loadLoYield, readYieldTable } from '#sanluong/yield/lot-yield'
 import { db } from '#utils/db'
 import { modules } from '#utils/modules'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { onOpening } from './frame'
 import { renderMapKpis } from '#sanluong/map/map-kpis'
-import { codeOf, plotAlerts, slHasAlert, slStatusKey } from '#sanluong/map/map-plots'
+import { codeOf, plotAlerts } from '#sanluong/map/map-plots'
 import { openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
 import '#sanluong/tracking-workbooks'
 
@@ -46,26 +43,14 @@ function handleAlert(plot: Plot) {
   showToast('Lô này chưa có cảnh báo để xử lý — dùng "Báo cảnh báo" để tạo.', 'info')
 }
 
-/** Keeps the places of cameras and sites; an auditor only sees them. */
-const keepsPlaces = () => _isAdminRole() && mayWrite()
-
 function openMap() {
-  const user = () => modules.currentUser
-  const canEdit = () => !!modules.CAN_EDIT
-  const tos = () => TOS
   renderMapKpis()
-  SanluongMap.init({
-    statusKey: slStatusKey,
-    onOpen: slOpenFromMap,
-    hasAlert: slHasAlert,
-    yieldOf: slYieldOf,
-    onClick: () => void loadLoYield(),
-  })
+  SanluongMap.init({ onOpen: slOpenFromMap })
   setTimeout(SanluongMap.invalidate, 120) // its box has just become visible
-  void SanluongCameras.init({ canEdit: keepsPlaces, user })
-  void SanluongDiemTN.init({ canEdit, user, tos, doiName })
-  SanluongLoTrinhXe.init({ canView: _coQuyenLoTrinhXe })
-  openSites(keepsPlaces)
+  void SanluongCameras.init()
+  void SanluongDiemTN.init()
+  SanluongLoTrinhXe.init()
+  openSites()
   EudrPlots.ensureLoaded().then(redraw, () => {})
   void loadLoYield()
 }
