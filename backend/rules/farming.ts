@@ -1,12 +1,13 @@
 // The farming calendar: the page's administrators keep templates and plans; teams only say of their lots' tasks that they
 // are done or put off.
 import { isDeepStrictEqual } from 'node:util'
-import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingTask } from '#records/farming-calendar'
-import { faultOfReport } from '#sanluong/farming/core/tasks'
+import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingTask, type FarmingTemplate } from '#records/farming-calendar'
+import { faultOfReport, isByArea } from '#sanluong/farming/core/tasks'
 import { addDays, today } from '#utils/dates'
 import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
+import { lotOf } from './lot-records'
 import { staff } from './people'
 import { insist } from './refusal'
 
@@ -24,6 +25,10 @@ const text = (record: object, without: readonly string[]) =>
 
 const tasksOf = (record: object) => (record as { viec?: FarmingTask[] }).viec ?? []
 
+/** Of the lot, where the work is counted in hectares. */
+const areaFor = (ask: Ask, { ma }: FarmingTask) =>
+  isByArea(ask.get(`${FARMING_TEMPLATES}/${ma}`) as FarmingTemplate | null) && lotOf(ask, ask.doc!.loCode)?.dienTich
+
 /** The plan stays as it was, but for what the caller himself says of its tasks. */
 function onlyReports(ask: Ask) {
   const { doc, next } = ask
@@ -37,7 +42,7 @@ function onlyReports(ask: Ask) {
     SAID.every((name) => {
       const said = task[name]
       if (!said || isDeepStrictEqual(said, before[at]![name])) return true
-      const fault = name === 'baoXong' ? faultOfReport(task.baoXong!, latest) : ''
+      const fault = name === 'baoXong' ? faultOfReport(task.baoXong!, latest, areaFor(ask, task)) : ''
       return signs(ask, said.by, said.byName) && insist(!fault, fault)
     }),
   )

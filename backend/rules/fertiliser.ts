@@ -16,6 +16,7 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { khacDanhMuc, planId } from '#sanluong/fertiliser/calculations'
+import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
@@ -96,6 +97,14 @@ function keepsCatalog(ask: Ask) {
   return insist(!against, `${against}. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.`)
 }
 
+/** The programme's progress adds these hectares up. */
+function isPossibleWork(ask: Ask) {
+  const { next } = ask
+  if (!next || admin(ask) || !changed(ask).some((name) => name === 'dtBon' || name === 'loCode')) return true
+  const beyond = beyondLot(Number(next.dtBon), lotOf(ask, next.loCode)?.dienTich)
+  return insist(!beyond?.impossible, beyond?.text ?? '')
+}
+
 /** Who handed a plan in, and who approved it, is whoever does so. */
 function signsStep(ask: Ask) {
   const { doc, next } = ask
@@ -124,7 +133,11 @@ export const rules: Rules = {
         [ask.doc, ask.next].every((record) => !record || stateOf(ask, record) === 'lap') &&
         keepsCatalog(ask)),
   },
-  [FERTILISER_DIARY]: { holds: DIARY_HELD, read, write: (ask) => ownLot(ask) && keepsAuthor(ask) },
+  [FERTILISER_DIARY]: {
+    holds: DIARY_HELD,
+    read,
+    write: (ask) => ownLot(ask) && keepsAuthor(ask) && isPossibleWork(ask),
+  },
   // A wrong voucher is deleted with a reason and entered again, never changed.
   [FERTILISER_RECEIPTS]: {
     holds: RECEIPTS_HELD,

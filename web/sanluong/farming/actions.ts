@@ -4,12 +4,14 @@ import { dateField } from '#components/date-field'
 import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
 import { openFieldForm } from '#components/field-form'
 import { readTyped, typedNumber } from '#components/number-field'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+import { LOS } from '#sanluong/page'
 import { showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { notify } from '#utils/notify'
 import { held, mayReport, report, stamp, templateOf } from './calendar'
 import { MINUTES } from './constants'
-import { faultOfReport } from './core/tasks'
+import { faultOfReport, isByArea } from './core/tasks'
 import { type Said, saidAt } from './task-entry'
 
 /** The task, for those who have its lot in charge. */
@@ -47,7 +49,8 @@ export async function baoXong(planId: string, ma: string, lan: number) {
   if (!found) return
   const { plan, task, template } = found
   /** Trees and metres: "1.500" is 1500. */
-  const isArea = template?.klTheo === 'dt' || /^ha$/i.test(template?.dvt ?? '')
+  const isArea = isByArea(template)
+  const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === plan.loKey)
   const form = { ngay: today(), kl: task.kl ? typedNumber(task.kl, { amount: !isArea }) : '', ghiChu: '' }
   const unit = template?.dvt ?? ''
   const planned = task.kl ? ` · ${[showNumber(task.kl, 2), unit].filter(Boolean).join(' ')}` : ''
@@ -96,7 +99,7 @@ export async function baoXong(planId: string, ma: string, lan: number) {
         const { ngay, kl, ghiChu } = form
         const amount = readTyped(kl, { amount: !isArea })
         if (kl.trim() && amount === null) throw new Error('Khối lượng phải là số ≥ 0.')
-        const fault = faultOfReport({ ngay, kl: amount }, today())
+        const fault = faultOfReport({ ngay, kl: amount }, today(), isArea && lot?.dienTich)
         if (fault) throw new Error(fault)
         if (
           task.kl &&

@@ -1,7 +1,13 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { DiaryRow } from '#records/fertiliser'
-import { FARMING_PLANS, type FarmingPlan, type FarmingTask, type FarmingTemplate } from '#records/farming-calendar'
+import {
+  FARMING_PLANS,
+  FARMING_TEMPLATES,
+  type FarmingPlan,
+  type FarmingTask,
+  type FarmingTemplate,
+} from '#records/farming-calendar'
 import { VISITS } from '#records/lot-visits'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { changeTask, held, load, rows, yearOfLot } from './calendar'
@@ -177,6 +183,8 @@ test('two people report different tasks of one lot; teams change nothing else of
       'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
       [`${FARMING_PLANS}/a`]: { ...plan, viec: [task(), task({ lan: 2 })] },
       [`${FARMING_PLANS}/b`]: { ...plan, idphongban: 'DV.SV', viec: [task()] },
+      [`${FARMING_TEMPLATES}/cs_co`]: template(),
+      'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1', idphongban: 'DV.VA', dienTich: 4 },
     },
     { as: { uid: 'u', ...person } },
   )
@@ -190,6 +198,9 @@ test('two people report different tasks of one lot; teams change nothing else of
   await expect(changeTask('x', 'cs_co', 1, () => {})).rejects.toThrow('không còn trên máy chủ')
   await expect(changeTask('b', 'cs_co', 1, (one) => (one.baoXong = baoXong))).rejects.toThrow()
   const change = (fields: object) => updateDoc(doc(db, FARMING_PLANS, 'a'), fields)
+  const worked = (kl: number) => changeTask('a', 'cs_co', 1, (one) => (one.baoXong = { ...baoXong, kl }))
+  await worked(8) // twice over the lot
+  await expect(worked(400)).rejects.toThrow('lớn hơn diện tích lô trong danh mục (4,00 ha).')
   await expect(change({ viec: [task({ den: '2027-01-31' }), task({ lan: 2 })] })).rejects.toThrow()
   await expect(change({ idphongban: 'DV.SV' })).rejects.toThrow()
   await expect(setDoc(doc(db, 'sanluong_nongvu_mau', 'x'), { ten: 'x' })).rejects.toThrow()

@@ -10,6 +10,7 @@ import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
@@ -23,7 +24,7 @@ import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
 import { BAO, PP_MD, TEN } from './constants'
-import { _chanGhi, _ls, isAdmin, mayWriteLot, SanluongBonPhan, search, shown, stamp, year } from './programme'
+import { _chanGhi, _ls, catalog, isAdmin, mayWriteLot, SanluongBonPhan, search, shown, stamp, year } from './programme'
 import { diaryEntry } from './diary-entry'
 import { bags, ha, kindsText, mustReason } from './texts'
 
@@ -392,6 +393,8 @@ async function luuNK(): Promise<boolean> {
   if (!bao.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
   const area = typedArea()
   if (!(area > 0)) throw new Error('Nhập diện tích đã bón (ha).')
+  const beyond = beyondLot(area, catalog().get(plan.loKey)?.dienTich)
+  if (beyond?.impossible) throw new Error(beyond.text)
 
   await readLotAnew(plan.loKey)
   const twin = year.diary.find(

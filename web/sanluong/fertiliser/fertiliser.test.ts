@@ -175,6 +175,7 @@ test('teams change their own plans until they are handed in', async () => {
       'cansanluong_config/doi_managers': { map: { u: ['DV.VA'] } },
       'cansanluong_doi/DV.VA': { idphongban: 'DV.VA', prefix: 'VA' },
       'cansanluong_lo/SV1': { idvc_danhmuc_lo: 'SV1', idphongban: 'DV.SV' },
+      'cansanluong_lo/VA1.2010': { idvc_danhmuc_lo: 'VA1.2010', idphongban: 'DV.VA', dienTich: 4.3 },
       [`${FERTILISER_PLANS}/a`]: own,
       [`${FERTILISER_PLANS}/b`]: { ...own, idphongban: 'DV.SV', doi: 'SV' },
     },
@@ -186,7 +187,8 @@ test('teams change their own plans until they are handed in', async () => {
   await expect(deleteDoc(doc(db, FERTILISER_PLANS, 'a'))).rejects.toThrow() // lots leave the plan by an administrator
   const applied = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', loCode: 'VA1.2010', loKey: 'VA1.2010', createdBy: 'u' }
   const record = (more: object) => setDoc(doc(db, FERTILISER_DIARY, 'd'), { ...applied, ...more })
-  await record({})
+  await record({ dtBon: 4 })
+  await expect(record({ dtBon: 43 })).rejects.toThrow('Diện tích 43,00 ha lớn hơn diện tích lô')
   await expect(record({ doi: 'SV' })).rejects.toThrow() // would weigh on another team's stock
   await expect(record({ loCode: 'SV1', loKey: 'SV1' })).rejects.toThrow()
   documents.set('sanluong_bonphan_tt/2026__VA', { nam: 2026, doi: 'VA', trangThai: 'cho' })

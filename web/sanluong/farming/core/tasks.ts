@@ -4,6 +4,7 @@ import type { DoneReport, FarmingPlan, FarmingTask, FarmingTemplate, MonthWindow
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import type { Lot } from '#records/lots'
 import { lanOf } from '#sanluong/fertiliser/calculations'
+import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { addDays, isDay, lastDay } from '#utils/dates'
 import { round } from '#utils/numbers'
 
@@ -155,8 +156,18 @@ export function doneByDiary(
   return { ngay: last.ngay, kl: null, byName: last.createdByName || 'nhật ký Bón phân', nhatKy: true }
 }
 
-/** What is wrong with a team's report; '' : nothing. */
-export function faultOfReport({ ngay, kl }: Pick<DoneReport, 'ngay' | 'kl'>, latest: string): string {
+/** Counted in hectares, not in trees or metres. */
+export const isByArea = (template: Pick<FarmingTemplate, 'klTheo' | 'dvt'> | null | undefined) =>
+  template?.klTheo === 'dt' || /^ha$/i.test(template?.dvt ?? '')
+
+/** What is wrong with a team's report; '' : nothing. `lotArea`: of work that is counted in hectares. */
+export function faultOfReport(
+  { ngay, kl }: Pick<DoneReport, 'ngay' | 'kl'>,
+  latest: string,
+  lotArea?: unknown,
+): string {
+  const beyond = beyondLot(kl, lotArea)
+  if (beyond?.impossible) return beyond.text
   if (!isDay(ngay) || ngay < '2000') return 'Nhập ngày làm xong.'
   if (ngay > latest) return 'Ngày không được sau hôm nay.'
   return kl === null || (Number.isFinite(kl) && kl >= 0 && kl <= MOST) ? '' : 'Khối lượng phải là số ≥ 0.'

@@ -1,6 +1,7 @@
 // The kinds of farm work that the supervision party accepts, and what it enters of each. For the company to confirm:
 // names, suggestions and rates. The keys stand in stored minutes; calendar and monthly sheet read them.
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
+import { beyondLot } from '#sanluong/lots/core/worked-area'
 import type { ColumnKind } from '#utils/excel-report'
 import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
 
@@ -250,8 +251,6 @@ export function moTa(key: string, values: WorkValues) {
   return `${n}: ${parts.join(', ')}`
 }
 
-/** Two numbers differ by more than this share before the area is doubted; beyond the other it is a slip of the keys. */
-const [MORE, MUCH_MORE] = [1.02, 5]
 const NUMBER = /^-?\d+(?:[.,]\d+)*$/
 
 /** What keeps minutes from being stored, and what the person should confirm. */
@@ -283,9 +282,7 @@ export function kiem(key: string, values: Values, lotArea: number) {
       canh.push(`Cộng cây bệnh theo cấp (${graded}) khác số cây bệnh (${number('cayBenh')}).`)
     if (number('ptNT') > 100) loi.push('"% nghiệm thu" không quá 100.')
   }
-  if (number('dt') > 0 && lotArea > 0 && number('dt') > round(lotArea * MORE, 6))
-    (number('dt') > lotArea * MUCH_MORE ? loi : canh).push(
-      `Diện tích ${showNumber(number('dt'), 2)} ha lớn hơn diện tích lô trong danh mục (${showNumber(lotArea, 2)} ha).`,
-    )
+  const beyond = beyondLot(number('dt'), lotArea)
+  if (beyond) (beyond.impossible ? loi : canh).push(beyond.text)
   return { loi, canh }
 }
