@@ -12,7 +12,9 @@ import { onBack } from './back-button'
 import { doubtsIn, formAround, goTo, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
+import { saves } from './sheet-keys'
 import { besides, pressed, settleMessages, showToast } from './toast'
+import { holdsMore } from './unless-typed'
 
 export { reasonOf }
 
@@ -515,6 +517,14 @@ besides.push((text, asToast) => {
 })
 
 askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
+/** The same for a form or card of the page, as far as its fields show what is stored. */
+askBeforeLeaving(() =>
+  [...document.querySelectorAll('main .btn-primary')].some(
+    (button) =>
+      saves(button) &&
+      [...formAround(button).querySelectorAll<HTMLInputElement>('input, textarea')].some(holdsMore),
+  ),
+)
 
 const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')
 

@@ -93,7 +93,8 @@ function end(field: Field, way: Way) {
 }
 
 const SAVE = '.btn-primary'
-const saves = (button: Element) =>
+/** A main button that saves, not one that searches or prints. */
+export const saves = (button: Element) =>
   !!button.closest('.k-save, .modal-footer, .card-footer') || /\bLưu\b|💾/.test(button.textContent ?? '')
 
 /** The tables behind that can be filled, up to the first button that saves. */

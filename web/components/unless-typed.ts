@@ -3,6 +3,11 @@
 import { noChange } from 'lit-html'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
 
+const given = new WeakMap<Element, unknown>()
+/** Somebody typed here what the store has not. */
+export const holdsMore = (field: HTMLInputElement | HTMLTextAreaElement) =>
+  given.has(field) && given.get(field) !== field.value
+
 class UnlessTyped extends Directive {
   private written: unknown
   private chosen: string | undefined
@@ -26,6 +31,7 @@ class UnlessTyped extends Directive {
       field[name] = value
     }
     this.written = field[name]
+    if (name === 'value') given.set(field as unknown as Element, this.written)
   }
 
   // A select loses its choice when its options are replaced, and gets them after this call.

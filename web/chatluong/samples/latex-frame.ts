@@ -47,7 +47,7 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
       ${
         list.rows.length || list.fresh || list.problem
           ? html`<div class="k-scroll" style="max-height:70vh">
-                <table class="table table-hover k-table">
+                <table class="table table-hover k-table k-stack k-led k-named">
                   <thead>
                     <tr>
                       ${head.map((one) => (typeof one === 'string' ? html`<th>${one}</th>` : html`<th class=${one[1]}>${one[0]}</th>`))}

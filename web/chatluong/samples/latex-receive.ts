@@ -50,10 +50,10 @@ const line = (entry: LatexReceipt) => {
   return html`<tr>
     <td>${showDay(receiveDate)}</td>
     <td>${latexType}</td>
-    <td><b>${batchNM}</b></td>
-    <td class="k-num">${volume ? showNumber(volume) : '-'}</td>
-    <td>${sender}</td>
-    <td>${receiver}</td>
+    <td class="k-called"><b>${batchNM}</b></td>
+    <td class="k-num k-lead" data-label=${volume ? 'lít' : ''}>${volume ? showNumber(volume) : '-'}</td>
+    <td data-label="Giao">${sender}</td>
+    <td data-label="Nhận">${receiver}</td>
     <td class="k-wrap">${note}</td>
     <td class="text-end text-nowrap">
       ${mayWriteBook() ? [rowButton('✏️', 'Sửa', batchNM, () => form.open({ ...entry })), rowButton('🗑️', 'Xóa', batchNM, () => remove(id))] : nothing}

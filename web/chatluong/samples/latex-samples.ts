@@ -78,18 +78,18 @@ const line = (sample: LatexSample) => {
   const { id, sampleDate, batchNM, batchPKN, grade, storage, preparer, status = 'pending' } = sample
   return html`<tr>
     <td>${showDay(sampleDate)}</td>
-    <td><b>${batchNM}</b></td>
-    <td><b>${batchPKN}</b></td>
+    <td data-label="Lô NM"><b>${batchNM}</b></td>
+    <td class="k-called"><b>${batchPKN}</b></td>
     <td>${grade}</td>
     ${latexTests.map(
-      ([flag]) =>
-        html`<td class="text-center">
+      ([flag, name]) =>
+        html`<td class=${sample[flag] ? 'text-center' : 'text-center k-off'} data-label=${name}>
           ${sample[flag] ? html`<span class="text-success">✓</span>` : html`<span class="text-secondary">-</span>`}
         </td>`,
     )}
-    <td>${storage}</td>
+    <td data-label="Lưu">${storage}</td>
     <td>${preparer}</td>
-    <td><span class=${looks[status] ?? 'k-st'}>${statusTexts[status] ?? status}</span></td>
+    <td class="k-lead"><span class=${looks[status] ?? 'k-st'}>${statusTexts[status] ?? status}</span></td>
     <td class="text-end text-nowrap">
       ${batchPKN ? rowButton('🧪', 'Thử nghiệm', batchPKN, () => startLatexTest(id)) : nothing}
       ${mayWriteBook() ? rowButton('✏️', 'Sửa', batchPKN, () => edit(sample)) : nothing}

@@ -85,15 +85,18 @@ const line = (sample: SvrSample) => {
   const more = sampleActions.map((action) => action(sample)).filter(Boolean)
   return html`<tr class=${deletedAt ? 'text-secondary' : ''}>
     <td><b>${batchPKN}</b></td>
-    <td>${batchNM}${materialSuffix}</td>
+    <td data-label="Lô NM">${batchNM}${materialSuffix}</td>
     <td>${grade}</td>
     <td>${_getFactoryFullName(factory)}</td>
-    <td>${showDay(sampleDate)}</td>
-    <td>${showDay(prepDate)}</td>
-    ${INDICATOR_KEYS.map((flag) => html`<td class="k-num">${(sample[flag] && sample[quantityOf(flag)]) || ''}</td>`)}
-    <td>${showDay(liquidationOf(sample))}</td>
+    <td data-label="NSX">${showDay(sampleDate)}</td>
+    <td data-label="Soạn">${showDay(prepDate)}</td>
+    ${INDICATOR_KEYS.map((flag) => {
+      const quantity = sample[flag] && sample[quantityOf(flag)]
+      return html`<td class=${quantity ? 'k-num' : 'k-num k-off'} data-label=${indicatorOf(flag)}>${quantity || ''}</td>`
+    })}
+    <td data-label="Thanh lý">${showDay(liquidationOf(sample))}</td>
     <td>${preparer}</td>
-    <td>${status(sample)}</td>
+    <td class="k-lead">${status(sample)}</td>
     <td class="text-end">
       ${
         mayWriteBook() && !deletedAt
@@ -203,7 +206,7 @@ export function bookView() {
       ${
         samples.length || sampleList.fresh || sampleList.problem
           ? html`<div class="k-scroll" style="max-height:70vh">
-                <table class="table table-hover k-table">
+                <table class="table table-hover k-table k-stack k-led">
                   <thead>
                     <tr>
                       <th>P.KN</th>

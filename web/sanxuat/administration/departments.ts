@@ -120,10 +120,10 @@ export const departmentsView = () =>
       again: loadDepartments,
       empty: 'Chưa có bộ phận con',
       cells: ({ id, name, type, code }, number) =>
-        html`<td>${number}</td>
-          <td><b>${name}</b></td>
+        html`<td class="k-off">${number}</td>
+          <td class="k-called"><b>${name}</b></td>
           <td>${(type && types[type]) ?? '—'}</td>
-          <td>${code}</td>
+          <td data-label="Mã">${code}</td>
           ${rowActions(
             editButton(() => openDepartmentModal(id)),
             deleteButton(() => deleteDepartment(id)),

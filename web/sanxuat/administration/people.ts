@@ -243,12 +243,12 @@ export function peopleView() {
       again: loadPersonnel,
       empty: search ? 'Không tìm thấy nhân sự phù hợp' : 'Chưa có nhân sự',
       cells: (person, number) =>
-        html`<td>${number}</td>
-          <td><b>${nameOf(person)}</b></td>
+        html`<td class="k-off">${number}</td>
+          <td class="k-called"><b>${nameOf(person)}</b></td>
           <td>${factoryName(person.factory)}</td>
           <td>${positionName(person.position)}</td>
-          <td>${_getDepartmentName(person.department)}</td>
-          <td>${person.phone}</td>
+          <td data-label="Bộ phận">${_getDepartmentName(person.department)}</td>
+          <td data-label="SĐT">${person.phone}</td>
           ${rowActions(
             editButton(() => openPersonnelModal(person.id)),
             {

@@ -88,10 +88,10 @@ export const positionsView = () =>
       again: loadPositions,
       empty: 'Chưa có chức vụ',
       cells: ({ id, name, code, level }, number) =>
-        html`<td>${number}</td>
-          <td><b>${name}</b></td>
-          <td>${code}</td>
-          <td>${level}</td>
+        html`<td class="k-off">${number}</td>
+          <td class="k-called"><b>${name}</b></td>
+          <td data-label="Mã">${code}</td>
+          <td data-label="Cấp bậc">${level}</td>
           ${rowActions(
             editButton(() => openPositionModal(id)),
             deleteButton(() => deletePosition(id)),

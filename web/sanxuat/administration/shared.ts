@@ -86,7 +86,7 @@ export interface ListOptions<Row> {
   again?: () => unknown
 }
 
-/** A numbered list in a card; earlier rows stay when a reading fails. */
+/** A numbered list in a card; earlier rows stay when a reading fails. The cells say what they are on a phone. */
 export const list = <Row extends { id: string }>({ heads, rows, cells, empty, state, again }: ListOptions<Row>) =>
   html`<div class="card">
     ${
@@ -102,7 +102,7 @@ export const list = <Row extends { id: string }>({ heads, rows, cells, empty, st
           ? nothing
           : skeleton()
         : html`<div class="k-scroll">
-            <table class="table table-hover k-table">
+            <table class="table table-hover k-table k-stack k-led k-named">
               <thead>
                 <tr>
                   ${heads.map((head) => html`<th class=${head === 'Thao tác' ? 'text-end' : ''}>${head}</th>`)}

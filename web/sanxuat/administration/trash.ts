@@ -212,7 +212,7 @@ export const trashView = () =>
       empty: 'Thùng rác trống 🎉',
       cells: ({ col, docId, data }) =>
         html`<td>${kinds[col]?.label ?? col}</td>
-          <td><b>${_trashCode(col, data) || docId}</b></td>
+          <td class="k-called"><b>${_trashCode(col, data) || docId}</b></td>
           <td>${showDayTime(data.deletedAt)}</td>
           ${rowActions(
             { icon: '♻️ Khôi phục', title: 'Khôi phục', run: () => restoreSxItem(col, docId) },

@@ -139,8 +139,8 @@ export const warehousesView = () =>
       again: loadWarehouses,
       empty: 'Chưa có kho — bấm "+ Thêm kho"',
       cells: ({ id, code, name, type, note }, number) =>
-        html`<td>${number}</td>
-          <td><b>${code}</b></td>
+        html`<td class="k-off">${number}</td>
+          <td class="k-called"><b>${code}</b></td>
           <td>${name}</td>
           <td>${(type && types[type]) ?? type}</td>
           <td class="k-wrap">${note}</td>

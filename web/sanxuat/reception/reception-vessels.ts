@@ -74,7 +74,7 @@ export function vesselsPanel() {
     </section>
     <div class="card">
       <div class="k-scroll">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack k-led">
           <thead>
             <tr>
               <th id="thBlendingVessel">${name}</th>
@@ -97,12 +97,12 @@ export function vesselsPanel() {
                       const { code, tankNo, grade, vehicleRefs = [], totalWeight, drc, inputDryKg } = tank
                       return html`<tr>
                         <td><strong>${code}</strong></td>
-                        <td>${tankNo}</td>
+                        <td data-label=${short}>${tankNo}</td>
                         <td>${grade}</td>
-                        <td class="k-num">${vehicleRefs.length || ''}</td>
-                        <td class="k-num">${totalWeight ? showNumber(totalWeight, 0) : ''}</td>
-                        <td class="k-num">${drc ? showNumber(drc, 1) : ''}</td>
-                        <td class="k-num">${inputDryKg ? showNumber(inputDryKg, 0) : ''}</td>
+                        <td class="k-num" data-label="Số xe">${vehicleRefs.length || ''}</td>
+                        <td class="k-num k-lead" data-label=${totalWeight ? 'kg' : ''}>${totalWeight ? showNumber(totalWeight, 0) : ''}</td>
+                        <td class="k-num" data-label=${drc ? 'DRC %' : ''}>${drc ? showNumber(drc, 1) : ''}</td>
+                        <td class="k-num" data-label=${inputDryKg ? 'Quy khô (kg)' : ''}>${inputDryKg ? showNumber(inputDryKg, 0) : ''}</td>
                         <td>${statusLabel(tank, kindHere() === 'latex')}</td>
                       </tr>`
                     },
