@@ -416,7 +416,7 @@ export interface BusyOptions {
   disabled?: boolean
 }
 
-/** Buttons at work in a save bar: what they complain of stands beside them. */
+/** Buttons that are saving: what they complain of stands beside them. */
 const working = new Set<BusyButton>()
 /** They say that something waits on the device: until it has arrived. */
 const unsent = new Set<BusyButton>()
@@ -454,7 +454,7 @@ class BusyButton extends AsyncDirective {
 
   private press = async ({ currentTarget }: Event) => {
     if (this.saving) return
-    const inBar = !!(currentTarget as Element).closest('.k-save')
+    const isSave = saves(currentTarget as Element)
     this.tell('')
     // The main button of a form or card takes what stands in its fields.
     if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
@@ -462,12 +462,12 @@ class BusyButton extends AsyncDirective {
       const refused = refusedIn(box)
       if (refused[0]) {
         goTo(refused[0])
-        return inBar ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
+        return isSave ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
       }
       if (doubtsIn(box).length && !(await areMeant(box))) return
     }
     this.turn(true)
-    if (inBar) working.add(this)
+    if (isSave) working.add(this)
     unsent.delete(this)
     const held = heldSaves()
     const done = pressed()

@@ -155,7 +155,7 @@ function table() {
   if (!equipment.length && !devices.fresh) return skeleton()
   const list = _tbSapXepMeCon(shownDevices())
   return html`<div class="k-scroll" style="max-height:70vh">
-    <table class="table table-hover k-table k-stack mb-0">
+    <table class="table table-hover k-table k-stack k-tight mb-0">
       <thead>
         <tr>
           ${heads.map((head) => html`<th class=${head ? nothing : 'k-end k-acts'}>${head}</th>`)}

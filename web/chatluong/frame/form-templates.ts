@@ -42,7 +42,7 @@ export function _bmThuoc(code: string) {
   const { name, procedure } = formOf(templates, code) ?? {}
   return html`<p class="small text-secondary m-0 pt-1" style="border-top:1px dashed var(--bs-border-color)">
     <b>📎 Biểu mẫu ${appendix}</b>${name ? ` — ${name}` : nothing}
-    ${document ? html`<span class="opacity-75">(${document})</span>` : nothing}
+    ${document ? html`<span>(${document})</span>` : nothing}
     ${
       procedure
         ? html` ·

@@ -420,7 +420,6 @@ export async function openModal(id?: string) {
       return state ? title(state.open) : ''
     },
     size: 'xl',
-    guard: false,
     body,
     buttons: () => (state ? summary() : nothing),
     save: {
