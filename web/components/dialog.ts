@@ -521,8 +521,7 @@ askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dial
 askBeforeLeaving(() =>
   [...document.querySelectorAll('main .btn-primary')].some(
     (button) =>
-      saves(button) &&
-      [...formAround(button).querySelectorAll<HTMLInputElement>('input, textarea')].some(holdsMore),
+      saves(button) && [...formAround(button).querySelectorAll<HTMLInputElement>('input, textarea')].some(holdsMore),
   ),
 )
 

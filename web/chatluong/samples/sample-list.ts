@@ -92,7 +92,9 @@ const line = (sample: SvrSample) => {
     <td data-label="Soạn">${showDay(prepDate)}</td>
     ${INDICATOR_KEYS.map((flag) => {
       const quantity = sample[flag] && sample[quantityOf(flag)]
-      return html`<td class=${quantity ? 'k-num' : 'k-num k-off'} data-label=${indicatorOf(flag)}>${quantity || ''}</td>`
+      return html`<td class=${quantity ? 'k-num' : 'k-num k-off'} data-label=${indicatorOf(flag)}>
+        ${quantity || ''}
+      </td>`
     })}
     <td data-label="Thanh lý">${showDay(liquidationOf(sample))}</td>
     <td>${preparer}</td>

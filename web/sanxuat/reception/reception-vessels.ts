@@ -100,9 +100,13 @@ export function vesselsPanel() {
                         <td data-label=${short}>${tankNo}</td>
                         <td>${grade}</td>
                         <td class="k-num" data-label="Số xe">${vehicleRefs.length || ''}</td>
-                        <td class="k-num k-lead" data-label=${totalWeight ? 'kg' : ''}>${totalWeight ? showNumber(totalWeight, 0) : ''}</td>
+                        <td class="k-num k-lead" data-label=${totalWeight ? 'kg' : ''}>
+                          ${totalWeight ? showNumber(totalWeight, 0) : ''}
+                        </td>
                         <td class="k-num" data-label=${drc ? 'DRC %' : ''}>${drc ? showNumber(drc, 1) : ''}</td>
-                        <td class="k-num" data-label=${inputDryKg ? 'Quy khô (kg)' : ''}>${inputDryKg ? showNumber(inputDryKg, 0) : ''}</td>
+                        <td class="k-num" data-label=${inputDryKg ? 'Quy khô (kg)' : ''}>
+                          ${inputDryKg ? showNumber(inputDryKg, 0) : ''}
+                        </td>
                         <td>${statusLabel(tank, kindHere() === 'latex')}</td>
                       </tr>`
                     },
