@@ -472,7 +472,9 @@ class BusyButton extends AsyncDirective {
     const held = heldSaves()
     const done = pressed()
     const tellWhy = (text: string) => {
-      if (this.saving && (text === CLOSED || !navigator.onLine)) showToast(text, 'warning', LONG)
+      if (!this.saving || (text !== CLOSED && navigator.onLine)) return
+      if (isSave) this.tell(text)
+      else showToast(text, 'warning', LONG)
     }
     const long = setTimeout(() => void whyWaiting().then(tellWhy), LONG)
     try {
@@ -485,6 +487,7 @@ class BusyButton extends AsyncDirective {
       clearTimeout(long)
       if (heldSaves() > held) unsent.add(this)
       working.delete(this)
+      if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''
       this.turn(false)
     }
   }

@@ -87,6 +87,22 @@ test('what cannot be read, or cannot be, is said at its field and stops every sa
   expect([saved.length, document.querySelector('.modal')]).toEqual([4, null])
 })
 
+test('a form of the page asks before a reload drops what it holds; a failed save speaks beside its button', async () => {
+  let stored = 5
+  const save = vi.fn(() => void (stored = 7)).mockRejectedValueOnce(new Error('Số phiếu đã có.'))
+  const view = () =>
+    html`<main class="card">${numberField({ id: 'kg', value: stored })} ${busyButton('💾 Lưu', save)}</main>`
+  show('page', view)
+  const mayReload = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(mayReload()).toBe(true)
+  type('kg', '7')
+  expect(mayReload()).toBe(false)
+  await press('Lưu')
+  expect([document.querySelector('.k-problem')?.textContent, mayReload()]).toEqual(['✕ Số phiếu đã có.', false])
+  await press('Lưu')
+  expect([document.querySelector('.k-problem'), mayReload()]).toEqual([null, true])
+})
+
 interface Store {
   name?: string
   hectares?: number
