@@ -429,6 +429,7 @@ onChanged('heldSaves', (count) => {
 class BusyButton extends AsyncDirective {
   private saving = false
   private problem = ''
+  private pressedAt: Element | undefined
   private last: [unknown, () => unknown, BusyOptions?] = ['', () => {}]
 
   render(label: unknown, run: () => unknown, options: BusyOptions = {}) {
@@ -447,6 +448,11 @@ class BusyButton extends AsyncDirective {
       >${this.problem && html`<span class="k-problem k-lines" role="alert">${this.problem}</span>`}`
   }
 
+  /** Somebody may have gone on to another tab while it waits for the line. */
+  get inSight() {
+    return !!this.pressedAt?.isConnected && !this.pressedAt.closest('[hidden]')
+  }
+
   tell(problem: string) {
     this.problem = problem
     this.turn(this.saving)
@@ -454,7 +460,8 @@ class BusyButton extends AsyncDirective {
 
   private press = async ({ currentTarget }: Event) => {
     if (this.saving) return
-    const isSave = saves(currentTarget as Element)
+    this.pressedAt = currentTarget as Element
+    const isSave = saves(this.pressedAt)
     this.tell('')
     // The main button of a form or card takes what stands in its fields.
     if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
@@ -509,7 +516,7 @@ export const busyButton = directive(BusyButton)
 /** A save that fails speaks beside its button, whatever way its code takes to say so. */
 besides.push((text, asToast) => {
   const dialog = stack.at(-1)
-  const button = [...working].at(-1)
+  const button = [...working].filter(({ inSight }) => inSight).at(-1)
   if (dialog?.saving) {
     dialog.problem = dialog.told.length ? `${dialog.problem}\n${text}` : text
     dialog.told.push(asToast)
