@@ -1,5 +1,6 @@
 import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { ENV_SHEETS, type EnvSheet } from '#records/laboratory-registers'
 import type { SvrSample } from '#records/laboratory-samples'
 import { addDays, today } from '#utils/dates'
 import { useSuite } from './journey'
@@ -113,6 +114,25 @@ test('readings are typed with the pad, from field to field', async () => {
   await press('Tab')
   await pad.waitFor({ state: 'hidden' })
   expect(await page.evaluate(() => document.body.style.paddingBottom)).toBe('')
+})
+
+test('a room is read without a line, on a tab that was never opened, and the reading is sent later', async () => {
+  const page = await suite.open('/app-chatluong', { as: 'kiemnghiem', phone: true })
+  const read = await page.waitForResponse((answer) => !!answer.request().postData()?.includes(ENV_SHEETS))
+  await read.finished()
+  await page.context().setOffline(true)
+  await page.getByText('Hồ sơ kỹ thuật').click()
+  await page.getByText('Điều kiện môi trường').click()
+  await page.getByText('📝 Ghi nhận').first().click()
+  await page.getByLabel('Số đọc nhiệt độ').fill('21,5')
+  await page.getByLabel('Số đọc độ ẩm').fill('55')
+  await page.getByLabel('Xử lý').fill('Đọc khi mất mạng')
+  await page.getByText('💾 Ghi nhận').click()
+  await page.getByRole('dialog').waitFor({ state: 'hidden' })
+  await page.context().setOffline(false)
+  const remarks = () =>
+    suite.backend.documents.list<EnvSheet>(ENV_SHEETS).flatMap(({ data }) => data.dongDo.map(({ xuLy }) => xuLy))
+  await expect.poll(remarks, { timeout: 60_000 }).toContain('Đọc khi mất mạng')
 })
 
 test('an assignment gives its rights, goes into the trash and comes back with what was deleted beside it', async () => {

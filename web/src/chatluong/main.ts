@@ -55,7 +55,7 @@ async function open() {
 
 /** Readings are typed where the line comes and goes: the tabs for it are on the device, opened today or not. */
 async function prepareEntry() {
-  for (const key of ['mau', 'svr', 'latex']) {
+  for (const key of ['mau', 'svr', 'latex', 'kythuat']) {
     const tab = (await SCREENS[`./tabs/${key}.ts`]?.()) as { prepare?: () => unknown } | undefined
     await tab?.prepare?.()
   }

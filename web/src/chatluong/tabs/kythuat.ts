@@ -16,3 +16,6 @@ export const { view, open } = subTabs(
     { icon: '📈', label: 'Độ ổn định thiết bị', screen: () => import('#chatluong/registers/stability-tab') },
   ],
 )
+
+/** Rooms are watched where there is no reception. */
+export const prepare = async () => (await import('#chatluong/registers/environment-tab')).prepare()
