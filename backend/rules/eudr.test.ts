@@ -222,6 +222,8 @@ test('what the store gave out by vouchers does not leave again in a container', 
     })
   await expect(pack(25)).rejects.toThrow('chỉ còn 24 trong kho (120 đã xuất theo phiếu kho).')
   await pack(24)
+  // The lot is told later.
+  await expect(give('e', { batchNo: '7K', quantity: 300 })).rejects.toThrow('Lô 7K chỉ còn')
 })
 
 test('capitals and blanks make no other code', async () => {
@@ -382,4 +384,48 @@ test('the company’s stamp reaches only who issues statements', async () => {
   expect(await may({})).toEqual(refused)
   expect(await may({ eudr: { customPermissions: { granted: ['lots:view'] } } })).toEqual(refused)
   expect(await may({ eudr: { customPermissions: { granted: ['dds:create'] } } })).toEqual(['ok', 'ok'])
+})
+
+test('no detour frees what was declared or has left, or makes more of a lot than there is', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const appRolesCache = { eudr: { customPermissions: { granted: ['blending:edit'] } } }
+  const lot = { baleWeight: 10, totalBales: 100, totalWeight: 1000, declaredSource: { plotCodes: ['x'] } }
+  const packed = (lotId: string, bales: number) => ({
+    lotIds: [lotId],
+    lotEntries: [{ lotId, bales, weight: bales * 10 }],
+  })
+  const told = { shippedBales: 7, eudrShippedBales: 5, shippedWeight: 70, eudrShippedWeight: 50 }
+  const hand = { bales: 2, weight: 20 }
+  const fromContainer = { src: 'eudr', bales: 5, weight: 50 }
+  const draft = { diId: 'i', plotCodes: ['x'], netMassKg: 50, createdBy: 'clerk@test.example' }
+  await withBackend(
+    {
+      'eudrFinishedLots/l': { ...lot, code: '7', shipments: [hand], shippedBales: 2, shippedWeight: 20 },
+      'eudrFinishedLots/gone': { ...lot, code: '8', blendingRefs: ['t'] },
+      'eudrBlending/t': { plotCodes: ['x'] },
+      'eudrContainers/left': { containerCode: 'L', status: 'shipped', ...packed('gone', 100) },
+      'eudrContainers/full': { containerCode: 'F', diId: 'i', ...packed('l', 5) },
+      'eudrContainers/empty': { containerCode: 'E', diId: 'i', lotIds: [], lotEntries: [] },
+      'eudrDeliveryInstructions/i': { diCode: 'CT' },
+      'eudrDDS/d': draft,
+    },
+    { as: { uid: 'clerk', role: 'user', department: 'x', appRolesCache } as never },
+  )
+  const change = (path: string, data: object) => outcome(updateDoc(doc(db, path), data))
+  const tell = (more: object) => change('eudrFinishedLots/l', { ...told, shipments: [hand, fromContainer], ...more })
+  expect(await tell({ shipments: [{ bales: -100 }, fromContainer] })).toBe('permission-denied')
+  expect(await tell({ shippedWeight: 900_000 })).toBe('permission-denied')
+  expect(await tell({})).toBe('ok')
+
+  const marked = { deletedAt: 'x' }
+  expect(await change('eudrContainers/full', marked)).toBe('permission-denied')
+  expect(await outcome(setDoc(doc(db, 'eudrDDS/second'), { ...draft, ...marked }))).toBe('permission-denied')
+  expect(await change('eudrBlending/t', { materialType: 'coagulum' })).toBe('permission-denied')
+  expect(await change('eudrBlending/t', { materialType: 'latex' })).toBe('ok')
+
+  expect(await change('eudrContainers/empty', packed('l', 1))).toBe('ok')
+  expect(await change('eudrContainers/empty', { lotIds: [], lotEntries: [] })).toBe('ok')
+  expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('ok')
+  expect(await change('eudrContainers/empty', packed('l', 1))).toBe('permission-denied')
+  expect(await change('eudrContainers/empty', { billNo: 'BL' })).toBe('ok')
 })

@@ -36,6 +36,7 @@ import { mayInLaboratory } from './laboratory'
 import { isOwn, OF_PARTNER, ofBoth, shared } from './partner-records'
 import { changed, isAdmin, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
+import { isUnmarked } from './settled'
 import { hasSigned } from './signatures'
 import {
   isEntrusted,
@@ -87,6 +88,7 @@ const signature = new Set('approvedAt signedAt signedBy signedPdfUrl signedPdfTa
 /** What was declared stays as it was filed: buyers and authorities read it. */
 function keepsFiled(ask: Ask) {
   const [before, next] = [ask.doc, ask.next].map((record) => String(record?.status || 'draft'))
+  if (!isUnmarked(ask)) return false
   // By its delivery a statement is compared with the goods; older ones were about a whole contract.
   if (!ask.doc) return next === 'draft' && !!ask.next?.diId
   if (!ask.next || before === 'draft') return !ask.next || !ask.doc.diId || !!ask.next.diId

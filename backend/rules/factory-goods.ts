@@ -1,8 +1,9 @@
 // Finished lots, tanks and compartments are the factory's records, also on the traceability page: its rights count there,
 // and what somebody was given in traceability. That everybody may do all on that page while access is not controlled says
 // nothing of them.
+import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { shipmentFields } from '#eudr/containers/core/shipped'
+import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
 import { BLENDING, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -87,8 +88,13 @@ export function tellsContainers(ask: Ask) {
   if (!doc || !next || !changed(ask).some((name) => SHIPMENTS.split(' ').includes(name))) return true
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
   const told = shipmentFields({ ...ask.doc, id: ask.id } as FinishedLot, holding)
-  const { shippedBales, eudrShippedBales, shipments } = ask.next as unknown as FinishedLot
+  const { shippedBales, eudrShippedBales, shipments } = next as unknown as FinishedLot
+  const weighs = (['shippedWeight', 'eudrShippedWeight'] as const).every(
+    (name) => Math.abs((Number(next[name]) || 0) - told[name]) <= 1,
+  )
   return (
+    weighs &&
+    isDeepStrictEqual(byHand(doc as unknown as FinishedLot), byHand(next as unknown as FinishedLot)) &&
     told.shippedBales === shippedBales &&
     told.eudrShippedBales === eudrShippedBales &&
     told.shipments.length === shipments?.length

@@ -30,7 +30,7 @@ import { declaresItsTanks } from './lot-gardens'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
-import { keepsSettled } from './settled'
+import { isUnmarked, keepsSettled } from './settled'
 import { isEntrusted, mayTrace } from './traceability-rights'
 
 /** A tank or compartment stays while there are lots that were made from it. */
@@ -153,14 +153,25 @@ function fitsStock(ask: Ask) {
   }
   return true
 }
-/** A delivery that was declared takes no more containers. */
+/** Only such containers are declared. */
+const isPacked = (one: Ask['doc']) => !!one?.containerCode && !!(one.lotIds as string[] | undefined)?.some(Boolean)
+/** A delivery that was declared takes no more containers, and no goods into those that were empty. */
 const joinsFiled = ({ doc, next, earlier }: Ask) =>
-  !!next?.diId && next.diId !== doc?.diId && !!filedFor(next, earlier).length
+  !!next?.diId &&
+  (next.diId !== doc?.diId || (isPacked(next) && !isPacked(doc))) &&
+  !insist(!filedFor(next, earlier).length, 'Chỉ thị này đã có tờ khai đã nộp: không nhận thêm hàng.')
 function keepsTank(ask: Ask) {
   const { id, doc, next, earlier } = ask
   const [was, is] = [doc, next].map((tank) => tank?.fills as Fill[] | undefined)
   const held = doc?.materialType === 'coagulum' && intakesStay(id, was, is, earlier)
-  return keepsSettled(ask, tankSettled) && insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
+  // Each kind keeps other fields of what has left.
+  const [before, now] = [doc, next].map((tank) => tank && tank.materialType === 'coagulum')
+  if (!noted(!doc || !next || before === now, 'a tank became a compartment, or the reverse')) return false
+  return (
+    isUnmarked(ask) &&
+    keepsSettled(ask, tankSettled) &&
+    insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
+  )
 }
 /** Once it counts as packed again everything in it is free: nobody repacks on the way what buyers were told has left. */
 const comesBack = (ask: Ask) =>
@@ -186,6 +197,7 @@ function showsAsChannel(ask: Ask) {
 }
 
 const keepsContainer = (ask: Ask) =>
+  isUnmarked(ask) &&
   keepsSettled(ask, containerSettled) &&
   !comesBack(ask) &&
   showsAsChannel(ask) &&
@@ -197,11 +209,13 @@ function keepsInstruction(ask: Ask) {
   const { deliveryDate, orderId } = (next ?? {}) as Partial<Instruction>
   const order = deliveryDate && deliveryDate !== doc?.deliveryDate && orderId ? after(`${ORDERS}/${orderId}`) : null
   return (
+    isUnmarked(ask) &&
     insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
     keepsSettled(ask, instructionSettled)
   )
 }
-const keepsOrder = (ask: Ask) => keepsSettled(ask, orderSettled) && hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
+const keepsOrder = (ask: Ask) =>
+  isUnmarked(ask) && keepsSettled(ask, orderSettled) && hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.

@@ -1,6 +1,9 @@
 // The factory: its standards and settings, which everybody who works here reads, its shift plans and its warehouse.
+import { shippedOf } from '#eudr/containers/core/shipped'
 import { BALANCE_DAYS } from '#records/balance-days'
-import { LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
+import { type FinishedLot, LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
@@ -24,6 +27,14 @@ const isNamedCounter = ({ id, next }: Ask) =>
   typeof next?.factory === 'string' && !!next.factory && id.split('__')[0] === next.factory.replaceAll('/', '_')
 
 const ofVoucher = 'type quantity batchNo product date factory'.split(' ')
+/** The lot is told of its containers after they are stored, by the page that packed them. */
+function goneOf({ get, find }: Ask, lot: FinishedLot) {
+  const told = shippedWeight(lot)
+  if ((get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse === false) return told
+  const { ctKg, tayKg } = shippedOf(lot, find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[])
+  return Math.max(told, ctKg + tayKg)
+}
+
 /** No lot gives out more than it has, in containers and by vouchers together. */
 function isInStore(ask: Ask) {
   const next = ask.next as WarehouseVoucher | null
@@ -31,7 +42,7 @@ function isInStore(ask: Ask) {
   const { lots, vouchers } = namesakes(ask, next.batchNo)
   const lot = lotOfVoucher(next, lots)
   if (!lot) return true
-  const left = round(weightOf(lot) - shippedWeight(lot) - outByVouchers(lot, vouchers, lots), 2)
+  const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
   // Scales and whole kilograms
   return insist(next.quantity <= left + 1, `Lô ${next.batchNo} chỉ còn ${showNumber(Math.max(0, left))} kg trong kho.`)
 }

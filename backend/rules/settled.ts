@@ -3,7 +3,11 @@
 import { mayBecome, type SettledRule } from '#utils/settled'
 import type { Ask } from './index'
 import { changed } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
+
+/** For records without a bin: the mark would free what is settled, while everybody still sees and counts them. */
+export const isUnmarked = ({ doc, next }: Ask) =>
+  noted(!next?.deletedAt || !!doc?.deletedAt, 'marked as deleted, without a bin')
 
 export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
   const { doc, next, id, earlier } = ask

@@ -34,7 +34,8 @@ export function linesOf({ lotEntries, lotIds }: Container, lotById: FindLot): Lo
   })
 }
 
-const byHand = ({ shipments }: ShippedLot): Shipment[] => (shipments ?? []).filter((one) => one && one.src !== 'eudr')
+export const byHand = ({ shipments }: Pick<ShippedLot, 'shipments'>): Shipment[] =>
+  (shipments ?? []).filter((one) => one && one.src !== 'eudr')
 
 export interface Shipped {
   /** In containers, units and kilograms. */
@@ -82,7 +83,9 @@ export function unitsByHand(lot: ShippedLot): number {
   const fromWeight = (weight: number) => (weight > 0 ? Math.round(bale ? weight / bale : weight) : 0)
   const sum = (of: (one: Shipment) => unknown) => entries.reduce((total, one) => total + (Number(of(one)) || 0), 0)
   const entries = byHand(lot)
-  if (entries.length) return Math.round(sum(({ bales }) => bales)) || fromWeight(sum(({ weight }) => weight))
+  // Less than nothing would be more than there is.
+  if (entries.length)
+    return Math.max(0, Math.round(sum(({ bales }) => bales))) || fromWeight(sum(({ weight }) => weight))
   const bales = (lot.shippedBales ?? 0) - (lot.eudrShippedBales ?? 0)
   return bales > 0 ? Math.round(bales) : fromWeight((lot.shippedWeight ?? 0) - (lot.eudrShippedWeight ?? 0))
 }
