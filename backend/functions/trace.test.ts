@@ -201,3 +201,20 @@ test('a partner’s lot shows neither what the company weighed nor plots that th
   expect(plots).toMatchObject([{ code: 'VA-2', geometry: { coordinates: square(50) } }])
   expect(trace(documents, ask('VA-1')).kind).toBe('none')
 })
+
+test('nothing takes the place of a container, a lot or a statement that buyers ask for', async () => {
+  const partners = { tollPartnerId: 'p1' }
+  const { documents } = await withBackend({
+    ...stored,
+    'eudrOrders/p': { orderCode: 'C-1', buyerName: 'Y', ...partners },
+    'eudrContainers/p': { containerCode: '7K', ...partners },
+    'eudrContainers/other': { containerCode: 'C-3', orderId: 'o3' },
+    'eudrDDS/real': { code: 'D', orderId: 'o', diId: 'i', status: 'submitted', netMassKg: 700 },
+    'eudrDDS/empty': { code: 'E', orderId: 'o', diId: 'none', status: 'approved', netMassKg: 0 },
+  })
+  documents.update('eudrOrders/o', { ddsId: 'empty', containerIds: ['open', 'other'] })
+  expect(trace(documents, ask('C-1'))).toMatchObject({ order: { buyerName: 'X' }, containers: [{ count: 1 }] })
+  expect(trace(documents, ask('7K')).lot?.code).toBe('7K')
+  const { containers, statement } = trace(documents, ask('HD 1'))
+  expect([containers.map(({ containerCode }) => containerCode), statement?.code]).toEqual([['C-1'], 'D'])
+})

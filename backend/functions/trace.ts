@@ -118,8 +118,10 @@ function containerOf(container: Container, source: Source, own: boolean): Traced
   }
 }
 
+/** Older containers are named by their contract alone. */
 const isIn = (container: Container, order: Order) =>
-  !!order.containerIds?.includes(container.id) || (container.orderId === order.id && speaksFor(container, order))
+  (!!order.containerIds?.includes(container.id) && (!container.orderId || container.orderId === order.id)) ||
+  (container.orderId === order.id && speaksFor(container, order))
 
 function contractOf(documents: Documents, container: Container) {
   const order = one<Omit<Order, 'id'>>(documents, ORDERS, container.orderId)
@@ -135,8 +137,11 @@ const standing = ({ status }: Statement) => (status === 'approved' ? 2 : status 
  * that of its instruction or of the whole contract, never that of another delivery.
  */
 function storedStatement(documents: Documents, order: Order, container?: Container) {
-  const fits = ({ diId, orderId }: Statement) =>
-    (!orderId || orderId === order.id) && (!container?.diId || !diId || diId === container.diId)
+  // Filed about an empty delivery, it says nothing of the contract's goods.
+  const fits = ({ diId, orderId, netMassKg }: Statement) =>
+    (!diId || netMassKg !== 0) &&
+    (!orderId || orderId === order.id) &&
+    (!container?.diId || !diId || diId === container.diId)
   const found = [
     one<Filed>(documents, STATEMENTS, order.ddsId),
     ...all<Filed>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
@@ -212,14 +217,18 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   let lots: FinishedLot[] = []
   const traced: (string | undefined)[] = []
 
-  const order = lotId
-    ? undefined
-    : companyFirst(all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code)))[0]
+  const [ordered] = companyFirst(all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code)))
+  const [packed] = companyFirst(source.containers.filter(({ containerCode }) => same(containerCode, code)))
+  const isOurLot = () => liveLots(documents).some((lot) => !lot.tollPartnerId && same(lot.code, code))
+  // A partner chooses its codes: none of them hides what the company calls so.
+  const hides = (one: Owned | undefined, ...others: (Owned | undefined)[]) =>
+    !!one?.tollPartnerId && (others.some((other) => other && !other.tollPartnerId) || isOurLot())
+  const order = lotId || hides(ordered, packed) ? undefined : ordered
   const found = order
     ? source.containers.filter((container) => isIn(container, order))
-    : lotId
+    : lotId || !packed || hides(packed)
       ? []
-      : companyFirst(source.containers.filter(({ containerCode }) => same(containerCode, code))).slice(0, 1)
+      : [packed]
   if (order || found.length) {
     const contract = order ?? contractOf(documents, found[0]!)
     if (contract) {

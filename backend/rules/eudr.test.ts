@@ -233,6 +233,9 @@ test('capitals and blanks make no other code', async () => {
   const order = (orderCode: string) => setDoc(doc(db, 'eudrOrders/new'), { orderCode, tollPartnerId: '' })
   await expect(order('hd1/12-eU')).rejects.toThrow('Đã có hợp đồng HD 1/12-Eu.')
   await order('HD 11/2-EU')
+  await setDoc(doc(db, 'eudrContainers/c'), { containerCode: 'CONT-1', orderId: 'o', status: 'shipped' })
+  await expect(order('cont-1')).rejects.toThrow('Đã có container cont-1.') // buyers would be shown the contract
+  await expect(deleteDoc(doc(db, 'eudrOrders/o'))).rejects.toThrow('Hợp đồng đã có container xuất')
   const make = (more: object) => setDoc(doc(db, 'eudrFinishedLots/new'), { ...lot, ...more })
   await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7k năm 2026.') // one store
   for (const other of [{ year: 2025 }, { factory: 'A1' }, { product: 'SVR5' }, { origin: 'external' }])

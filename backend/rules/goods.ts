@@ -61,7 +61,14 @@ function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string,
   // There are few contracts, and their numbers are typed: all are compared.
   if (collection === ORDERS) alike.push(...find(ORDERS, 'tollPartnerId', '==', owner))
   const twin = alike.find((one) => (one.tollPartnerId || '') === owner && codeKey(one[field]) === key)
-  return insist(!twin, `Đã có ${what} ${String(twin?.[field])}.`)
+  insist(!twin, `Đã có ${what} ${String(twin?.[field])}.`)
+  // Who asks for a code is shown the contract first.
+  const hidden =
+    collection === ORDERS &&
+    spellings(String(code))
+      .flatMap((one) => find(CONTAINERS, 'containerCode', '==', one))
+      .some((one) => (one.tollPartnerId || '') === owner)
+  return insist(!hidden, `Đã có container ${String(code)}.`)
 }
 
 /** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
@@ -214,8 +221,18 @@ function keepsInstruction(ask: Ask) {
     keepsSettled(ask, instructionSettled)
   )
 }
+/** Buyers are told whose goods have left. */
+const keepsBuyer = ({ id, next, find }: Ask) =>
+  !!next ||
+  insist(
+    !(find(CONTAINERS, 'orderId', '==', id) as unknown as Container[]).some(hasLeft),
+    'Hợp đồng đã có container xuất: phải giữ lại.',
+  )
 const keepsOrder = (ask: Ask) =>
-  isUnmarked(ask) && keepsSettled(ask, orderSettled) && hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
+  isUnmarked(ask) &&
+  keepsSettled(ask, orderSettled) &&
+  keepsBuyer(ask) &&
+  hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
