@@ -210,11 +210,15 @@ test('nothing takes the place of a container, a lot or a statement that buyers a
     'eudrContainers/p': { containerCode: '7K', ...partners },
     'eudrContainers/other': { containerCode: 'C-3', orderId: 'o3' },
     'eudrDDS/real': { code: 'D', orderId: 'o', diId: 'i', status: 'submitted', netMassKg: 700 },
+    'eudrDDS/elsewhere': { code: 'F', diId: 'j', status: 'approved', netMassKg: 5 },
     'eudrDDS/empty': { code: 'E', orderId: 'o', diId: 'none', status: 'approved', netMassKg: 0 },
   })
   documents.update('eudrOrders/o', { ddsId: 'empty', containerIds: ['open', 'other'] })
   expect(trace(documents, ask('C-1'))).toMatchObject({ order: { buyerName: 'X' }, containers: [{ count: 1 }] })
   expect(trace(documents, ask('7K')).lot?.code).toBe('7K')
-  const { containers, statement } = trace(documents, ask('HD 1'))
+  const shown = () => trace(documents, ask('HD 1'))
+  const { containers, statement } = shown()
   expect([containers.map(({ containerCode }) => containerCode), statement?.code]).toEqual([['C-1'], 'D'])
+  documents.update('eudrOrders/o', { ddsId: 'elsewhere' })
+  expect(shown().statement?.code).not.toBe('F')
 })

@@ -140,7 +140,7 @@ function storedStatement(documents: Documents, order: Order, container?: Contain
   // Filed about an empty delivery, it says nothing of the contract's goods.
   const fits = ({ diId, orderId, netMassKg }: Statement) =>
     (!diId || netMassKg !== 0) &&
-    (!orderId || orderId === order.id) &&
+    (orderId ? orderId === order.id : !diId) &&
     (!container?.diId || !diId || diId === container.diId)
   const found = [
     one<Filed>(documents, STATEMENTS, order.ddsId),

@@ -10,7 +10,7 @@ import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
 import { MATERIAL_SOURCES } from '#records/material-sources'
-import { BUYERS, INSTRUCTIONS } from '#records/orders'
+import { BUYER_HELD, BUYERS, INSTRUCTIONS } from '#records/orders'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
@@ -235,7 +235,7 @@ export const rules: Rules = {
     write: (ask) => worksInTraceability(ask) && (!ask.doc || insist(isEntrusted(ask), OF_PARTNER)),
   },
   // A partner has buyers of its own.
-  [BUYERS]: ofBoth(worksInTraceability),
+  [BUYERS]: { holds: BUYER_HELD, ...ofBoth(worksInTraceability) },
   // Whether rights count is not for those whom they bind, nor is what keeps goods from leaving.
   eudrConfig: company((ask) =>
     `eudrConfig/${ask.id}` === ACCESS_SWITCH

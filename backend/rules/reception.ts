@@ -12,7 +12,7 @@ import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 const ofTab = (tab: TabKey): Rule => ({
   read: (ask) => !!staff(ask),
@@ -28,16 +28,27 @@ function isWeighed({ next }: Ask) {
 }
 const received: Rule = { ...signed('tiepnhan'), write: (ask) => signed('tiepnhan').write(ask) && isWeighed(ask) }
 
-/** A new entry: its compartment is open, and what it takes of each truck lies in none yet. */
-function fits({ next, get, find }: Ask) {
-  const { compartment, factory, miscType, sourceReceipts = [] } = next as unknown as ScrapEntry
-  const status = get(`${SCRAP_COMPARTMENTS}/${compartment}`)?.status
-  if (status === 'full' || status === 'processing') return false
+/** What it takes of each truck lies in no compartment yet. */
+const isFree = ({ next, find }: Ask) => {
+  const { factory, miscType, sourceReceipts = [] } = next as unknown as ScrapEntry
   return sourceReceipts.every((ticket) => {
     const entries = find(SCRAP_ENTRIES, 'sourceReceipts', 'array-contains', ticket) as unknown as ScrapEntry[]
     const here = entries.filter((entry) => entry.factory === factory)
     return !holderOf(here, ticket, kindOf(miscType).column)
   })
+}
+function isOpen({ next, get }: Ask) {
+  const status = get(`${SCRAP_COMPARTMENTS}/${String(next!.compartment)}`)?.status
+  return status !== 'full' && status !== 'processing'
+}
+/** An entry stays with its trucks and in its compartment; of another kind it takes another part of the trucks. */
+function isCorrected(ask: Ask) {
+  const names = changed(ask)
+  const [was, is] = [ask.doc, ask.next].map((one) => kindOf(String(one!.miscType)).column)
+  return (
+    noted(!names.some((name) => /^(sourceReceipts|compartment|factory)$/.test(name)), 'an entry of other trucks') &&
+    insist(was === is || isFree(ask), 'Loại mủ này của xe đã nhập vào ngăn khác.')
+  )
 }
 
 const entries = ofTab('tiepnhan')
@@ -50,7 +61,8 @@ export const rules: Rules = {
   [SCRAP_ENTRIES]: {
     holds: SCRAP_ENTRY_HELD,
     read: entries.read,
-    write: (ask) => entries.write(ask) && isStamped(ask) && (!!ask.doc || !ask.next || fits(ask)),
+    write: (ask) =>
+      entries.write(ask) && isStamped(ask) && (!ask.next || (ask.doc ? isCorrected(ask) : isOpen(ask) && isFree(ask))),
   },
   [SCRAP_COMPARTMENTS]: {
     ...entries,

@@ -22,6 +22,12 @@ export interface Buyer extends Stamped {
   tollPartnerId?: string
 }
 
+export const BUYER_HELD: Declaration<Buyer> = {
+  name: BUYERS,
+  holds: {},
+  texts: ['name', 'country', 'eori', 'address', 'port', 'tollPartnerId'],
+}
+
 export const ORDERS = 'eudrOrders'
 
 export const orderStatus = {
@@ -135,6 +141,7 @@ export const ORDER_HELD: Declaration<Order> = {
     contractDate,
     deliveryDate,
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(orderStatus) as OrderStatus[] },
+    documents: { is: 'rows', label: 'Chứng từ', of: {} },
   },
   rising: [['contractDate', 'deliveryDate']],
   texts: ['orderCode', 'buyerName', 'buyerCountry', 'tollPartnerId'],

@@ -95,5 +95,7 @@ export const STATEMENT_HELD: Declaration<Statement> = {
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(statementStatus) as StatementStatus[] },
     netMassKg: { is: 'number', label: 'Khối lượng tịnh', unit: 'kg', min: 0, max: 100_000_000 },
   },
+  texts: ['code', 'orderCode', 'diId', 'orderId'],
+  lists: ['plotCodes'],
   server: ['containerIds'],
 }

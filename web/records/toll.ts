@@ -183,10 +183,14 @@ const drc = { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [1
 export const RECEIPT_HELD: Declaration<TollReceipt> = {
   name: TOLL_RECEIPTS,
   holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng tươi' } },
+  texts: ['receiptNo', 'subtype', 'receptionPointId', 'receptionPointName', 'vehicleNo'],
+  lists: ['plotCodes'],
 }
 export const SHIPMENT_HELD: Declaration<TollShipment> = {
   name: TOLL_SHIPMENTS,
   holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng xuất' } },
+  texts: ['vehicleNo', 'category', 'receptionPointId', 'receptionPointName'],
+  lists: ['receiptRefs', 'plotCodes'],
 }
 export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
   name: TOLL_TRANSSHIPMENTS,
@@ -194,4 +198,6 @@ export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
     ngay: day,
     outputs: { is: 'rows', label: 'Xe', of: { weighedKg: { ...onTruck, label: 'khối lượng cân' }, drc } },
   },
+  texts: ['category'],
+  lists: ['inputShipmentIds', 'plotCodes'],
 }

@@ -57,5 +57,11 @@ test('past the page nobody fills a full compartment, enters a truck twice or reo
   const free = { compartment: '2', sourceReceipts: ['c'] }
   await expect(write({ ...free, createdBy: 'ca2' })).rejects.toThrow('không phải là bạn')
   await write(free)
+  const later = doc(db, 'miscStorageLogs/later')
+  await setDoc(later, { ...entry, ...free, sourceReceipts: ['a'], miscType: 'chen', factory: 'A4', createdBy: 'ca1' })
+  const correct = (more: object) => updateDoc(later, { ...more, updatedBy: 'ca1' })
+  await expect(correct({ sourceReceipts: ['a', 'b'] })).rejects.toThrow()
+  await expect(correct({ miscType: 'dong' })).rejects.toThrow('đã nhập vào ngăn khác')
+  await correct({ miscType: 'day', weight: 150 })
   await expect(updateDoc(doc(db, 'miscCompartments/1'), { status: 'filling' })).rejects.toThrow()
 })
