@@ -334,7 +334,8 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'eudrOrders/colleague': { ...own, orderCode: 'C' },
     'eudrTollDeliveries/r': partners,
     'eudrTollPartners/p1': { name: 'P' },
-    'eudrContainers/gone': { containerCode: 'C', status: 'shipped' },
+    'eudrContainers/gone': { containerCode: 'C', status: 'shipped', orderId: 'gone' },
+    'eudrOrders/gone': { orderCode: 'G', channel: 'standard' },
     'app_settings/partnerPlots_p1': {},
   }
   const change = (path: string, data: object) => outcome(updateDoc(doc(db, path), data))
@@ -347,6 +348,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     await remove('eudrTollDeliveries/r'),
     await remove('eudrTollPartners/p1'),
     await change('eudrDDS/partner', { status: 'submitted' }),
+    await change('eudrOrders/gone', { channel: 'eudr' }), // which shows strangers the gardens
     await change('eudrContainers/gone', { status: 'packing' }), // to be packed otherwise
   ]
   await withBackend(records, { as: { uid: 'clerk', ...office } as never })
@@ -364,7 +366,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
 
   const appRolesCache = { eudr: { customPermissions: { granted: ['dds:create'] } } }
   await withBackend(records, { as: { uid: 'clerk', ...office, appRolesCache } as never })
-  expect(await attempts()).toEqual(['ok', 'ok', 'permission-denied', 'ok', 'ok', 'ok', 'ok', 'ok'])
+  expect(await attempts()).toEqual(['ok', 'ok', 'permission-denied', 'ok', 'ok', 'ok', 'ok', 'ok', 'ok'])
   expect(await change('eudrDDS/filed', { signedPdfUrl: 'https://x' })).toBe('permission-denied')
 })
 

@@ -221,13 +221,14 @@ function keepsInstruction(ask: Ask) {
     keepsSettled(ask, instructionSettled)
   )
 }
-/** Buyers are told whose goods have left. */
-const keepsBuyer = ({ id, next, find }: Ask) =>
-  !!next ||
-  insist(
-    !(find(CONTAINERS, 'orderId', '==', id) as unknown as Container[]).some(hasLeft),
-    'Hợp đồng đã có container xuất: phải giữ lại.',
-  )
+/** Buyers are told whose goods have left; by the contract's channel strangers see, or do not see, their gardens. */
+function keepsBuyer(ask: Ask) {
+  const { id, doc, next, find } = ask
+  const [was, is] = [doc, next].map((order) => order?.channel || 'eudr')
+  if (!doc || (next && (was === is || partnerOf(ask) || isEntrusted(ask)))) return true
+  const left = (find(CONTAINERS, 'orderId', '==', id) as unknown as Container[]).some(hasLeft)
+  return insist(!left, 'Hợp đồng đã có container xuất: phải giữ lại, cùng với kênh bán.')
+}
 const keepsOrder = (ask: Ask) =>
   isUnmarked(ask) &&
   keepsSettled(ask, orderSettled) &&

@@ -35,6 +35,12 @@ test('the totals of a compartment follow its entries, also from two devices at o
 
   await expect(addEntry({ ...entry, compartment: '2', miscType: 'dam' })).rejects.toThrow('đã nhập vào ngăn 1')
   await addEntry({ ...entry, compartment: '2', miscType: 'chen' }) // the same trucks' cup lump
+  await loadMiscStorage()
+  const cupLump = miscStorageLogs.find(({ miscType }) => miscType === 'chen')!.id
+  await expect(correctEntry(cupLump, { miscType: 'dong' })).rejects.toThrow('đã nhập vào ngăn khác')
+  const moved = { sourceReceipts: ['c'], updatedBy: 'tester' }
+  await expect(updateDoc(doc(db, 'miscStorageLogs', cupLump), moved)).rejects.toThrow()
+  await correctEntry(cupLump, { miscType: 'day' })
   documents.set('miscCompartments/1', { ...documents.get('miscCompartments/1'), status: 'full' })
   await expect(addEntry(alone)).rejects.toThrow('Ngăn 1 đã đầy, không thể nhập thêm!')
 })
@@ -57,11 +63,5 @@ test('past the page nobody fills a full compartment, enters a truck twice or reo
   const free = { compartment: '2', sourceReceipts: ['c'] }
   await expect(write({ ...free, createdBy: 'ca2' })).rejects.toThrow('không phải là bạn')
   await write(free)
-  const later = doc(db, 'miscStorageLogs/later')
-  await setDoc(later, { ...entry, ...free, sourceReceipts: ['a'], miscType: 'chen', factory: 'A4', createdBy: 'ca1' })
-  const correct = (more: object) => updateDoc(later, { ...more, updatedBy: 'ca1' })
-  await expect(correct({ sourceReceipts: ['a', 'b'] })).rejects.toThrow()
-  await expect(correct({ miscType: 'dong' })).rejects.toThrow('đã nhập vào ngăn khác')
-  await correct({ miscType: 'day', weight: 150 })
   await expect(updateDoc(doc(db, 'miscCompartments/1'), { status: 'filling' })).rejects.toThrow()
 })
