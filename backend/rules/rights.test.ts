@@ -20,7 +20,7 @@ const INTRODUCTION = `# Who may do what
 
 Tried with the accounts of the sample company and one of its records in each collection; \`backend/rules/rights.test.ts\` writes and checks this table. Strangers and leavers get nothing, auditors (\`giamsat\`) read and change nothing: another test sees to that.
 
-L list all · R read somebody's record · C create one · U change it (u: only some of its fields) · D delete it. A dash: nothing. Many rules depend on the record: an own one, a state, a factory.
+L list all · R read somebody's record · C create one · U change it (u: only some of its fields) · D delete it. A dash: nothing. Many rules depend on the record: an own one, a state, a factory. Some records are taken only with their writer's name, or in one commit with the entry that tells of them (carbon footprint): tried without, they count as closed.
 `
 
 /** The server's own: closed to everybody. */
