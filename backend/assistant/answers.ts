@@ -97,8 +97,8 @@ const words: [RegExp, string][] = [
 ]
 
 /**
- * No tool knows pay, prices, partners, workers, attendance, shifts, one kind of latex and single vehicles, though other words of such a question may
- * lead to one.
+ * No tool knows pay, prices, partners, workers, attendance, shifts, one kind of latex and single vehicles, though other
+ * words of such a question may lead to one.
  */
 const UNKNOWN =
   /lương|thu nhập|phụ cấp|giá (mua|bán|mủ|thành)|đối tác|khách hàng|hợp đồng|công nhân|thợ|điểm danh|chấm công|có mặt|vắng|đi làm|mủ (nước|tạp|chén|đông|dây)|(^|\s)(nghỉ|trực|xe|tài xế|biển số|ca (ngày|đêm|\d))(?=\s|$|[?,.])/i
@@ -109,6 +109,9 @@ scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   // Its words alone would lead to figures that have nothing to do with the file.
   if (files?.length) return JSON.stringify({ can: 'Đọc tệp đính kèm: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
   const asked = fold(text.slice(0, 2000))
+  // The list of all that is open would be no answer to a question about one piece of work.
+  if (asked.startsWith('phan tich'))
+    return JSON.stringify({ can: 'Phân tích một việc: máy chủ chưa nối với dịch vụ AI' } satisfies Plan)
   const others = text.normalize('NFC').replace(GUARDS.test(asked) ? /trực/gi : '', '')
   const question = UNKNOWN.test(others) ? '' : asked
   const known = (name: string) => system.includes(`\n- ${name}: `)

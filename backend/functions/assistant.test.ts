@@ -163,6 +163,7 @@ test('nobody hears of what his pages would refuse', async () => {
       'Hôm nay bao nhiêu người điểm danh?',
       'Ai trực ca đêm nay ở nhà máy A1?',
       'Lương ca trực của bảo vệ?',
+      'Phân tích giúp việc cần xử lý: "Lô thiếu diện tích" — Đội Veloa (3, phát hiện 01/12).',
     ])
       expect((await hoi<Answer>({ cauHoi, app: 'index' })).traLoi).toContain('Tôi chưa trả lời được câu này')
     expect((await hoi<Answer>({ cauHoi: 'Ca trực bảo vệ hôm qua?', app: 'index' })).traLoi).toContain('0 bảo vệ có ca')
