@@ -10,6 +10,7 @@ import { db, setLogLevel, waitForPendingWrites } from '#utils/db'
 import { sentToSign } from './outside/signing-contract'
 import { startBackend } from './server'
 import type { Backend } from './services'
+import { forgetPlots } from './trace/plots'
 
 export interface Person extends Personnel {
   uid?: string
@@ -33,6 +34,7 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
   const { uid = 'tester', claims = {}, ...person } = as ?? {}
   const email = `${uid}@test.example`
   await backend.clear()
+  forgetPlots()
   // Kept for the life of a page.
   await Promise.all(catalogNames.map((name) => CatalogCache.forget(name)))
   await Promise.all(followedNames.map((name) => keptCollection(name).forget()))

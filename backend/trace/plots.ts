@@ -83,12 +83,14 @@ export function plotFinder(documents: Documents) {
   }
 }
 
+export const forgetPlots = () => void (garden = undefined)
+
 /** For what is kept for good: the garden is read anew, and for this alone. */
 export function withPlotsOfNow(documents: Documents, work: (find: ReturnType<typeof plotFinder>) => void) {
-  garden = undefined
+  forgetPlots()
   try {
     work(plotFinder(documents))
   } finally {
-    garden = undefined
+    forgetPlots()
   }
 }

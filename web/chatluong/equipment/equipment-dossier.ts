@@ -143,6 +143,13 @@ async function save(dossier: Dossier) {
   if (!ngay) throw new Error('Chưa chọn ngày thực hiện.')
   const [fault] = faultsOf(DEVICE_RECORDS, { ngay, hanKeTiep, uValue, reqValue }).filter(({ unlikely }) => !unlikely)
   if (fault) throw new Error(fault.text)
+  // After a save the form stands ready for the next record: pressed once more, it would store one that says nothing.
+  const bare = !editing && !soGiay.trim() && !noiDung.trim() && !file
+  if (bare && dossier.records.some((one) => one.loai === kind && one.ngay === ngay)) {
+    const title = `Đã có bản ghi ngày ${showDay(ngay)}`
+    const text = 'Bản ghi này không có số giấy, nội dung hay bản quét. Vẫn ghi thêm?'
+    if (!(await ask({ title, text, yes: 'Ghi thêm' }))) return
+  }
   if (file) entry.uploaded ??= await uploadAttachment(`qlcl/equipmentRecords/${device.id}`, file)
   const { uploaded } = entry
   const fields = {

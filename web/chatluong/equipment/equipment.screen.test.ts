@@ -1,10 +1,11 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_EQUIPMENT } from '#records/laboratory'
-import type { LabDevice } from '#records/laboratory-devices'
+import { DEVICE_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { drawNow, show } from '#components/screens'
 import { loadEquipment } from './equipment'
 import { addDays, today } from '#utils/dates'
+import { moHoSoThietBi, tbChonLoai } from './equipment-dossier'
 import { openEquipmentModal } from './equipment-form'
 import { daysLeft, equipmentView } from './equipment-table'
 
@@ -52,6 +53,29 @@ test('the form writes what was changed in it, and nothing that came in meanwhile
   save()
   await vi.waitFor(() => expect(document.querySelector('#equipmentModal')!.textContent).toContain('nhập mã và tên'))
   expect(stored()).toHaveLength(1)
+})
+
+test('a certificate is recorded once, also when the button is pressed twice', async () => {
+  const backend = await withBackend({ [`${LAB_EQUIPMENT}/a`]: { code: 'CB-1', name: 'Cân', status: 'active' } })
+  await loadEquipment()
+  await moHoSoThietBi('a')
+  await tbChonLoai('hieuchuan')
+  const press = () => {
+    drawNow()
+    document.getElementById('record-save')!.click()
+  }
+  await vi.waitFor(() => {
+    drawNow()
+    expect(document.getElementById('record-save')).not.toBeNull()
+  })
+  type('record-soGiay', 'HC-12')
+  press()
+  await vi.waitFor(() => expect(backend.documents.list(DEVICE_RECORDS.name)).toHaveLength(1))
+  await vi.waitFor(() => {
+    press()
+    expect(document.body.textContent).toContain('Đã có bản ghi ngày')
+  })
+  expect(backend.documents.list(DEVICE_RECORDS.name)).toHaveLength(1)
 })
 
 test.each([
