@@ -6,6 +6,7 @@ import { TEAM_MONTHS, type TeamFigures, type TeamMonth } from '#records/team-mon
 import { join } from '#sanluong/minutes/host'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, doc, setDoc } from '#utils/db'
+import { publish } from '#utils/modules'
 import { gradesOf, outputOf, workLines } from './core/figures'
 import { entriesOf, faultsOf, mergedEntries, planBasis, proposedMonth, remarks, reportRows } from './core/sheet'
 import { choose, load, sheet, store } from './state'
@@ -135,6 +136,7 @@ test('a sheet that was locked meanwhile is no longer changed, on the page and pa
     { 'appPermissions/giamsatmu_department_access': { allowAll: false, departments: ['ky-thuat'] } },
     { as: { uid: 'u', ...person } },
   )
+  publish({ currentUser: { id: 'u', name: 'u' } })
   join({ db, getDois: () => teams, isAdmin: () => false })
   choose({ month: '2026-11', team: 'DV.VA' })
   await load()
