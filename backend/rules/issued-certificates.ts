@@ -42,13 +42,15 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
   const days = [...new Set(samples.map(({ prepDate, sampleDate }) => prepDate || sampleDate || ''))]
   const sheets = days.flatMap((day) => earlier(TESTS_LATEX, 'testDate', '==', day) as unknown as TestSheet[])
   const stored = get(`${LAB_SETTINGS}/standardSpecs_latex`) as StandardDocument<LatexTable> | null
-  const specs = (stored?.specs ?? DEFAULT_LATEX_SPECS)[grade] ?? {}
+  const table = Object.entries(stored?.specs ?? DEFAULT_LATEX_SPECS)
+  const specs = table.find(([name]) => gradeKey(name) === gradeKey(grade))?.[1] ?? {}
   return { samples, specs, results: latexLots(sheets.filter((one) => !one.deletedAt)) }
 }
 
 /** Why an order gets no certificate of this day; '' if it may. */
 export function issueFault(from: Reader, order: Order, certDate: string): string {
   const { selectedLots, grade, productType } = order
+  if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
   const failed: string[] = []
   let made = ''
   const know = (day = '') => void (made = day > made ? day : made)
@@ -56,15 +58,21 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
     const { samples, specs, results } = latexResults(from, order)
     for (const { sampleDate } of samples) know(sampleDate)
     for (const number of selectedLots) {
+      const sample = samples.find(({ batchPKN }) => batchPKN === number)
       const lot = results.get(number)
-      if (lot && latexVerdict(lot, specs) === 'failed') failed.push(`${number} không đạt ${grade}`)
+      if (!sample) failed.push(`${number} không có trong sổ mẫu`)
+      else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
+      else if (lot && latexVerdict(lot, specs) === 'failed') failed.push(`${number} không đạt ${grade}`)
     }
   } else {
     const keys = keysOf(from, selectedLots)
     const { sampleOf, statusOfLot, judge } = judgeLots(from, new Set(keys))
     for (const key of keys) {
       const sample = sampleOf(key)
-      if (!sample) continue
+      if (!sample) {
+        failed.push(`${numberOf(key)} không có trong sổ mẫu`)
+        continue
+      }
       know(sample.sampleDate)
       const wanted = grade || sample.grade || ''
       const { lot } = statusOfLot(key)

@@ -31,8 +31,9 @@ import {
 } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
-import { getGradeIndicatorsAt, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
+import { getGradeIndicatorsAt, SAMPLE_GRADE_OPTIONS, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
+import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS } from '#records/laboratory-jobs'
 import {
@@ -186,6 +187,23 @@ function asksEnough(ask: Ask) {
   })
 }
 
+/** By a grade that no table knows a lot would need no test and pass every limit. */
+function hasGrade(ask: Ask) {
+  const grade = ask.next?.grade
+  const isKnown = !grade || grade === ask.doc?.grade || SAMPLE_GRADE_OPTIONS.includes(grade as string)
+  return insist(isKnown || isAdmin(ask), `Không có hạng "${String(grade)}": chọn lại trong danh sách.`)
+}
+
+/** Results, reports and certificates find a lot by its year and number: with two of them they would name the other one. */
+function hasOwnNumber(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  const number = sample?.batchPKN
+  if (!number || (old && lotKey(old) === lotKey(sample)) || isAdmin(ask)) return true
+  const others = ask.find(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]
+  const isFree = typeof number === 'string' && !others.some((one) => lotKey(one) === lotKey(sample))
+  return insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}.`)
+}
+
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
 const sample: Rule = {
   holds: SAMPLE_HELD,
@@ -193,6 +211,8 @@ const sample: Rule = {
   write: (ask) =>
     worksInLab(ask) &&
     (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
+    hasGrade(ask) &&
+    hasOwnNumber(ask) &&
     asksEnough(ask) &&
     keepsSettled(ask, sampleSettled),
 }

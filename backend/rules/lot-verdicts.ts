@@ -1,6 +1,7 @@
 // What the laboratory's results say of a lot, as the server judges it itself: for reports that are drawn up at night, for what
 // buyers see, and for certificates.
 import type { Backend, Data } from '#backend/services'
+import { gradeKey } from '#records/factories'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -55,12 +56,15 @@ function judging({ get }: Reader, label?: string) {
   const rules = decisions?.rules ?? (national ? DEFAULT_DECISION_RULES_TCVN : DEFAULT_DECISION_RULES)
   const range = decisions?.allowableRange ?? (national ? DEFAULT_ALLOWABLE_RANGE_TCVN : DEFAULT_ALLOWABLE_RANGE)
   const uncertainty = { ...DEFAULT_UNCERTAINTY, ...get(UNCERTAINTY_SETTINGS) }
-  const specOf = (grade: string) => specs[grade] ?? {}
+  /** Written "SVR3L" a grade has the same limits: without any, every lot would pass. */
+  const ofGrade = <Value>(table: Record<string, Value | undefined>, grade: string) =>
+    table[grade] ?? Object.entries(table).find(([name]) => gradeKey(name) === gradeKey(grade))?.[1]
+  const specOf = (grade: string) => ofGrade(specs, grade) ?? {}
   const judge = (lot: SvrLot, grade: string) =>
     evaluate(lot, {
       spec: specOf(grade),
       rules,
-      range: national ? (range as AllowableRange) : ((range as Record<string, AllowableRange>)[grade] ?? {}),
+      range: national ? (range as AllowableRange) : (ofGrade(range as Record<string, AllowableRange>, grade) ?? {}),
       uncertainty,
     })
   return { standard: standardLabels[standard], specOf, judge }

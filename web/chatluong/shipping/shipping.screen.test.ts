@@ -36,7 +36,11 @@ const order = (orderNo: string, more: Partial<ShippingOrder> = {}) => ({
 const typed = { certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa', contractRef: '', lotNM: '' }
 
 test('an order gets one certificate, whoever else issues it; both go into the trash together', async () => {
-  const { documents } = await withBackend({ [`${SHIPPING_ORDERS}/a`]: order('CT-1') })
+  const { documents } = await withBackend({
+    [`${SHIPPING_ORDERS}/a`]: order('CT-1'),
+    [`${SAMPLES}/a`]: { batchPKN: '1', grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03' },
+    [`${TESTS_SVR}/s`]: { indicator: 'CB', testDate: '2026-10-03', rows: [{ lot: '1', sampleNo: 1, result: 0.01 }] },
+  })
   await orders.load()
   await issue('a', typed)
   await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
@@ -124,10 +128,18 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     [`${SHIPPING_ORDERS}/good`]: order('CT-1'),
     [`${SHIPPING_ORDERS}/bad`]: order('CT-2', { selectedLots: ['2026/1', '2026/2'] }),
     [`${SHIPPING_ORDERS}/other`]: order('CT-3', { grade: 'SVR 10' }),
+    [`${SHIPPING_ORDERS}/respelt`]: order('CT-4', { grade: 'svr3L', selectedLots: ['2026/2'] }),
+    [`${SHIPPING_ORDERS}/unknown`]: order('CT-5', { selectedLots: ['2026/2 '] }),
+    [`${SHIPPING_ORDERS}/latex`]: order('CT-6', { productType: 'Latex', selectedLots: ['2026/2'] }),
+    [`${SHIPPING_ORDERS}/empty`]: order('CT-7', { selectedLots: [], lotNamePallet: '2' }),
   })
   await orders.load()
   await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
   await expect(issue('other', typed)).rejects.toThrow('1 nay là SVR 3L')
+  await expect(issue('respelt', typed)).rejects.toThrow('lô 2 rớt hạng')
+  await expect(issue('unknown', typed)).rejects.toThrow('không có trong sổ mẫu')
+  await expect(issue('latex', typed)).rejects.toThrow('không có trong sổ mẫu')
+  await expect(issue('empty', typed)).rejects.toThrow('chưa chọn lô nào')
   await expect(issue('good', { ...typed, certDate: '2016-11-05' })).rejects.toThrow('trước ngày sản xuất')
   await issue('good', typed)
   const printed = () => documents.list<SvrCertificate>(CERTIFICATES_SVR)[0]!.data.printed!

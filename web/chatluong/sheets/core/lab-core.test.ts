@@ -28,6 +28,8 @@ test('numbers begin again each year: a row belongs to the lot of its days', () =
   expect(book.keyOfRow('2025-03-01', '57')).toBe('2025/57')
   expect(book.get('2026/57')).toBe(older)
   expect(book.latest('57')).toBe(newer)
+  const late = sample('2025-12-31', '2026-02-12') // of another year, prepared on the same day
+  expect(new LotBook([late, older]).ofRow('2026-02-12', '57')).toBe(older)
 })
 
 test.each([

@@ -26,7 +26,8 @@ const FARTHEST = 183 * 86_400_000
 
 function distance(sample: Numbered, day: string) {
   if (!day) return Infinity
-  if (sample.prepDate === day) return 0
+  // Of two that were prepared on this day the one that was made last: below 1 for any years between.
+  if (sample.prepDate === day) return Math.abs(Date.parse(sample.sampleDate || day) - Date.parse(day)) / 1e13 || 0
   if (sample.sampleDate === day) return 1
   const apart = Math.abs(Date.parse(sample.prepDate || sample.sampleDate || '') - Date.parse(day))
   return apart <= FARTHEST ? apart : Infinity
