@@ -55,6 +55,7 @@ test('what a record says stays: its people give it another file, confirm it, or 
       'isoDocuments/d': { docCode: 'TT-01', status: 'active' },
       'isoRecords/own': { ...record, formData: { x: 1 }, signatures: [{ uid: 'binh' }] },
       'isoRecords/other': { ...record, createdBy: 'binh', filledBy: 'binh' },
+      'isoRecords/filed': { ...record, fileUrl: 'a', filePath: 'iso/records/filed/a', signatures: [{ uid: 'binh' }] },
       'isoRecordTemplates/t': { name: 'Mẫu' },
     },
     { as: low },
@@ -78,6 +79,8 @@ test('what a record says stays: its people give it another file, confirm it, or 
     ['a confirmation that drops another', () => change('own', { signatures: [mine] })],
     ['a disposal that nobody approved', () => change('own', { status: 'disposed' })],
     ['a deletion of what others have confirmed', () => deleteDoc(doc(db, 'isoRecords/own'))],
+    ['another address for its file', () => change('filed', { fileUrl: 'b' })],
+    ['a file without the one before', () => change('filed', { fileUrl: 'b', filePath: 'iso/records/filed/b' })],
     ['a file that is not its own', () => change('own', { filePath: 'iso/d/TT-01.pdf' })],
     ['a file for the record of somebody else', () => change('other', { fileName: 'a.pdf' })],
     ['a record made in the name of somebody else', () => add('a', { filledBy: 'binh' })],
@@ -86,6 +89,11 @@ test('what a record says stays: its people give it another file, confirm it, or 
     ['a template', () => updateDoc(doc(db, 'isoRecordTemplates/t'), { name: 'Khác' })],
   ]
   for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
+  const newer = writeBatch(db)
+  newer.update(doc(db, 'isoRecords/filed'), { fileUrl: 'b', filePath: 'iso/records/filed/b' })
+  const older = { parentRecordId: 'filed', archivedBy: 'an', pdfUrl: 'a', pdfPath: 'iso/records/filed/a' }
+  newer.set(doc(db, 'isoRecordVersions/v1'), older)
+  await newer.commit()
   await add('new', { filePath: 'iso/d/records/new/a.pdf' })
   await change('own', { signatures: [{ uid: 'binh' }, mine] })
   await change('other', { signatures: [mine], updatedBy: 'an' })

@@ -423,6 +423,15 @@ function confirms(ask: Ask, { signatures: before = [] }: IsoRecord, { signatures
 /** What happens to a record later, each by whose step it is. */
 const LATER = ['signatures', 'dispositionApprovedBy', 'dispositionApprovedAt', 'disposedAt', ...DISPOSAL.slice(1)]
 
+/** Others may have confirmed it with the file that it had: that stays among its versions. */
+const keepsFile = ({ id, stored }: Ask, { fileUrl, filePath }: IsoRecord, next: IsoRecord) =>
+  !fileUrl ||
+  !filePath ||
+  (fileUrl === next.fileUrl && filePath === next.filePath) ||
+  (stored(ISO_RECORD_VERSIONS) as Partial<IsoRecordVersion>[]).some(
+    ({ parentRecordId, pdfUrl, pdfPath }) => parentRecordId === id && pdfUrl === fileUrl && pdfPath === filePath,
+  )
+
 /** What a record says is never rewritten: it gets another file, a confirmation, or is proposed for disposal. */
 function writesRecord(ask: Ask) {
   if (!mayWrite(ask)) return false
@@ -448,7 +457,7 @@ function writesRecord(ask: Ask) {
   const only = (fields: string[]) => names.every((name) => fields.includes(name))
   if (only(['signatures'])) return isOpenTo(ask, () => doc) && confirms(ask, doc, next)
   if (!ownsRecord(doc, uid)) return false
-  if (only(NEW_FILE)) return true
+  if (only(NEW_FILE)) return keepsFile(ask, doc, next)
   const proposes = next.status === 'pending_disposal' && next.dispositionRequestedBy === uid
   return only(DISPOSAL) && doc.status !== 'pending_disposal' && proposes
 }

@@ -30,6 +30,9 @@ test('numbers begin again each year: a row belongs to the lot of its days', () =
   expect(book.latest('57')).toBe(newer)
   const late = sample('2025-12-31', '2026-02-12') // of another year, prepared on the same day
   expect(new LotBook([late, older]).ofRow('2026-02-12', '57')).toBe(older)
+  const lastYear = sample('2025-01-05', '2026-02-13')
+  expect(new LotBook([lastYear, older]).ofRow('2026-02-13', '57')).toBe(older)
+  expect(new LotBook([lastYear]).ofRow('2026-02-13', '57')).toBe(lastYear)
 })
 
 test.each([

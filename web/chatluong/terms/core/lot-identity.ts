@@ -26,8 +26,11 @@ const FARTHEST = 183 * 86_400_000
 
 function distance(sample: Numbered, day: string) {
   if (!day) return Infinity
-  // Of two that were prepared on this day the one that was made last: below 1 for any years between.
-  if (sample.prepDate === day) return Math.abs(Date.parse(sample.sampleDate || day) - Date.parse(day)) / 1e13 || 0
+  if (sample.prepDate === day) {
+    // Of two that were prepared on this day it is the younger one; one of last year has the rows only if nobody else has.
+    const made = Math.abs(Date.parse(sample.sampleDate || day) - Date.parse(day)) || 0
+    return made > FARTHEST ? FARTHEST : made / (2 * FARTHEST)
+  }
   if (sample.sampleDate === day) return 1
   const apart = Math.abs(Date.parse(sample.prepDate || sample.sampleDate || '') - Date.parse(day))
   return apart <= FARTHEST ? apart : Infinity
