@@ -218,8 +218,10 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   const traced: (string | undefined)[] = []
 
   const [ordered] = companyFirst(all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code)))
-  const [packed] = companyFirst(source.containers.filter(({ containerCode }) => same(containerCode, code)))
   const isOurLot = () => liveLots(documents).some((lot) => !lot.tollPartnerId && same(lot.code, code))
+  const called = source.containers.filter(({ containerCode }) => same(containerCode, code))
+  // An empty one takes no lot's place.
+  const [packed] = companyFirst(called.filter((one) => linesOf(one, () => undefined).length || !isOurLot()))
   // A partner chooses its codes: none of them hides what the company calls so.
   const hides = (one: Owned | undefined, ...others: (Owned | undefined)[]) =>
     !!one?.tollPartnerId && (others.some((other) => other && !other.tollPartnerId) || isOurLot())

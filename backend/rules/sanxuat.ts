@@ -3,7 +3,7 @@ import { shippedOf } from '#eudr/containers/core/shipped'
 import { BALANCE_DAYS } from '#records/balance-days'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
-import { type FinishedLot, LOT_COUNTERS, OLD_LOTS } from '#records/finished-lots'
+import { type FinishedLot, LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
 import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
@@ -23,8 +23,22 @@ const planned = recordOf('quanlyca')
 const closing = new Set(['factory', 'date', 'banhChot', 'banhChotNgay'])
 
 /** Without its factory anybody's factory would do, and a number far ahead stops the others' lots. */
-const isNamedCounter = ({ id, next }: Ask) =>
-  typeof next?.factory === 'string' && !!next.factory && id.split('__')[0] === next.factory.replaceAll('/', '_')
+const isNamedCounter = ({ id, doc, next }: Ask) =>
+  typeof next?.factory === 'string' &&
+  !!next.factory &&
+  id.split('__')[0] === next.factory.replaceAll('/', '_') &&
+  holdsSoundly(next as Partial<LotCounter>, doc as Partial<LotCounter> | null)
+
+const MOST = 99_999
+const LONGEST = 600_000
+/** Numbers are held back for minutes; a copy that was put back holds some for longer. */
+function holdsSoundly({ held = [] }: Partial<LotCounter>, before: Partial<LotCounter> | null) {
+  const sound = ({ from, to, until }: (typeof held)[0]) =>
+    from <= to &&
+    to <= MOST &&
+    (until <= Date.now() + LONGEST || !!before?.held?.some((one) => one.to === to && one.until === until))
+  return Array.isArray(held) && held.every(sound)
+}
 
 const ofVoucher = 'type quantity batchNo product date factory'.split(' ')
 /** The lot is told of its containers after they are stored, by the page that packed them. */
