@@ -12,7 +12,6 @@ import { _tbKeHoach, followingPlan, mainOf } from '#chatluong/equipment/core/con
 import {
   _tbDsChiTieu,
   _tbKetLuan,
-  codeKey,
   deviceStatuses,
   hangsBelow,
   hasBasis,
@@ -26,7 +25,7 @@ import { today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { byText } from '#utils/text'
+import { byText, codeKey } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 import { changeDevice, recordsOf } from './equipment-records'
 import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'

@@ -1,11 +1,11 @@
 // A list of devices from a workbook into the shown year of the calibration list.
 import { ask, reasonOf } from '#components/dialog'
 import { showToast } from '#components/toast'
-import { codeKey } from '#chatluong/equipment/core/devices'
 import { devicesIn } from '#chatluong/equipment/core/device-list'
 import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'
 import { asStoredNow } from '#chatluong/frame/lists'
 import { chooseFiles } from '#utils/attachments'
+import { codeKey } from '#utils/text'
 import { readSheets } from '#utils/excel'
 import { modules } from '#utils/modules'
 

@@ -60,9 +60,6 @@ export function uncertaintyWithout(device: LabDevice, gone: DeviceRecord, others
   return before ? { uValue: before.uValue } : {}
 }
 
-/** Codes as they are compared: "cb-01" is CB-01. */
-export const codeKey = (code = '') => code.replace(/\s/g, '').toLowerCase()
-
 const compare = (a: LabDevice, b: LabDevice) => compareText(a.code, b.code)
 
 /** Devices by code, each followed by its parts. A part whose instrument is not in the list stands for itself. */
