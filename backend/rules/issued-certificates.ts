@@ -62,7 +62,11 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
-      else if (lot && latexVerdict(lot, specs) === 'failed') failed.push(`${number} không đạt ${grade}`)
+      else {
+        const verdict = lot ? latexVerdict(lot, specs) : 'pending'
+        if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
+        else if (verdict === 'pending') failed.push(`${number} còn chờ kết quả`)
+      }
     }
   } else {
     const keys = keysOf(from, selectedLots)
@@ -75,11 +79,13 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       }
       know(sample.sampleDate)
       const wanted = grade || sample.grade || ''
-      const { lot } = statusOfLot(key)
+      const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(wanted)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)
       else if (!isInternalGrade(wanted) && judge(lot, wanted).status === 'RH')
         failed.push(`${numberOf(key)} rớt hạng ${wanted}`)
+      // The results that are still to come may fail it.
+      else if (status === 'pending') failed.push(`${numberOf(key)} còn chờ kết quả`)
     }
   }
   if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`

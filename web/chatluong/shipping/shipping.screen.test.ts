@@ -124,8 +124,10 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   const { documents } = await withBackend({
     [`${SAMPLES}/a`]: { ...sample, batchPKN: '1', chkCB: true, qtyCB: 1 },
     [`${SAMPLES}/b`]: { ...sample, batchPKN: '2', chkCB: true, qtyCB: 1 },
-    [`${TESTS_SVR}/s`]: sheet(0.01, 0.5),
-    [`${SHIPPING_ORDERS}/good`]: order('CT-1'),
+    [`${TESTS_SVR}/s`]: sheet(0.01, 0.5, 0.01),
+    [`${SAMPLES}/c`]: { ...sample, batchPKN: '3', chkCB: true, qtyCB: 1, chkTRO: true, qtyTRO: 1 },
+    [`${SHIPPING_ORDERS}/good`]: order('CT-1', { lotNamePallet: 'Lô 683' }),
+    [`${SHIPPING_ORDERS}/waits`]: order('CT-8', { selectedLots: ['2026/3'] }),
     [`${SHIPPING_ORDERS}/bad`]: order('CT-2', { selectedLots: ['2026/1', '2026/2'] }),
     [`${SHIPPING_ORDERS}/other`]: order('CT-3', { grade: 'SVR 10' }),
     [`${SHIPPING_ORDERS}/respelt`]: order('CT-4', { grade: 'svr3L', selectedLots: ['2026/2'] }),
@@ -135,6 +137,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   })
   await orders.load()
   await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
+  await expect(issue('waits', typed)).rejects.toThrow('lô 3 còn chờ kết quả')
   await expect(issue('other', typed)).rejects.toThrow('1 nay là SVR 3L')
   await expect(issue('respelt', typed)).rejects.toThrow('lô 2 rớt hạng')
   await expect(issue('unknown', typed)).rejects.toThrow('không có trong sổ mẫu')

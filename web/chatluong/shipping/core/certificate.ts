@@ -156,6 +156,12 @@ export const overColumn = ({ lot, nm }: Pick<SvrLot, 'lot' | 'nm'>) => [lot, nm]
 
 type Issued = Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>
 
+/** Typed text may arrange the lots, "57, 58; rời: 59", but not head their results with another lot's number. */
+function namesOnly(text: string, lots: readonly string[]) {
+  const numbers: readonly string[] = text.match(/[\p{L}\d/.-]*\d[\p{L}\d/-]*/gu) ?? []
+  return lots.every((one) => numbers.includes(one)) && numbers.every((one) => lots.includes(one))
+}
+
 /** The paper of a line of the books. `results`: its table, with what stands over each column. */
 export function printedCertificate(
   row: Issued,
@@ -165,12 +171,13 @@ export function printedCertificate(
   const latex = 'productType' in row
   const { lotNamePallet, lotNameLoose } = latex ? order : row
   const named = [lotNamePallet, lotNameLoose].filter(Boolean).join('; ')
+  const own = namesOf(row.selectedLots ?? order.selectedLots)
   return {
     orderNo: order.orderNo,
     certNo: (latex ? row.certNo : order.certNo) || '',
     contract: (latex ? row.contractRef : order.contract) || '',
     product: (latex ? row.productType : row.svrType) || order.productType,
-    names: named || namesOf(row.selectedLots ?? order.selectedLots).join(', '),
+    names: own.length && !namesOnly(named, own) ? own.join(', ') : named,
     ...results,
   }
 }
