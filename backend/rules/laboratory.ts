@@ -247,11 +247,20 @@ const tracking: Rule = {
 
 export const inLab = (ask: Ask) => opens(ask, 'chatluong')
 
-/** An entry of the trash holds a record as it is now: nobody can lay a made-up one there for others to restore. */
-function isCopy({ caller, next, get }: Ask) {
+/**
+ * An entry of the trash holds a record as it stands, which leaves or changes with it: nobody can lay a made-up one there for
+ * others to restore, nor keep a copy to bring back what will have been deleted.
+ */
+function isCopy({ caller, next, get, after }: Ask) {
   const { originalCollection, originalId, originalData } = next ?? {}
-  const record = get(`${String(originalCollection)}/${String(originalId)}`)
-  return !!record && isDeepStrictEqual(record, originalData) && next?.deletedBy === caller?.uid
+  const path = `${String(originalCollection)}/${String(originalId)}`
+  const record = get(path)
+  return (
+    !!record &&
+    isDeepStrictEqual(record, originalData) &&
+    !isDeepStrictEqual(after(path), record) &&
+    next?.deletedBy === caller?.uid
+  )
 }
 /** Writing it anew gave it other stamps. */
 const content = ({ _syncAt: _time, trimReason: _why, ...rest }: Data) => rest

@@ -84,6 +84,9 @@ test('who only sees the page writes nothing; an entry of the trash ends when its
   await expect(deleteDoc(entry)).rejects.toEqual(refused)
   await setDoc(doc(db, TESTS_SVR, 'old'), originalData)
   await deleteDoc(entry)
+  // Of what stays there is no copy to bring it back by.
+  const copy = { originalCollection: TESTS_SVR, originalId: 'old', originalData, deletedBy: 'lan' }
+  await expect(setDoc(doc(db, TRASH_COLLECTION, 'kept'), copy)).rejects.toEqual(refused)
 
   // An older sheet comes back over a newer one, as it was: also a colleague's readings, and what nobody would take today.
   const older = { ...originalData, rows: [{ lot: '91', sampleNo: 2, result: -1, testers: { an: 'An' } }] }
