@@ -59,6 +59,7 @@ const MOST_BALES = 5000
 function countsBales(ask: Ask) {
   const counts = (record: Data | null) => [
     ...Object.values((record?.soBanhByCa ?? {}) as object),
+    ...[record?.soBanhThucTe ?? []].flat(),
     ...['hoBanhExtra', 'banhExtra'].flatMap((list) =>
       ((record?.[list] ?? []) as ExtraBales[]).map(({ count }) => count),
     ),

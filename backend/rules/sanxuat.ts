@@ -49,16 +49,25 @@ function goneOf({ get, find }: Ask, lot: FinishedLot) {
   return Math.max(told, ctKg + tayKg)
 }
 
-/** No lot gives out more than it has, in containers and by vouchers together. */
+/** No lot gives out more than it has, in containers and by vouchers together; what came back and left again stays in the books. */
 function isInStore(ask: Ask) {
-  const next = ask.next as WarehouseVoucher | null
-  if (next?.type !== 'out' || !next.batchNo || !changed(ask).some((name) => ofVoucher.includes(name))) return true
-  const { lots, vouchers } = namesakes(ask, next.batchNo)
-  const lot = lotOfVoucher(next, lots)
-  if (!lot) return true
-  const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
-  // Scales and whole kilograms
-  return insist(next.quantity <= left + 1, `Lô ${next.batchNo} chỉ còn ${showNumber(Math.max(0, left))} kg trong kho.`)
+  const [was, is] = [ask.doc, ask.next] as (WarehouseVoucher | null)[]
+  if (was && is && !changed(ask).some((name) => ofVoucher.includes(name))) return true
+  const fits = (voucher: WarehouseVoucher | null | undefined, fault: (lot: string, left: string) => string) => {
+    if (!voucher?.batchNo) return true
+    const { lots, vouchers } = namesakes(ask, voucher.batchNo)
+    const lot = lotOfVoucher(voucher, lots)
+    if (!lot) return true
+    const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
+    const isOfLot = !!is?.batchNo && lotOfVoucher(is, lots)?.id === lot.id
+    const takes = isOfLot ? (is.type === 'out' ? is.quantity : -is.quantity) : 0
+    // Scales and whole kilograms
+    return insist(takes <= left + 1, fault(voucher.batchNo, showNumber(Math.max(0, left))))
+  }
+  return (
+    fits(is?.type === 'out' ? is : null, (lot, left) => `Lô ${lot} chỉ còn ${left} kg trong kho.`) &&
+    fits(was?.type === 'in' ? was : null, (lot) => `Lô ${lot} đã xuất phần nhập này: sửa phiếu xuất trước.`)
+  )
 }
 
 const administered = { read, write: isFactoryAdmin }
