@@ -66,8 +66,8 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
   const level = admin || held.includes('congty') ? 'congty' : held.includes('donvi') ? 'donvi' : ''
   if (!level) return null
 
-  const phong = person.department ?? ''
-  const department = phong ? documents.get<Department>(`${DEPARTMENTS}/${phong}`) : null
+  const office = person.department ?? ''
+  const department = office ? documents.get<Department>(`${DEPARTMENTS}/${office}`) : null
   const tenPhong = department?.name || department?.tenPhongBan || ''
   const units = documents.list<Unit>(COL.doi).map(({ id, data }) => ({ code: data.idphongban || id, ...data }))
   const managed = documents.get<ManagerMap>(`${COL.config}/doi_managers`)?.map?.[caller.uid] ?? []
@@ -86,7 +86,7 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
     groups: (Object.keys(DATA_GROUPS) as DataGroup[]).filter((group) => opens(ask, applicationsOf[group])),
     admin,
     writes: mayWrite(ask),
-    phong,
+    phong: office,
     tenPhong,
     teams,
     // Offices serve the whole company; teams and factories look at themselves.

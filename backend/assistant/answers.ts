@@ -121,14 +121,14 @@ scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
     ([, day, month, year = '2024']) => !isDay(`${year}-${month!.padStart(2, '0')}-${day!.padStart(2, '0')}`),
   )
   if (wrongDay) return JSON.stringify({ can: `Không có ngày ${wrongDay[0]}` } satisfies Plan)
-  const congCu = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
-  if (!congCu || (congCu !== 'viec' && ONE_LOT.test(text.normalize('NFC'))))
+  const tool = words.find(([pattern, name]) => pattern.test(question) && known(name))?.[1]
+  if (!tool || (tool !== 'viec' && ONE_LOT.test(text.normalize('NFC'))))
     return JSON.stringify({ can: 'Chưa có nguồn số liệu cho câu hỏi này' } satisfies Plan)
   const [, listed = ''] = /\nĐội: ([^.]*)\./.exec(system) ?? []
   const hay = ` ${foldWords(text)} `
   const doi = listed.split(', ').find((name) => name && hay.includes(` ${foldWords(name)} `))
   const nhaMay = Object.keys(factories).find((code) => hay.includes(` ${code.toLowerCase()} `))
-  return JSON.stringify({ congCu, thamSo: { ...periodIn(text), ...(doi && { doi }), ...(nhaMay && { nhaMay }) } })
+  return JSON.stringify({ congCu: tool, thamSo: { ...periodIn(text), ...(doi && { doi }), ...(nhaMay && { nhaMay }) } })
 })
 
 async function planFor(who: Asking, { question, files }: Asked, signal?: AbortSignal) {

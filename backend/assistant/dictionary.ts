@@ -25,11 +25,11 @@ export function changeTerms(who: Asking, sent: Record<string, unknown>): Diction
     if (id) documents.delete(`${ASSISTANT_TERMS}/${id}`)
     return readTerms(who)
   }
-  const [tu, giaiThich] = [text(sent.tu, 100), text(sent.giaiThich, 1000)]
-  if (!tu || !giaiThich) throw new FunctionError('INVALID_ARGUMENT', 'Nhập cả từ và phần giải thích.')
-  if (readTerms(who).muc.some((one) => one.id !== id && fold(one.tu) === fold(tu)))
-    throw new FunctionError('ALREADY_EXISTS', `Từ điển đã có "${tu}".`)
-  const term: StoredTerm = { tu, giaiThich, boi: who.ten, luc: new Date() }
+  const [word, giaiThich] = [text(sent.tu, 100), text(sent.giaiThich, 1000)]
+  if (!word || !giaiThich) throw new FunctionError('INVALID_ARGUMENT', 'Nhập cả từ và phần giải thích.')
+  if (readTerms(who).muc.some((one) => one.id !== id && fold(one.tu) === fold(word)))
+    throw new FunctionError('ALREADY_EXISTS', `Từ điển đã có "${word}".`)
+  const term: StoredTerm = { tu: word, giaiThich, boi: who.ten, luc: new Date() }
   documents.set(`${ASSISTANT_TERMS}/${id || newId()}`, term)
   return readTerms(who)
 }

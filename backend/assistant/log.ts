@@ -87,14 +87,19 @@ export function readLog(backend: Backend): AssistantLog {
     const known = people.get(data.uid) ?? { ten: data.ten, cau: 0, vnd: 0 }
     people.set(data.uid, { ...known, cau: known.cau + 1, vnd: known.vnd + data.vnd })
   }
-  const ds = all.filter(({ data }) => data.lyDo).map(itemOf)
-  const theoLyDo: Record<string, number> = {}
-  for (const { lyText } of ds) theoLyDo[lyText] = (theoLyDo[lyText] ?? 0) + 1
+  const list = all.filter(({ data }) => data.lyDo).map(itemOf)
+  const byReason: Record<string, number> = {}
+  for (const { lyText } of list) byReason[lyText] = (byReason[lyText] ?? 0) + 1
   return {
     thang: { thang: month, ...spentIn({ backend }, month), nganSach: BUDGET },
     gioiHanNgay: DAILY,
     homNay: [...people.values()].sort((a, b) => b.cau - a.cau),
-    chuaTraLoi: { ds, chuaXuLy: ds.filter(({ daXuLy }) => !daXuLy).length, tong: ds.length, theoLyDo },
+    chuaTraLoi: {
+      ds: list,
+      chuaXuLy: list.filter(({ daXuLy }) => !daXuLy).length,
+      tong: list.length,
+      theoLyDo: byReason,
+    },
     ds: all.slice(0, LATEST).map(({ data }) => ({
       hoi: data.hoi || '(đã xoá)',
       at: data.at.toISOString(),

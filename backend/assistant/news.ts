@@ -29,18 +29,18 @@ function yields(who: Asking) {
 
 /** Each line stands for one thing that is new; the key changes with them. */
 function newsFor(who: Asking) {
-  const diem: NewsItem[] = []
+  const news: NewsItem[] = []
   const found = yields(who)
   if (found?.last) {
     const { day, last, change } = found
     const versus = change ? `, ${change > 0 ? 'tăng' : 'giảm'} ${Math.abs(change)}% so với 7 ngày trước` : ''
     const muc = change <= -REMARKABLE ? 'cao' : 'thuong'
-    diem.push({ chu: `Sản lượng ${showDay(day)}: ${showNumber(last, 0)} kg quy khô${versus}.`, muc })
+    news.push({ chu: `Sản lượng ${showDay(day)}: ${showNumber(last, 0)} kg quy khô${versus}.`, muc })
   }
   const fresh = workFor(who).ds.filter(({ trangThai, soNgay }) => trangThai === 'mo' && soNgay < 2)
-  for (const { tieuDe, donVi, so } of fresh) diem.push({ chu: `${tieuDe} — ${donVi} (${so}).`, muc: 'cao' })
+  for (const { tieuDe, donVi, so } of fresh) news.push({ chu: `${tieuDe} — ${donVi} (${so}).`, muc: 'cao' })
   const khoa = [today(), who.level, who.phong, found?.day, ...fresh.map(({ id }) => id)].join('|')
-  return { diem, khoa, found }
+  return { diem: news, khoa, found }
 }
 
 const slot = () => (timeNow() < '12:00' ? 'sáng' : 'chiều')

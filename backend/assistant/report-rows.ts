@@ -69,7 +69,7 @@ const readers: Record<Grouping, (who: Asking, period: Period, teams: Map<string,
       ({ idnhanvien }) => idnhanvien,
       ({ qkNuoc, qkChen, qkDong, qkDay, qk }) => ({ nuoc: qkNuoc, chen: qkChen, dong: qkDong, day: qkDay, tong: qk }),
     )
-      .map(([ma, kg]): Row => ({ ma, ten: names.get(ma) ?? '', diem: pointOf.get(ma) ?? '', ...kg }))
+      .map(([code, kg]): Row => ({ ma: code, ten: names.get(code) ?? '', diem: pointOf.get(code) ?? '', ...kg }))
       .filter(({ diem }) => !period.to || diem === period.to)
       .sort(byText(({ diem, ten, ma }) => `${diem} ${ten} ${ma}`))
   },

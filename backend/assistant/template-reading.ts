@@ -106,10 +106,10 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
   const best = { score: 0, row: 1, nhomTheo: 'doi' as Grouping, heads: [] as string[] }
   for (let row = 1; row <= Math.min(SEARCHED, sheet.rowCount); row++) {
     const heads = headingsAt(row)
-    for (const nhomTheo of groupings) {
-      const found = new Set(heads.map((head) => fieldFor(head, nhomTheo)).filter(Boolean))
-      const score = found.size && found.size + (named[nhomTheo].some((field) => found.has(field)) ? 3 : 0)
-      if (score > best.score) Object.assign(best, { score, row, nhomTheo, heads })
+    for (const grouping of groupings) {
+      const found = new Set(heads.map((head) => fieldFor(head, grouping)).filter(Boolean))
+      const score = found.size && found.size + (named[grouping].some((field) => found.has(field)) ? 3 : 0)
+      if (score > best.score) Object.assign(best, { score, row, nhomTheo: grouping, heads })
     }
   }
 
@@ -130,13 +130,13 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
     Object.assign(best, { row: next, heads: headingsAt(next) })
 
   const taken = new Set<string>()
-  const cot = columns.flatMap((column) => {
-    const tieuDe = best.heads[column - 1] ?? ''
-    if (!tieuDe) return []
-    const field = fieldFor(tieuDe, best.nhomTheo)
+  const wanted = columns.flatMap((column) => {
+    const heading = best.heads[column - 1] ?? ''
+    if (!heading) return []
+    const field = fieldFor(heading, best.nhomTheo)
     const truong = field && !taken.has(field) ? field : null
     if (truong) taken.add(truong)
-    return { cot: sheet.getColumn(column).letter, tieuDe, truong }
+    return { cot: sheet.getColumn(column).letter, tieuDe: heading, truong }
   })
 
   // Columns may be numbered below their headings: "(1)", "(2)".
@@ -173,17 +173,18 @@ export function readLayout(sheet: Worksheet, name: string, teams: readonly strin
         oSo.push({ o: cell.address, truong: 'tong' })
       else if (filledText(cell.text, SOME_PERIOD, teams) !== cell.text) oChu.push({ o: cell.address })
     }
-  const known = cot.filter(({ truong }) => truong).length
+  const known = wanted.filter(({ truong }) => truong).length
   return {
     ten: name.slice(0, 80),
     nhomTheo: best.nhomTheo,
     sheet: sheet.name,
     hangDuLieu: first,
     hangCuoiDuLieu: last,
-    cot,
+    cot: wanted,
     dongDacBiet,
     oSo: Object.hasOwn(TEMPLATE_FIELDS[best.nhomTheo], 'tong') ? oSo : [],
     oChu,
-    ghiChu: known < cot.length ? `${cot.length - known} cột chưa rõ điền số liệu nào — xem lại trước khi lưu.` : '',
+    ghiChu:
+      known < wanted.length ? `${wanted.length - known} cột chưa rõ điền số liệu nào — xem lại trước khi lưu.` : '',
   }
 }

@@ -145,19 +145,19 @@ function definitionIn(sent: unknown): TemplateDefinition {
 
 async function saveTemplate(who: Asking, sent: Data) {
   if (!who.writes) throw new FunctionError('PERMISSION_DENIED', 'Tài khoản chỉ xem không lưu được mẫu.')
-  const dinhNghia = definitionIn(sent.dinhNghia)
+  const definition = definitionIn(sent.dinhNghia)
   const base64 = text(sent.base64, TEMPLATE_BYTES * 2)
   const { names } = await opened(base64, (book) => layoutsOf({ base64: book, wanted: '', file: '', teams: [] }))
-  if (!names.includes(dinhNghia.sheet))
-    throw new FunctionError('INVALID_ARGUMENT', `Tệp không có trang tính "${dinhNghia.sheet}".`)
+  if (!names.includes(definition.sheet))
+    throw new FunctionError('INVALID_ARGUMENT', `Tệp không có trang tính "${definition.sheet}".`)
   const shared = sent.phamVi === 'nhom'
   if (shared && !who.phong)
     throw new FunctionError('FAILED_PRECONDITION', 'Anh/chị chưa thuộc phòng / đội nào để dùng chung mẫu.')
   const id = newId()
   const record: StoredTemplate = {
-    ten: dinhNghia.ten,
-    nhomTheo: dinhNghia.nhomTheo,
-    dinhNghia,
+    ten: definition.ten,
+    nhomTheo: definition.nhomTheo,
+    dinhNghia: definition,
     tenTep: text(sent.tenTep, 200),
     base64,
     uid: who.uid,

@@ -54,8 +54,8 @@ export interface Tool {
   run: (who: Asking, params: Params) => Found | Promise<Found>
 }
 
-export const span = (tu: string, den: string) =>
-  tu === den ? `ngày ${showDay(tu)}` : `từ ${showDay(tu)} đến ${showDay(den)}`
+export const span = (from: string, to: string) =>
+  from === to ? `ngày ${showDay(from)}` : `từ ${showDay(from)} đến ${showDay(to)}`
 const kg = (value: number) => `${showNumber(value, 0)} kg`
 
 /** The company's production teams, by name: "Veloa". */
@@ -80,17 +80,17 @@ const checkFactory = (who: Asking, factory?: string) => {
 }
 
 /** Dry kg that the reception points gave back, by team and day. */
-export function pointDays(who: Asking, tu: string, den: string, doi = '') {
+export function pointDays(who: Asking, from: string, to: string, team = '') {
   const teams = new Map(
     teamsOf(who)
-      .filter(({ name }) => !doi || name === doi)
+      .filter(({ name }) => !team || name === team)
       .map(({ code, name }) => [code, name]),
   )
   return who.backend.documents
     .list<PointDay>(POINT_DAYS, {
       where: [
-        ['ngay', '>=', tu],
-        ['ngay', '<=', den],
+        ['ngay', '>=', from],
+        ['ngay', '<=', to],
       ],
     })
     .flatMap(({ data }) => (teams.has(data.doiId) ? [{ ...data, doi: teams.get(data.doiId)! }] : []))

@@ -180,15 +180,15 @@ test('refuses with the proper code, and nothing changes', async () => {
 })
 
 test('a file that a register of the laboratory names stays, until the record names it no more', async () => {
-  const duong = 'qlcl/chemicals/a/1_giay.pdf'
-  people['qlclChemicals/a'] = { tepCoA: [{ duong }] }
-  await files.put(duong, 'signed', 'application/pdf')
-  const place = ref(as('lan'), duong)
+  const path = 'qlcl/chemicals/a/1_giay.pdf'
+  people['qlclChemicals/a'] = { tepCoA: [{ duong: path }] }
+  await files.put(path, 'signed', 'application/pdf')
+  const place = ref(as('lan'), path)
   await expect(deleteObject(place)).rejects.toThrow('storage/unauthorized')
   await expect(uploadBytes(place, Buffer.from('x'))).rejects.toThrow('storage/unauthorized')
   people['qlclChemicals/a'] = { tepCoA: [] }
   await deleteObject(place)
-  expect(files.find(duong)).toBeNull()
+  expect(files.find(path)).toBeNull()
 })
 
 test('an upload that was begun earlier does not replace a proof that has been stored meanwhile', async () => {

@@ -17,17 +17,17 @@ plain(
     if (!/^[A-Z]{3}$/.test(currency) || !days.length || days.length > MOST)
       throw new FunctionError('INVALID_ARGUMENT', 'Cần mã tiền tệ và các ngày cần tra.')
     const ty_gia: Record<string, RateRecord> = {}
-    const loi: Record<string, string> = {}
+    const problems: Record<string, string> = {}
     for (const day of days)
       try {
         const rate = await bankRate(currency, day)
         if (rate) ty_gia[day] = rate
-        else loi[day] = 'ngân hàng không công bố tỷ giá'
+        else problems[day] = 'ngân hàng không công bố tỷ giá'
       } catch (error) {
         if (error instanceof NotConnected) throw error
         console.error('[tyGia]', error)
-        loi[day] = 'không hỏi được ngân hàng — thử lại sau'
+        problems[day] = 'không hỏi được ngân hàng — thử lại sau'
       }
-    return { success: true, ty_gia, loi }
+    return { success: true, ty_gia, loi: problems }
   },
 )

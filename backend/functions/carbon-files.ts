@@ -25,17 +25,17 @@ const DOCX = `${OFFICE}.wordprocessingml.document`
 
 type Period = CarbonPeriod & { id: number }
 
-function periodData(documents: Reader, du_an: Period): PeriodData {
+function periodData(documents: Reader, period: Period): PeriodData {
   const list = <Row extends object>(collection: string) =>
     numbered(documents.list<Row>(collection).map(({ id, data }) => ({ ...data, id })))
-  const enterprise = documents.get<CarbonEnterprise>(`${CARBON_ENTERPRISES}/${du_an.doanh_nghiep_id}`)
+  const enterprise = documents.get<CarbonEnterprise>(`${CARBON_ENTERPRISES}/${period.doanh_nghiep_id}`)
   const tables = Object.fromEntries(
-    BANG_NAP_KHI_MO.map((table) => [table, list(`${CARBON_PERIODS}/${du_an.id}/${table}`)]),
+    BANG_NAP_KHI_MO.map((table) => [table, list(`${CARBON_PERIODS}/${period.id}/${table}`)]),
   )
   return {
     ...(tables as unknown as PeriodData),
-    du_an,
-    doanh_nghiep: enterprise && { ...enterprise, id: du_an.doanh_nghiep_id! },
+    du_an: period,
+    doanh_nghiep: enterprise && { ...enterprise, id: period.doanh_nghiep_id! },
     he_so_tat_ca: list<EmissionFactor>(CARBON_FACTORS),
   }
 }

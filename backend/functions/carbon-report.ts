@@ -27,7 +27,7 @@ const cfp = (value: number) => showNumber(value, 4)
 const pct = (share: number, decimals = 1) => `${showNumber(share * 100, decimals)}%`
 const of = (part: number, whole: number) => (whole > 0 ? part / whole : 0)
 
-export function reportOf(data: PeriodData, result: RunResult, code: string, nguoiLap: string): Uint8Array {
+export function reportOf(data: PeriodData, result: RunResult, code: string, maker: string): Uint8Array {
   const { du_an, doanh_nghiep, ra_soat } = data
   const product = result.san_pham.find(({ ma }) => ma === code)!
   const { meta, chat_luong, qa, do_nhay } = result
@@ -176,7 +176,7 @@ export function reportOf(data: PeriodData, result: RunResult, code: string, nguo
           { of: center('NGƯỜI DUYỆT', { bold: true, after: 50, keep: true }) },
           { of: center('NGƯỜI LẬP', { bold: true, after: 50, keep: true }) },
         ],
-        [{ of: p('', { after: 0 }) }, { of: center(nguoiLap ? said(nguoiLap) : '', { bold: true }) }],
+        [{ of: p('', { after: 0 }) }, { of: center(maker ? said(maker) : '', { bold: true }) }],
       ],
     ),
     gap(),

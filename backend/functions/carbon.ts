@@ -191,9 +191,9 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
       text(line.ma_san_pham, 100),
       text(line.ten_vat_tu, 500),
     ]
-    const so_luong = line.so_luong ?? null
+    const quantity = line.so_luong ?? null
     const lop = listed(LOP, text(line.lop))
-    if (!ten_vat_tu || !lop || (so_luong !== null && !(Number.isFinite(so_luong) && Number(so_luong) >= 0)))
+    if (!ten_vat_tu || !lop || (quantity !== null && !(Number.isFinite(quantity) && Number(quantity) >= 0)))
       throw new FunctionError('INVALID_ARGUMENT', `Dòng ${text(String(line.dong_nguon), 20)} không hợp lệ.`)
     if (site && !sites.has(nameKey(site))) {
       sites.set(nameKey(site), add('dia_diem', { ten: site, loai: lop.startsWith('NT') ? 'NONG_TRUONG' : 'NHA_MAY' }))
@@ -206,7 +206,7 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
       lop,
       ten_vat_tu,
       nguon_import,
-      so_luong: so_luong as number | null,
+      so_luong: quantity as number | null,
       quy_tac_phan_bo: listed(QUY_TAC_PHAN_BO, text(line.quy_tac_phan_bo)),
       dia_diem_id: site ? sites.get(nameKey(site))! : null,
       san_pham_id,

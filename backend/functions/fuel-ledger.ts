@@ -90,22 +90,22 @@ function stamp(documents: Admin, uid: string, fresh: Entry[], balances: Record<s
 /** Writes the wallet with these movements, and `also` with them. */
 export function post(documents: Admin, uid: string, wallet: FuelWallet, movements: Movement[], also: Operation[] = []) {
   const settings = walletSettings(documents)
-  const soDu = { ...wallet.soDu }
+  const balances = { ...wallet.soDu }
   const ky = structuredClone(wallet.ky ?? {})
   const fresh = movements.map((movement): Entry => {
     const { loaiId, kieu } = movement
     const lit = litres(movement.lit)
     const thang = monthOf(movement.ngay)
-    soDu[loaiId] = litres((soDu[loaiId] ?? 0) + lit)
+    balances[loaiId] = litres((balances[loaiId] ?? 0) + lit)
     const totals = ((ky[thang] ??= {})[loaiId] ??= {})
     totals[totalOf[kieu]] = litres((totals[totalOf[kieu]] ?? 0) + lit)
     const { hoTen = '', maNV = '', khoa } = wallet
     const locked = kieu === 'do' && khoa && { theKhoa: true }
     return { ...movement, uid, hoTen, maNV, lit, thang, soDuSau: 0, vuotHanMuc: false, ...locked }
   })
-  const moved = stamp(documents, uid, fresh, soDu, hanMucVi(wallet, settings))
+  const moved = stamp(documents, uid, fresh, balances, hanMucVi(wallet, settings))
   const entries = fresh.map(({ id, ...data }): Operation => ({ set: `${FUEL_LEDGER}/${id}`, data, version: null }))
-  const changed: FuelWallet = { ...wallet, soDu, ky }
+  const changed: FuelWallet = { ...wallet, soDu: balances, ky }
   changed.vuotHanMuc = isBeyond(changed, settings)
   documents.commit([{ set: `${FUEL_WALLETS}/${uid}`, data: changed }, ...entries, ...moved, ...also])
   return changed
@@ -119,14 +119,14 @@ export const withHistory = (wallet: FuelWallet, boi: string, noiDung: string): F
 })
 
 /** The charge of a fill. A fill that was returned and comes again gets a further entry. */
-export function chargeOf(documents: Admin, luot: string, fill: PendingFill): Movement {
-  let id = `do-${luot}`
+export function chargeOf(documents: Admin, fillId: string, fill: PendingFill): Movement {
+  let id = `do-${fillId}`
   let time = 1
-  while (documents.get(`${FUEL_LEDGER}/${id}`)) id = `do-${luot}-${++time}`
+  while (documents.get(`${FUEL_LEDGER}/${id}`)) id = `do-${fillId}-${++time}`
   const { the, ngay, g, cot, loai, loaiTen, lit } = fill
   const filled = instantOf(`${ngay} ${g}`) ?? new Date()
   const luc = new Date(filled.getTime() + 2 * (time - 1)) // behind the return of the charge before it
-  return { id, kieu: 'do', loaiId: loai, loaiTen, lit: -lit, ngay, luc, cot, the, luot }
+  return { id, kieu: 'do', loaiId: loai, loaiTen, lit: -lit, ngay, luc, cot, the, luot: fillId }
 }
 
 /** The return of a charged fill, which stands right behind its charge. */

@@ -63,12 +63,12 @@ function walletFor({ backend }: Call, uid: string, boi: string) {
   return { wallet: withHistory(opened, boi, 'Mở ví'), isNew: true }
 }
 
-function typeName({ backend }: Call, loaiId: string, wallet: FuelWallet | null) {
+function typeName({ backend }: Call, typeId: string, wallet: FuelWallet | null) {
   const types = backend.documents.get<StationSummary>(`${FUEL_STATUS}/tomTat`)?.dsLoai ?? []
-  const name = types.find(({ id }) => id > 0 && String(id) === loaiId)?.ten
-  if (name === undefined && !Object.hasOwn(wallet?.soDu ?? {}, loaiId))
+  const name = types.find(({ id }) => id > 0 && String(id) === typeId)?.ten
+  if (name === undefined && !Object.hasOwn(wallet?.soDu ?? {}, typeId))
     throw wrong('Loại nhiên liệu này không có trong danh mục của trạm.')
-  return name ?? `NL ${loaiId}`
+  return name ?? `NL ${typeId}`
 }
 
 function cancel(call: Call) {
@@ -95,29 +95,29 @@ function cancel(call: Call) {
 callable('nhienLieuViCap', managers, (call) => {
   const { data, caller, backend } = call
   const { documents } = backend
-  const kieu = data.kieu as AllocationCall['kieu']
-  if (kieu === 'huyCap') return cancel(call)
-  if (kieu !== 'cap' && kieu !== 'dieuChinh') throw wrong('Không rõ loại phiếu.')
+  const type = data.kieu as AllocationCall['kieu']
+  if (type === 'huyCap') return cancel(call)
+  if (type !== 'cap' && type !== 'dieuChinh') throw wrong('Không rõ loại phiếu.')
   const uid = idOf(data.uid)
   notForOneself(call, uid)
   const nguoiLap = makerOf(call)
   const { wallet, isNew } = walletFor(call, uid, nguoiLap)
-  if (isNew && kieu === 'dieuChinh')
+  if (isNew && type === 'dieuChinh')
     throw new FunctionError('FAILED_PRECONDITION', 'Người này chưa có ví nên chưa điều chỉnh được.')
-  const loaiId = text(String(data.loaiId ?? ''), 40)
-  const loaiTen = typeName(call, loaiId, wallet)
+  const typeId = text(String(data.loaiId ?? ''), 40)
+  const loaiTen = typeName(call, typeId, wallet)
   const lit = typeof data.lit === 'number' && Number.isFinite(data.lit) ? litres(data.lit) : 0
-  if (kieu === 'cap' ? lit <= 0 : !lit) throw wrong('Nhập số lít lớn hơn 0.')
+  if (type === 'cap' ? lit <= 0 : !lit) throw wrong('Nhập số lít lớn hơn 0.')
   mustHold('lit', Math.abs(lit))
   const canCu = text(data.canCu, 1000)
   const ghiChu = text(data.ghiChu, 1000)
-  if (kieu === 'dieuChinh' && !ghiChu) throw wrong('Điều chỉnh cần ghi lý do.')
+  if (type === 'dieuChinh' && !ghiChu) throw wrong('Điều chỉnh cần ghi lý do.')
 
   const now = new Date()
   const isSame = ({ data: one }: { data: LedgerEntry }) =>
-    one.kieu === kieu &&
+    one.kieu === type &&
     one.nguoiLapId === caller.uid &&
-    one.loaiId === loaiId &&
+    one.loaiId === typeId &&
     one.lit === lit &&
     one.canCu === canCu &&
     !one.daHoan &&
@@ -138,8 +138,8 @@ callable('nhienLieuViCap', managers, (call) => {
       'Phiếu giống hệt vừa được lập chưa đầy một phút trước. Xem lại danh sách phiếu; nếu là phiếu khác, chờ một phút rồi lập.',
     )
   const act = {
-    kieu,
-    loaiId,
+    kieu: type,
+    loaiId: typeId,
     loaiTen,
     lit,
     ngay: today(now),
@@ -149,7 +149,7 @@ callable('nhienLieuViCap', managers, (call) => {
     canCu,
     ghiChu,
   }
-  return { soDuSau: post(documents, uid, wallet, [{ id: newId(), ...act }]).soDu![loaiId]! }
+  return { soDuSau: post(documents, uid, wallet, [{ id: newId(), ...act }]).soDu![typeId]! }
 })
 
 // ---- cards, limit, lock

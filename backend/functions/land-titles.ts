@@ -65,8 +65,12 @@ export function titleReadingIn(text: string): TitleReading {
     const entry = isRecord(all[name]) ? all[name] : { v: all[name] }
     const v = written(entry.v) ? as(written(entry.v)) : null
     if (v === null) return undefined
-    const tin = Number(entry.tin)
-    return { v, src: written(entry.src), tin: entry.tin !== undefined && tin >= 0 && tin <= 1 ? tin : null }
+    const certainty = Number(entry.tin)
+    return {
+      v,
+      src: written(entry.src),
+      tin: entry.tin !== undefined && certainty >= 0 && certainty <= 1 ? certainty : null,
+    }
   }
   const same = (value: string) => value
   const number = (value: string) => readNumber(value)

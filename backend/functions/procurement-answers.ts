@@ -49,8 +49,8 @@ export function printedQuotation(text: string) {
       const prices = { sl: so(sl), don_gia: so(don_gia), thanh_tien: so(thanh_tien) }
       items.push({ ten, ky_thuat: null, dvt, ...prices, vat_pct: rate ? so(rate) : null })
     } else if (/^(thue|vat)/.test(plain)) {
-      const [, pct, base, tien] = TAX.exec(plain) ?? []
-      if (pct) vat_nhom.push({ pct: so(pct), co_so: base ? so(base) : null, tien: so(tien) })
+      const [, pct, base, amount] = TAX.exec(plain) ?? []
+      if (pct) vat_nhom.push({ pct: so(pct), co_so: base ? so(base) : null, tien: so(amount) })
     } else if (plain.startsWith('cong tien hang')) found.tien_hang = amount()
     else if (plain.startsWith('tong cong')) found.tong_cong = amount()
     else if (plain.startsWith('giam doc')) {

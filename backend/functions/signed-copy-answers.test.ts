@@ -32,47 +32,47 @@ function pack(more: Partial<Goi>): Goi {
   }
 }
 
-async function readCopy(goi: Goi, khuon: string, paper = goi, unsigned: string[] = []) {
-  const vb = vanBanCuaGoi(goi).find((one) => one.khuon === khuon)!
-  const told = thongTinDaKy(goi, vb, chuVanBan(templateFile(khuon), duLieuVanBan(goi)))
-  const pages = await pageTexts(await signedPaper(paper, khuon, unsigned))
+async function readCopy(pack: Goi, template: string, paper = pack, unsigned: string[] = []) {
+  const printed = vanBanCuaGoi(pack).find((one) => one.khuon === template)!
+  const told = thongTinDaKy(pack, printed, chuVanBan(templateFile(template), duLieuVanBan(pack)))
+  const pages = await pageTexts(await signedPaper(paper, template, unsigned))
   const ai = chuanHoaDaKy(printedCopy(pages.join('\n'), told))
   const signed = {
-    ...goi,
-    da_ky: { [khuon]: { tep: [{ ten: '', path: 'a', co: 1, kieu: '' }], luc: '', boi: '', ai } },
+    ...pack,
+    da_ky: { [template]: { tep: [{ ten: '', path: 'a', co: 1, kieu: '' }], luc: '', boi: '', ai } },
   }
-  return { ai, differences: doiChieuDaKy(goi, vb, ai), status: trangThaiBanKy(signed, vb).ma }
+  return { ai, differences: doiChieuDaKy(pack, printed, ai), status: trangThaiBanKy(signed, printed).ma }
 }
 
 test.each(['nho_le', 'chi_dinh'] as const)(
   'every signed document of a %s package is valid as the app printed it',
   async (form) => {
-    const goi = pack({ hinh_thuc: form })
-    for (const { khuon, ngay } of vanBanCuaGoi(goi)) {
+    const purchase = pack({ hinh_thuc: form })
+    for (const { khuon, ngay } of vanBanCuaGoi(purchase)) {
       if (!ngay) continue
-      const { differences, status, ai } = await readCopy(goi, khuon)
+      const { differences, status, ai } = await readCopy(purchase, khuon)
       expect([khuon, differences, status, ai.sua_doi]).toEqual([khuon, [], 'hop_le', []])
     }
   },
 )
 
 test('what was signed otherwise is found', async () => {
-  const goi = pack({})
-  const other = structuredClone(goi)
+  const purchase = pack({})
+  const other = structuredClone(purchase)
   Object.assign(other.items[0]!, { sl: 8, dg: 1_800_000 })
   Object.assign(other.hd, { tg: 20 })
   other.nt.ketluan = 'x'
-  const { differences, status } = await readCopy(goi, '12-hop-dong', other)
+  const { differences, status } = await readCopy(purchase, '12-hop-dong', other)
   expect(differences.flatMap(({ path, gt }) => (path ? [[path, gt]] : []))).toEqual([
     ['items.0.sl', 8],
     ['items.0.dg', 1_800_000],
     ['hd.tg', 20],
   ])
   expect(status).toBe('lech')
-  expect((await readCopy(goi, '12-hop-dong', goi, ['Nguyễn Văn An'])).status).toBe('thieu_ky')
+  expect((await readCopy(purchase, '12-hop-dong', purchase, ['Nguyễn Văn An'])).status).toBe('thieu_ky')
   const reworded = {
-    ...goi,
+    ...purchase,
     thay_chu: [{ cu: 'phạt tối đa 8% giá trị', moi: 'phạt không quá 8% giá trị', khuon: '', luc: '' }],
   }
-  expect((await readCopy(goi, '12-hop-dong', reworded)).ai.sua_doi).toMatchObject([{ cu: expect.stringContaining('tối đa') as string, moi: expect.stringContaining('không quá') as string }]) // prettier-ignore
+  expect((await readCopy(purchase, '12-hop-dong', reworded)).ai.sua_doi).toMatchObject([{ cu: expect.stringContaining('tối đa') as string, moi: expect.stringContaining('không quá') as string }]) // prettier-ignore
 })

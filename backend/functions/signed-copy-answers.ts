@@ -53,7 +53,7 @@ export function printedCopy(pages: string, told: string) {
   const whole = lines.join(' ')
   const first = (pattern: RegExp) => pattern.exec(whole)?.[1]?.trim() ?? null
   const kind = lines.findIndex((line) => KINDS.test(line))
-  const loai = lines[kind] ?? first(/(V\/v [^–]{5,40}?) (?:CỘNG HÒA|Tây Ninh|Kính gửi)/u) ?? ''
+  const type = lines[kind] ?? first(/(V\/v [^–]{5,40}?) (?:CỘNG HÒA|Tây Ninh|Kính gửi)/u) ?? ''
   const about = lines[kind + 1]?.startsWith('Về việc') ? lines[kind + 1]! : ''
   const [, printed = ''] = /=====\n([\s\S]*)\n===== HẾT/.exec(told) ?? []
   const app = foldWords(printed)
@@ -82,14 +82,14 @@ export function printedCopy(pages: string, told: string) {
   const [dd = null, cv = null] = detail('Đại diện')?.split(/ ?Chức vụ: /) ?? []
   const [tk = null, nh = null] = detail('Tài khoản')?.split(' tại ') ?? []
   const day = /ngày (\d{1,2}) tháng (\d{1,2}) năm (\d{4})/iu.exec(whole)?.slice(1)
-  const [, han_gio = '', han = ''] = /trước (\d+ giờ \d+)? ?ngày (\d\d\/\d\d\/\d{4})/iu.exec(whole) ?? []
+  const [, han_gio = '', untilDay = ''] = /trước (\d+ giờ \d+)? ?ngày (\d\d\/\d\d\/\d{4})/iu.exec(whole) ?? []
   const cells = PLAN.map(([key, label]) => {
     const line = lines.find((one) => new RegExp(`^\\d+ ${label}`).test(one))
     return [key, line ? line.replace(/^\d+ /, '').slice(label.length).trim() : null] as const
   })
   return {
-    khop_loai: !app || (!!loai && app.includes(foldWords(loai)) && app.includes(foldWords(about).slice(0, 40))),
-    loai,
+    khop_loai: !app || (!!type && app.includes(foldWords(type)) && app.includes(foldWords(about).slice(0, 40))),
+    loai: type,
     so: first(/Số: (\d[^\s]*)/u) ?? '',
     ngay: day ? docNgay(day.join('/')) : null,
     co_chu_ky: nguoi_ky.length > 0,
@@ -115,7 +115,7 @@ export function printedCopy(pages: string, told: string) {
       so(first(/thành (\d+) ngày kể từ/u) ?? first(/Thời gian thực hiện(?: hợp đồng)?: (\d+) ngày/u)) || null,
     bh_thang: so(first(/bảo hành: (\d+) tháng/iu)) || null,
     khlcnt: cells.some(([, value]) => value !== null) ? Object.fromEntries(cells) : null,
-    han_nhan: han ? docNgay(han) : null,
+    han_nhan: untilDay ? docNgay(untilDay) : null,
     han_gio,
     sua_tay: lines.flatMap((line) => /^Sửa tay: (.+)$/iu.exec(line)?.[1] ?? []),
     ...(printed && { sua_doi: changedWording(printed, whole) }),

@@ -89,10 +89,10 @@ test('over a month all entries are all balances, and what the pumps gave is char
     }
     if (day === 10) expect((await save({ uid: 'binh', the: cards.slice(2, 7) })).daTruChoGan).toBeGreaterThan(3)
     if (day === 12) {
-      const [phieu] = backend.documents.list<LedgerEntry>('nhienLieuSoCai', { where: [['kieu', '==', 'cap']] })
-      const huy = { kieu: 'huyCap', refId: phieu!.id, ghiChu: 'Nhầm' }
-      await cap(huy)
-      await expect(cap(huy)).rejects.toThrow('đã huỷ')
+      const [voucher] = backend.documents.list<LedgerEntry>('nhienLieuSoCai', { where: [['kieu', '==', 'cap']] })
+      const cancelled = { kieu: 'huyCap', refId: voucher!.id, ghiChu: 'Nhầm' }
+      await cap(cancelled)
+      await expect(cap(cancelled)).rejects.toThrow('đã huỷ')
       await cap({ kieu: 'dieuChinh', uid: 'binh', loaiId: '2', lit: -3.5, canCu: '', ghiChu: 'Đổ không quẹt thẻ' })
     }
     check()

@@ -87,15 +87,15 @@ function dayRecord(date: string, fills: Fill[], names: Map<string, string>): Fue
   }
 }
 
-function stock(phieu: StockVoucher[]): StationSummary['kho'] {
+function stock(vouchers: StockVoucher[]): StationSummary['kho'] {
   const types = new Map<string, { ten: string; ton: number; nhap: number; xuat: number }>()
-  for (const { ten = '', lit = 0, laNhap } of phieu) {
+  for (const { ten = '', lit = 0, laNhap } of vouchers) {
     const row = types.get(ten) ?? { ten, ton: 0, nhap: 0, xuat: 0 }
     row[laNhap ? 'nhap' : 'xuat'] += lit
     row.ton = round(row.nhap - row.xuat, 3)
     types.set(ten, row)
   }
-  return { tonTheoLoai: [...types.values()], ledger: phieu.slice(0, VOUCHERS) }
+  return { tonTheoLoai: [...types.values()], ledger: vouchers.slice(0, VOUCHERS) }
 }
 
 /** Charges what is new, returns what the station took back or corrected, and keeps the rest waiting for a holder. */
@@ -118,10 +118,10 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
     wallets.set(uid, post(documents, uid, wallets.get(uid)!, ...rest))
 
   const wanted = new Map(fills.filter(({ ngay }) => ngay >= first).map((fill) => [fill.id, fill]))
-  for (const [luot, { id, data }] of charged) {
-    const fill = wanted.get(luot)
+  for (const [fillId, { id, data }] of charged) {
+    const fill = wanted.get(fillId)
     if (fill && -data.lit === round(fill.lit, 3) && data.loaiId === String(fill.loaiId) && data.the === fill.the) {
-      wanted.delete(luot)
+      wanted.delete(fillId)
       continue
     }
     const ghiChu = fill ? 'Trạm bơm sửa lượt đổ' : 'Trạm bơm bỏ lượt đổ'

@@ -8,7 +8,7 @@ import { db, doc, updateDoc } from '#utils/db'
 
 const path = `${LINE_RECORDS}/a`
 const rolling = (...troughs: [muong: number, tgBatDau: string][]) => ({
-  muongNumbers: troughs.map(([muong]) => muong),
+  muongNumbers: troughs.map(([trough]) => trough),
   canmu: { params: { canmuChannels: troughs.map(([muong, tgBatDau]) => ({ muong, tgBatDau })) } },
 })
 const filled = (...numbers: number[]) => ({

@@ -5,7 +5,7 @@ import { today } from '#utils/dates'
 import { onWrite } from './index'
 
 onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
-  const goi = after as Goi | null
-  if (!goi) documents.delete(`${C_CM}/${id}`)
-  else if (!goi.tap) documents.set(`${C_CM}/${id}`, { ...chiMucCuaGoi(goi, today()), sua_luc: new Date() })
+  const pack = after as Goi | null
+  if (!pack) documents.delete(`${C_CM}/${id}`)
+  else if (!pack.tap) documents.set(`${C_CM}/${id}`, { ...chiMucCuaGoi(pack, today()), sua_luc: new Date() })
 })

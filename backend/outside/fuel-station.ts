@@ -175,7 +175,7 @@ function fillsOf(day: string): (StationFill & { loaiId: number })[] {
 function history(until: string) {
   const stock: Record<number, number> = { 1: 9000, 2: 4000, 3: 85 }
   const voi: Record<string, number> = {}
-  const phieu: StockVoucher[] = []
+  const vouchers: StockVoucher[] = []
   for (const day of daysFrom(FIRST_DAY, until)) {
     for (const { cot, loaiId, lit } of fillsOf(day)) {
       stock[loaiId]! -= lit
@@ -185,12 +185,12 @@ function history(until: string) {
       if (stock[id]! < LOW) {
         const lit = id === 1 ? DELIVERY : DELIVERY / 3
         stock[id]! += lit
-        phieu.unshift({ ngay: day, laNhap: true, lit, ten, ghiChu: 'Xe bồn giao tại trạm' })
+        vouchers.unshift({ ngay: day, laNhap: true, lit, ten, ghiChu: 'Xe bồn giao tại trạm' })
       }
     if (day.endsWith('-05'))
-      phieu.unshift({ ngay: day, laNhap: false, lit: 20, ten: types[2]!.ten, ghiChu: 'Cấp cho tổ máy cắt cỏ' })
+      vouchers.unshift({ ngay: day, laNhap: false, lit: 20, ten: types[2]!.ten, ghiChu: 'Cấp cho tổ máy cắt cỏ' })
   }
-  return { stock, voi, phieu }
+  return { stock, voi, phieu: vouchers }
 }
 
 function sampleFigures({ documents }: Backend, from: string, to: string, source: string): StationFigures {
@@ -199,10 +199,10 @@ function sampleFigures({ documents }: Backend, from: string, to: string, source:
   if (fail) throw new Error(fail)
   const [day, now] = [today(), timeNow()]
   const past = daysFrom(from, to < day ? to : day).flatMap(fillsOf)
-  const luot = past.filter(({ ngay, g }) => ngay < day || g < now)
+  const fills = past.filter(({ ngay, g }) => ngay < day || g < now)
   const { stock, phieu } = history(addDays(day, -1))
   return {
-    luot: source === 'ips' ? luot.map((fill) => ({ ...fill, loaiId: undefined })) : luot,
+    luot: source === 'ips' ? fills.map((fill) => ({ ...fill, loaiId: undefined })) : fills,
     dsLoai: types.map(({ id, ten }) => ({ id, ten })),
     dsThe: sampleCards,
     tonKho: types.map(({ id }) => ({ NhienLieu: id, TonKho: Math.round(stock[id]! * 1000) })),

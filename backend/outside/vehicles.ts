@@ -116,20 +116,20 @@ function sampleRoutes({ documents }: Backend, day: string, now: number) {
     const tour = own.sort(() => chance() - 0.5).slice(0, STOPS)
     let clock = Date.parse(`${day}T06:30:00+07:00`) + Math.round(chance() * 40) * 60_000
     let here = nearest(tour[0]!)
-    const diem: RoutePoint[] = []
-    const mark = ([lng = 0, lat = 0]: Position) => diem.push({ lat: round(lat, 6), lng: round(lng, 6), t: clock })
+    const points: RoutePoint[] = []
+    const mark = ([lng = 0, lat = 0]: Position) => points.push({ lat: round(lat, 6), lng: round(lng, 6), t: clock })
     mark(map.nodes[here]!)
     for (const stop of [...tour.slice(1), tour[0]!]) {
       clock += LOADING * 60_000
       mark(map.nodes[here]!)
       const next = nearest(stop)
       for (const position of drive(map, here, next)) {
-        const last = diem.at(-1)!
+        const last = points.at(-1)!
         clock += Math.round((distance(last, pointAt(position)) / SPEED) * 1000)
         mark(position)
       }
       here = next
     }
-    return [{ uid: `mau-${order + 1}`, ten: `${name} (mẫu)`, diem: diem.filter(({ t = 0 }) => t <= now) }]
+    return [{ uid: `mau-${order + 1}`, ten: `${name} (mẫu)`, diem: points.filter(({ t = 0 }) => t <= now) }]
   })
 }

@@ -50,7 +50,7 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {
   const guard = { positionName: 'Bảo vệ', positionId: 'bv', departmentId: '', departmentName: '', isPrimary: true }
   const records = 'positionCommitments/an/records'
-  const choice = (luaChon: string, luc: Date) => ({ luaChon, phienBan: '2026-10-28', luc: luc.toISOString() })
+  const choice = (luaChon: string, time: Date) => ({ luaChon, phienBan: '2026-10-28', luc: time.toISOString() })
   const ago = (minutes: number) => new Date(Date.now() - minutes * 60_000)
   const place = { latitude: 11, longitude: 106, lastGpsUpdateAt: 1 }
   const node = ref(live, `${LIVE_GUARDS}/an`)

@@ -45,12 +45,12 @@ const isOpen = (ask: Pick<Asker, 'get'>, id: string) => {
 const signs = (ask: Ask, name: unknown) => name === userName(staff(ask))
 
 /** Verifiers go by the log: a change comes with the entry that tells it. */
-function isTold(ask: Ask, bang: string) {
+function isTold(ask: Ask, table: string) {
   const log = `${CARBON_PERIODS}/${ask.above.period}/nhat_ky`
   const known = new Set(ask.earlier(log, 'ban_ghi_id', '==', ask.id).map(({ id }) => id))
   const told = ask
     .find(log, 'ban_ghi_id', '==', ask.id)
-    .filter((entry) => entry.bang === bang && !known.has(entry.id))
+    .filter((entry) => entry.bang === table && !known.has(entry.id))
     .map(({ hanh_dong, sau }) => ({ hanh_dong, sau: storedJson(sau) }))
   if (!ask.next) return told.some(({ hanh_dong }) => hanh_dong === 'XOA')
   return changed(ask).every((name) => told.some(({ sau }) => same(sau[name], ask.next![name])))

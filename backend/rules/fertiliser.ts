@@ -27,8 +27,8 @@ import { insist } from './refusal'
 const read = (ask: Ask) => !!staff(ask)
 const admin = (ask: Ask) => ask.may('garden.manage')
 
-const teamCode = (ask: Ask, idphongban: unknown) => {
-  const unit = idphongban ? ask.get(`${COL.doi}/${idphongban as string}`) : null
+const teamCode = (ask: Ask, teamId: unknown) => {
+  const unit = teamId ? ask.get(`${COL.doi}/${teamId as string}`) : null
   return String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
 }
 

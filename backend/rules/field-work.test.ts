@@ -134,8 +134,8 @@ test('a supervisor locks a month in his own name, and with what the records say'
   const days = harvestDays(documents.list<HarvestRecord>('harvestData').map(({ data }) => data))
   const records = { days, returned: [], plan: undefined, entries: [], trips: [] }
   const all = { ...records, minutes: documents.list<WorkMinutes>('sanluong_giamsat').map(({ data }) => data) }
-  const soLieu = figuresOf(all, month, 'S', [{ idphongban: 'S', ten_doi: 'Đội sản xuất Sarvel' }])
-  expect(soLieu).toMatchObject({ sl: { tong: 1200.4 }, cv: [{ nd: 'Vun gốc', kl: 5 }] })
+  const figures = figuresOf(all, month, 'S', [{ idphongban: 'S', ten_doi: 'Đội sản xuất Sarvel' }])
+  expect(figures).toMatchObject({ sl: { tong: 1200.4 }, cv: [{ nd: 'Vun gốc', kl: 5 }] })
   const lock = (more: object = {}) =>
     setDoc(at(`sanluong_klnt/${month}__S`), {
       thang: month,
@@ -144,10 +144,10 @@ test('a supervisor locks a month in his own name, and with what the records say'
       chotAt: 'x',
       chotBy: 'an',
       chotByName: 'Trần An',
-      soLieu,
+      soLieu: figures,
       ...more,
     })
-  const invented = { ...soLieu, sl: { ...soLieu.sl, tong: 9_999_999 } }
+  const invented = { ...figures, sl: { ...figures.sl, tong: 9_999_999 } }
   await expect(lock({ soLieu: invented })).rejects.toThrow('vừa thay đổi')
   await expect(lock({ chotBy: 'binh', chotByName: 'Lê Bình' })).rejects.toThrow(/permission/)
   await expect(lock({ kh: { thang: -5 } })).rejects.toThrow('không được âm')

@@ -5,8 +5,8 @@ import { db, doc, setDoc, updateDoc } from '#utils/db'
 
 test('a package that would stop the lists of others is refused', async () => {
   await withBackend({}, { as: { uid: 'an' } })
-  const goi = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', sua_boi: 'an', _ver: 1 }
-  const write = (more: object) => setDoc(doc(db, 'hsms_goi/a'), { ...goi, ...more })
+  const pack = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', sua_boi: 'an', _ver: 1 }
+  const write = (more: object) => setDoc(doc(db, 'hsms_goi/a'), { ...pack, ...more })
   for (const odd of [
     { ten_goi: 5 },
     { ngay: null },

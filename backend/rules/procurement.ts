@@ -106,8 +106,8 @@ const filesIn = (collection: string): FileRule => ({
 
 /** A paper that a paid package names is neither written over nor deleted. */
 const isPaidFor = ({ file, rest, get }: FileAsk) => {
-  const goi = file && (get(`${C_GOI}/${rest[0]}`) as Goi | null)
-  return !!goi?.thanh_toan?.xong && filesOf(goi).includes(file!.name)
+  const pack = file && (get(`${C_GOI}/${rest[0]}`) as Goi | null)
+  return !!pack?.thanh_toan?.xong && filesOf(pack).includes(file!.name)
 }
 
 /** Word files that take the place of our own templates. */

@@ -32,10 +32,10 @@ const states: Record<TeamPrefix, ApprovalState> = {
 }
 const codes = Object.keys(teams) as TeamPrefix[]
 
-function config(nam: number, at: string): YearConfig {
-  const young = [0, 1, 2, 3, 4, 5, 6].map((age) => String(nam - age))
+function config(inYear: number, at: string): YearConfig {
+  const young = [0, 1, 2, 3, 4, 5, 6].map((age) => String(inYear - age))
   return {
-    ...emptyConfig(nam),
+    ...emptyConfig(inYear),
     dinhLuong: [
       { vc: 'KD', cocau: 'VC', namTrong: '', l1: [70, 130, 70, 0], l2: [60, 120, 60, 0] },
       { vc: 'KD', cocau: 'VC+HCVS', namTrong: '', l1: [60, 110, 60, 300], l2: [50, 90, 50, 0] },
@@ -61,31 +61,31 @@ const MOST = 0.82
 
 export function sample(): SampleRecords {
   const day = today()
-  const nam = Number(day.slice(0, 4))
-  const at = `${nam}-01-12T02:00:00.000Z`
+  const year = Number(day.slice(0, 4))
+  const at = `${year}-01-12T02:00:00.000Z`
   const random = dice(23)
-  const cfg = config(nam, at)
-  const records: SampleRecords = { [`${FERTILISER_CONFIG}/${nam}`]: cfg }
+  const cfg = config(year, at)
+  const records: SampleRecords = { [`${FERTILISER_CONFIG}/${year}`]: cfg }
   const plans: LotPlan[] = []
   /** Hectares of tapped gardens by team: no team chooses more than the company lets it. */
   const tapped = new Map(codes.map((code) => [code, { all: 0, chosen: 0 }]))
   for (const [at_, lot] of makeGardens(wholeCompany, day).lots.entries()) {
-    const doi = codes.find((code) => unitId(code) === lot.idphongban)
-    if (!doi || !lot.idvc_danhmuc_lo) continue
+    const team = codes.find((code) => unitId(code) === lot.idphongban)
+    if (!team || !lot.idvc_danhmuc_lo) continue
     const loKey = _loKeyOf(lot.idvc_danhmuc_lo)
     const planted = Number(lot.namTrong) || 0
-    const vc: GardenClass = lot.loaiVuon === 'KTCB' || nam - planted < 7 ? 'KTCB' : 'KD'
+    const vc: GardenClass = lot.loaiVuon === 'KTCB' || year - planted < 7 ? 'KTCB' : 'KD'
     const area = Number(lot.dienTich) || 0
-    const sums = tapped.get(doi)!
+    const sums = tapped.get(team)!
     if (vc === 'KD') sums.all += area
     const isOver = vc === 'KD' && sums.chosen + area > MOST * sums.all
     const rest = random() < 0.12 || isOver || lot.loaiVuon === 'TL'
     if (vc === 'KD' && !rest) sums.chosen += area
-    const id = `${nam}__${loKey}`
-    const place = { loCode: lot.idvc_danhmuc_lo, loKey, doi, idphongban: lot.idphongban, idbophan: lot.idbophan }
+    const id = `${year}__${loKey}`
+    const place = { loCode: lot.idvc_danhmuc_lo, loKey, doi: team, idphongban: lot.idphongban, idbophan: lot.idbophan }
     const plan: LotPlan = {
       id,
-      nam,
+      nam: year,
       ...place,
       tenLo: lot.ten_lo,
       vc,
@@ -103,13 +103,13 @@ export function sample(): SampleRecords {
     plans.push(plan)
     const { id: _id, ...stored } = plan
     records[`${FERTILISER_PLANS}/${id}`] = stored
-    if (states[doi] !== 'duyet' || rest || random() > 0.6) continue
+    if (states[team] !== 'duyet' || rest || random() > 0.6) continue
     const bao = thamKhao(cfg, plan).l1.map((kg) => kg / 50)
     if (!bao.some(Boolean)) continue
     const row: Omit<DiaryRow, 'id'> = {
-      nam,
+      nam: year,
       ...place,
-      ngay: addDays(`${nam}-05-20`, Math.floor(random() * 24)),
+      ngay: addDays(`${year}-05-20`, Math.floor(random() * 24)),
       lan: 1,
       bao,
       dtBon: plan.dt,
@@ -119,66 +119,66 @@ export function sample(): SampleRecords {
       gps: null,
       gpsKQ: '',
       gpsCachM: null,
-      createdAt: `${nam}-05-28T03:00:00.000Z`,
+      createdAt: `${year}-05-28T03:00:00.000Z`,
       createdBy: 'doitruong',
       createdByName: 'Đội trưởng',
       source: 'app-sanluong',
     }
     if (row.ngay <= day) records[`${FERTILISER_DIARY}/bon-${at_}`] = row
   }
-  for (const doi of codes) {
-    const [thucong = [], cogioi = []] = canDoi(cfg, plans, doi).map((row) => row.doi)
-    cfg.phanBoMua[doi] = plus(thucong, cogioi)
+  for (const team of codes) {
+    const [thucong = [], cogioi = []] = canDoi(cfg, plans, team).map((row) => row.doi)
+    cfg.phanBoMua[team] = plus(thucong, cogioi)
     // One team still has to bring its lots in line with what the company gives.
-    cfg.phanBo[doi] = { thucong: doi === 'TR' ? plus(thucong, [500, 0, -250, 0]) : thucong, cogioi }
+    cfg.phanBo[team] = { thucong: team === 'TR' ? plus(thucong, [500, 0, -250, 0]) : thucong, cogioi }
   }
-  for (const doi of codes.filter((one) => states[one] === 'duyet'))
-    records[`${FERTILISER_RECEIPTS}/nhan-${doi}`] = {
-      nam,
+  for (const team of codes.filter((one) => states[one] === 'duyet'))
+    records[`${FERTILISER_RECEIPTS}/nhan-${team}`] = {
+      nam: year,
       loai: 'nhap',
-      doi,
-      idphongban: unitId(doi),
+      doi: team,
+      idphongban: unitId(team),
       tuDoi: '',
-      ngay: `${nam}-05-12`,
+      ngay: `${year}-05-12`,
       kg: [60_000, 110_000, 60_000, 70_000],
-      soPhieu: `PX-${doi}-05`,
+      soPhieu: `PX-${team}-05`,
       nguon: 'Kho vật tư công ty',
       ghiChu: '',
-      createdAt: `${nam}-05-12T03:00:00.000Z`,
+      createdAt: `${year}-05-12T03:00:00.000Z`,
       createdBy: 'doitruong',
       createdByName: 'Đội trưởng',
       source: 'app-sanluong',
     }
-  for (const doi of codes) {
-    const trangThai = states[doi]
-    if (trangThai === 'lap') continue
-    const approved = trangThai === 'duyet'
-    records[`${FERTILISER_APPROVALS}/${nam}__${doi}`] = {
-      nam,
-      doi,
-      idphongban: unitId(doi),
-      trangThai,
+  for (const team of codes) {
+    const status = states[team]
+    if (status === 'lap') continue
+    const approved = status === 'duyet'
+    records[`${FERTILISER_APPROVALS}/${year}__${team}`] = {
+      nam: year,
+      doi: team,
+      idphongban: unitId(team),
+      trangThai: status,
       daDuyet: approved,
       deXuat: 'Bón theo định lượng công ty',
-      guiAt: `${nam}-02-10T02:00:00.000Z`,
+      guiAt: `${year}-02-10T02:00:00.000Z`,
       guiBy: 'doitruong',
       guiByName: 'Đội trưởng',
-      ...(approved && { duyetAt: `${nam}-02-20T02:00:00.000Z`, duyetBy: 'admin', duyetByName: 'Quản trị hệ thống' }),
-      updatedAt: `${nam}-02-20T02:00:00.000Z`,
+      ...(approved && { duyetAt: `${year}-02-20T02:00:00.000Z`, duyetBy: 'admin', duyetByName: 'Quản trị hệ thống' }),
+      updatedAt: `${year}-02-20T02:00:00.000Z`,
       updatedBy: 'admin',
     }
-    const entry = { nam, loai: 'tt', doi }
-    records[`${FERTILISER_HISTORY}/${nam}-gui-${doi}`] = {
+    const entry = { nam: year, loai: 'tt', doi: team }
+    records[`${FERTILISER_HISTORY}/${year}-gui-${team}`] = {
       ...entry,
-      at: `${nam}-02-10T02:00:00.000Z`,
+      at: `${year}-02-10T02:00:00.000Z`,
       by: 'doitruong',
       byName: 'Đội trưởng',
       hanhDong: 'Gửi duyệt kế hoạch',
     }
     if (approved)
-      records[`${FERTILISER_HISTORY}/${nam}-duyet-${doi}`] = {
+      records[`${FERTILISER_HISTORY}/${year}-duyet-${team}`] = {
         ...entry,
-        at: `${nam}-02-20T02:00:00.000Z`,
+        at: `${year}-02-20T02:00:00.000Z`,
         by: 'admin',
         byName: 'Quản trị hệ thống',
         hanhDong: 'Duyệt & khoá kế hoạch',

@@ -105,8 +105,8 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
       gardens.points.push({ idbophan, idphongban, ten_to: `Tổ SX ${number}_${teams[team]}`, updatedAt: at })
       const crew: Worker[] = []
       for (let row = 0; row < workersOfPoint; row++) {
-        const gioi_tinh = chance() < 0.55 ? 'nữ' : 'nam'
-        const name = [pick(surnames), pick(middles[gioi_tinh]), pick(givens[gioi_tinh])].join(' ')
+        const sex = chance() < 0.55 ? 'nữ' : 'nam'
+        const name = [pick(surnames), pick(middles[sex]), pick(givens[sex])].join(' ')
         const born = year - 22 - Math.floor(chance() * 30)
         const count = gardens.workers.length + crew.length + 1
         crew.push({
@@ -115,7 +115,7 @@ export function makeGardens({ lotsOfTeam, pointsOfTeam, workersOfPoint }: Size, 
           idphongban,
           idbophan,
           loai_cn: 'cn',
-          gioi_tinh: gioi_tinh === 'nam' ? 'Nam' : 'Nữ',
+          gioi_tinh: sex === 'nam' ? 'Nam' : 'Nữ',
           ngay_sinh: `${born}-${String(1 + Math.floor(chance() * 12)).padStart(2, '0')}-15`,
           ngay_vao_lam: `${Math.max(born + 19, year - 2 - Math.floor(chance() * 15))}-03-01`,
           ...(count % 67 === 6 && { ngay_nghi_viec: addDays(day, -4 - (count % 40)) }),

@@ -18,37 +18,37 @@ function proficiencyRounds(analyst: string): SampleRecords {
   const year = +today().slice(0, 4)
   const kept = (one: PtRound) => [`${PT_ROUNDS}/pt-${one.nhom}-${one.nam}-${one.dot}`, one] as const
   return Object.fromEntries(
-    [year - 1, year].flatMap((nam, at) =>
+    [year - 1, year].flatMap((year, at) =>
       [1, 2].map((dot) => {
-        const chiTieu = ['CB', 'TRO', 'Po', 'PRI', 'ML'].map((ma, nth) => {
-          const giaTriGan = middle[ma]!
-          const sd = round(giaTriGan * 0.04, 4)
-          const far = at && dot === 1 && ma === 'PRI' ? 2.4 : (((nth * 7 + dot * 3 + at) % 9) - 4) / 3
+        const chiTieu = ['CB', 'TRO', 'Po', 'PRI', 'ML'].map((code, nth) => {
+          const assigned = middle[code]!
+          const sd = round(assigned * 0.04, 4)
+          const far = at && dot === 1 && code === 'PRI' ? 2.4 : (((nth * 7 + dot * 3 + at) % 9) - 4) / 3
           const empty = {
-            ma,
+            ma: code,
             nguoiThucHien: analyst,
             kqPhong: null,
-            giaTriGan,
+            giaTriGan: assigned,
             sd,
             z: null,
             kyHieu: null,
             hoSo: [],
             ghiChu: '',
           }
-          return changeCell(empty, 'kqPhong', round(giaTriGan + far * sd, 4))
+          return changeCell(empty, 'kqPhong', round(assigned + far * sd, 4))
         })
         const month = dot === 1 ? '04' : '10'
         return kept({
-          nam,
+          nam: year,
           dot,
           nhom: 'SVR',
           chuongTrinh: 'So sánh liên phòng cao su SVR',
           nhaCungCap: 'Chương trình So sánh liên phòng Á Châu (mẫu)',
-          tuNgay: `${nam}-${month}-05`,
-          denNgay: `${nam}-${month}-28`,
+          tuNgay: `${year}-${month}-05`,
+          denNgay: `${year}-${month}-28`,
           chiTieu,
-          createdAt: `${nam}-${month}-05T02:00:00.000Z`,
-          updatedAt: `${nam}-${month}-28T02:00:00.000Z`,
+          createdAt: `${year}-${month}-05T02:00:00.000Z`,
+          updatedAt: `${year}-${month}-28T02:00:00.000Z`,
         })
       }),
     ),

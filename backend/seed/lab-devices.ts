@@ -211,20 +211,20 @@ export function laboratoryDevices(now: string) {
     devices[code] = device
     if (!Object.keys(device.plan!).length) continue
 
-    const write = (loai: PlannedWork, ngay: string, months: number, latest: boolean, more: Partial<DeviceRecord>) => {
+    const write = (kind: PlannedWork, day: string, months: number, latest: boolean, more: Partial<DeviceRecord>) => {
       const value = typeof device.uValue === 'number' ? device.uValue : null
-      records[`${code}-${loai}-${ngay}`] = {
+      records[`${code}-${kind}-${day}`] = {
         equipId: code,
-        loai,
-        ngay,
-        hanKeTiep: addMonths(ngay, months),
+        loai: kind,
+        ngay: day,
+        hanKeTiep: addMonths(day, months),
         unit: value === null ? '' : unit,
         uValue: value === null ? null : latest ? value : round(u![0] * (0.85 + random() * 0.2), 3),
         reqValue: value === null ? null : (device.reqValue ?? null),
         ketQua: latest && _tbKetLuan(device as LabDevice) === 'KPH' ? 'Không đạt' : 'Đạt',
         // What was done in the last weeks still waits for signatures and labels.
-        ...(ngay < addDays(now, -45) && { buocTiep: confirmed(ngay, ...byHand[loai]!) }),
-        createdAt: new Date(`${addDays(ngay, 2)}T02:00:00Z`),
+        ...(day < addDays(now, -45) && { buocTiep: confirmed(day, ...byHand[kind]!) }),
+        createdAt: new Date(`${addDays(day, 2)}T02:00:00Z`),
         createdBy: 'kiemnghiem',
         ...more,
       }
@@ -235,11 +235,11 @@ export function laboratoryDevices(now: string) {
       const noiDung = `${legal ? 'Kiểm định' : 'Hiệu chuẩn'} ${name}`
       write(main, day, cycle, !nth, { donVi: body, soGiay, noiDung })
     }
-    const own = (loai: 'kiemtra' | 'baotri', months: number, noiDung: string, donVi: string) => {
+    const own = (kind: 'kiemtra' | 'baotri', months: number, noiDung: string, donVi: string) => {
       for (let nth = 0; months && nth < 4; nth++) {
         const day = monthsAgo(now, 1 + (at % months) + nth * months)
-        const number = `${loai === 'baotri' ? device.maintNo : `KT-${code}`}/${String(4 - nth).padStart(2, '0')}/${day.slice(0, 4)}`
-        write(loai, day, months, !nth, { donVi, soGiay: number, noiDung })
+        const number = `${kind === 'baotri' ? device.maintNo : `KT-${code}`}/${String(4 - nth).padStart(2, '0')}/${day.slice(0, 4)}`
+        write(kind, day, months, !nth, { donVi, soGiay: number, noiDung })
       }
     }
     own('kiemtra', checks, 'Kiểm tra nội bộ theo HD-QLCL-22', tester)

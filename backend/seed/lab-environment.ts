@@ -45,12 +45,12 @@ function sheetOf(area: EnvArea, from: string, hanHC: string, to: string, seed: n
   const random = dice(seed)
   const ts = copyOfArea(area, hanHC)
   const limits = limitsOf(ts)
-  const dongDo: EnvReading[] = []
-  for (let ngay = from; ngay <= to; ngay = addDays(ngay, 1)) {
-    if (weekdayNumber(ngay) === 0) continue
+  const readings: EnvReading[] = []
+  for (let day = from; day <= to; day = addDays(day, 1)) {
+    if (weekdayNumber(day) === 0) continue
     for (const buoi of ['1', '2'].slice(0, ts.soLanNgay ?? 1)) {
       if (buoi === '2' && random() < 0.02) continue // forgotten
-      const hot = seed === 2 && dongDo.length === 29
+      const hot = seed === 2 && readings.length === 29
       const read = quantities.map(({ min, max, correction, key }) => {
         const [low, high] = [limits[min]!, limits[max]!]
         const within = low + (high - low) * (0.3 + (buoi === '2' ? 0.2 : 0) + random() * 0.25)
@@ -58,7 +58,7 @@ function sheetOf(area: EnvArea, from: string, hanHC: string, to: string, seed: n
       })
       const [nhietDoDo, doAmDo] = read as [number, number]
       const reading: EnvReading = {
-        ngay,
+        ngay: day,
         buoi,
         nhietDoDo,
         doAmDo,
@@ -66,15 +66,22 @@ function sheetOf(area: EnvArea, from: string, hanHC: string, to: string, seed: n
         doAm: corrected(doAmDo, quantities[1], ts),
         nguoiGhi: random() < 0.7 ? tester : helper,
         xuLy: '',
-        ghiLuc: `${ngay}T${buoi === '1' ? '00:40' : '06:10'}:00.000Z`,
+        ghiLuc: `${day}T${buoi === '1' ? '00:40' : '06:10'}:00.000Z`,
       }
       if (violations(reading, ts).length)
         reading.xuLy = 'Máy lạnh ngắt do mất điện; chờ 45 phút, đo lại 27,2 °C rồi mới cân tiếp'
-      dongDo.push(reading)
+      readings.push(reading)
     }
   }
   const made = `${from}T00:30:00.000Z`
-  return { maPhieu: sheetCode(from, area.ten), ngayBatDau: from, ts, dongDo, createdAt: made, updatedAt: made }
+  return {
+    maPhieu: sheetCode(from, area.ten),
+    ngayBatDau: from,
+    ts,
+    dongDo: readings,
+    createdAt: made,
+    updatedAt: made,
+  }
 }
 
 export function sample(): SampleRecords {

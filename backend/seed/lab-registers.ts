@@ -182,11 +182,11 @@ const commitments = (): SampleRecords =>
 
 const risks = (): SampleRecords =>
   Object.fromEntries(
-    [year - 1, year].map((nam, at) => {
+    [year - 1, year].map((year, at) => {
       const one: RiskRound = {
-        nam,
-        maDot: `RR-01/${nam}`,
-        ngayThucHien: `${nam}-02-20`,
+        nam: year,
+        maDot: `RR-01/${year}`,
+        ngayThucHien: `${year}-02-20`,
         phamVi: 'caihai',
         phamViChiTiet: '',
         nguoiThucHien: head,
@@ -196,12 +196,12 @@ const risks = (): SampleRecords =>
         ketLuan: 'Các rủi ro ở mức chấp nhận được sau biện pháp xử lý.',
         ghiChu: '',
         trangThai: at ? 'dangthuchien' : 'daduyet',
-        ngayPheDuyet: at ? '' : `${nam}-03-02`,
+        ngayPheDuyet: at ? '' : `${year}-03-02`,
         nguoiPheDuyet: at ? '' : 'Lê Minh Quản',
         tep: [],
-        ...made(`${nam}-02-20`),
+        ...made(`${year}-02-20`),
       }
-      return [`${RISK_ROUNDS}/ruiro-${nam}`, one]
+      return [`${RISK_ROUNDS}/ruiro-${year}`, one]
     }),
   )
 
@@ -221,10 +221,10 @@ const findings: Record<string, string> = {
 }
 
 function reviews(): SampleRecords {
-  const review = (nam: number, ...decisions: [text: string, group: string, state: string, due: string][]) => {
+  const review = (year: number, ...decisions: [text: string, group: string, state: string, due: string][]) => {
     const one: ManagementReview = {
-      nam,
-      ngayHop: `${nam + 1}-01-16`,
+      nam: year,
+      ngayHop: `${year + 1}-01-16`,
       diaDiem: 'Phòng họp A',
       chuTri: 'Lê Minh Quản',
       thuKy: 'Mai Xuân Lộc',
@@ -241,9 +241,9 @@ function reviews(): SampleRecords {
       }),
       ketLuan: 'Hệ thống quản lý phù hợp và có hiệu lực.',
       tepBienBan: [],
-      ...made(`${nam + 1}-01-16`),
+      ...made(`${year + 1}-01-16`),
     }
-    return { [`${REVIEWS}/xemxet-${nam}`]: one }
+    return { [`${REVIEWS}/xemxet-${year}`]: one }
   }
   return {
     ...review(year - 2, ['Thay cân phân tích của phòng latex', 'nguonluc', 'xong', `${year - 1}-06-30`]),

@@ -30,56 +30,56 @@ const checks: [string, string, string, string, number, number, number, string, c
 export async function sample(backend: Backend): Promise<SampleRecords> {
   const records: SampleRecords = {}
   const now = today()
-  for (const [at, [maMau, loai, chiTieuTen, donVi, mean, S, buoc, device, chiTieu]] of checks.entries()) {
+  for (const [at, [maMau, kind, chiTieuTen, donVi, mean, S, buoc, device, chiTieu]] of checks.entries()) {
     const random = dice(70 + at)
-    const ngayTao = addMonths(now, -2)
+    const createdOn = addMonths(now, -2)
     const one: ControlSample = {
-      loai,
+      loai: kind,
       maMau,
       chiTieuTen,
       ...(chiTieu && { chiTieu }),
       donVi,
       buoc,
-      tbTheoDoiId: loai === 'khoiluong' ? 'QC-01' : '',
+      tbTheoDoiId: kind === 'khoiluong' ? 'QC-01' : '',
       shc: null,
       u: null,
-      ngayTao,
-      hanDung: addMonths(ngayTao, loai === 'mau' ? 3 : 12),
+      ngayTao: createdOn,
+      hanDung: addMonths(createdOn, kind === 'mau' ? 3 : 12),
       nguoiTao: tester,
       thietBiIds: [device],
       mean,
       S,
       tepBienBan: [],
       ghiChu: '',
-      createdAt: `${ngayTao}T02:00:00.000Z`,
-      updatedAt: `${ngayTao}T02:00:00.000Z`,
+      createdAt: `${createdOn}T02:00:00.000Z`,
+      updatedAt: `${createdOn}T02:00:00.000Z`,
     }
     const id = `mau-${maMau}`
     // The record of the plastimeter's sample is still to be scanned.
     if (at !== 1)
       one.tepBienBan = [
-        await attached(backend, `qlcl/qcSamples/${id}`, ngayTao, ['Biên bản tạo mẫu kiểm soát', maMau, chiTieuTen]),
+        await attached(backend, `qlcl/qcSamples/${id}`, createdOn, ['Biên bản tạo mẫu kiểm soát', maMau, chiTieuTen]),
       ]
     const ts = snapshotOf({ ...one, id })
-    const dongDo: ControlReading[] = []
-    for (let ngay = ngayTao; ngay < now; ngay = addDays(ngay, 1)) {
-      if (weekdayNumber(ngay) === 0) continue
-      const far = at === 0 && dongDo.length === 20 ? 1.6 : random() * 1.7 - 0.85
+    const readings: ControlReading[] = []
+    for (let day = createdOn; day < now; day = addDays(day, 1)) {
+      if (weekdayNumber(day) === 0) continue
+      const far = at === 0 && readings.length === 20 ? 1.6 : random() * 1.7 - 0.85
       const soDoc = toStep(mean + far * S, buoc)
       const giaTri = correctedValue(soDoc, ts)
-      const reading = { ngay, soDoc, giaTri, nguoiKiem: tester, xuLy: '', ghiLuc: `${ngay}T01:30:00.000Z` }
-      const serious = conclude(giaTri, ts).ma !== 'dat' || runRules([...dongDo, reading], ts).length
-      dongDo.push(serious ? { ...reading, xuLy: 'Đã báo bảo trì, đo lại đạt' } : reading)
+      const reading = { ngay: day, soDoc, giaTri, nguoiKiem: tester, xuLy: '', ghiLuc: `${day}T01:30:00.000Z` }
+      const serious = conclude(giaTri, ts).ma !== 'dat' || runRules([...readings, reading], ts).length
+      readings.push(serious ? { ...reading, xuLy: 'Đã báo bảo trì, đo lại đạt' } : reading)
     }
     const sheet: ControlSheet = {
-      maPhieu: controlCode(ngayTao, device),
+      maPhieu: controlCode(createdOn, device),
       thietBiId: device,
-      ngayBatDau: ngayTao,
+      ngayBatDau: createdOn,
       nguoiLap: tester,
       ts,
-      dongDo,
-      ...(at === 0 && { buocTiep: confirmed(ngayTao, 'dochech') }),
-      createdAt: `${ngayTao}T02:00:00.000Z`,
+      dongDo: readings,
+      ...(at === 0 && { buocTiep: confirmed(createdOn, 'dochech') }),
+      createdAt: `${createdOn}T02:00:00.000Z`,
       updatedAt: `${now}T02:00:00.000Z`,
     }
     Object.assign(records, { [`${CONTROL_SAMPLES}/${id}`]: one, [`${CONTROL_SHEETS}/phieu-${maMau}`]: sheet })

@@ -11,9 +11,9 @@ export function sample(): SampleRecords {
   const random = dice(31)
   const { nam, thang: last } = monthInWork(today())
   const months = Array.from({ length: last }, (_, at) => {
-    const thang = at + 1
+    const monthKey = at + 1
     // Trees rest from February to April.
-    const season = thang > 1 && thang < 5 ? 0.2 : 1
+    const season = monthKey > 1 && monthKey < 5 ? 0.2 : 1
     const sl = Object.fromEntries(SL.map(({ k }) => [k, round((40 + random() * 90) * season, 1)]))
     const tt: Record<string, number> = {}
     for (const { id } of DM) {
@@ -23,10 +23,10 @@ export function sample(): SampleRecords {
     const month: SettledMonth = {
       factory: SETTLED_SITE,
       nam,
-      thang,
+      thang: monthKey,
       sl,
       tt,
-      giaiTrinh: thang === last ? 'NH3 ly tâm: bổ sung cho bồn tồn trữ lâu ngày.' : '',
+      giaiTrinh: monthKey === last ? 'NH3 ly tâm: bổ sung cho bồn tồn trữ lâu ngày.' : '',
       suaLuc: new Date().toISOString(),
       suaBoi: 'Kế toán nhà máy (mẫu)',
     }

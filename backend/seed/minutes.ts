@@ -23,13 +23,20 @@ const works: readonly [WorkKind, months: readonly number[], (ha: number, trees: 
   [
     'benh',
     [1, 2, 3],
-    (dt, trees) => {
+    (area, trees) => {
       const [cap1, cap2, cap3] = [0.06, 0.03, 0.01].map((share) => Math.round(trees * share)) as [
         number,
         number,
         number,
       ]
-      const spray = { benh: 'Phấn trắng', lan: 1, dt, cong: round(dt * 0.4, 1), thuoc: round(dt * 1.2, 1), ptNT: 96 }
+      const spray = {
+        benh: 'Phấn trắng',
+        lan: 1,
+        dt: area,
+        cong: round(area * 0.4, 1),
+        thuoc: round(area * 1.2, 1),
+        ptNT: 96,
+      }
       return { ...spray, cayBenh: cap1 + cap2 + cap3, cap1, cap2, cap3 }
     },
   ],
@@ -38,7 +45,7 @@ const works: readonly [WorkKind, months: readonly number[], (ha: number, trees: 
   ['kkmo', [3, 10], (_, trees) => ({ cayVanh: Math.round(trees * 0.62), tongCay: trees })],
   ['co', [5, 6, 9, 10, 11, 12], (dt) => ({ hinhThuc: 'Phát dọn cỏ giữa hàng', dt, cong: round(dt * 1.5, 1) })],
   ['tia', [7, 8, 12], (dt) => ({ hinhThuc: 'Tỉa chồi', dt, cong: round(dt * 0.8, 1) })],
-  ['chay', [1, 12], (dt) => ({ hangMuc: 'Đường băng cản lửa', dai: Math.round(dt * 120) })],
+  ['chay', [1, 12], (area) => ({ hangMuc: 'Đường băng cản lửa', dai: Math.round(area * 120) })],
   ['gaydo', [7, 9, 12], () => ({ soCay: 4 })],
 ]
 
@@ -53,19 +60,19 @@ function farmWork({ documents }: Backend, chance: () => number) {
         const own = lots.filter(({ idphongban }) => idphongban === team)
         for (let row = 0; row < 2 && own.length; row++) {
           const lot = own[Math.floor(chance() * own.length)]!
-          const ngay = `${year}-${String(month).padStart(2, '0')}-${String(3 + Math.floor(chance() * 20)).padStart(2, '0')}`
-          if (ngay > today()) continue
+          const day = `${year}-${String(month).padStart(2, '0')}-${String(3 + Math.floor(chance() * 20)).padStart(2, '0')}`
+          if (day > today()) continue
           const dtLo = Number(lot.dienTich) || 0
           const so = found(dtLo, lot.slcc || Math.round(dtLo * 450))
           const uid = row && team !== unitId('VA') ? 'doitruong' : 'admin'
-          const createdAt = `${ngay}T02:40:00.000Z`
+          const createdAt = `${day}T02:40:00.000Z`
           const minutes: Omit<WorkMinutes, 'id'> = {
             loai: 'nongvu',
             loaiNV,
             topics: [_loai(loaiNV).tp],
             nam: year,
-            thang: ngay.slice(0, 7),
-            ngay,
+            thang: day.slice(0, 7),
+            ngay: day,
             loCode: lot.idvc_danhmuc_lo,
             loKey: _loKeyOf(lot.idvc_danhmuc_lo),
             idphongban: team ?? '',
@@ -109,7 +116,7 @@ export function sample(backend: Backend): SampleRecords {
     const uid = at % 2 && row.doi !== 'VA' ? 'doitruong' : 'admin'
     const createdAt = `${ngay}T03:20:00.000Z`
     const { nam, loCode, loKey, idphongban = '', idbophan = '', doi, lan, dtBon, pp = '' } = row
-    const ghiChu = bao === row.bao ? '' : 'Còn 1 bao chưa rải hết, đội bón bù cuối ngày.'
+    const note = bao === row.bao ? '' : 'Còn 1 bao chưa rải hết, đội bón bù cuối ngày.'
     const minutes: Omit<FertiliserMinutes, 'id'> = {
       loai: 'bonphan',
       topics: ['phanbon'],
@@ -126,9 +133,9 @@ export function sample(backend: Backend): SampleRecords {
       pp,
       cocau: 'VC',
       thanhVien: party,
-      ketLuan: ghiChu ? 'nhacnho' : 'dat',
-      noiDung: summary(lan, bao, ghiChu),
-      ghiChu,
+      ketLuan: note ? 'nhacnho' : 'dat',
+      noiDung: summary(lan, bao, note),
+      ghiChu: note,
       deXuat: '',
       doiChieu: doiChieu({ loKey, lan, ngay, bao }, diary).kq,
       gps: null,

@@ -34,10 +34,10 @@ export async function attached(
   lines: readonly [title: string, ...string[]],
 ): Promise<Attachment> {
   const ten = `${lines[0]}.pdf`
-  const duong = `${folder}/${Date.parse(day)}_${pathPart(plain(ten))}`
+  const path = `${folder}/${Date.parse(day)}_${pathPart(plain(ten))}`
   const content = await scan(lines)
-  await files.put(duong, content, 'application/pdf')
-  return { ten, duong, url: files.url(duong)!, co: content.length, ngay: `${day}T03:00:00.000Z`, nguoi: tester }
+  await files.put(path, content, 'application/pdf')
+  return { ten, duong: path, url: files.url(path)!, co: content.length, ngay: `${day}T03:00:00.000Z`, nguoi: tester }
 }
 
 /** These steps were confirmed some days after the record was made. */

@@ -38,7 +38,7 @@ export function roadmapRows(day: string): PlanningLink[] {
       from += Math.ceil(count / 2)
     }
     const taken = new Map<string, number>()
-    const part = (lot: (typeof own)[number], duAn: string, namBanGiaoRaw: string, dienTich: number) =>
+    const part = (lot: (typeof own)[number], duAn: string, namBanGiaoRaw: string, area: number) =>
       rows.push({
         // Some codes lack the planting year, as in the workbooks of the department.
         maLo: rows.length % 97 === 5 ? lot.idvc_danhmuc_lo.slice(0, -4) : lot.idvc_danhmuc_lo,
@@ -46,7 +46,7 @@ export function roadmapRows(day: string): PlanningLink[] {
         doi: team,
         duAn,
         namBanGiaoRaw,
-        dienTich: round(dienTich, 2),
+        dienTich: round(area, 2),
         namTrong: lot.namTrong ?? '',
         giong: lot.giong,
         hangDat: lot.hangDat,

@@ -60,12 +60,16 @@ async function letters({ files }: Backend, packages: Record<string, Goi>): Promi
   ]
   const found: SampleRecords = {}
   for (const [pack, code, trang_thai] of rows) {
-    const goi = packages[pack]!
-    const { khuon, ten } = boVanBan(goi).find(({ ngay }) => ngay === code)!
+    const purchase = packages[pack]!
+    const { khuon, ten } = boVanBan(purchase).find(({ ngay }) => ngay === code)!
     const file = `eoffice/${pack}-${code}.pdf`
     const isSigned = trang_thai.startsWith('Đã')
-    if (isSigned) await files.put(file, await signedPaper(goi, khuon), 'application/pdf')
-    const letter: SampleLetter = { trich_yeu: `${ten} về việc ${goi.ten_goi}`, trang_thai, ngay: ddmm(goi.ngay[code]) }
+    if (isSigned) await files.put(file, await signedPaper(purchase, khuon), 'application/pdf')
+    const letter: SampleLetter = {
+      trich_yeu: `${ten} về việc ${purchase.ten_goi}`,
+      trang_thai,
+      ngay: ddmm(purchase.ngay[code]),
+    }
     found[`${EOFFICE_LETTERS}/${pack}-${code}`] = { ...letter, ...(isSigned && { file }) }
   }
   return found
@@ -118,7 +122,7 @@ export async function sample(backend: Backend): Promise<SampleRecords> {
       thanh_toan: { xong: true, ngay: before(5) },
     }),
   }
-  const stored = Object.entries(packages).map(([id, goi]) => [`${C_GOI}/${id}`, goi])
+  const stored = Object.entries(packages).map(([id, pack]) => [`${C_GOI}/${id}`, pack])
   return {
     ...(Object.fromEntries(stored) as SampleRecords),
     ...(await letters(backend, packages)),

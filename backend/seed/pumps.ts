@@ -34,8 +34,8 @@ export async function sample(backend: Backend, small: boolean): Promise<SampleRe
   documents.set(`${FUEL_CATALOGS}/boSung`, { ...additions, capNhat: new Date(), nguoiSua: 'Lê Minh Quản' })
 
   const by = { nguoiLap: 'Đỗ Thị Văn', nguoiLapId: 'vanphong' }
-  function allocate(ngay: string) {
-    const luc = instantOf(`${ngay} 07:30`)!
+  function allocate(day: string) {
+    const luc = instantOf(`${day} 07:30`)!
     for (const [uid, cards, ...amounts] of holders) {
       const holder = holderOf(documents, uid)
       if (!holder) continue
@@ -48,8 +48,17 @@ export async function sample(backend: Backend, small: boolean): Promise<SampleRe
         ['2', 'Xăng RON 95'],
       ] as const
       const movements = types.flatMap(([loaiId, loaiTen], at): Movement[] => {
-        const act = { kieu: 'cap', loaiId, loaiTen, lit: amounts[at]!, ngay, luc, canCu: 'Định mức tháng', ghiChu: '' }
-        return act.lit ? [{ id: `mau-${ngay}-${uid}-${loaiId}`, ...act, kieu: 'cap', ...by }] : []
+        const act = {
+          kieu: 'cap',
+          loaiId,
+          loaiTen,
+          lit: amounts[at]!,
+          ngay: day,
+          luc,
+          canCu: 'Định mức tháng',
+          ghiChu: '',
+        }
+        return act.lit ? [{ id: `mau-${day}-${uid}-${loaiId}`, ...act, kieu: 'cap', ...by }] : []
       })
       post(documents, uid, wallet, movements)
     }

@@ -43,9 +43,9 @@ const textOf = (xml: string) =>
 const numbers = (xml: string, mark: RegExp) => [...xml.matchAll(mark)].map(([, value]) => Number(value))
 
 /** Of the package as it is now. Those of `unsigned` have not signed. */
-export async function signedPaper(goi: Goi, khuon: string, unsigned: string[] = []): Promise<Uint8Array> {
+export async function signedPaper(pack: Goi, template: string, unsigned: string[] = []): Promise<Uint8Array> {
   fontSource.read = (address) => readFile(resolve(import.meta.dirname, `../../web/public${address}`))
-  const body = new PizZip(dienKhuon(templateFile(khuon), duLieuVanBan(goi))).file('word/document.xml')!.asText()
+  const body = new PizZip(dienKhuon(templateFile(template), duLieuVanBan(pack))).file('word/document.xml')!.asText()
   const pdf = await PDFDocument.create()
   const font = await embedSerif(pdf)
   let page = pdf.addPage([595, 842])
@@ -82,10 +82,10 @@ export async function signedPaper(goi: Goi, khuon: string, unsigned: string[] = 
       row(cells, grid.length > 7 ? 8 : 10)
     }
   }
-  const vb = boVanBan(goi).find((one) => one.khuon === khuon)!
-  const { tgd, tgd_cv, ncc_dd } = duLieuVanBan(goi)
+  const paper = boVanBan(pack).find((one) => one.khuon === template)!
+  const { tgd, tgd_cv, ncc_dd } = duLieuVanBan(pack)
   const title = (name: string) => (name === tgd ? tgd_cv : name === ncc_dd ? 'Giám đốc' : 'Trưởng phòng')
-  for (const name of nguoiPhaiKy(goi, vb))
+  for (const name of nguoiPhaiKy(pack, paper))
     if (!unsigned.includes(name))
       row([{ text: `Ký số: ${title(name)} ${name}`, x: LEFT, width: WIDTH }], 11, rgb(0.75, 0.1, 0.1))
   return pdf.save()

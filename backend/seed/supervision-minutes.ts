@@ -55,14 +55,14 @@ export function sample({ documents }: Backend): SampleRecords {
 
   const records: SampleRecords = {}
   for (let number = 0; number < 36 && points.length; number++) {
-    const ngay = addDays(today(), -Math.floor(number * 1.4))
+    const day = addDays(today(), -Math.floor(number * 1.4))
     const { idbophan: point, idphongban: team, ten_to: name = '' } = points[(number * 7) % points.length]!
     const group = BB_TO_GS[number % 3]!
-    const createdAtMs = Date.parse(`${ngay}T00:00:00Z`) + 4 * HOUR
+    const createdAtMs = Date.parse(`${day}T00:00:00Z`) + 4 * HOUR
     const stamps = { _boi: leader.uid, _ten: leader.ten, _luc: stamp(createdAtMs + HOUR) }
     const blocks = Object.keys(BB_KHOI).filter((block) => block !== PRODUCTION && (number > 1 || block < 'm3'))
-    const trangThai = number < 2 ? 'nhap' : number < 4 ? 'choKy' : 'hoanThanh'
-    const start = codeStart(ngay, _bbMaDoi(team, teams), _bbMaDiem(name || point), group.id)
+    const status = number < 2 ? 'nhap' : number < 4 ? 'choKy' : 'hoanThanh'
+    const start = codeStart(day, _bbMaDoi(team, teams), _bbMaDiem(name || point), group.id)
     const signed = members.map(({ uid, ten, vai = 'tv' }, at): [string, MinutesSignature] => [
       bbKyKey(uid, vai),
       { ten, vai, luc: stamp(createdAtMs + (2 + at) * HOUR), cach: 'dientu' },
@@ -73,7 +73,7 @@ export function sample({ documents }: Backend): SampleRecords {
     }
     const minutes: SupervisionMinutes = {
       maBienBan: withNumber(start, 1),
-      ngay,
+      ngay: day,
       toGiamSatId: group.id,
       toGiamSatTen: group.ten,
       doiId: team,
@@ -84,10 +84,10 @@ export function sample({ documents }: Backend): SampleRecords {
       toTruongUid: leader.uid,
       toTruongTen: leader.ten,
       ...membership(members),
-      phanCong: trangThai === 'nhap' ? { m4: 'nv0014' } : {},
-      chuKy: trangThai === 'hoanThanh' ? Object.fromEntries(signed) : {},
-      trangThai,
-      ...(trangThai !== 'nhap' && confirmed),
+      phanCong: status === 'nhap' ? { m4: 'nv0014' } : {},
+      chuKy: status === 'hoanThanh' ? Object.fromEntries(signed) : {},
+      trangThai: status,
+      ...(status !== 'nhap' && confirmed),
       nguoiLap: leader.ten,
       uid: leader.uid,
       createdAtMs,
@@ -101,14 +101,14 @@ export function sample({ documents }: Backend): SampleRecords {
       .list<Weighing>(WEIGHINGS, {
         where: [
           ['idbophan', '==', point],
-          ['ngay', '>=', addDays(ngay, -DAYS_BACK)],
-          ['ngay', '<=', ngay],
+          ['ngay', '>=', addDays(day, -DAYS_BACK)],
+          ['ngay', '<=', day],
         ],
       })
       .map(({ data }) => data)
-    const rules = { day: ngay, counts: () => true, lotOf: lotOfSlip, nameOf: String }
+    const rules = { day: day, counts: () => true, lotOf: lotOfSlip, nameOf: String }
     if (number > 1) entered.push([PRODUCTION, { ...production(slips, rules), ...stamps }])
-    const id = [ngay, group.id, team, point].join('_')
+    const id = [day, group.id, team, point].join('_')
     records[`${SUPERVISION_MINUTES}/${id}`] = { ...minutes, ...Object.fromEntries(entered) }
   }
   return records

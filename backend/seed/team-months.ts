@@ -31,12 +31,12 @@ const soLieu: TeamFigures = {
 }
 
 export function sample(): SampleRecords {
-  const thang = addMonths(thisMonth(), -2)
-  const at = `${addMonths(thang, 1)}-04T03:00:00.000Z`
+  const month = addMonths(thisMonth(), -2)
+  const at = `${addMonths(month, 1)}-04T03:00:00.000Z`
   const doiId = unitId('VA')
   const sheet: TeamMonth = {
     ...entriesOf({ kh: { thang: 200 }, cong: { doMu: 54, tsc: 189 }, kyTen: 'Phạm Văn Đội' }),
-    thang,
+    thang: month,
     doiId,
     doiTen: 'Đội sản xuất Veloa',
     chot: true,
@@ -50,5 +50,5 @@ export function sample(): SampleRecords {
     updatedBy: 'admin',
     updatedByName: 'Lê Minh Quản',
   }
-  return { [`${TEAM_MONTHS}/${thang}__${doiId}`]: sheet }
+  return { [`${TEAM_MONTHS}/${month}__${doiId}`]: sheet }
 }

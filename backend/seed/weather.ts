@@ -35,8 +35,8 @@ const wet: Told[] = [
 
 /** The rain as spells: the last one of today goes on. */
 function spells({ tinh_trang, thoi_gian = '' }: Told, goesOn: boolean) {
-  const [tu, den = ''] = thoi_gian.split('–')
-  return tu ? [{ tinh_trang, tu, den: goesOn ? '' : den || '11:00' }] : []
+  const [tu, to = ''] = thoi_gian.split('–')
+  return tu ? [{ tinh_trang, tu, den: goesOn ? '' : to || '11:00' }] : []
 }
 
 export function sample({ documents }: Backend): SampleRecords {
@@ -44,19 +44,19 @@ export function sample({ documents }: Backend): SampleRecords {
   const chance = dice(7)
   const records: SampleRecords = {}
   for (let back = 0; back < 10; back++) {
-    const ngay = addDays(today(), -back)
+    const day = addDays(today(), -back)
     const rainy = chance() < 0.6
     for (const [order, { idbophan }] of points.entries()) {
       if (order % 6 === 5 && !back) continue
       const kinds = rainy && chance() < 0.7 ? wet : dry
       // Neighbours have much the same weather.
       const told = kinds[Math.floor((order / points.length + chance() * 0.3) * kinds.length) % kinds.length]!
-      records[`${WEATHER}/${ngay}_${idbophan}`] = {
-        ngay,
+      records[`${WEATHER}/${day}_${idbophan}`] = {
+        ngay: day,
         idbophan,
         ...told,
         dot_mua: spells(told, !back && order % 4 === 0),
-        updatedAt: `${ngay}T04:00:00.000Z`,
+        updatedAt: `${day}T04:00:00.000Z`,
       } satisfies WeatherDeclaration
     }
   }

@@ -161,10 +161,10 @@ export function sample(backend: Backend): SampleRecords {
       while (litres > 0 && (day !== now || full < 13 * 60)) {
         const lit = Math.min(FILLING, litres)
         litres -= lit
-        const stt = Object.keys(book.tc).length + 1
+        const number = Object.keys(book.tc).length + 1
         const row: TransferRow = {
-          stt,
-          bonTC: String(((stt - 1) % 2) + 1),
+          stt: number,
+          bonTC: String(((number - 1) % 2) + 1),
           loai: kind,
           gioDay: showMinutes(full),
           lit,
@@ -183,7 +183,7 @@ export function sample(backend: Backend): SampleRecords {
           ...written(day),
         }
         row.kg = _tcKg(row)
-        book.tc[`t${day}-${stt}`] = row
+        book.tc[`t${day}-${number}`] = row
         fill.kg += row.kg
         fill.lit += lit
         fill.n++

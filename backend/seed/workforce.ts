@@ -103,12 +103,12 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
       source: 'them-tay',
     } satisfies Worker
     for (let back = 2; back < (small ? 6 : 60); back += 4) {
-      const ngay = addDays(day, -back)
-      const at = `${ngay}T05:00:00.000Z`
+      const date = addDays(day, -back)
+      const at = `${date}T05:00:00.000Z`
       const rinsed = { nuoc: 14 + ((row * 5 + back) % 9), nuoc_tsc: 17 + (back % 3), nguon: 'trangthung' }
       const stamps = { createdAt: at, updatedAt: at }
-      const weighing: Weighing = { ngay, ...place, idnhanvien, ten_nvns: ten_nhanvien, ...rinsed, ...stamps }
-      records[`${COL.weighings}/${ngay}-${idnhanvien}`] = weighing
+      const weighing: Weighing = { ngay: date, ...place, idnhanvien, ten_nvns: ten_nhanvien, ...rinsed, ...stamps }
+      records[`${COL.weighings}/${date}-${idnhanvien}`] = weighing
     }
   }
   const prices = { nuoc: 11_500, chen: 9_800, dong: 9_200, day: 7_500 }
@@ -125,12 +125,12 @@ export function sample(_backend: unknown, small: boolean): SampleRecords {
     stt: String(place + 1),
     updatedAt,
   })
-  for (const [place, ten] of departments.entries()) {
-    const department: HrUnit = { ...unit(ten, place, 'PB'), donViTrucThuoc: 'Văn phòng công ty' }
+  for (const [place, name] of departments.entries()) {
+    const department: HrUnit = { ...unit(name, place, 'PB'), donViTrucThuoc: 'Văn phòng công ty' }
     records[`${COL_HR.phongban}/${department.ma}`] = department
   }
-  for (const [place, [phongBan, ten]] of offices.filter(([, section]) => section).entries()) {
-    const section: HrUnit = { ...unit(ten, place, 'BP'), phongBan }
+  for (const [place, [phongBan, name]] of offices.filter(([, section]) => section).entries()) {
+    const section: HrUnit = { ...unit(name, place, 'BP'), phongBan }
     records[`${COL_HR.bophan}/${section.ma}`] = section
   }
   return records

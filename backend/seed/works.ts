@@ -244,10 +244,10 @@ export function sample({ documents }: Backend): SampleRecords {
       const numbers = channels.map(({ muong }) => muong)
       const firstTrolley = (filled[line] ?? 0) + 1
       filled[line] = firstTrolley - 1 + started * TROLLEYS
-      const trolleys = numbers.slice(0, started).flatMap((muong, row) =>
+      const trolleys = numbers.slice(0, started).flatMap((trough, row) =>
         Array.from({ length: TROLLEYS }, (_, second) => ({
           ...dried(factory, firstTrolley + row * TROLLEYS + second, start + row * ROLLING + second * (ROLLING / 2)),
-          muongNos: [muong],
+          muongNos: [trough],
         })),
       )
       const counts = past ? balesOf(trolleys, inputDryKg * 0.985) : {}

@@ -16,21 +16,21 @@ import type { SampleRecords } from './index'
 
 export function sample({ documents }: Backend): SampleRecords {
   const day = today()
-  const nam = Number(day.slice(0, 4))
+  const inYear = Number(day.slice(0, 4))
   const chance = dice(231)
   const last = addDays(day, -1)
   /** What part of a month's yield has come by the last day. */
   const part = (month: number) => {
-    const key = `${nam}-${String(month).padStart(2, '0')}`
+    const key = `${inYear}-${String(month).padStart(2, '0')}`
     if (key > last.slice(0, 7)) return 0
     return key < last.slice(0, 7) ? 1 : Number(last.slice(8)) / Number(lastDay(key).slice(8))
   }
   const lo = makeGardens(wholeCompany, day).lots.flatMap((lot): YieldTracking['lo'] => {
     const begun = Number(lot.namCaoThucTe) || 0
-    const tuoi = nam - begun + 1
-    if (lot.loaiVuon !== 'KD' || !begun || tuoi < 1) return []
+    const age = inYear - begun + 1
+    if (lot.loaiVuon !== 'KD' || !begun || age < 1) return []
     const code = lot.idvc_danhmuc_lo
-    const year = (NORM_YIELDS[tuoi - 1] ?? 900) * Number(lot.dienTich) * (0.72 + chance() * 0.2)
+    const year = (NORM_YIELDS[age - 1] ?? 900) * Number(lot.dienTich) * (0.72 + chance() * 0.2)
     return [
       {
         loKey: _loKeyOf(code),
@@ -38,12 +38,12 @@ export function sample({ documents }: Backend): SampleRecords {
         doi: code.slice(0, 2),
         to: lot.idbophan?.split('.').at(-1) ?? '',
         dienTich: Number(lot.dienTich),
-        tuoi,
+        tuoi: age,
         thang: SEASON.map((share, at) => round((year * share * part(at + 1)) / 100)),
       },
     ]
   })
-  const days = daysOfYear(nam)
+  const days = daysOfYear(inYear)
   const ngay = days.map((d) => {
     const month = Number(d.slice(5, 7))
     const passed = part(month) * Number(lastDay(d.slice(0, 7)).slice(8))
@@ -53,17 +53,17 @@ export function sample({ documents }: Backend): SampleRecords {
     })
     return { d, ...Object.fromEntries(kg), [COMPANY]: sum(kg.map(([, one]) => one)) }
   })
-  const plan = documents.get<YearPlan>(`${PLANS}/${nam}`) ?? undefined
+  const plan = documents.get<YearPlan>(`${PLANS}/${inYear}`) ?? undefined
   const kh = planOf(plan, (team) => DOI.find((code) => unitId(code) === team) ?? '')
   const months = (shift: number) =>
     Object.fromEntries(SEASON.map((share, at) => [at + 1, round(share + (at % 2 ? shift : -shift), 1)]))
   const sheets = trackingSheets({
-    nam,
+    nam: inYear,
     ngayCuoi: last,
     hsNam: null,
     kh,
     uoc: { [COMPANY]: Math.round((kh[COMPANY] ?? 0) * 0.00098) * 1000 },
-    mua: { [nam - 2]: months(0.3), [nam - 1]: months(-0.2), [nam]: months(0) },
+    mua: { [inYear - 2]: months(0.3), [inYear - 1]: months(-0.2), [inYear]: months(0) },
     curve: [],
     hsLn: days.map((d) => ({
       d,
@@ -76,7 +76,7 @@ export function sample({ documents }: Backend): SampleRecords {
   const read = readTracking(sheets as ReadSheet[], _loKeyOf, new Set())
   const { stat, lechMa: _lechMa, boQua: _boQua, ...record } = read
   return {
-    [`${TRACKING}/${nam}`]: {
+    [`${TRACKING}/${inYear}`]: {
       ...record,
       hsLn: record.hsLn && JSON.stringify(record.hsLn),
       ngay: JSON.stringify(record.ngay),

@@ -6,8 +6,8 @@ import { showToast } from '#components/toast'
 const kinds = { '': 'info', loi: 'error', vang: 'warning' } as const
 
 /** `nut`: a button that leads to a tab of the editor. */
-export const toast = (text: string, kind: keyof typeof kinds = '', nut?: { nhan: string; tab: string }) =>
-  showToast(text, kinds[kind], nut && 10_000, nut && { label: nut.nhan, tab: nut.tab })
+export const toast = (text: string, kind: keyof typeof kinds = '', button?: { nhan: string; tab: string }) =>
+  showToast(text, kinds[kind], button && 10_000, button && { label: button.nhan, tab: button.tab })
 
 export interface HopButton {
   nhan: string

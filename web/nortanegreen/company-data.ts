@@ -187,11 +187,11 @@ const tonnesAt = (...sites: string[]) =>
   PRODUCTS.filter((product) => sites.includes(product.site)).reduce((sum, product) => sum + product.tonnes, 0)
 
 export function companyData(): PeriodData {
-  const dia_diem = [
+  const sites = [
     ...FARMS.map(({ ma, ten }) => ({ ma, ten, loai: 'NONG_TRUONG' as const })),
     ...FACTORIES.map((factory) => ({ ...factory, loai: 'NHA_MAY' as const })),
   ].map((site, at) => ({ id: at + 1, ...site }))
-  const siteId = (name: string) => dia_diem.find((site) => site.ten === name)!.id
+  const siteId = (name: string) => sites.find((site) => site.ten === name)!.id
 
   return {
     doanh_nghiep: { id: ENTERPRISE, ma: 'DORVAN', ten: 'Công ty Cao Su Dorvan' },
@@ -213,7 +213,7 @@ export function companyData(): PeriodData {
     },
     he_so_tat_ca: factors(),
     he_so_khoa: [],
-    dia_diem,
+    dia_diem: sites,
     san_pham: PRODUCTS.map(({ ma, ten, site, tonnes }, at) => ({
       id: at + 1,
       ma,
@@ -226,7 +226,7 @@ export function companyData(): PeriodData {
       thu_tu: at + 1,
     })),
     dong_lci: inventory(siteId),
-    bang_chung: dia_diem.map(({ id, ma, ten }) => ({
+    bang_chung: sites.map(({ id, ma, ten }) => ({
       id,
       ma: `BC-${ma}`,
       loai: 'Sổ vật tư',
@@ -239,11 +239,11 @@ export function companyData(): PeriodData {
       ['M3', 1, 'Chế biến, đóng gói'],
       ['M4', 0, 'Vận chuyển đến khách hàng: ngoài ranh giới, tùy hợp đồng'],
       ['M5', 0, 'Sử dụng và thải bỏ: ngoài ranh giới, tùy sản phẩm cuối của khách hàng'],
-    ].map(([ma, bao_gom, mo_ta], at) => ({
+    ].map(([code, bao_gom, description], at) => ({
       id: at + 1,
-      ma: String(ma),
+      ma: String(code),
       bao_gom: Number(bao_gom),
-      mo_ta: String(mo_ta),
+      mo_ta: String(description),
       ap_dung: 'Cả 7 sản phẩm',
       thu_tu: at,
     })),
@@ -315,7 +315,7 @@ function inventory(siteId: (name: string) => number): PeriodData['dong_lci'] {
   for (const { ten } of FACTORIES) for (const row of ROWS) if (row[8]) add(row, ten, row[8] * tonnesAt(ten), shared)
   for (const [code, perTonne] of SHARED_CONTRACTS)
     add(
-      ROWS.find(([ma]) => ma === code)!,
+      ROWS.find(([key]) => key === code)!,
       LATEX,
       perTonne * tonnesAt(LATEX, COAGULUM),
       {

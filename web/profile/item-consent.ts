@@ -28,15 +28,15 @@ async function hasFaceData(uid: string) {
 }
 
 /** Withdrawing the face consent asks the administrators to delete what is stored of the face. */
-export async function saveItemConsent(muc: ConsentItem, action: ConsentAction, label = 'web') {
+export async function saveItemConsent(item: ConsentItem, action: ConsentAction, label = 'web') {
   const { uid, email, displayName } = account()
   const app = label.slice(0, 60)
-  const yeuCauXoa = muc === 'khuonMat' && action === 'withdraw' && (await hasFaceData(uid))
+  const yeuCauXoa = item === 'khuonMat' && action === 'withdraw' && (await hasFaceData(uid))
   const answer = { action, at: serverTimestamp(), version: settings.policyVersion, app }
   const own = doc(db, CONSENTS, uid)
   const batch = writeBatch(db)
-    .set(own, { [muc]: answer }, { merge: true })
-    .set(doc(collection(own, 'history')), { muc, ...answer, ua: navigator.userAgent })
+    .set(own, { [item]: answer }, { merge: true })
+    .set(doc(collection(own, 'history')), { muc: item, ...answer, ua: navigator.userAgent })
   if (yeuCauXoa)
     batch.set(doc(collection(db, DELETION_REQUESTS)), {
       uid,

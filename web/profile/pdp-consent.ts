@@ -41,8 +41,8 @@ const MUC: Record<ConsentItem, Item> = {
 
 const agreedNow = ({ action, version }: Partial<ItemConsent>) => action === 'agree' && version === PHIEN_BAN
 
-async function trangThaiMuc(muc: ConsentItem) {
-  return (await readConsents())[muc]
+async function trangThaiMuc(item: ConsentItem) {
+  return (await readConsents())[item]
 }
 
 // The policy
@@ -144,9 +144,9 @@ function open() {
     redraw()
   }
 
-  const answer = async (muc: ConsentItem, action: ConsentAction) => {
+  const answer = async (item: ConsentItem, action: ConsentAction) => {
     let requested = false
-    const write = saveItemConsent(muc, action, APP).then(({ yeuCauXoa }) => (requested = yeuCauXoa))
+    const write = saveItemConsent(item, action, APP).then(({ yeuCauXoa }) => (requested = yeuCauXoa))
     const stored = await whenSaved(write)
     if (!stored) showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
     else if (requested) showToast('Đã ghi nhận. Yêu cầu xóa dữ liệu khuôn mặt đã gửi đến quản trị hệ thống.', 'success')
@@ -187,11 +187,11 @@ function open() {
       <div class="d-flex flex-wrap gap-2 mt-2">${buttons}</div>
     </section>`
 
-  const item = (muc: ConsentItem, buttons: unknown) => {
-    const { ten, moTa, thayThe } = MUC[muc]
+  const item = (key: ConsentItem, buttons: unknown) => {
+    const { ten, moTa, thayThe } = MUC[key]
     const text = html`<p class="mb-2">${moTa}</p>
       <p class="border rounded p-2 m-0">${thayThe}</p>`
-    return block(ten, status(consents![muc]), text, buttons)
+    return block(ten, status(consents![key]), text, buttons)
   }
 
   const policyState = ({ action, version, at }: Consents) =>

@@ -117,8 +117,8 @@ export function openProfile(me: Me, host: ProfileHost) {
     const typed = Object.fromEntries(
       Object.entries(fields).map(([id, name]) => [name, valueOf(id)]),
     ) as unknown as Typed
-    const cccd = valueOf('uprofileCccd')
-    const newCard = cccd !== before.uprofileCccd
+    const idCard = valueOf('uprofileCccd')
+    const newCard = idCard !== before.uprofileCccd
     const { update, changes } = profileChanges(me, typed)
     if (!changes.length && !newCard && !picture) {
       showToast('Không có gì thay đổi.', 'info')
@@ -137,7 +137,7 @@ export function openProfile(me: Me, host: ProfileHost) {
     const stamps = { updatedAt: serverTimestamp(), updatedBy: me.id }
     if (Object.keys(update).length) batch.update(person, { ...update, ...stamps })
     if (newCard) {
-      const card = { cccd: cccd.replace(/\D/g, ''), updatedAt: serverTimestamp() }
+      const card = { cccd: idCard.replace(/\D/g, ''), updatedAt: serverTimestamp() }
       batch.set(doc(person, 'private', 'info'), card, { merge: true })
     }
     batch.set(doc(collection(db, PROFILE_CHANGES)), changeEntry(me, changes))

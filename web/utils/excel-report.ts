@@ -173,14 +173,14 @@ const formats: Partial<Record<ColumnKind, string>> = {
 const styles = new Map<string, Partial<Style>>()
 
 /** Cells of one kind share one style: large sheets are written much faster. */
-function oKieu(kieu: ColumnKind, loai: RowKind, more: Style['alignment'] = {}): Partial<Style> {
-  const key = JSON.stringify([kieu, loai, more])
+function oKieu(columnKind: ColumnKind, kind: RowKind, more: Style['alignment'] = {}): Partial<Style> {
+  const key = JSON.stringify([columnKind, kind, more])
   let style = styles.get(key)
   if (!style) {
-    const horizontal = formats[kieu] ? 'right' : kieu === 'chu' ? 'left' : 'center'
+    const horizontal = formats[columnKind] ? 'right' : columnKind === 'chu' ? 'left' : 'center'
     style = {
-      ...looks[loai],
-      numFmt: formats[kieu] ?? 'General',
+      ...looks[kind],
+      numFmt: formats[columnKind] ?? 'General',
       alignment: { vertical: 'middle', horizontal, ...more },
     }
     styles.set(key, style)
@@ -206,8 +206,8 @@ function dung(wb: Workbook, o: ReportSheet): Built {
   const { cot, dong, tong, ghiChu = [], ngay, caoDong = 14 } = o
   // One signature alone stands at the right, under the day.
   const alone = o.ky?.length === 1 ? [''] : []
-  const ky = [...alone, ...(o.ky ?? ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'])]
-  const kyTen = [...alone, ...(o.kyTen ?? [])]
+  const signers = [...alone, ...(o.ky ?? ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'])]
+  const signing = [...alone, ...(o.kyTen ?? [])]
   const taken = wb.worksheets.map(({ name }) => name)
   const ws = wb.addWorksheet(freeSheetName(o.sheet || 'BaoCao', taken, 'BaoCao'))
   const widths = cot.map(({ rong }) => rong ?? 8.43)
@@ -312,18 +312,18 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     upperRow!.getCell(from).value = text
     merge(upperRow!, from, to)
   }
-  const tieuDe = [(upperRow ?? lowerRow).number, lowerRow.number] as const
+  const heads = [(upperRow ?? lowerRow).number, lowerRow.number] as const
 
   // The table.
   const than = ws.rowCount
-  const sumRow = (loai: 'cong' | 'tong', label: string, values: readonly Cell[], height: number) => {
+  const sumRow = (kind: 'cong' | 'tong', label: string, values: readonly Cell[], height: number) => {
     const row = rowOf(height)
     const first = cot.findIndex(({ kieu = 'chu' }, at) => at > 0 && (formats[kieu] || written(values[at]) !== null))
     // A line without any value is a heading: it has the whole row.
     const to = first < 0 || values.every((value) => written(value) === null) ? count : first
     cot.forEach(({ kieu = 'chu' }, at) => {
       const cell = row.getCell(at + 1)
-      cell.style = at < to ? oKieu(loai === 'tong' ? 'ma' : 'chu', loai, SHRINK) : oKieu(kieu, loai, SHRINK)
+      cell.style = at < to ? oKieu(kind === 'tong' ? 'ma' : 'chu', kind, SHRINK) : oKieu(kieu, kind, SHRINK)
       if (at >= to) cell.value = written(values[at])
     })
     row.getCell(1).value = label
@@ -354,8 +354,8 @@ function dung(wb: Workbook, o: ReportSheet): Built {
   const notes = ghiChu.filter(Boolean)
   if (notes.length) rowOf(6)
   for (const note of notes) line(note, { size: 10.5, italic: true }, 'left')
-  const day = ngay === false || (!ngay && !ky.length) ? '' : dayLine(ngay)
-  if (day || ky.length) rowOf(8)
+  const day = ngay === false || (!ngay && !signers.length) ? '' : dayLine(ngay)
+  if (day || signers.length) rowOf(8)
   if (day) {
     const row = rowOf(16)
     const [from, to] = parts(Math.min(count, 2)).pop()!
@@ -363,9 +363,9 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     say(row.getCell(from), day, { italic: true }, { horizontal: 'center', shrinkToFit: true })
   }
   // More signatures than columns go on below.
-  for (let at = 0; at < ky.length; at += count) {
-    const titles = ky.slice(at, at + count)
-    const names = titles.map((_, place) => kyTen[at + place] ?? '')
+  for (let at = 0; at < signers.length; at += count) {
+    const titles = signers.slice(at, at + count)
+    const names = titles.map((_, place) => signing[at + place] ?? '')
     const places = parts(titles.length)
     const across = (texts: readonly string[], font: object, height: number) => {
       const row = rowOf(height)
@@ -397,9 +397,9 @@ function dung(wb: Workbook, o: ReportSheet): Built {
     fitToWidth: 1,
     fitToHeight: 0,
     horizontalCentered: true,
-    printTitlesRow: tieuDe.join(':'),
+    printTitlesRow: heads.join(':'),
   }
-  const rowBreaks = chiaTrang(ws, { than, khoi, het: ws.rowCount, tieuDe: [tieuDe[0] - 1, tieuDe[1] - 1], ngang })
+  const rowBreaks = chiaTrang(ws, { than, khoi, het: ws.rowCount, tieuDe: [heads[0] - 1, heads[1] - 1], ngang })
   ;(ws as unknown as { rowBreaks: object[] }).rowBreaks = rowBreaks.map((id) => ({ id, max: 16383, man: 1 }))
   return { ws, rowBreaks, ngang }
 }

@@ -319,10 +319,12 @@ const panel = () => html`
 
 export const PT = {
   /** A step has ended here. With `moc` a new one begins: what came before was the person looking at the screen. */
-  mark(label: string, note = '', moc = false) {
+  mark(label: string, note = '', milestone = false) {
     const t = now()
     add(
-      moc ? { kind: 'step', t, dur: null, label, note } : { kind: 'step', t: lastMark, dur: t - lastMark, label, note },
+      milestone
+        ? { kind: 'step', t, dur: null, label, note }
+        : { kind: 'step', t: lastMark, dur: t - lastMark, label, note },
     )
     lastMark = t
   },

@@ -132,8 +132,8 @@ let settingsRead: SigningSettings | undefined
 
 export const KySo = {
   /** The signing settings, read once; null when nobody has entered them yet. */
-  async napCauHinh(lamMoi = false): Promise<SigningSettings | null> {
-    if (settingsRead && !lamMoi) return settingsRead
+  async napCauHinh(afresh = false): Promise<SigningSettings | null> {
+    if (settingsRead && !afresh) return settingsRead
     const stored = (await getDoc(doc(db, SIGNING_SETTINGS))).data() as SigningSettings | undefined
     settingsRead = stored && { ...stored, endpoint: currentEndpoint(stored.endpoint ?? '') }
     return settingsRead ?? null
@@ -150,7 +150,7 @@ export const KySo = {
       ...(purpose && { purpose }),
     }
     const typed = (o.soCccd || o.cccd || '').replace(/[\s.-]/g, '')
-    const cccd = /^\d{12}$/.test(typed) ? typed : undefined
+    const idCard = /^\d{12}$/.test(typed) ? typed : undefined
 
     if (o.vaiTro === 'duyet' && !workflowIsOff()) {
       const answer = await post('openApiSign', {
@@ -158,7 +158,7 @@ export const KySo = {
         signMethod: 'pellam_workflow',
         creatorPhone: phone,
         creatorEmail: email,
-        creatorCccd: cccd,
+        creatorCccd: idCard,
         title: o.title || fileName || 'Văn bản trình ký',
         steps: [{ order: 1, source: 'dorvan' }], // nobody named: the service takes who signs now
       })
@@ -173,7 +173,7 @@ export const KySo = {
       signMethod: 'external_auth',
       phoneNumber: phone,
       email,
-      soCccd: cccd,
+      soCccd: idCard,
     })
     const { code, message } = Object(answer.notice) as { code?: string; message?: string }
     if (answer.notice) console.info('[KySo]', code, message)

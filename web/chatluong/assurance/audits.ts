@@ -123,7 +123,7 @@ function found({ id, phatHien }: AuditRound) {
   const counts = LEVELS.map(({ key, nhan }) => [phatHien.filter(({ mucDo }) => mucDo === key).length, nhan] as const)
   return html`${counts
     .filter(([count]) => count)
-    .map(([count, nhan]) => `${count} ${nhan}`)
+    .map(([count, label]) => `${count} ${label}`)
     .join(' · ')}
   ${without ? html`<div class="text-danger">${without} chưa lập phiếu</div>` : nothing}
   ${pending ? html`<div class="text-secondary">${pending} phiếu chưa xong</div>` : nothing}`

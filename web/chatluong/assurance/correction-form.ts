@@ -451,7 +451,7 @@ async function _carGanNguocVaoDot(sheet: CorrectiveAction & { id: string }, form
 
 async function link(roundId: string, sheetId: string, findingId?: string) {
   const place = doc(db, AUDIT_ROUNDS, roundId)
-  const phatHien = await runTransaction(db, async (transaction) => {
+  const found = await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(place)).data() as AuditRound | undefined
     if (!stored) return undefined
     const next = linked(stored.phatHien, sheetId, findingId)
@@ -459,8 +459,8 @@ async function link(roundId: string, sheetId: string, findingId?: string) {
     return next
   })
   const round = audits.byId(roundId)
-  if (!phatHien || !round) return
-  round.phatHien = phatHien
+  if (!found || !round) return
+  round.phatHien = found
   const { row } = auditRegister
   if (row?.id === roundId) row.phatHien = linked(row.phatHien, sheetId, findingId)
 }

@@ -23,11 +23,11 @@ export function ptGanNhat({ effectiveDate }: Partial<MethodValidation>, rounds: 
     )
 }
 
-const files = (ma: string, ten: string, what: string, canCu: string): Step<MethodValidation> => ({
+const files = (ma: string, ten: string, what: string, basis: string): Step<MethodValidation> => ({
   ma,
   ten,
   ai: HEAD,
-  canCu: `${THU_TUC} ${canCu}`,
+  canCu: `${THU_TUC} ${basis}`,
   kiem({ tepHoSo }) {
     const count = tepHoSo?.[ma]?.length
     return count ? done(`${count} tệp`) : missing('mo', `Chưa đính kèm ${what}.`)

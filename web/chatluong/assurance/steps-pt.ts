@@ -144,10 +144,10 @@ function steps({ id, chiTieu, denNgay, tepDangKy, tepBaoCao }: PtRound): Step<Pt
 }
 
 /** Opens the corrective action of one indicator. */
-const openAction = (ma: string) => async (round: PtRound) => {
-  const id = round.chiTieu.find((row) => row.ma === ma)?.correctiveActionId
+const openAction = (code: string) => async (round: PtRound) => {
+  const id = round.chiTieu.find((row) => row.ma === code)?.correctiveActionId
   const { openCAR } = await import('./correction-form')
-  openCAR(timCAR(id, 'PT', round.id, ma)?.id)
+  openCAR(timCAR(id, 'PT', round.id, code)?.id)
 }
 const forEach = <Value>(value: (ma: string) => Value) =>
   Object.fromEntries(INDICATORS.map(({ key }) => [`hdkp_${key}`, value(key)]))

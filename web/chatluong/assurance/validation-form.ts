@@ -221,7 +221,7 @@ function dossier({ ma, ten }: (typeof MV_HOSO)[number]) {
   </div>`
 }
 
-async function _mvTaiTep(ma: string) {
+async function _mvTaiTep(code: string) {
   const version = draft
   if (!version || !isNamed(version)) return
   // Chosen first: after a slow save the browser would no longer open the choice.
@@ -229,7 +229,7 @@ async function _mvTaiTep(ma: string) {
   if (!file || draft !== version || (!version.id && !(await saveMVDraft(true)))) return
   let entry: Awaited<ReturnType<typeof attachFile>>
   try {
-    entry = await attachFile(`mvRecords/${version.id}/${ma}`, file)
+    entry = await attachFile(`mvRecords/${version.id}/${code}`, file)
   } catch (error) {
     const { message } = error as Error
     return showToast(message.startsWith('Tệp quá') ? message : `Lỗi tải tệp: ${reasonOf(error)}`, 'error')
@@ -241,15 +241,15 @@ async function _mvTaiTep(ma: string) {
   const { hoTen, name } = modules.currentUser ?? {}
   version.tepHoSo = {
     ...version.tepHoSo,
-    [ma]: [...(version.tepHoSo?.[ma] ?? []), { ...entry, nguoi: hoTen || name || '' }],
+    [code]: [...(version.tepHoSo?.[code] ?? []), { ...entry, nguoi: hoTen || name || '' }],
   }
   if (await saveMVDraft(true)) showToast('Đã tải tệp lên')
 }
 
-async function _mvXoaTep(ma: string, at: number) {
-  const entry = draft?.tepHoSo?.[ma]?.[at]
+async function _mvXoaTep(code: string, at: number) {
+  const entry = draft?.tepHoSo?.[code]?.[at]
   if (!entry || !(await ask({ title: 'Xóa tệp này khỏi hồ sơ?', text: entry.ten, yes: 'Xóa', danger: true }))) return
-  draft!.tepHoSo = { ...draft!.tepHoSo, [ma]: draft!.tepHoSo![ma]!.filter((one) => one !== entry) }
+  draft!.tepHoSo = { ...draft!.tepHoSo, [code]: draft!.tepHoSo![code]!.filter((one) => one !== entry) }
   if (await saveMVDraft(true)) await removeFile(entry.duong)
 }
 

@@ -18,7 +18,7 @@ afterAll(() => {
 })
 
 const entry = (R: number) => ({ r: null, rPct: null, R, RPct: null, bias: null, U: null })
-const file = (ten: string) => ({ ten, url: `/${ten}`, duong: ten, co: 1, ngay: '' })
+const file = (name: string) => ({ ten: name, url: `/${name}`, duong: name, co: 1, ngay: '' })
 const version = (version: string, status: MethodValidation['status'], data: MethodValidation['data']) =>
   ({ version, status, data, effectiveDate: '2026-01-01', decisionRef: 'QĐ', reference: '', note: '' }) as const
 const press = (text: string) =>

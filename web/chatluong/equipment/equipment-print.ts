@@ -55,7 +55,9 @@ function row(device: LabDevice, number: number | '') {
 
 /** Parts go with their instrument. */
 export function catalogRows(devices: readonly LabDevice[]) {
-  const groups = new Map<string, string[]>([...ARL_INTERVALS.map(({ ten }) => ten), UNGROUPED].map((ten) => [ten, []]))
+  const groups = new Map<string, string[]>(
+    [...ARL_INTERVALS.map(({ ten }) => ten), UNGROUPED].map((name) => [name, []]),
+  )
   let number = 0
   let group = UNGROUPED
   const numbered = _tbSapXepMeCon(devices).map((one) => {

@@ -54,12 +54,12 @@ export const changeDevice = (id: string, decide: (stored: LabDevice) => Partial<
  */
 function planned(device: LabDevice, records: readonly DeviceRecord[]): Partial<LabDevice> {
   const plan = planFromRecords(device, records)
-  const khongDat = hasFailed(records)
-  const fails = khongDat && !device.khongDat
-  const done = !khongDat && device.status === 'calibration-due' && plan.nextCalibDate > today()
+  const failed = hasFailed(records)
+  const fails = failed && !device.khongDat
+  const done = !failed && device.status === 'calibration-due' && plan.nextCalibDate > today()
   return {
     ...plan,
-    ...(khongDat !== !!device.khongDat && { khongDat }),
+    ...(failed !== !!device.khongDat && { khongDat: failed }),
     ...(fails && device.conclusion === 'PH' && { conclusion: 'auto' }),
     ...(fails && device.status !== 'broken' && { status: 'calibration-due' }),
     ...(done && { status: 'active' }),

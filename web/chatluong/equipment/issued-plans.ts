@@ -33,8 +33,8 @@ export function open() {
 }
 
 const table = collection(db, EQUIPMENT_PLANS)
-async function versionsOf(nam: number) {
-  const found = await getDocsFromServer(query(table, where('nam', '==', nam)))
+async function versionsOf(year: number) {
+  const found = await getDocsFromServer(query(table, where('nam', '==', year)))
   return found.docs.map((one) => ({ ...one.data(), id: one.id }) as EquipmentPlan)
 }
 
@@ -221,9 +221,9 @@ const LARGEST = 1_000_000
 async function bnChot(lan: number) {
   // What is frozen is the register of all, not this page's copy.
   if (!(await devices.load())) return showToast(`Không chốt được: ${devices.problem}`, 'error')
-  const nam = year
-  const thietBi = copyOf(equipment)
-  const count = thietBi.length
+  const inYear = year
+  const device = copyOf(equipment)
+  const count = device.length
   if (!count) return showToast('Danh mục thiết bị đang trống', 'warning')
   let lyDo = ''
   if (lan) {
@@ -235,30 +235,30 @@ async function bnChot(lan: number) {
     if (!reason) return showToast('Cần ghi lý do bổ sung', 'warning')
     lyDo = reason
   } else {
-    const text = `Sao chép ${count} thiết bị trong danh mục hiện tại thành bản của năm ${nam}?
+    const text = `Sao chép ${count} thiết bị trong danh mục hiện tại thành bản của năm ${inYear}?
 
 Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này không đụng tới nó — muốn cập nhật thì tạo bản bổ sung.`
-    if (!(await ask({ title: `Chốt danh mục & kế hoạch ${nam}`, text, yes: 'Chốt' }))) return
+    if (!(await ask({ title: `Chốt danh mục & kế hoạch ${inYear}`, text, yes: 'Chốt' }))) return
   }
   const { id, name } = me()
   try {
-    if (JSON.stringify(thietBi).length > LARGEST)
+    if (JSON.stringify(device).length > LARGEST)
       throw new Error(`danh mục ${count} thiết bị quá lớn cho một bản; rút gọn ghi chú của thiết bị rồi chốt lại.`)
     const version: Omit<EquipmentPlan, 'id'> = {
-      nam,
+      nam: inYear,
       lan,
       trangThai: 'draft',
       ngayLap: today(),
       nguoiLap: id,
       nguoiLapTen: name,
       lyDo,
-      thietBi,
+      thietBi: device,
       createdAt: new Date().toISOString(),
     }
-    const place = doc(table, `${nam}-${lan}`)
+    const place = doc(table, `${inYear}-${lan}`)
     await runTransaction(db, async (transaction) => {
-      const taken = (await transaction.get(place)).exists() || (await versionsOf(nam)).some((one) => one.lan === lan)
-      if (taken) throw new Error(`"${nameOf(version)}" năm ${nam} vừa được lập trên máy khác.`)
+      const taken = (await transaction.get(place)).exists() || (await versionsOf(inYear)).some((one) => one.lan === lan)
+      if (taken) throw new Error(`"${nameOf(version)}" năm ${inYear} vừa được lập trên máy khác.`)
       transaction.set(place, version)
     })
     showToast('Đã chốt bản nháp — chờ phê duyệt để ban hành')

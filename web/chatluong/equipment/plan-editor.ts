@@ -93,8 +93,8 @@ export function milestonesFrom({ work, rows }: PlanDraft, records: readonly Devi
   }
 }
 
-const description = ({ moc, chuKy }: PlanEntry, theoThang = false) => {
-  const [when, more] = _tbMoTaDot(moc, chuKy, theoThang, Number(today().slice(0, 4)))
+const description = ({ moc, chuKy }: PlanEntry, byMonth = false) => {
+  const [when, more] = _tbMoTaDot(moc, chuKy, byMonth, Number(today().slice(0, 4)))
   return html`${when}<span class="text-secondary">${more}</span>`
 }
 

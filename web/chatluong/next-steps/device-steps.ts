@@ -105,21 +105,21 @@ const fit = { nhanh: 'PH' } as const
 const unfit = { nhanh: 'KPH' } as const
 
 /** Out of use. */
-const KPH_CHUNG = (canCu: string): DeviceStep[] => [
+const KPH_CHUNG = (basis: string): DeviceStep[] => [
   {
     ma: 'kph_trangthai',
     ten: `Ngừng sử dụng: chuyển trạng thái thiết bị sang "${getEquipStatusText('broken')}"`,
     ai: NVBT,
-    canCu,
+    canCu: basis,
     ...unfit,
     kiem: (_, { status }) =>
       status === 'broken'
         ? done()
         : missing('thietbi', `Thiết bị vẫn đang ở trạng thái "${getEquipStatusText(status)}".`),
   },
-  byHand('kph_nhan', 'Dán nhãn "Thiết bị không sử dụng" lên thiết bị', canCu, unfit),
-  byHand('kph_baocao', 'Báo cáo lãnh đạo phòng QLCL, thông báo các bộ phận liên quan', canCu, unfit),
-  byHand('kph_khacphuc', 'Khắc phục, sửa chữa theo TT-CN-01', canCu, unfit),
+  byHand('kph_nhan', 'Dán nhãn "Thiết bị không sử dụng" lên thiết bị', basis, unfit),
+  byHand('kph_baocao', 'Báo cáo lãnh đạo phòng QLCL, thông báo các bộ phận liên quan', basis, unfit),
+  byHand('kph_khacphuc', 'Khắc phục, sửa chữa theo TT-CN-01', basis, unfit),
   byHand(
     'kph_anhhuong',
     'Xem xét ảnh hưởng tới các kết quả thử nghiệm đã báo cáo kể từ lần kiểm soát đạt trước; kết quả bị ảnh hưởng thì xử lý như công việc không phù hợp',

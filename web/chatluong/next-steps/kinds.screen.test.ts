@@ -170,11 +170,11 @@ test.each([
   ['Polyme', 'mau', 'mauvl'],
   ['Nhiệt độ 140', 'khac', 'tusay'],
   ['', '', 'khac'],
-])('a sheet for "%s" (%s) is of the kind %s', (name, loai, kind) => expect(kieu(name, loai)).toBe(kind))
+])('a sheet for "%s" (%s) is of the kind %s', (name, type, kind) => expect(kieu(name, type)).toBe(kind))
 
 test('control sheets: after a violation only a good reading lets the device back to work', () => {
   const sample = { id: 'm', maMau: 'MKS', loai: 'mau', mean: 60, S: 1, ngayTao: '2026-01-31', hanDung: '2026-04-30' }
-  const dongDo = [60, 65, 61.5].map(
+  const readings = [60, 65, 61.5].map(
     (giaTri, at) => ({ ngay: `2026-02-0${at + 1}`, giaTri, xuLy: '' }) as ControlReading,
   )
   const sheet = {
@@ -182,7 +182,7 @@ test('control sheets: after a violation only a good reading lets the device back
     thietBiId: 'MN',
     ngayBatDau: '2026-02-01',
     ts: { ...sample, mauId: 'm', chiTieuTen: 'Mooney', buoc: 0.1, hanDung: '2026-12-31' },
-    dongDo,
+    dongDo: readings,
   } as unknown as ControlSheet
   const other = { ...sheet, id: 'b', maPhieu: 'KS-2', buocTiep: { dochech: tick } }
   refill(samples.rows, [sample] as unknown as typeof samples.rows)
@@ -196,7 +196,7 @@ test('control sheets: after a violation only a good reading lets the device back
     vp_datlai: expect.stringMatching(/^thieu/),
   })
   samples.rows[0]!.hanDung = '2026-05-01'
-  sheet.dongDo = [...dongDo, { ...dongDo[0]!, ngay: '2026-02-04', giaTri: 60.5 }]
+  sheet.dongDo = [...readings, { ...readings[0]!, ngay: '2026-02-04', giaTri: 60.5 }]
   expect(list(ondinh, sheet)).toMatchObject({
     hanmau: expect.stringMatching(/^thieu: .*vượt 3 tháng/),
     vp_datlai: 'xong: Đạt lại ngày 04/02/2026 (60,5).',
@@ -244,13 +244,13 @@ test('risk rounds: a later approved round takes the place of those it covers', (
   const round = (phamVi: string, more: Partial<RiskRound> = {}) =>
     ({ id: phamVi, phamVi, nam: 2026, ngayThucHien: '2026-01-10', trangThai: 'daduyet', ...more }) as RiskRound
   const later = { id: 'z', ngayThucHien: '2026-02-10' }
-  for (const [phamVi, by, gone] of [
+  for (const [scope, by, gone] of [
     ['hoatdong', 'caihai', true],
     ['caihai', 'caihai', true],
     ['caihai', 'hoatdong', false],
     ['khac', 'caihai', false],
   ] as const)
-    expect(replaced(round(phamVi), [round(phamVi), round(by, later)])).toBe(gone)
+    expect(replaced(round(scope), [round(scope), round(by, later)])).toBe(gone)
   expect(replaced(round('hoatdong'), [round('caihai', { ...later, trangThai: 'dangthuchien' })])).toBe(false)
 
   const steps = (soRuiRo: number | null, soCoHoi: number | null) => {

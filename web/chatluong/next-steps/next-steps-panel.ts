@@ -149,10 +149,10 @@ export async function act(key: string) {
   }
 }
 
-export function confirm(ma: string) {
+export function confirm(code: string) {
   const record = shown
   if (!record) return
-  const step = record.evaluate()?.buoc.find(({ buoc }) => buoc.ma === ma)?.buoc
+  const step = record.evaluate()?.buoc.find(({ buoc }) => buoc.ma === code)?.buoc
   openDialog({
     title: 'Xác nhận đã làm',
     body: ({ element }) =>
@@ -161,15 +161,15 @@ export function confirm(ma: string) {
         <input class="form-control" id="${element.id}-note" autocomplete="off" />`,
     save: {
       label: 'Xác nhận',
-      run: ({ element }) => write(record, ma, tickNow(element.querySelector('input')!.value.trim())),
+      run: ({ element }) => write(record, code, tickNow(element.querySelector('input')!.value.trim())),
     },
   })
 }
 
-export async function unconfirm(ma: string) {
+export async function unconfirm(code: string) {
   const record = shown
   if (record && (await ask({ title: 'Bỏ xác nhận bước này?', yes: 'Bỏ xác nhận', no: 'Giữ lại' })))
-    await write(record, ma)
+    await write(record, code)
 }
 
 function tickNow(ghiChu: string): StepTick {
@@ -178,20 +178,20 @@ function tickNow(ghiChu: string): StepTick {
 }
 
 /** Writes or takes away a single tick: others may tick other steps, or save the record's form, at the same time. */
-async function write(record: PanelRecord, ma: string, tick?: StepTick) {
+async function write(record: PanelRecord, code: string, tick?: StepTick) {
   try {
     const { id } = record.row()
     if (isLocal(id)) throw new Error('bản ghi còn nằm trên máy này, chưa gửi lên máy chủ.')
     const target = doc(db, record.bang, id)
-    const saved = await whenSaved(updateDoc(target, new FieldPath('buocTiep', ma), tick ?? deleteField()))
+    const saved = await whenSaved(updateDoc(target, new FieldPath('buocTiep', code), tick ?? deleteField()))
     if (!saved) showToast('Đã lưu offline!', 'warning')
   } catch (error) {
     showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
     return false
   }
   const row = record.row() // its list may have been read again meanwhile
-  const { [ma]: _, ...others } = row.buocTiep ?? {}
-  row.buocTiep = tick ? { ...others, [ma]: tick } : others
+  const { [code]: _, ...others } = row.buocTiep ?? {}
+  row.buocTiep = tick ? { ...others, [code]: tick } : others
   redraw()
   try {
     await record.changed()

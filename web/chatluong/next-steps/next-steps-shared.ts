@@ -13,13 +13,15 @@ export const tenMay = (id: string | undefined) => nameOfDevice(_tbTim(id) ?? {})
  * It stays a step to confirm until some record has its tick.
  */
 export function lamChung<Row extends FollowedRecord & { maPhieu?: string }>(
-  ma: string,
+  code: string,
   row: Row,
   rows: readonly Row[],
 ): Pick<Step<Row>, 'tay' | 'kiem'> {
-  const other = row.buocTiep?.[ma] ? undefined : rows.find(({ id, buocTiep }) => id !== row.id && buocTiep?.[ma])
+  const other = row.buocTiep?.[code] ? undefined : rows.find(({ id, buocTiep }) => id !== row.id && buocTiep?.[code])
   if (!other) return { tay: true }
-  return { kiem: () => ({ tt: 'xong', ghi: tickNote(other.buocTiep![ma]!, `Đã xác nhận ở phiếu ${other.maPhieu}: `) }) }
+  return {
+    kiem: () => ({ tt: 'xong', ghi: tickNote(other.buocTiep![code]!, `Đã xác nhận ở phiếu ${other.maPhieu}: `) }),
+  }
 }
 
 /** "a · b": what is there. */

@@ -135,12 +135,12 @@ function bodyPL5(assessment: Assessment, person: Person | undefined, profile: La
       </thead>
       <tbody>
         ${ASSESSED.map(([key, label], at) => {
-          const dat = noiDung?.[key]?.dat
+          const passed = noiDung?.[key]?.dat
           return html`<tr>
             <td class="c">${at + 1}</td>
             <td>${label}</td>
-            <td class="c">${dat === true ? tick : nothing}</td>
-            <td class="c">${dat === false ? tick : nothing}</td>
+            <td class="c">${passed === true ? tick : nothing}</td>
+            <td class="c">${passed === false ? tick : nothing}</td>
           </tr>`
         })}
       </tbody>

@@ -23,13 +23,13 @@ import {
 import { FORMS } from './people-print'
 import { salaryOf } from './salary'
 
-async function save(tenTep: string, trang: readonly ReportSheet[]) {
+async function save(name: string, trang: readonly ReportSheet[]) {
   try {
     await _capTv('excel')
   } catch {
     return // has been told
   }
-  if (!(await BaoCaoExcel.xuatNhieu({ tenTep: fileName(tenTep), trang }))) return showToast('XLSX chưa load', 'error')
+  if (!(await BaoCaoExcel.xuatNhieu({ tenTep: fileName(name), trang }))) return showToast('XLSX chưa load', 'error')
   showToast('Đã xuất Excel!')
 }
 
@@ -116,13 +116,13 @@ export async function exportPL5Excel(userId: string, year: number | string) {
 
 function sheetsPL1(profile: LabProfile, salaries: SalaryRow[] = []): ReportSheet[] {
   const { bang, chuyenNganh, truong, namTotNghiep } = profile.trinhDoChuyenMon ?? {}
-  const sheet = (name: string, tieuDe: string, cot: ReportColumn[], rows: readonly Cell[][]): ReportSheet => ({
+  const sheet = (name: string, tieuDe: string, columns: ReportColumn[], rows: readonly Cell[][]): ReportSheet => ({
     sheet: name,
     huong: 'doc',
     maBM: FORMS.PL1,
     tieuDe,
     phuDe: `Họ và tên: ${profile.hoTen ?? ''}`,
-    cot: [number(), ...cot],
+    cot: [number(), ...columns],
     dong: rows.map((cells, at) => [at + 1, ...cells]),
     ky: [],
   })

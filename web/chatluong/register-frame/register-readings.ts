@@ -74,9 +74,9 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
       runTransaction(db, async (transaction) => {
         const stored = (await transaction.get(placeOf(sheet))).data() as Sheet | undefined
         if (!stored) throw new Error('Phiếu này đã bị xóa trên máy khác.')
-        const dongDo = change(stored)
-        if (dongDo) transaction.update(placeOf(sheet), { dongDo, ...stamp() })
-        return dongDo ?? stored.dongDo
+        const readings = change(stored)
+        if (readings) transaction.update(placeOf(sheet), { dongDo: readings, ...stamp() })
+        return readings ?? stored.dongDo
       }),
     )
 
@@ -86,12 +86,12 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
       const known = book.byId(sheet.id) ?? sheet
       let refusal = refusalOf(known, reading)
       if (refusal) return refusal
-      const dongDo = await changeStored(sheet, (stored) => {
+      const readings = await changeStored(sheet, (stored) => {
         refusal = refusalOf(stored, reading) // another device may have written meanwhile
         return refusal ? undefined : inOrder([...stored.dongDo, reading], momentOf)
       })
-      if (dongDo) {
-        show(sheet, dongDo)
+      if (readings) {
+        show(sheet, readings)
         return refusal ?? true
       }
       // Alone it goes beside what others write. Should the transaction still get through, it is stored once all the same.
@@ -102,9 +102,9 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
 
     async remove(sheet: Stored<Sheet>, reading: Reading) {
       const without = ({ dongDo }: Sheet) => dongDo.filter((one) => !isSame(one, reading))
-      const dongDo = await changeStored(sheet, without)
-      if (!dongDo) await whenSaved(updateDoc(placeOf(sheet), { dongDo: arrayRemove(reading), ...stamp() }), 500)
-      show(sheet, dongDo ?? without(book.byId(sheet.id) ?? sheet))
+      const readings = await changeStored(sheet, without)
+      if (!readings) await whenSaved(updateDoc(placeOf(sheet), { dongDo: arrayRemove(reading), ...stamp() }), 500)
+      show(sheet, readings ?? without(book.byId(sheet.id) ?? sheet))
     },
 
     /** Takes over what others have written since the page was opened; answers whether that is anything. */

@@ -74,21 +74,21 @@ const FAILED = 'rh'
 function figuresOf(counted: readonly CountedLot[]): FactoryFigures {
   const found = noFigures()
   for (const { lot, tons, outcome, target, tcvn } of counted) {
-    const mau = most(sampleCounts(lot.key!), 'samples')
+    const sample = most(sampleCounts(lot.key!), 'samples')
     const into = (name: string) => (found.rhByGrade[name] = (found.rhByGrade[name] ?? 0) + tons)
     found.totalTons += tons
-    found.totalMau += mau
+    found.totalMau += sample
     if (outcome === 'pass') {
-      found.passTCCS_mau += mau
+      found.passTCCS_mau += sample
       found.passTCCS_tons += tons
     }
     if (tcvn) {
-      found.passTCVN_mau += mau
+      found.passTCVN_mau += sample
       found.passTCVN_tons += tons
     }
     if (outcome === 'nl') into('ngoaile')
     if (outcome !== 'rh') continue
-    found.rhMau += mau
+    found.rhMau += sample
     found.rhTons += tons
     into(target!)
   }

@@ -44,7 +44,7 @@ const recordsIn = <Content extends object>(text: string, kind: BlockKind) =>
     .filter((one): one is Partial<Record<keyof Content, unknown>> => !!one && typeof one === 'object')
 const words = (value: unknown) => (typeof value === 'string' ? value : '')
 
-const range = (tu: string, den = tu) => (tu === den ? showDay(tu) : `${showDay(tu)} – ${showDay(den)}`)
+const range = (from: string, to = from) => (from === to ? showDay(from) : `${showDay(from)} – ${showDay(to)}`)
 /** Says what failed; the button comes back either way. */
 const orSay = (run: () => Promise<unknown>, otherwise: string) => () =>
   run().catch((error: unknown) => notify((error as Error).message || otherwise, 'error'))
@@ -163,22 +163,22 @@ export async function moMauBaoCao(wish: TemplateWish = {}) {
 
 const nutTheoMau = (text: string) =>
   recordsIn<TemplateReading>(text, 'template').map((reading) => {
-    const tep = words(reading.tep)
-    if (!tep) return nothing
-    const tu = isDay(reading.tu) ? reading.tu : undefined
-    const den = isDay(reading.den) ? reading.den : tu
+    const fileName = words(reading.tep)
+    if (!fileName) return nothing
+    const from = isDay(reading.tu) ? reading.tu : undefined
+    const den = isDay(reading.den) ? reading.den : from
     const doi = words(reading.doi)
     const open = async () => {
-      const base64 = st.tepMau[tep]
-      await moMauBaoCao({ tu, den, doi, ...(base64 && { tep: { tenTep: tep, base64 } }) })
+      const base64 = st.tepMau[fileName]
+      await moMauBaoCao({ tu: from, den, doi, ...(base64 && { tep: { tenTep: fileName, base64 } }) })
       if (!base64)
         notify(
-          `Trang đã tải lại nên không còn tệp “${tep}” — trong hộp vừa mở, bấm “Chọn tệp” ở mục Tải mẫu Excel mới lên để chọn lại.`,
+          `Trang đã tải lại nên không còn tệp “${fileName}” — trong hộp vừa mở, bấm “Chọn tệp” ở mục Tải mẫu Excel mới lên để chọn lại.`,
           'warning',
         )
     }
     return html`<button type="button" class=${main} @click=${open}>
-      📄 Đọc mẫu “${tep.slice(0, 60)}” và điền số${tu ? ` · ${range(tu, den)}` : ''}
+      📄 Đọc mẫu “${fileName.slice(0, 60)}” và điền số${from ? ` · ${range(from, den)}` : ''}
     </button>`
   })
 

@@ -58,18 +58,18 @@ export async function taiNhatKy() {
 }
 
 async function danhDauCtl({ id, daXuLy }: UnansweredItem) {
-  let ghiChu: string | null = ''
+  let note: string | null = ''
   if (!daXuLy) {
-    ghiChu = await askReason('Đã xử lý', {
+    note = await askReason('Đã xử lý', {
       text: 'Ghi chú đã xử lý (vd: đã nối nguồn kho bành, đã nhập lịch hiệu chuẩn) — có thể bỏ trống:',
       label: 'Ghi chú',
       yes: 'Lưu',
       optional: true,
     })
-    if (ghiChu === null) return
+    if (note === null) return
   }
   try {
-    await callFn('hoiAINhatKy', { danhDau: id, daXuLy: !daXuLy, ghiChu })
+    await callFn('hoiAINhatKy', { danhDau: id, daXuLy: !daXuLy, ghiChu: note })
   } catch (error) {
     return say(error, 'Chưa lưu được.')
   }

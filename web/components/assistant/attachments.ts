@@ -26,18 +26,18 @@ async function thuAnh(picture: File): Promise<Blob> {
 /** The file as it is sent; undefined, and a message, for one that is not taken. */
 async function prepared(file: File): Promise<SentFile | undefined> {
   const isPicture = pictures.includes(file.type)
-  const ten = file.name || `anh-dan-${Date.now()}.jpg`
+  const name = file.name || `anh-dan-${Date.now()}.jpg`
   const refuse = (why: string) => {
     notify(why, 'warning')
     return undefined
   }
   if (st.tepCho.length >= TEP_TOI_DA) return refuse(`Mỗi câu hỏi chèn tối đa ${TEP_TOI_DA} tệp.`)
-  if (!isPicture && !RE_TEP.test(ten))
-    return refuse(`Chưa đọc được "${ten}". Trợ lý nhận ảnh, PDF, Word (.docx), Excel (.xlsx), CSV, TXT.`)
+  if (!isPicture && !RE_TEP.test(name))
+    return refuse(`Chưa đọc được "${name}". Trợ lý nhận ảnh, PDF, Word (.docx), Excel (.xlsx), CSV, TXT.`)
   const content = isPicture ? await thuAnh(file) : file
   if (st.tepCho.reduce((sum, { co }) => sum + co, content.size) > TEP_TONG)
-    return refuse(`Tổng dung lượng tệp vượt 8 MB. "${ten}" chưa được chèn.`)
-  return { ten, b64: await fileToBase64(content), co: content.size }
+    return refuse(`Tổng dung lượng tệp vượt 8 MB. "${name}" chưa được chèn.`)
+  return { ten: name, b64: await fileToBase64(content), co: content.size }
 }
 
 async function addAll(files: File[]) {

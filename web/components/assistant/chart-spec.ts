@@ -29,18 +29,18 @@ const isRecord = (value: unknown): value is Record<string, unknown> =>
 /** Fails, in words for the person, where there is nothing to draw. */
 export function chuan(spec: unknown): ChartData {
   if (!isRecord(spec)) throw new Error('không đọc được dữ liệu biểu đồ')
-  const nhan = (Array.isArray(spec.nhan) ? spec.nhan : []).slice(0, LABELS).map(text)
+  const labels = (Array.isArray(spec.nhan) ? spec.nhan : []).slice(0, LABELS).map(text)
   const day = (Array.isArray(spec.day) ? (spec.day as unknown[]) : [])
     .filter((one): one is { ten?: unknown; so: unknown[] } => isRecord(one) && Array.isArray(one.so))
     .slice(0, MAU.length)
     .map(({ ten, so }, at) => ({
       ten: text(ten) || `Dãy ${at + 1}`,
-      so: nhan.map((_, label) => readNumber(so[label])),
+      so: labels.map((_, label) => readNumber(so[label])),
       mau: MAU[at]!,
     }))
-  if (!nhan.length || !day.length) throw new Error('biểu đồ thiếu nhãn hoặc số liệu')
+  if (!labels.length || !day.length) throw new Error('biểu đồ thiếu nhãn hoặc số liệu')
   const loai = LOAI.includes(spec.loai) ? (spec.loai as ChartKind) : 'cot'
-  return { loai, tieuDe: text(spec.tieuDe), donVi: text(spec.donVi), nhan, day }
+  return { loai, tieuDe: text(spec.tieuDe), donVi: text(spec.donVi), nhan: labels, day }
 }
 
 /** The next of 1, 2, 2.5 and 5 with its zeros. */

@@ -165,9 +165,9 @@ function nhacTinMoi() {
 
 const REST = 3 // days since the last question
 
-function moiThu(moi: NewItems['moi']) {
-  if (!moi || st.mo || bubble || !st.quyen) return
-  const { homNay, lanHoiCuoi, soCauCaiThien } = moi
+function moiThu(fresh: NewItems['moi']) {
+  if (!fresh || st.mo || bubble || !st.quyen) return
+  const { homNay, lanHoiCuoi, soCauCaiThien } = fresh
   const { goiY } = st.quyen
   if (lanHoiCuoi && daysBetween(lanHoiCuoi, homNay) < REST) return
   if (deviceText(KHOA_MOI) === homNay || !goiY.length) return

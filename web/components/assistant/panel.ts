@@ -343,8 +343,8 @@ async function gui(text: string, spoken = false) {
   let reply: Entry
   let answer: Answer | undefined
   try {
-    const place = await viTriLo(question, (buoc) => {
-      waiting.buoc = buoc
+    const place = await viTriLo(question, (step) => {
+      waiting.buoc = step
       veTam()
     })
     if (!isCurrent()) return
@@ -378,15 +378,15 @@ async function gui(text: string, spoken = false) {
 
 async function danhGia(entry: Entry, tot: boolean) {
   if (!entry.id || entry.danhGia) return
-  let ghiChu: string | null = ''
+  let note: string | null = ''
   if (!tot) {
-    ghiChu = await askReason('Góp ý', {
+    note = await askReason('Góp ý', {
       text: 'Cảm ơn anh/chị! Câu trả lời chưa đúng ở đâu? (không bắt buộc — vd "số Quenby sai", "thiếu ngày 28")',
       label: 'Góp ý',
       yes: 'Gửi',
       optional: true,
     })
-    if (ghiChu === null || entry.danhGia) return
+    if (note === null || entry.danhGia) return
   }
   const rate = (value: Entry['danhGia']) => {
     entry.danhGia = value
@@ -396,7 +396,7 @@ async function danhGia(entry: Entry, tot: boolean) {
   }
   rate(tot ? 'tot' : 'chua_dung')
   try {
-    await callFn('hoiAI', { danhGia: { id: entry.id, tot, ghiChu } })
+    await callFn('hoiAI', { danhGia: { id: entry.id, tot, ghiChu: note } })
     notify(
       tot
         ? 'Cảm ơn anh/chị đã góp ý!'

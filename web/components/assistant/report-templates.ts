@@ -204,16 +204,17 @@ const part = <Type extends Element = HTMLInputElement>(name: string) =>
 
 /** What stands in the form goes into the definition. */
 export function layForm(definition: TemplateDefinition, typed: (name: string) => string): TemplateDefinition {
-  const hangDuLieu = Number(typed('hangDuLieu')) || definition.hangDuLieu
+  const dataRow = Number(typed('hangDuLieu')) || definition.hangDuLieu
   return {
     ...definition,
     ten: typed('ten').trim() || definition.ten,
-    hangDuLieu,
-    hangCuoiDuLieu: Math.max(hangDuLieu, Number(typed('hangCuoi')) || hangDuLieu),
+    hangDuLieu: dataRow,
+    hangCuoiDuLieu: Math.max(dataRow, Number(typed('hangCuoi')) || dataRow),
     cot: definition.cot.map((column, at) => ({ ...column, truong: typed(`cot-${at}`) || null })),
   }
 }
-const takeForm = (moi: NewTemplate) => (moi.dinhNghia = layForm(moi.dinhNghia!, (name) => part(name)?.value ?? ''))
+const takeForm = (draft: NewTemplate) =>
+  (draft.dinhNghia = layForm(draft.dinhNghia!, (name) => part(name)?.value ?? ''))
 
 /** Columns whose field the other kind of report does not have become empty. */
 export const regrouped = (
@@ -228,17 +229,17 @@ export const regrouped = (
   ),
 })
 
-function doiNhom(moi: NewTemplate, grouping: Grouping) {
-  moi.dinhNghia = regrouped(takeForm(moi), grouping, moi.truong!)
+function doiNhom(draft: NewTemplate, grouping: Grouping) {
+  draft.dinhNghia = regrouped(takeForm(draft), grouping, draft.truong!)
   st.lan++
   redraw()
 }
 
-async function luu(moi: NewTemplate) {
-  const dinhNghia = takeForm(moi)
+async function luu(draft: NewTemplate) {
+  const dinhNghia = takeForm(draft)
   const phamVi = st.dialog?.element.querySelector<HTMLInputElement>('[name=phamVi]:checked')?.value ?? 'nguoi'
   if (!dinhNghia.cot.some(({ truong }) => truong)) return toast('Chọn dữ liệu cho ít nhất một cột.')
-  const { base64, tenTep, nhomCuaToi } = moi
+  const { base64, tenTep, nhomCuaToi } = draft
   let id: string
   try {
     const request = { mauBaoCao: { lenh: 'luu', base64, tenTep, dinhNghia, phamVi } }
@@ -248,7 +249,7 @@ async function luu(moi: NewTemplate) {
   }
   toast(phamVi === 'nhom' ? `Đã lưu — cả ${nhomCuaToi || 'phòng / đội'} sẽ dùng mẫu này.` : 'Đã lưu mẫu riêng.')
   toast('Bấm ⬇ Tải Excel để lấy báo cáo đã điền số theo mẫu (kiểm lại ngày / đội trước).')
-  if (st.moi !== moi) return
+  if (st.moi !== draft) return
   st.moi = undefined
   st.chon = id
   if (st.dialog) st.dialog.changed = false
@@ -272,8 +273,8 @@ function summary({ dongDacBiet, oSo, oChu }: TemplateDefinition, fields: Record<
   ].join('')
 }
 
-function mappingForm(moi: NewTemplate, definition: TemplateDefinition) {
-  const { cacTrang = [], truong, nhomCuaToi } = moi
+function mappingForm(draft: NewTemplate, definition: TemplateDefinition) {
+  const { cacTrang = [], truong, nhomCuaToi } = draft
   const fields = truong![definition.nhomTheo]
   const cancel = () => {
     st.moi = undefined
@@ -306,7 +307,7 @@ function mappingForm(moi: NewTemplate, definition: TemplateDefinition) {
       Object.keys(truong!).map(
         (key) => html`<option value=${key} ?selected=${key === definition.nhomTheo}>${nameOfGrouping(key)}</option>`,
       ),
-      (value) => doiNhom(moi, value as Grouping),
+      (value) => doiNhom(draft, value as Grouping),
       { look: 'mb-2' },
     )}
     <div class="k-bar mb-2">
@@ -355,7 +356,7 @@ function mappingForm(moi: NewTemplate, definition: TemplateDefinition) {
         : nothing
     }
     <div class="k-bar mt-2">
-      ${busyButton('💾 Lưu mẫu', () => luu(moi), { busy: 'Đang lưu…' })}
+      ${busyButton('💾 Lưu mẫu', () => luu(draft), { busy: 'Đang lưu…' })}
       <button type="button" class="btn btn-outline-secondary" @click=${cancel}>Huỷ</button>
     </div>`
 }

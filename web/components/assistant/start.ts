@@ -77,13 +77,13 @@ export async function thu() {
     // no conversation is kept
   }
   const mine = ++generation
-  const quyen = await kiemQuyen(uid)
-  if (mine !== generation || !quyen?.duoc) return
+  const rights = await kiemQuyen(uid)
+  if (mine !== generation || !rights?.duoc) return
   const file = await import('./panel').catch(() => undefined)
   if (mine !== generation) return
   if (!file) return void (handled = '') // without a line: the next look tries again
   shown = file
-  st.quyen = quyen
+  st.quyen = rights
   file.ganNut()
   document.dispatchEvent(new Event('hoiai:sansang'))
 }

@@ -67,7 +67,7 @@ async function baoXong({ id }: WorkItem) {
   await loadWork()
 }
 
-const ofAll = (lines: number, so: number) => `${lines}${so > lines ? ` / ${so}` : ''}`
+const ofAll = (lines: number, count: number) => `${lines}${count > lines ? ` / ${count}` : ''}`
 
 function vePhanTich(item: WorkItem, lines: readonly string[]) {
   const kind = workKind(item.id)

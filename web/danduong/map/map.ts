@@ -134,7 +134,7 @@ function changeStyle(style: StyleSpecification) {
 }
 
 /** Leaves the pictures out until somebody chooses a style again. `lyDo`: what is said about it. */
-export function useOfflineStyle(lyDo?: string) {
+export function useOfflineStyle(reason?: string) {
   if (page.usingOfflineStyle || !page.map) return
   page.usingOfflineStyle = true
   try {
@@ -143,7 +143,7 @@ export function useOfflineStyle(lyDo?: string) {
     console.warn('[Bản đồ]', error)
     return
   }
-  showToast(lyDo || '📴 Không có mạng — tắt ảnh nền, vẫn hiện ranh lô và dẫn đường', 5000)
+  showToast(reason || '📴 Không có mạng — tắt ảnh nền, vẫn hiện ranh lô và dẫn đường', 5000)
 }
 
 const BASE = 'ddKieuBanDo'

@@ -16,10 +16,10 @@ const row = (lat: number, zoom: number) =>
   Math.floor(((1 - Math.asinh(Math.tan((lat * Math.PI) / 180)) / Math.PI) / 2) * 2 ** zoom)
 
 /** The tiles around the lots of a team, each as "zoom/column/row". */
-export function _oCuaDoi(doi: string): string[] {
+export function _oCuaDoi(team: string): string[] {
   const tiles = new Set<string>()
   for (const lot of page.geoJsonData?.features ?? []) {
-    const points = doiOf(lot) === doi ? _lotRings(lot).flat() : []
+    const points = doiOf(lot) === team ? _lotRings(lot).flat() : []
     if (!points.length) continue
     const [lngs, lats] = [points.map(([lng]) => lng), points.map(([, lat]) => lat)]
     const [west, east] = [Math.min(...lngs) - AROUND, Math.max(...lngs) + AROUND]

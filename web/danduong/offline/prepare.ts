@@ -23,17 +23,17 @@ interface Area {
   kept: number
   total: number
 }
-const areaName = (doi: string) => (doi === 'ALL' ? 'tất cả các đội' : (DOI_TEN[doi] ?? doi))
+const areaName = (team: string) => (team === 'ALL' ? 'tất cả các đội' : (DOI_TEN[team] ?? team))
 
 export async function prepareArea() {
   if (!('caches' in globalThis)) return showToast('Trình duyệt này không lưu được bản đồ')
-  const doi = await _chonDoi()
-  if (!doi) return
+  const team = await _chonDoi()
+  if (!team) return
   if (!navigator.onLine) return showToast('⚠️ Cần có mạng để tải vùng đội')
-  keepOnDevice(_MYDOI_KEY, doi)
-  const tiles = doi === 'ALL' ? [...new Set(Object.keys(DOI_TEN).flatMap(_oCuaDoi))] : _oCuaDoi(doi)
+  keepOnDevice(_MYDOI_KEY, team)
+  const tiles = team === 'ALL' ? [...new Set(Object.keys(DOI_TEN).flatMap(_oCuaDoi))] : _oCuaDoi(team)
   const store = await caches.open(CACHES.pictures)
-  const title = `Đang tải vùng ${areaName(doi)}…`
+  const title = `Đang tải vùng ${areaName(team)}…`
   const { kept, stopped } = await withProgress(
     title,
     async (progress) => {
@@ -62,9 +62,9 @@ export async function prepareArea() {
     },
     { stoppable: true },
   )
-  if (kept) keepOnDevice(AREA, { doi, at: Date.now(), kept, total: tiles.length } satisfies Area)
+  if (kept) keepOnDevice(AREA, { doi: team, at: Date.now(), kept, total: tiles.length } satisfies Area)
   void kiemSanSangOffline()
-  if (kept === tiles.length) showToast(`✅ Đã lưu bản đồ vùng ${areaName(doi)} vào máy`, 4000)
+  if (kept === tiles.length) showToast(`✅ Đã lưu bản đồ vùng ${areaName(team)} vào máy`, 4000)
   else if (stopped) showToast(`Đã dừng: lưu được ${kept}/${tiles.length} ảnh. Bấm lại để tải tiếp`, 5000)
   else showToast(`⚠️ Mới lưu được ${kept}/${tiles.length} ảnh nền. Kiểm tra mạng rồi bấm lại để tải tiếp`, 6000)
 }

@@ -261,7 +261,7 @@ function alongOneEdge(start: Snap, end: Snap): Path {
 }
 
 /** The shortest way from any of the sources to any of the targets. `dichPt`: where the search heads for. */
-function _astarNhieu(g: RoadGraph, nguon: Joint[], dich: Joint[], dichPt: LngLat): Path | undefined {
+function _astarNhieu(g: RoadGraph, source: Joint[], dich: Joint[], dichPt: LngLat): Path | undefined {
   const size = g.nodes.length
   const cost = new Float64Array(size).fill(Infinity)
   const before = new Int32Array(size).fill(-1)
@@ -295,7 +295,7 @@ function _astarNhieu(g: RoadGraph, nguon: Joint[], dich: Joint[], dichPt: LngLat
     return first
   }
 
-  for (const { n, d } of nguon)
+  for (const { n, d } of source)
     if (d < cost[n]!) {
       cost[n] = d
       push(n)
@@ -320,7 +320,7 @@ function _astarNhieu(g: RoadGraph, nguon: Joint[], dich: Joint[], dichPt: LngLat
 
   const chain = [best.node]
   while (before[chain[0]!] !== -1) chain.unshift(before[chain[0]!]!)
-  const coordinates = [...(nguon.find(({ n }) => n === chain[0])?.hinh ?? [g.nodes[chain[0]!]!])]
+  const coordinates = [...(source.find(({ n }) => n === chain[0])?.hinh ?? [g.nodes[chain[0]!]!])]
   for (const [i, node] of chain.entries()) {
     if (!i) continue
     const [from, , , , , , between = []] = g.edges[beforeEdge[node]!]!

@@ -67,14 +67,25 @@ function _applyLotCatalog(rows: (Partial<LotRecord> & { id: string })[]): number
   for (const lot of page.geoJsonData?.features ?? [])
     known.add(_maKey(lotCode(lot))).add(`${doiOf(lot)}|${_sNorm(lotNumber(lot))}`)
   _catalogLots = rows.flatMap((row) => {
-    const malo = String(row.idvc_danhmuc_lo || row.id).trim()
-    const so = String(row.ten_lo ?? '').trim()
-    const doi = /^[a-z]+/i.exec(malo)?.[0].toUpperCase() ?? ''
-    if (!so || !DOI_TEN[doi] || known.has(_maKey(malo)) || known.has(`${doi}|${_sNorm(so)}`)) return []
+    const lotCode = String(row.idvc_danhmuc_lo || row.id).trim()
+    const number = String(row.ten_lo ?? '').trim()
+    const team = /^[a-z]+/i.exec(lotCode)?.[0].toUpperCase() ?? ''
+    if (!number || !DOI_TEN[team] || known.has(_maKey(lotCode)) || known.has(`${team}|${_sNorm(number)}`)) return []
     const [lat, lng] = [Number(row.viDo), Number(row.kinhDo)]
     const center: [number, number] | null = isInCountry(lat, lng) ? [lat, lng] : null
     return [
-      lotEntry({ f: null, name: so, malo, doi, so, to: '', nam: '', dt: Number(row.dienTich) || 0, giong: '', center }),
+      lotEntry({
+        f: null,
+        name: number,
+        malo: lotCode,
+        doi: team,
+        so: number,
+        to: '',
+        nam: '',
+        dt: Number(row.dienTich) || 0,
+        giong: '',
+        center,
+      }),
     ]
   })
   _lotIdx = undefined

@@ -97,7 +97,7 @@ function pointsOf(token: string, entry: LotEntry): number | undefined {
 }
 
 const teamWords = new Set(Object.entries(DOI_TEN).flatMap(([code, name]) => [_sNorm(code), ...wordsOf(name)]))
-const whole = (so = '') => parseInt(so, 10) || 0
+const whole = (number = '') => parseInt(number, 10) || 0
 const NEAR = 10
 
 /** Best first. Without words that name a lot: the nearest ones. */

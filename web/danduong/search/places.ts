@@ -106,13 +106,13 @@ export function findPoints(query: string, points: PlaceEntry[], chat = false, fr
   })
   if (!found.length && number) found = numbered
   if (!found.length && !(chat && words.length)) found = points
-  return found.map((dg) => pointResult(dg, from)).sort(nearestFirst)
+  return found.map((place) => pointResult(place, from)).sort(nearestFirst)
 }
-function pointResult(dg: PlaceEntry, from?: Lot['center']): SearchResult {
-  const name = _nhanDiemGiao(dg)
-  const center: Lot['center'] = [dg.lat, dg.lng]
+function pointResult(place: PlaceEntry, from?: Lot['center']): SearchResult {
+  const name = _nhanDiemGiao(place)
+  const center: Lot['center'] = [place.lat, place.lng]
   const d = kmBetween(from, center)
-  return { kind: 'diemgiao', dg, name, label: `⛟ ${name}`, info: _fmtKm(d), center, d }
+  return { kind: 'diemgiao', dg: place, name, label: `⛟ ${name}`, info: _fmtKm(d), center, d }
 }
 
 /** "Tổ 3" and "3" as they are shown. */

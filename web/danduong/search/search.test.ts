@@ -6,13 +6,13 @@ import { _nhanDiemGiao, entriesOf, findPoints, findSites } from './places'
 import { _sNorm, _tachTuDen, formatTimeAgo, normalizeVietnamese } from './words'
 
 const f = {} as GardenFeature
-const lot = (doi: string, so: string, lat: number | null, more = {}) =>
+const lot = (team: string, number: string, lat: number | null, more = {}) =>
   lotEntry({
     f,
-    name: `${doi}-${so}`,
-    malo: `${doi}-${so}-2010`,
-    doi,
-    so,
+    name: `${team}-${number}`,
+    malo: `${team}-${number}-2010`,
+    doi: team,
+    so: number,
     to: '1',
     nam: '2010',
     dt: 5,
@@ -62,8 +62,8 @@ test('typed texts are mended, and split into start and destination', () => {
   ])
 })
 
-const place = (id: string, ten: string, doi: string, diem: object[] = [{ lat: 11, lng: 106 }]) =>
-  entriesOf(id, { ten, diem } as Parameters<typeof entriesOf>[1], doi)
+const place = (id: string, ten: string, team: string, diem: object[] = [{ lat: 11, lng: 106 }]) =>
+  entriesOf(id, { ten, diem } as Parameters<typeof entriesOf>[1], team)
 
 test('reception points are named by number and team, and found by them', () => {
   const three = place('P', 'Tổ SX 3', 'VA', [

@@ -50,12 +50,12 @@ export async function xacNhanViTri(uid: string): Promise<Choice> {
 }
 
 /** The person's own view of it; `khiDoi` hears of a changed choice. */
-export function moXemCamKet(uid: string, khiDoi: (choice: Choice) => unknown) {
+export function moXemCamKet(uid: string, onChange: (choice: Choice) => unknown) {
   const notice = napCamKet(uid)
   notice.cauHinh({
     khiDoi: (choice) => {
       remember(uid, choice)
-      khiDoi(choice)
+      onChange(choice)
     },
   })
   void notice.moXem()

@@ -61,9 +61,9 @@ function stillIn(
   return (letter: string, room: number) =>
     (same ? (live.find((one) => one.package === letter)?.trolleyAllocations ?? []) : []).flatMap((share) => {
       if (gone.includes(trolleyOf(share))) return []
-      const soBanh = Math.min(share.soBanh, room)
-      room -= soBanh
-      return soBanh > 0 ? { ...share, soBanh } : []
+      const bales = Math.min(share.soBanh, room)
+      room -= bales
+      return bales > 0 ? { ...share, soBanh: bales } : []
     })
 }
 

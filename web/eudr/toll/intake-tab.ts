@@ -213,13 +213,13 @@ export function openModal(id?: string) {
     </select>`
 
   async function save() {
-    const ngay = typed('tollReceiptDay')
+    const day = typed('tollReceiptDay')
     const freshKg = readTyped(typed('tollFreshKg'), kilograms)
     const complain = (text: string) => {
       showToast(text, 'error')
       return false
     }
-    if (!ngay) return complain('Chọn ngày nhập')
+    if (!day) return complain('Chọn ngày nhập')
     if (!freshKg || freshKg < 0) return complain('Nhập khối lượng tươi')
     if (points.length && !form.point) return complain('Chọn điểm tiếp nhận')
     const known = Array.isArray(plots) ? (plots as PartnerPlot[]) : []
@@ -231,8 +231,8 @@ export function openModal(id?: string) {
     const arrived = await saveReceipt(
       partner,
       {
-        ngay,
-        receiptNo: receipt?.receiptNo || newReceiptNo(ngay),
+        ngay: day,
+        receiptNo: receipt?.receiptNo || newReceiptNo(day),
         subtype: form.subtype,
         receptionPointId: form.point,
         receptionPointName: EudrTollDelivery.pointName(form.point),

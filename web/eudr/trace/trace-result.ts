@@ -220,7 +220,7 @@ function tankCard(tank: TracedTank) {
                   ([day, list]) =>
                     html`<div class="mt-1">
                       <small class="text-secondary">${day} · ${list.length} ${_t('xe', 'veh.')}</small>
-                      ${list.sort(compareText).map((xe) => html`<span class="badge text-bg-light border">${xe}</span> `)}
+                      ${list.sort(compareText).map((truck) => html`<span class="badge text-bg-light border">${truck}</span> `)}
                     </div>`,
                 )}
             </details>`

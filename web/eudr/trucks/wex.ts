@@ -43,8 +43,8 @@ export const EudrWex = {
   },
 }
 
-function belongs(wexDvcs: unknown, factory: string) {
-  const code = String(wexDvcs ?? '').toUpperCase()
+function belongs(site: unknown, factory: string) {
+  const code = String(site ?? '').toUpperCase()
   return !factory || !code || code === factory.toUpperCase() || code === areaOf('', factory.toUpperCase())
 }
 

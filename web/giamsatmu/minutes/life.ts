@@ -104,10 +104,10 @@ export async function bbXacNhan() {
 
 Vẫn xác nhận để chuyển sang bước ký?`
     if (missing.length && !(await question('Xác nhận biên bản', text, 'Vẫn xác nhận'))) return
-    const maBienBan = data.maBienBan || (await newCode(data))
-    const soBienBan = await bbHoiSoBB(maBienBan)
-    if (!soBienBan || bbDangBan()) return
-    await confirm(maBienBan, soBienBan)
+    const minutesCode = data.maBienBan || (await newCode(data))
+    const minutesNumber = await bbHoiSoBB(minutesCode)
+    if (!minutesNumber || bbDangBan()) return
+    await confirm(minutesCode, minutesNumber)
   } catch (error) {
     bbLoi(error)
   }

@@ -101,10 +101,10 @@ export const bbLocTV = redraw
 function memberList(group: Group) {
   const found = people.filter(isFound)
   const listed = found.slice(0, MOST)
-  const role = (uid: string, ten: string) =>
+  const role = (uid: string, name: string) =>
     html`<select
       class="form-select form-select-sm w-auto mt-1 ms-4"
-      aria-label="Vai trò của ${ten}"
+      aria-label="Vai trò của ${name}"
       @change=${({ target }: Event) => {
         group.get(uid)!.vai = (target as HTMLSelectElement).value as MinutesRole
         redraw()
@@ -208,12 +208,12 @@ export async function bbMoLapTo() {
     () => html`${_oChonNguoi(LEADER, 'Tổ trưởng')} ${memberList(group)}`,
     async () => {
       const uid = pickers.get(LEADER)!.chosen
-      const ten = people.find((one) => one.uid === uid)?.ten ?? (uid === _uid() ? userName() : '')
-      if (!ten) {
+      const name = people.find((one) => one.uid === uid)?.ten ?? (uid === _uid() ? userName() : '')
+      if (!name) {
         toast('Chọn tổ trưởng', 'err')
         return false
       }
-      const fields = { toTruongUid: uid, toTruongTen: ten, ...membership(membersOf({ uid, ten }, group)) }
+      const fields = { toTruongUid: uid, toTruongTen: name, ...membership(membersOf({ uid, ten: name }, group)) }
       if (form.id) {
         const ref = doc(db, SUPERVISION_MINUTES, form.id)
         await runTransaction(db, async (transaction) => {

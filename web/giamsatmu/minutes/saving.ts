@@ -38,8 +38,8 @@ export const bbSinhMa = (day: string, team: string, point: string, group: string
 function first() {
   const { day, group, team, point } = place()
   const uid = _uid()
-  const ten = userName()
-  const { toTruongUid = uid, toTruongTen = ten, thanhVien = [{ uid, ten }], phanCong } = form.arranged
+  const name = userName()
+  const { toTruongUid = uid, toTruongTen = name, thanhVien = [{ uid, ten: name }], phanCong } = form.arranged
   return {
     ngay: day,
     toGiamSatId: group,
@@ -55,7 +55,7 @@ function first() {
     phanCong,
     chuKy: {},
     trangThai: 'nhap' as const,
-    nguoiLap: ten,
+    nguoiLap: name,
     uid,
     createdAtMs: Date.now(),
   }

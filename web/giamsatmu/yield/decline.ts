@@ -28,15 +28,15 @@ export async function ktSutGiam(force = false) {
   state.loading = true
   redraw()
   try {
-    const den = today()
-    const { from } = windowOf(den)
-    const found = await ofDays<WorkerDay>(WORKER_DAYS, from, den)
+    const to = today()
+    const { from } = windowOf(to)
+    const found = await ofDays<WorkerDay>(WORKER_DAYS, from, to)
     const rows = trends(
       found.map(({ data }) => data),
-      den,
+      to,
       _cnDaiDien,
     )
-    kept = { rows, doc: found.length, from, den, at: Date.now() }
+    kept = { rows, doc: found.length, from, den: to, at: Date.now() }
   } catch (error) {
     state.error = reasonOf(error)
   }

@@ -97,27 +97,27 @@ function teamCard({ team, qk, dienTich, lots }: TeamYield, plans: Plans) {
 
 export const NO_YIELD = 'Chưa có sản lượng nào trong kỳ.'
 
-const loaded = (cum: Cum) => {
-  const all = cum.lots.reduce((sum, { qk }) => sum + qk, 0)
-  const closed = showShortDay(cum.ngayChot)
-  const teams = aggByDoi(cum.lots)
+const loaded = (cluster: Cum) => {
+  const all = cluster.lots.reduce((sum, { qk }) => sum + qk, 0)
+  const closed = showShortDay(cluster.ngayChot)
+  const teams = aggByDoi(cluster.lots)
   const percent = completion(all, state.plans.Cty)
   return html`${kpis([
-      cum.dayNguon
-        ? kpi(fmt(cum.dayTot), `Sản lượng ngày ${closed} (kg QK)`, '', 'đã chốt sẵn — không tính lại')
+      cluster.dayNguon
+        ? kpi(fmt(cluster.dayTot), `Sản lượng ngày ${closed} (kg QK)`, '', 'đã chốt sẵn — không tính lại')
         : kpi('—', `Sản lượng ngày ${closed} (kg QK)`, '', 'chưa đọc được số ngày này'),
       kpi(
         fmt(all),
         `Lũy kế từ ${showShortDay(cutoff)} (kg QK)`,
         '',
-        `${cum.lots.filter(({ qk }) => qk > 0).length} lô · đến hết ${closed}`,
+        `${cluster.lots.filter(({ qk }) => qk > 0).length} lô · đến hết ${closed}`,
       ),
       percent === undefined
         ? kpi('—', 'Hoàn thành KH năm', '', noPlan())
         : kpi(`${fmt(percent, 1)}%`, 'Hoàn thành KH năm', '', `KH ${fmt(state.plans.Cty)} kg`),
-      kpi(fmt(cum.lots.reduce((sum, { n }) => sum + n, 0)), 'Phiếu nghiệm thu (kỳ)'),
+      kpi(fmt(cluster.lots.reduce((sum, { n }) => sum + n, 0)), 'Phiếu nghiệm thu (kỳ)'),
     ])}
-    ${_cumNote(cum)}
+    ${_cumNote(cluster)}
     <p class="k-bar align-items-center mb-3">
       ${busyButton('⚡ Tính số tạm hôm nay', loadHomNay, { look: 'btn btn-outline-secondary', busy: 'Đang tính…' })}
       <span id="ovHomNay" role="status">${state.homNay}</span>

@@ -28,9 +28,9 @@ export async function loadPlan(silent = false): Promise<Plans> {
 
 export const khPlanByIdphongban = (team: string, plans: Plans = state.plans) => plans[team] ?? 0
 
-function loaded(cum: Cum) {
+function loaded(cluster: Cum) {
   const { plans } = state
-  const teams = aggByDoi(cum.lots)
+  const teams = aggByDoi(cluster.lots)
   const all = teams.reduce((sum, { qk }) => sum + qk, 0)
   const percent = completion(all, plans.Cty)
   return html`<section class="card mb-3">
@@ -42,7 +42,7 @@ function loaded(cum: Cum) {
           kpi(percent === undefined ? '—' : `${fmt(percent, 1)}%`, 'Hoàn thành'),
         ])}
         ${percent === undefined ? nothing : html`<div class="mt-3">${planBar(percent, nearPlan.plan)}</div>`}
-        ${_cumNote(cum)}
+        ${_cumNote(cluster)}
       </div>
     </section>
     <section class="card">

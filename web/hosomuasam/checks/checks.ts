@@ -10,17 +10,17 @@ import { veTabKiemTra } from './checks-tab'
 /** Checks of other subjects: `kiemThem.push(kiemHanBanKy)`. */
 export const kiemThem: ((goi: Goi) => Finding[])[] = []
 
-const context = (goi: Goi): CheckContext => ({
+const context = (pack: Goi): CheckContext => ({
   id: S.goiId,
   chiMuc: S.chiMuc,
   now: today(),
-  them: kiemThem.flatMap((check) => check(goi)),
+  them: kiemThem.flatMap((check) => check(pack)),
 })
 
 /** All of them, also those of later steps. */
-const kiemGoiDayDu = (goi: Goi): StepFinding[] => kiemTra(goi, context(goi))
+const kiemGoiDayDu = (pack: Goi): StepFinding[] => kiemTra(pack, context(pack))
 
-parts.kiemGoi = (goi) => kiemGoiDayDu(goi).filter(({ chuaToi }) => !chuaToi)
+parts.kiemGoi = (pack) => kiemGoiDayDu(pack).filter(({ chuaToi }) => !chuaToi)
 parts.cacBuoc = cacBuoc
 parts.buocHienTai = buocHienTai
-tabViews.kt = (goi) => veTabKiemTra(kiemGoiDayDu(goi))
+tabViews.kt = (pack) => veTabKiemTra(kiemGoiDayDu(pack))

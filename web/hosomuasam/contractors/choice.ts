@@ -11,31 +11,31 @@ import { modules } from '#utils/modules'
 
 /** Prices that were negotiated already are replaced only on demand. */
 export function chonNhaThauTuBaoGia(j: number) {
-  const goi = S.goi
-  const quotation = goi?.bao_gia[j]
-  if (!goi || !quotation?.ten?.trim()) return
+  const pack = S.goi
+  const quotation = pack?.bao_gia[j]
+  if (!pack || !quotation?.ten?.trim()) return
   const { ncc, canKiem } = nhaThauTuBaoGia(quotation, S.nhaThau, modules.currentUser?.uid)
-  Object.assign(goi, { ncc, ncc_can_kiem: canKiem })
+  Object.assign(pack, { ncc, ncc_can_kiem: canKiem })
   henLuu()
   redraw()
-  const others = dongKhacGia(goi, j)
-  if (!others) return finish(goi, j, true)
+  const others = dongKhacGia(pack, j)
+  if (!others) return finish(pack, j, true)
   hop(
     'Ghi đè đơn giá nhà thầu?',
     `Cột “Đơn giá NT” đã có ${others} dòng khác giá báo giá ${j + 1} (có thể là giá sau thương thảo).`,
     [
-      { nhan: `Chép giá báo giá ${j + 1}`, loai: 'chinh', xuLy: () => finish(goi, j, true) },
-      { nhan: 'Giữ giá đang có', xuLy: () => finish(goi, j, false) },
+      { nhan: `Chép giá báo giá ${j + 1}`, loai: 'chinh', xuLy: () => finish(pack, j, true) },
+      { nhan: 'Giữ giá đang có', xuLy: () => finish(pack, j, false) },
     ],
   )
 }
 
-function finish(goi: Goi, j: number, copies: boolean) {
-  if (S.goi !== goi) return // another one was opened meanwhile
-  if (copies) for (const line of goi.items) if (so(line.g?.[j]) > 0) line.dg = line.g[j]!
+function finish(pack: Goi, j: number, copies: boolean) {
+  if (S.goi !== pack) return // another one was opened meanwhile
+  if (copies) for (const line of pack.items) if (so(line.g?.[j]) > 0) line.dg = line.g[j]!
   henLuu()
   redraw()
-  const { ncc } = goi
+  const { ncc } = pack
   const blank = [ncc.dc, ncc.mst, ncc.dd, ncc.tk, ncc.nh].filter((value) => !value).length
   toast(
     `Nhà thầu: ${ncc.ten_thuong}.` +
@@ -50,11 +50,11 @@ function takeFromBook(id: string) {
   if (!S.goi || !entry) return
   const keys = Object.keys(goiMoi(undefined).ncc) as (keyof Contractor)[]
   const ncc = Object.fromEntries(keys.map((key) => [key, entry[key] ?? ''])) as unknown as Contractor
-  const canKiem = taiKhoanCanKiem(entry, S.goi.bao_gia, modules.currentUser?.uid ?? '')
-  Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: canKiem })
+  const toCheck = taiKhoanCanKiem(entry, S.goi.bao_gia, modules.currentUser?.uid ?? '')
+  Object.assign(S.goi, { ncc: { ...ncc, dd_xh: ncc.dd_xh || 'Ông' }, ncc_can_kiem: toCheck })
   henLuu()
   redraw()
-  if (!canKiem.length) return
+  if (!toCheck.length) return
   const who = S.nhanSu.find(({ id }) => id === entry.sua_boi)?.ten ?? 'người khác'
   toast(`Số tài khoản này do ${who} lưu vào danh bạ — đối chiếu với báo giá có dấu trước khi dùng.`, 'vang')
 }

@@ -7,8 +7,8 @@ import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, S } from '#hosomuasam/page'
 
 function moDanExcel() {
-  const goi = S.goi
-  if (!goi) return
+  const pack = S.goi
+  if (!pack) return
   const body = html`<p class="mb-1">Chép các dòng hàng (không cần dòng tiêu đề) rồi dán vào ô dưới. Thứ tự cột:</p>
     <p class="mb-1">
       <b>Tên hàng</b> <span class="text-danger">●</span> · <b>ĐVT</b> <span class="text-danger">●</span> ·
@@ -38,9 +38,9 @@ function moDanExcel() {
       toast('Không đọc được dòng nào — kiểm tra đã chép từ bảng (các cột cách nhau bằng Tab).', 'loi')
       return false
     }
-    if (S.goi !== goi) return toast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'loi')
+    if (S.goi !== pack) return toast('Đã chuyển sang gói khác — chưa thêm dòng nào', 'loi')
     const replaces = element.querySelector<HTMLInputElement>('#danThayHet')!.checked
-    goi.items = replaces ? lines : [...goi.items, ...lines]
+    pack.items = replaces ? lines : [...pack.items, ...lines]
     henLuu()
     redraw()
     return toast(`Đã thêm ${lines.length} dòng`)

@@ -10,8 +10,8 @@ const text = (value: unknown, longest: number) =>
 export function docNhap(draft: unknown): Partial<Goi> & { ten_goi: string } {
   const given = Object(draft) as Record<string, unknown>
   const taken: Partial<Goi> & { ten_goi: string } = { ten_goi: text(given.ten_goi, 300) }
-  const mo_ta = text(given.mo_ta, 2000)
-  if (mo_ta) taken.mo_ta = mo_ta
+  const description = text(given.mo_ta, 2000)
+  if (description) taken.mo_ta = description
   for (const field of ['du_an', 'nguon_von', 'dia_diem'] as const) {
     const value = text(given[field], 300)
     if (value) taken[field] = value

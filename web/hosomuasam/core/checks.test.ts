@@ -114,10 +114,10 @@ test('a package is checked for what its documents would print', () => {
   good.tm.han = '2026-10-09'
   good.hinh_thuc = 'nho_le'
   const reached = (one: Goi) => check(one).filter(({ chuaToi }) => !chuaToi).map(({ noi }) => noi) // prettier-ignore
-  expect(reached(good).filter((noi) => !noi.includes('TRÙNG GIÁ'))).toEqual([])
+  expect(reached(good).filter((text) => !text.includes('TRÙNG GIÁ'))).toEqual([])
   expect(check(good).some(({ chuaToi }) => chuaToi)).toBe(true)
   const bank = (one: Goi) =>
-    reached(one).some((noi) => noi.includes('chưa có tên nhà thầu') || noi.includes('nhà thầu'))
+    reached(one).some((text) => text.includes('chưa có tên nhà thầu') || text.includes('nhà thầu'))
   expect([bank({ ...good, tep_bg: [] }), bank({ ...good, tep_bg: [], ngay: { ...good.ngay, hd: now } })]).toEqual([
     false,
     true,

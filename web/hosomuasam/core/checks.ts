@@ -55,26 +55,26 @@ export function kiemNguoiKyHdkt(g: Pick<Goi, 'pb' | 'nguoi_ky'>): Finding[] {
   return missing.map((noi) => ({ muc: 'loi', nhom: 'Người ký', noi }))
 }
 
-function kiemHangHoa(goi: Goi, findings: Finding[], add: Add) {
-  if (!goi.items.length) add('loi', 'Hàng hoá', 'Chưa có mặt hàng nào — thêm dòng, dán từ Excel hoặc đọc báo giá.')
+function kiemHangHoa(pack: Goi, findings: Finding[], add: Add) {
+  if (!pack.items.length) add('loi', 'Hàng hoá', 'Chưa có mặt hàng nào — thêm dòng, dán từ Excel hoặc đọc báo giá.')
   const withoutVat: number[] = []
-  for (const [at, line] of goi.items.entries()) kiemDongHang(line, at, goi, findings, withoutVat)
+  for (const [at, line] of pack.items.entries()) kiemDongHang(line, at, pack, findings, withoutVat)
   if (withoutVat.length)
     add(
       'luuy',
       'Hàng hoá',
-      `Mục ${gonDaySo(withoutVat)}: chưa ghi thuế suất VAT — đang tính theo mức chung của gói (${dinhDangSo(goi.vat_pct)}%).`,
+      `Mục ${gonDaySo(withoutVat)}: chưa ghi thuế suất VAT — đang tính theo mức chung của gói (${dinhDangSo(pack.vat_pct)}%).`,
     )
 }
 
-function kiemHinhThuc(goi: Goi, add: Add) {
-  const { muc, ten, loiNgan } = quyTrinhGoi(goi)
+function kiemHinhThuc(pack: Goi, add: Add) {
+  const { muc, ten, loiNgan } = quyTrinhGoi(pack)
   if (muc === 'loi' || muc === 'luuy') add(muc, 'Hình thức', `${ten}: ${loiNgan}.`)
-  if (goi.hinh_thuc !== 'chi_dinh') return
-  if (goi.kh_loai === 'phat_sinh') {
-    if (!lyDoPhatSinh(goi))
+  if (pack.hinh_thuc !== 'chi_dinh') return
+  if (pack.kh_loai === 'phat_sinh') {
+    if (!lyDoPhatSinh(pack))
       add('loi', 'Hình thức', 'Gói phát sinh ngoài kế hoạch chưa có lý do — tờ trình phải nêu sự cần thiết.')
-  } else if (!trimmed(goi.kh_ms?.so))
+  } else if (!trimmed(pack.kh_ms?.so))
     add('loi', 'Hình thức', 'Chưa ghi số Quyết định duyệt kế hoạch mua sắm năm — tờ trình và quyết định dẫn số này.')
 }
 
@@ -133,38 +133,38 @@ function kiemNhaThau({ ncc, ncc_can_kiem = [], hinh_thuc }: Goi, add: Add) {
     add('luuy', 'Nhà thầu', 'Thông tin nhà thầu lấy từ báo giá chưa được đối chiếu — so với con dấu rồi xác nhận.')
 }
 
-function kiemSo(goi: Goi, add: Add) {
+function kiemSo(pack: Goi, add: Add) {
   const seen = new Map<string, string>()
-  for (const { ngay, so: code, duoi = '' } of vanBanCuaGoi(goi)) {
-    if (!ngay || !code || !goi.ngay[ngay]) continue
-    const number = trimmed(goi.so[code])
+  for (const { ngay, so: code, duoi = '' } of vanBanCuaGoi(pack)) {
+    if (!ngay || !code || !pack.ngay[ngay]) continue
+    const number = trimmed(pack.so[code])
     if (!number) {
       add('luuy', 'Số văn bản', `${nameOf(ngay)}: đã có ngày nhưng chưa ghi số.`)
       continue
     }
     // Each series counts by the year.
-    const key = `${number}|${duoi}|${goi.ngay[ngay].slice(0, 4)}`
+    const key = `${number}|${duoi}|${pack.ngay[ngay].slice(0, 4)}`
     const other = seen.get(key)
     if (other) add('loi', 'Số văn bản', `${nameOf(ngay)} trùng số ${number} với ${other}.`)
     else seen.set(key, nameOf(ngay))
   }
 }
 
-function kiemNgay(goi: Goi, add: Add) {
-  const { ngay, tm, yc_han } = goi
-  for (const { ten, cu, moi } of ngayCanDoi(goi, undefined, maNgayCuaBo(goi)))
+function kiemNgay(pack: Goi, add: Add) {
+  const { ngay, tm, yc_han } = pack
+  for (const { ten, cu, moi } of ngayCanDoi(pack, undefined, maNgayCuaBo(pack)))
     add('loi', 'Ngày', `${ten} ghi ngày ${ddmm(cu)} — sớm nhất phải là ${ddmm(moi)} theo văn bản đứng trước.`)
-  if (ngay.tm && goi.hinh_thuc !== 'duoi_50') {
+  if (ngay.tm && pack.hinh_thuc !== 'duoi_50') {
     if (!tm.han) add('loi', 'Ngày', 'Chưa ghi Hạn nhận báo giá — thư mời sẽ trống hạn chót.')
     else if (tm.han < ngay.tm)
       add('loi', 'Ngày', `Hạn nhận báo giá ${ddmm(tm.han)} trước ngày thư mời ${ddmm(ngay.tm)}.`)
   }
-  if (ngay.yc && boVanBan(goi).some((vb) => vb.ngay === 'yc')) {
+  if (ngay.yc && boVanBan(pack).some((paper) => paper.ngay === 'yc')) {
     if (!yc_han) add('loi', 'Ngày', 'Chưa ghi Hạn phản hồi của nhà thầu — bản yêu cầu sẽ trống hạn.')
     else if (yc_han < ngay.yc)
       add('loi', 'Ngày', `Hạn phản hồi ${ddmm(yc_han)} trước ngày gửi yêu cầu ${ddmm(ngay.yc)}.`)
   }
-  const due = maNgayCuaBo(goi).includes('nt') && hanHopDong(goi) // the short path has no contract
+  const due = maNgayCuaBo(pack).includes('nt') && hanHopDong(pack) // the short path has no contract
   if (due && ngay.nt && ngay.nt > due.ngay)
     add(
       'luuy',
@@ -182,28 +182,28 @@ export interface CheckContext {
   them?: Finding[]
 }
 
-export function kiemTra(goi: Goi, { id, chiMuc, now, them = [] }: CheckContext): StepFinding[] {
+export function kiemTra(pack: Goi, { id, chiMuc, now, them = [] }: CheckContext): StepFinding[] {
   const findings: Finding[] = []
   const add: Add = (muc, nhom, noi) => findings.push({ muc, nhom, noi })
-  const isShort = goi.hinh_thuc === 'duoi_50'
-  if (!trimmed(goi.ten_goi)) add('loi', 'Văn bản', 'Chưa có tên gói thầu — mọi văn bản sẽ trống tên gói.')
-  kiemHangHoa(goi, findings, add)
-  findings.push(...kiemYcKyThuat(goi))
-  kiemHinhThuc(goi, add)
-  if (!goi.tap) findings.push(...kiemChiaNho(goi, id, chiMuc, now))
-  findings.push(...kiemBaoGiaDocLap(goi), ...kiemDinhKem(goi))
+  const isShort = pack.hinh_thuc === 'duoi_50'
+  if (!trimmed(pack.ten_goi)) add('loi', 'Văn bản', 'Chưa có tên gói thầu — mọi văn bản sẽ trống tên gói.')
+  kiemHangHoa(pack, findings, add)
+  findings.push(...kiemYcKyThuat(pack))
+  kiemHinhThuc(pack, add)
+  if (!pack.tap) findings.push(...kiemChiaNho(pack, id, chiMuc, now))
+  findings.push(...kiemBaoGiaDocLap(pack), ...kiemDinhKem(pack))
   if (!isShort) {
-    kiemTien(goi, add)
-    kiemThanhToan(goi, add)
+    kiemTien(pack, add)
+    kiemThanhToan(pack, add)
   }
-  kiemNhaThau(goi, add)
-  kiemSo(goi, add)
-  kiemNgay(goi, add)
-  findings.push(...kiemNguoiKyHdkt(goi), ...them)
+  kiemNhaThau(pack, add)
+  kiemSo(pack, add)
+  kiemNgay(pack, add)
+  findings.push(...kiemNguoiKyHdkt(pack), ...them)
 
-  const steps = cacBuoc(goi)
+  const steps = cacBuoc(pack)
   // Whoever dates the contract has come to it, though a quotation's file is still missing.
-  const dated = steps.filter(({ vb }) => vb.some(({ ngay }) => ngay && trimmed(goi.ngay[ngay])))
+  const dated = steps.filter(({ vb }) => vb.some(({ ngay }) => ngay && trimmed(pack.ngay[ngay])))
   const reached = Math.max(buocHienTai(steps), ...dated.map(({ so: step }) => step))
   return findings.map((finding) => {
     const buoc = Math.min(buocCuaLoi(finding), steps.length) // the short path has only three

@@ -53,8 +53,8 @@ export function ghepDongKy(lines: Line[], signed: Pick<SignedLine, 'ten' | 'dvt'
 
 const GOODS = 'Hàng hoá'
 
-function goodsDifferences(goi: Goi, code: string, reading: SignedReading): Difference[] {
-  const lines = goi.items ?? []
+function goodsDifferences(pack: Goi, code: string, reading: SignedReading): Difference[] {
+  const lines = pack.items ?? []
   const priced = MA_HOP_DONG.has(code)
   const complete = MA_DANH_MUC.has(code) && !reading.thieu_trang
   const places = ghepDongKy(lines, reading.items)
@@ -124,9 +124,9 @@ export function cungNguoi(a: string, b: string): boolean {
 }
 
 const digits = (value: string) => value.replace(/\D/g, '')
-const sameDetail = (key: keyof Contractor, app: string, ky: string) => {
-  if (['mst', 'tk', 'dt'].includes(key)) return digits(app) === digits(ky)
-  return key === 'dd' ? cungNguoi(app, ky) : boDau(app) === boDau(ky)
+const sameDetail = (key: keyof Contractor, app: string, signed: string) => {
+  if (['mst', 'tk', 'dt'].includes(key)) return digits(app) === digits(signed)
+  return key === 'dd' ? cungNguoi(app, signed) : boDau(app) === boDau(signed)
 }
 
 const PLAN: Record<PlanCell, [label: string, path: string, printed: keyof DocumentData]> = {
@@ -140,57 +140,66 @@ const PLAN: Record<PlanCell, [label: string, path: string, printed: keyof Docume
 }
 
 export function doiChieuDaKy(
-  goi: Goi,
-  vb: PackageDocument,
+  pack: Goi,
+  paper: PackageDocument,
   reading: SignedReading,
-  data: DocumentData = duLieuVanBan(goi),
+  data: DocumentData = duLieuVanBan(pack),
 ): Difference[] {
-  const code = vb.ngay ?? ''
+  const code = paper.ngay ?? ''
   const all: Difference[] = []
-  const differs = (nhom: string, nhan: string, path: string, app: string, ky: string, gt: unknown = ky) =>
-    all.push({ muc: 'khac', nhom, nhan, app: app || '(trống)', ky: ky || '(trống)', path, gt })
+  const differs = (nhom: string, nhan: string, path: string, app: string, signed: string, gt: unknown = signed) =>
+    all.push({ muc: 'khac', nhom, nhan, app: app || '(trống)', ky: signed || '(trống)', path, gt })
   const note = (nhom: string, nhan: string, ky: string, app = '') => all.push({ muc: 'luuy', nhom, nhan, app, ky })
-  const differentDay = (label: string, path: string, app: string | undefined, ky: string | null) => {
-    if (ky && ky !== app) differs('Ngày', label, path, ddmm(app), ddmm(ky), ky)
+  const differentDay = (label: string, path: string, app: string | undefined, signed: string | null) => {
+    if (signed && signed !== app) differs('Ngày', label, path, ddmm(app), ddmm(signed), signed)
   }
 
-  if (vb.so && /\d/.test(numberOf(reading.so)) && bareNumber(reading.so) !== bareNumber(goi.so[vb.so]))
-    differs('Số văn bản', `Số ${vb.ten}`, `so.${vb.so}`, goi.so[vb.so] ?? '', numberOf(reading.so))
-  differentDay(`Ngày ${vb.ten}`, `ngay.${code}`, goi.ngay[code], reading.ngay)
+  if (paper.so && /\d/.test(numberOf(reading.so)) && bareNumber(reading.so) !== bareNumber(pack.so[paper.so]))
+    differs('Số văn bản', `Số ${paper.ten}`, `so.${paper.so}`, pack.so[paper.so] ?? '', numberOf(reading.so))
+  differentDay(`Ngày ${paper.ten}`, `ngay.${code}`, pack.ngay[code], reading.ngay)
   if (code === 'tm') {
-    differentDay('Hạn chót nhận báo giá', 'tm.han', goi.tm.han, reading.han)
-    const [time, own] = [chuanGio(reading.han_gio), goi.tm.han_gio ?? '']
+    differentDay('Hạn chót nhận báo giá', 'tm.han', pack.tm.han, reading.han)
+    const [time, own] = [chuanGio(reading.han_gio), pack.tm.han_gio ?? '']
     if (time && time !== chuanGio(own)) differs('Ngày', 'Giờ hạn chót nhận báo giá', 'tm.han_gio', own, time)
   }
-  if (code === 'yc') differentDay('Hạn chót nhận báo giá', 'yc_han', goi.yc_han, reading.han)
+  if (code === 'yc') differentDay('Hạn chót nhận báo giá', 'yc_han', pack.yc_han, reading.han)
 
-  all.push(...goodsDifferences(goi, code, reading))
+  all.push(...goodsDifferences(pack, code, reading))
   const total = MA_DU_TOAN.has(code) ? data.dt_tc : MA_HOP_DONG.has(code) || code === 'qdkq' ? data.hd_gia : ''
   if (total && reading.tong_tien && Math.abs(so(total) - reading.tong_tien) > 0.5)
     note('Tiền', 'Tổng tiền trên bản ký khác số app tính', `${dinhDangSo(reading.tong_tien)} đ`, `${total} đ`)
 
   if (!MA_DU_TOAN.has(code) && code !== 'dn' && code !== 'tm')
     for (const key of O_NCC) {
-      const [app, ky] = [String(goi.ncc[key] ?? '').trim(), reading.ncc?.[key] ?? '']
-      if (!ky || sameDetail(key, app, ky)) continue
+      const [app, signed] = [String(pack.ncc[key] ?? '').trim(), reading.ncc?.[key] ?? '']
+      if (!signed || sameDetail(key, app, signed)) continue
       const label = key === 'ten' ? 'Tên nhà thầu' : NHAN_NCC[key as keyof typeof NHAN_NCC]
-      const gt = key === 'ten' ? ky.toLocaleUpperCase('vi') : key === 'dd' ? ky.replace(/^(ông|bà)\s+/iu, '') : ky
+      const gt =
+        key === 'ten' ? signed.toLocaleUpperCase('vi') : key === 'dd' ? signed.replace(/^(ông|bà)\s+/iu, '') : signed
       differs('Nhà thầu', label, `ncc.${key}`, app, gt)
     }
-  const term = (label: string, path: string, app: unknown, ky: number | null, unit: string) => {
-    if (ky && ky > 0 && ky !== so(app))
-      differs('Hợp đồng', label, path, so(app) ? `${dinhDangSo(app)} ${unit}` : '', `${dinhDangSo(ky)} ${unit}`, ky)
+  const term = (label: string, path: string, app: unknown, signed: number | null, unit: string) => {
+    if (signed && signed > 0 && signed !== so(app))
+      differs(
+        'Hợp đồng',
+        label,
+        path,
+        so(app) ? `${dinhDangSo(app)} ${unit}` : '',
+        `${dinhDangSo(signed)} ${unit}`,
+        signed,
+      )
   }
-  if (MA_TG.has(code)) term('Thời gian thực hiện hợp đồng', 'hd.tg', goi.hd.tg, reading.tg, 'ngày')
-  if (code === 'pl') term('Thời gian thực hiện sau gia hạn', 'pl.tg', goi.pl.tg, reading.tg, 'ngày')
-  if (MA_BH.has(code)) term('Thời hạn bảo hành', 'hd.bh_thang', goi.hd.bh_thang, reading.bh, 'tháng')
+  if (MA_TG.has(code)) term('Thời gian thực hiện hợp đồng', 'hd.tg', pack.hd.tg, reading.tg, 'ngày')
+  if (code === 'pl') term('Thời gian thực hiện sau gia hạn', 'pl.tg', pack.pl.tg, reading.tg, 'ngày')
+  if (MA_BH.has(code)) term('Thời hạn bảo hành', 'hd.bh_thang', pack.hd.bh_thang, reading.bh, 'tháng')
 
-  if (reading.khlcnt && goi.hinh_thuc === 'chi_dinh' && MA_DU_TOAN.has(code))
+  if (reading.khlcnt && pack.hinh_thuc === 'chi_dinh' && MA_DU_TOAN.has(code))
     for (const key of O_KHLCNT) {
-      const ky = reading.khlcnt[key]
+      const signed = reading.khlcnt[key]
       const [label, path, printed] = PLAN[key]
       const app = String(data[printed] ?? '')
-      if (ky != null && boDau(ky) !== boDau(app)) differs('Kế hoạch LCNT', `KHLCNT — ${label}`, path, app, ky, ky)
+      if (signed != null && boDau(signed) !== boDau(app))
+        differs('Kế hoạch LCNT', `KHLCNT — ${label}`, path, app, signed, signed)
     }
 
   for (const text of reading.sua_tay) note('Sửa tay', 'Có chỗ sửa tay trên bản ký', text)

@@ -88,16 +88,16 @@ const goodsCells = (text: string) =>
 
 /** Cells that should hold a number and do not: a price that is left out would make the package cheaper. */
 export const soKhongDoc = (text: string): string[] =>
-  goodsCells(text).flatMap(([ten, , sl = '', g1 = '', g2 = '', g3 = '', dg = '', , rate = '']) =>
-    ten ? [sl, g1, g2, g3, dg, rate].filter((cell) => cell && !((readAmount(cell) ?? -1) >= 0)) : [],
+  goodsCells(text).flatMap(([name, , sl = '', g1 = '', g2 = '', g3 = '', place = '', , rate = '']) =>
+    name ? [sl, g1, g2, g3, place, rate].filter((cell) => cell && !((readAmount(cell) ?? -1) >= 0)) : [],
   )
 
 export function docDongDan(text: string): GoodsLine[] {
   const price = (cell = '') => readAmount(cell) || ''
   return goodsCells(text).flatMap((cells) => {
-    const [ten, dvt = '', sl = '', g1, g2, g3, dg, yc = '', rate = ''] = cells
+    const [ten, dvt = '', sl = '', g1, g2, g3, place, yc = '', rate = ''] = cells
     const vat = rate.replace('%', '').trim()
-    const line = { dvt, sl: so(sl), g: [price(g1), price(g2), price(g3)], kt: ['', '', ''], dg: price(dg), yc }
+    const line = { dvt, sl: so(sl), g: [price(g1), price(g2), price(g3)], kt: ['', '', ''], dg: price(place), yc }
     return ten ? [{ ten, ...line, vat: vat && so(vat) }] : []
   })
 }

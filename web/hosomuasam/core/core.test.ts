@@ -138,13 +138,13 @@ test('days are read with the nearest year', () => {
 
 test('documents keep their order; what is signed stays', () => {
   const ngay = { dn: '2026-10-05', tm: '2026-10-06', ttdt: '2026-10-06', qddt: '2026-10-08', yc: '2026-10-09' }
-  const goi = priced(1000, { ngay, tm: { han: '2026-10-09' } })
+  const pack = priced(1000, { ngay, tm: { han: '2026-10-09' } })
   const moved = (moves: { ma: string; moi: string }[]) => Object.fromEntries(moves.map(({ ma, moi }) => [ma, moi]))
-  expect(moved(ngayCanDoi(goi))).toEqual({ ttdt: '2026-10-10', qddt: '2026-10-10', yc: '2026-10-10' })
-  goi.da_ky = { '05-quyet-dinh-du-toan': { tep: [], luc: '', boi: '' }, '06-yeu-cau-mua-sam': true }
-  expect(moved(tuDoiNgaySau(goi))).toEqual({ ttdt: '2026-10-10', yc: '2026-10-10' })
-  expect(goi.ngay).toMatchObject({ ttdt: '2026-10-10', qddt: '2026-10-08' })
-  expect(tuDoiNgaySau({ ...goi, tap: true, ngay })).toEqual([])
+  expect(moved(ngayCanDoi(pack))).toEqual({ ttdt: '2026-10-10', qddt: '2026-10-10', yc: '2026-10-10' })
+  pack.da_ky = { '05-quyet-dinh-du-toan': { tep: [], luc: '', boi: '' }, '06-yeu-cau-mua-sam': true }
+  expect(moved(tuDoiNgaySau(pack))).toEqual({ ttdt: '2026-10-10', yc: '2026-10-10' })
+  expect(pack.ngay).toMatchObject({ ttdt: '2026-10-10', qddt: '2026-10-08' })
+  expect(tuDoiNgaySau({ ...pack, tap: true, ngay })).toEqual([])
 
   const open = { ngay: { tm: '2026-10-01' }, tm: { han: '2026-10-09' } }
   expect(ngayGoiY(open, 'ttdt', { khoang: { 'tm>ttdt': { ngay: 3, n: 2 } } })).toBe('2026-10-10')
@@ -176,9 +176,9 @@ test('the estimate decides the procedure, at its exact limits', () => {
 })
 
 test('goods lines', () => {
-  const check = (more: Partial<GoodsLine>, goi: Partial<Goi> = {}) => {
+  const check = (more: Partial<GoodsLine>, pack: Partial<Goi> = {}) => {
     const [findings, withoutVat]: [Parameters<typeof kiemDongHang>[3], number[]] = [[], []]
-    kiemDongHang(line(more), 0, priced(1, { ngay: { dn: '2026-10-02' }, ...goi }), findings, withoutVat)
+    kiemDongHang(line(more), 0, priced(1, { ngay: { dn: '2026-10-02' }, ...pack }), findings, withoutVat)
     return [...findings.map(({ noi }) => noi), ...withoutVat]
   }
   expect(check({ g: [100, 120, 150] })).toEqual([])
@@ -190,9 +190,9 @@ test('goods lines', () => {
 })
 
 test('wordings that follow from the package', () => {
-  const goi = priced(1, { mo_ta: 'Nhằm tăng năng suất.', ten_goi: 'mua bàn ghế', dia_diem: 'kho A' })
-  expect(lyDoMacDinh(goi)).toMatch(/^Nhằm tăng năng suất, Phòng Kế hoạch đề xuất Ban Tổng Giám đốc xem xét việc mua/)
-  const dn_lydo = lyDoMacDinh({ ...goi, mo_ta: '' })
+  const pack = priced(1, { mo_ta: 'Nhằm tăng năng suất.', ten_goi: 'mua bàn ghế', dia_diem: 'kho A' })
+  expect(lyDoMacDinh(pack)).toMatch(/^Nhằm tăng năng suất, Phòng Kế hoạch đề xuất Ban Tổng Giám đốc xem xét việc mua/)
+  const dn_lydo = lyDoMacDinh({ ...pack, mo_ta: '' })
   expect(lyDoPhatSinh({ dn_lydo })).toBe('Căn cứ vào tình hình thực tế và nhu cầu sử dụng tại kho A')
   expect(cauTienDo([{ dk: 'còn lại sau khi nghiệm thu', tien: 15000 }])).toBe(
     'Bên A thanh toán cho bên B một (01) lần, bằng 100% giá trị hợp đồng sau khi nghiệm thu. ' +
@@ -209,8 +209,8 @@ test('quotations that depend on each other', () => {
     { ten: 'Bình Minh', ncc: { ...ncc, mst: '0302', dt: '+84 912.345.678' }, ngay: '2026-10-20' },
     { ten: 'Cường Thịnh', ncc: { mst: '0301' } },
   ]
-  const goi = priced(1, { items, bao_gia, ngay: { tm: '2026-10-03' }, tm: { han: '2026-10-09' } })
-  const found = kiemBaoGiaDocLap(goi).map(({ noi }) => noi)
+  const pack = priced(1, { items, bao_gia, ngay: { tm: '2026-10-03' }, tm: { han: '2026-10-09' } })
+  const found = kiemBaoGiaDocLap(pack).map(({ noi }) => noi)
   expect(found).toHaveLength(5)
   expect(found[0]).toContain('trùng số điện thoại 0912 345 678, người đại diện Lê Văn An')
   expect(found[1]).toContain('× 1,05 ở MỌI dòng (chênh đều 5%)')
@@ -219,26 +219,26 @@ test('quotations that depend on each other', () => {
 })
 
 test('one need in several packages', () => {
-  const entry = (ten_goi: string, gia: number, more: Partial<IndexEntry> = {}): IndexEntry => ({
-    ...chiMucCuaGoi(priced(gia, { ten_goi }), '2026-10-01'),
+  const entry = (ten_goi: string, price: number, more: Partial<IndexEntry> = {}): IndexEntry => ({
+    ...chiMucCuaGoi(priced(price, { ten_goi }), '2026-10-01'),
     id: ten_goi,
     ...more,
   })
   const related = entry('mua máy in cho phòng Kế hoạch', 20_000_000, { tao_boi_ten: 'Văn' })
-  const goi = priced(30_000_000, { ten_goi: 'mua máy in laser', hinh_thuc: 'duoi_50' })
+  const pack = priced(30_000_000, { ten_goi: 'mua máy in laser', hinh_thuc: 'duoi_50' })
   const others = [
     { ...related, da_xoa: true },
     { ...related, nam: '2025' },
     { ...related, pb_ma: 'TCKT' },
     entry('sửa chữa mái kho', 90_000_000, { hang: ['Tôn lợp'] }),
   ]
-  expect(kiemChiaNho(goi, 'own', [entry('own', 1e9, { id: 'own' }), ...others], '2026-10-01')).toEqual([])
-  expect(kiemChiaNho(goi, 'own', [related, ...others], '2026-10-01')[0]?.noi).toContain(
+  expect(kiemChiaNho(pack, 'own', [entry('own', 1e9, { id: 'own' }), ...others], '2026-10-01')).toEqual([])
+  expect(kiemChiaNho(pack, 'own', [related, ...others], '2026-10-01')[0]?.noi).toContain(
     'có 1 gói CÙNG LOẠI khác: “mua máy in cho phòng Kế hoạch” 20.000.000 đ (01/10/2026, Văn). Cộng cả gói này = 50.000.000 đ',
   )
-  expect(kiemChiaNho({ ...goi, hinh_thuc: 'nho_le' }, 'own', [{ ...related, gia: 170_000_000 }], '2026-10-01')).toEqual(
-    [],
-  )
+  expect(
+    kiemChiaNho({ ...pack, hinh_thuc: 'nho_le' }, 'own', [{ ...related, gia: 170_000_000 }], '2026-10-01'),
+  ).toEqual([])
   const kinds = (a: string, b: string) => cungLoai({ ten_goi: a, hang: [] }, { ten_goi: b, hang: [] })
   expect(kinds('lắp đặt camera quan sát', 'bổ sung camera quan sát nhà kho')).toBe(true)
   expect(kinds('mua máy in', 'mua máy bơm nước')).toBe(false)

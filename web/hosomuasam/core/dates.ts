@@ -65,13 +65,13 @@ export function ngayCanDoi(
   const moves: DateMove[] = []
   const afterQuotations = congNgay(tm?.han, 1)
   let before = ''
-  for (const [ma, ten] of TRINH_TU) {
-    let day = ngay[ma]
-    if (!day || (codes && !codes.includes(ma))) continue
-    if (!fixed(ma)) {
-      const earliest = NGAY_SAU_HAN.has(ma) && afterQuotations > before ? afterQuotations : before
+  for (const [code, ten] of TRINH_TU) {
+    let day = ngay[code]
+    if (!day || (codes && !codes.includes(code))) continue
+    if (!fixed(code)) {
+      const earliest = NGAY_SAU_HAN.has(code) && afterQuotations > before ? afterQuotations : before
       if (day < earliest) {
-        moves.push({ ma, ten, cu: day, moi: earliest })
+        moves.push({ ma: code, ten, cu: day, moi: earliest })
         day = earliest
       }
     }
@@ -81,27 +81,27 @@ export function ngayCanDoi(
 }
 
 /** Moves them in the package; whoever calls it saves. Signed documents keep their days, `kept` its new one. */
-export function tuDoiNgaySau(goi: Goi | null | undefined, kept?: string): DateMove[] {
-  if (!goi || goi.tap) return []
-  const signed = coBanKy(goi)
-  const moves = ngayCanDoi(goi, (ma) => ma === kept || signed.has(ma), maNgayCuaBo(goi))
-  for (const { ma, moi } of moves) goi.ngay[ma] = moi
+export function tuDoiNgaySau(pack: Goi | null | undefined, kept?: string): DateMove[] {
+  if (!pack || pack.tap) return []
+  const signed = coBanKy(pack)
+  const moves = ngayCanDoi(pack, (code) => code === kept || signed.has(code), maNgayCuaBo(pack))
+  for (const { ma, moi } of moves) pack.ngay[ma] = moi
   return moves
 }
 
 /** A day for a document that has none: from the document before it, the deadline, and what earlier packages took. */
 export function ngayGoiY(
   { ngay, tm }: Pick<Goi, 'ngay' | 'tm'>,
-  ma: string,
+  itsCode: string,
   lessons?: Pick<Lessons, 'khoang'>,
 ): string {
-  const at = TRINH_TU.findIndex(([code]) => code === ma)
-  if (at < 0 || ngay[ma]) return ''
+  const at = TRINH_TU.findIndex(([code]) => code === itsCode)
+  if (at < 0 || ngay[itsCode]) return ''
   const gap = (key: string) => lessons?.khoang[key]?.ngay ?? 0
   const previous = TRINH_TU.slice(0, at)
     .filter(([code]) => ngay[code])
     .at(-1)?.[0]
-  const suggested = previous ? congNgay(ngay[previous], gap(`${previous}>${ma}`)) : ''
-  const afterDeadline = NGAY_SAU_HAN.has(ma) ? congNgay(tm?.han, Math.max(1, gap(`han>${ma}`))) : ''
+  const suggested = previous ? congNgay(ngay[previous], gap(`${previous}>${itsCode}`)) : ''
+  const afterDeadline = NGAY_SAU_HAN.has(itsCode) ? congNgay(tm?.han, Math.max(1, gap(`han>${itsCode}`))) : ''
   return afterDeadline > suggested ? afterDeadline : suggested
 }

@@ -63,19 +63,19 @@ function signatureRows(all: Signature[]): SignatureRow[] {
   })
 }
 
-const withTitle = (xh: string | undefined, ten: string) => (ten ? `${xh || 'Ông'} ${ten}` : undefined)
+const withTitle = (xh: string | undefined, name: string) => (name ? `${xh || 'Ông'} ${name}` : undefined)
 
-function signers(goi: Goi) {
-  const head = docCho(goi, 'pb')
+function signers(pack: Goi) {
+  const head = docCho(pack, 'pb')
   const pb_ma = trimmed(head.ma) || 'KHVT'
   const co_pb = pb_ma !== 'KHVT'
-  const leader = docCho(goi, 'tgd')
-  const slots = CHO_KY.map(({ k }) => choKy(goi, k))
+  const leader = docCho(pack, 'tgd')
+  const slots = CHO_KY.map(({ k }) => choKy(pack, k))
   // The main department signs first, and only once.
   const departments = [{ ...head, ma: pb_ma }, ...slots.filter(({ ma }) => ma !== pb_ma)]
   const boxes = departments.map(({ ma, cv, ten }) => ({ dv: `PHÒNG ${upper(ma)}`, cv, ten: trimmed(ten) }))
-  const contractor = { dv: 'ĐẠI DIỆN BÊN B', cv: trimmed(goi.ncc.cv), ten: trimmed(goi.ncc.dd) }
-  const units = dsSuDung(goi).map(({ dv, cv, ten }) => ({ dv: upper(dv ?? ''), cv: cv ?? '', ten: trimmed(ten) }))
+  const contractor = { dv: 'ĐẠI DIỆN BÊN B', cv: trimmed(pack.ncc.cv), ten: trimmed(pack.ncc.dd) }
+  const units = dsSuDung(pack).map(({ dv, cv, ten }) => ({ dv: upper(dv ?? ''), cv: cv ?? '', ten: trimmed(ten) }))
   const isDeputy = /^phó/iu.test(leader.cv.normalize('NFC'))
   const participants = departments.map(({ xh, ten, cv }) => ({ ten: withTitle(xh, ten), cv }))
   return {
@@ -99,7 +99,7 @@ function signers(goi: Goi) {
       ]),
     ),
     tham_gia: participants,
-    su_dung: dsSuDung(goi).map(({ xh, ten, cv, dv }) => ({
+    su_dung: dsSuDung(pack).map(({ xh, ten, cv, dv }) => ({
       ten: withTitle(xh, ten),
       cv: orBlank(cv),
       dv: orBlank(dv),
@@ -139,12 +139,12 @@ const taxLines = (groups: VatGroup[]) =>
     tien: dinhDangSo(tien),
   }))
 
-function goods(goi: Goi) {
-  const estimate = tinhDuToan(goi.items ?? [], goi.vat_pct)
-  const contract = tinhHopDong(goi.items ?? [], goi.vat_pct)
-  const priced = duGiaNhaThau(goi)
+function goods(pack: Goi) {
+  const estimate = tinhDuToan(pack.items ?? [], pack.vat_pct)
+  const contract = tinhHopDong(pack.items ?? [], pack.vat_pct)
+  const priced = duGiaNhaThau(pack)
   const price = priced ? contract.gia : 0
-  const { yc } = ycKyThuat(goi)
+  const { yc } = ycKyThuat(pack)
   const items = estimate.dong.map((line, at) => ({
     stt: String(at + 1),
     ten: trimmed(line.ten),
@@ -182,50 +182,50 @@ export const noiDungMacDinh = ({ ten_goi, dia_diem }: Pick<Goi, 'ten_goi' | 'dia
 
 export type DocumentData = ReturnType<typeof duLieuVanBan>
 
-export function duLieuVanBan(goi: Goi) {
-  const { estimate, price, ...prices } = goods(goi)
-  const { ncc, tm, hd, nt, pl } = goi
+export function duLieuVanBan(pack: Goi) {
+  const { estimate, price, ...prices } = goods(pack)
+  const { ncc, tm, hd, nt, pl } = pack
   const parts = chiaDotHieuLuc(price, hd)
-  const advance = parts.find((one) => one.so === so(goi.tu?.dot || 1)) ?? parts[0]
-  const quoted = luaChonNhaThau(goi)
+  const advance = parts.find((one) => one.so === so(pack.tu?.dot || 1)) ?? parts[0]
+  const quoted = luaChonNhaThau(pack)
   const ncc_ten = upper(trimmed(ncc.ten))
   const base = {
-    ...datesAndNumbers(goi),
-    ...signers(goi),
+    ...datesAndNumbers(pack),
+    ...signers(pack),
     ...prices,
     cty_ten: settings.companyName,
     cty_hoa: upper(settings.companyName),
     cty_dau: upper(settings.companyName.replace('Cổ phần', 'CP')),
     tap_doan_hoa: upper(settings.groupName),
-    cty_dc: orBlank(goi.cty_dc),
+    cty_dc: orBlank(pack.cty_dc),
     cty_mst: BEN_A.mst,
     cty_dt: BEN_A.dt,
     cty_tk: BEN_A.tk,
     cty_nh: BEN_A.nh,
     noi_lap: NOI_LAP,
-    dieule_ngay: ddmm(goi.dieule_ngay) || NGAY_TRONG,
+    dieule_ngay: ddmm(pack.dieule_ngay) || NGAY_TRONG,
     quy_che: QUY_CHE,
     can_cu_chung: CAN_CU_CHUNG.map((cau) => ({ cau })),
     can_cu_dau_thau: CAN_CU_DAU_THAU.map((cau) => ({ cau })),
     can_cu_hop_dong: CAN_CU_HOP_DONG.map((cau) => ({ cau })),
 
-    ten_goi: trimmed(goi.ten_goi) || '…',
-    Ten_goi: vietHoaDau(trimmed(goi.ten_goi)) || '…',
-    dn_lydo: trimmed(goi.dn_lydo) || lyDoMacDinh(goi),
-    du_an: orBlank(goi.du_an),
-    nguon_von: orBlank(goi.nguon_von),
-    thoi_gian_th: orBlank(goi.thoi_gian_th),
-    dia_diem: orBlank(goi.dia_diem),
-    muc_dich: trimmed(goi.muc_dich) || 'Phục vụ sản xuất',
+    ten_goi: trimmed(pack.ten_goi) || '…',
+    Ten_goi: vietHoaDau(trimmed(pack.ten_goi)) || '…',
+    dn_lydo: trimmed(pack.dn_lydo) || lyDoMacDinh(pack),
+    du_an: orBlank(pack.du_an),
+    nguon_von: orBlank(pack.nguon_von),
+    thoi_gian_th: orBlank(pack.thoi_gian_th),
+    dia_diem: orBlank(pack.dia_diem),
+    muc_dich: trimmed(pack.muc_dich) || 'Phục vụ sản xuất',
 
     tm_han: ddmm(tm.han) || NGAY_TRONG,
     tm_han_gio: orBlank(tm.han_gio),
     tm_hieuluc: orBlank(tm.hieuluc),
     tm_dt: orBlank(tm.dt),
     tm_email: orBlank(tm.email),
-    yc_han: ddmm(goi.yc_han) || NGAY_TRONG,
-    bbtt_gio: orBlank(goi.bbtt.gio),
-    bbtt_gio_kt: orBlank(goi.bbtt.gio_kt),
+    yc_han: ddmm(pack.yc_han) || NGAY_TRONG,
+    bbtt_gio: orBlank(pack.bbtt.gio),
+    bbtt_gio_kt: orBlank(pack.bbtt.gio_kt),
     bao_gia: quoted.map((one, at) => ({
       stt: String(at + 1),
       ten: tenGon(one.ten),
@@ -266,17 +266,17 @@ export function duLieuVanBan(goi: Goi) {
 
     nt_gio_bd: orBlank(nt.gio_bd),
     nt_gio_kt: orBlank(nt.gio_kt),
-    nt_noidung: trimmed(nt.noidung) || noiDungMacDinh(goi),
+    nt_noidung: trimmed(nt.noidung) || noiDungMacDinh(pack),
     nt_chatluong: orBlank(nt.chatluong),
     nt_ykien: orBlank(nt.ykien),
     nt_ketluan: orBlank(nt.ketluan),
 
-    _thay_chu: goi.thay_chu as WordingRule[] | undefined,
+    _thay_chu: pack.thay_chu as WordingRule[] | undefined,
   }
   return {
     ...base,
-    nt_can_cu: canCuNghiemThu(goi, base).map((cau) => ({ cau })),
-    ...duLieuChiDinh(goi, base, estimate, hd),
+    nt_can_cu: canCuNghiemThu(pack, base).map((cau) => ({ cau })),
+    ...duLieuChiDinh(pack, base, estimate, hd),
   }
 }
 
@@ -286,12 +286,15 @@ const tenGon = (name: string) => (name === upper(name) ? tenThuong(name) : name.
 type Base = { pb_ma: string; pb_ten: string; pb_tp: string; tp_khvt: string; co_pb: boolean; ncc_ten_thuong?: string }
 
 /** On which papers the acceptance rests: those that have a day. */
-export function canCuNghiemThu(goi: Goi, { pb_ma, pb_ten, ncc_ten_thuong }: Omit<Base, 'pb_tp' | 'tp_khvt' | 'co_pb'>) {
-  const name = trimmed(goi.ten_goi) || '…'
+export function canCuNghiemThu(
+  pack: Goi,
+  { pb_ma, pb_ten, ncc_ten_thuong }: Omit<Base, 'pb_tp' | 'tp_khvt' | 'co_pb'>,
+) {
+  const name = trimmed(pack.ten_goi) || '…'
   const G = `gói thầu “${name}”`
-  const number = (code: string) => trimmed(goi.so?.[code]) || SO_TRONG
-  const day = (code: string) => ddmm(goi.ngay?.[code])
-  const direct = goi.hinh_thuc === 'chi_dinh'
+  const number = (code: string) => trimmed(pack.so?.[code]) || SO_TRONG
+  const day = (code: string) => ddmm(pack.ngay?.[code])
+  const direct = pack.hinh_thuc === 'chi_dinh'
   const by = direct ? '' : ` của phòng ${pb_ten} công ty`
   const plan = direct ? 'phê duyệt dự toán mua sắm và kế hoạch lựa chọn nhà thầu' : 'phê duyệt dự toán mua sắm nhỏ lẻ'
   const planned = direct ? 'phê duyệt dự toán và kế hoạch lựa chọn nhà thầu' : plan
@@ -315,16 +318,16 @@ export function canCuNghiemThu(goi: Goi, { pb_ma, pb_ten, ncc_ten_thuong }: Omit
       `Phụ lục hợp đồng số ${number('pl')}/PLHĐ-CSDV ngày ${day('pl')} về việc kéo dài thời gian thực hiện hợp đồng.`,
     ],
   ]
-  return sentences.flatMap(([code, sentence]) => (day(code) && (code !== 'pl' || goi.pl?.co) ? sentence : []))
+  return sentences.flatMap(([code, sentence]) => (day(code) && (code !== 'pl' || pack.pl?.co) ? sentence : []))
 }
 
 /** What only direct appointments print: their plan, and why this form. */
-function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: Partial<Goi['hd']> | undefined) {
-  const { kh_ms, khlcnt: plan } = goi
-  const outside = goi.kh_loai === 'phat_sinh'
-  const reason = vietHoaDau(lyDoPhatSinh(goi)) || '……'
-  const names = (goi.bao_gia ?? []).map((head) => trimmed(head?.ten)).filter(Boolean)
-  const decided = tachNgay(goi.ngay?.qddt)
+function duLieuChiDinh(pack: Goi, base: Base, { tc }: { tc: number }, hd: Partial<Goi['hd']> | undefined) {
+  const { kh_ms, khlcnt: plan } = pack
+  const outside = pack.kh_loai === 'phat_sinh'
+  const reason = vietHoaDau(lyDoPhatSinh(pack)) || '……'
+  const names = (pack.bao_gia ?? []).map((head) => trimmed(head?.ten)).filter(Boolean)
+  const decided = tachNgay(pack.ngay?.qddt)
   const duration = trimmed(hd?.tg)
   /** A cell that was cleared stays empty; one that was never written prints what is usual. */
   const cell = (key: 'ht' | 'pt' | 'tg_tc' | 'bat_dau' | 'tg_goi' | 'tuy_chon', usual: string) => plan[key] ?? usual
@@ -343,13 +346,13 @@ function duLieuChiDinh(goi: Goi, base: Base, { tc }: { tc: number }, hd: Partial
         .replace(/(?<!\s)\s*\/\s*qđ-csdv$/iu, '') || SO_TRONG,
     kh_ms_ngay: ddmm(kh_ms?.ngay) || NGAY_TRONG,
     kh_ms_nam:
-      trimmed(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy || tachNgay(goi.ngay?.ttdt).yyyy || today().slice(0, 4),
+      trimmed(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy || tachNgay(pack.ngay?.ttdt).yyyy || today().slice(0, 4),
     so_bg: String(names.length || 3).padStart(2, '0'),
     bg_ds: names.map(tenGon).join(', ') || '…',
-    muc_dich: trimmed(goi.muc_dich) || 'Phục vụ sản xuất',
+    muc_dich: trimmed(pack.muc_dich) || 'Phục vụ sản xuất',
     Dt_chu: tc ? inWords(tc) : SO_TRONG,
     ht_giai_trinh: trimmed(plan.giai_trinh) || why,
-    kl_tom_tat: plan.tom_tat || goi.ten_goi || '',
+    kl_tom_tat: plan.tom_tat || pack.ten_goi || '',
     kl_ht: cell('ht', 'Chỉ định thầu rút gọn'),
     kl_pt: cell('pt', ''),
     kl_tg_tc: cell('tg_tc', '30 ngày'),
@@ -378,21 +381,21 @@ const part = (tieuDe: string, ...dong: PaymentPart['dong']): PaymentPart => {
 }
 
 /** What to write into the payment request. */
-export function dongGiayThanhToan(goi: Goi): { tamUng: PaymentPart | null; thanhToan: PaymentPart } {
-  const data = datesAndNumbers(goi)
-  const name = trimmed(goi.ten_goi) || '…'
-  const { gia } = tinhHopDong(goi.items ?? [], goi.vat_pct)
-  if (goi.hinh_thuc === 'duoi_50') {
-    const { so: number, ngay } = goi.hoa_don ?? {}
+export function dongGiayThanhToan(pack: Goi): { tamUng: PaymentPart | null; thanhToan: PaymentPart } {
+  const data = datesAndNumbers(pack)
+  const name = trimmed(pack.ten_goi) || '…'
+  const { gia } = tinhHopDong(pack.items ?? [], pack.vat_pct)
+  if (pack.hinh_thuc === 'duoi_50') {
+    const { so: number, ngay } = pack.hoa_don ?? {}
     const invoice = trimmed(number)
       ? ` theo hóa đơn số ${trimmed(number)}${ddmm(ngay) && ` ngày ${ddmm(ngay)}`}`
       : ' (có hóa đơn)'
     const dien_giai = `Thanh toán tiền ${name}${invoice} — Giấy đề nghị ngày ${data.dn_ngay} đã được Ban Tổng Giám đốc duyệt`
-    const tien = duGiaNhaThau(goi) ? gia : tinhDuToan(goi.items ?? [], goi.vat_pct).tc
+    const tien = duGiaNhaThau(pack) ? gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
     return { tamUng: null, thanhToan: part('Thanh toán (có hóa đơn)', { dien_giai, tien }) }
   }
-  const parts = chiaDotHieuLuc(gia, goi.hd)
-  const advance = parts.find((one) => one.so === so(goi.tu?.dot || 1)) ?? parts[0]
+  const parts = chiaDotHieuLuc(gia, pack.hd)
+  const advance = parts.find((one) => one.so === so(pack.tu?.dot || 1)) ?? parts[0]
   const contract = `Hợp đồng số ${data.hd_so || '…'}/HĐ-CSDV ngày ${data.hd_dd} tháng ${data.hd_mm} năm ${data.hd_yyyy}`
   const whole = { dien_giai: `Thanh toán tiền ${name} (có hóa đơn) theo ${contract}`, tien: gia }
   const back = advance &&

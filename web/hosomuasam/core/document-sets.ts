@@ -40,7 +40,7 @@ const vb = (
 })
 /** Numbers stand under the same code as the day. */
 const numbered = (so: string, duoi: string, pb?: true): More => (pb ? { so, duoi, pb } : { so, duoi })
-const letters = (so: string) => numbered(so, '/CSDV-KHVT', true)
+const letters = (number: string) => numbered(number, '/CSDV-KHVT', true)
 
 const experts = 'Các phòng chuyên môn'
 const toBidder = 'Công ty → nhà thầu'
@@ -117,15 +117,15 @@ export const buocCuaVanBan = ({ ngay }: Pick<PackageDocument, 'ngay'>, { hinh_th
   hinh_thuc === 'duoi_50' ? 1 : (BUOC[ngay ?? ''] ?? 4)
 
 /** The documents that this package needs. */
-export const vanBanCuaGoi = (goi: Form & Pick<Goi, 'pl' | 'hd'>): PackageDocument[] =>
-  boVanBan(goi).filter(({ tuyChon }) => {
-    if (tuyChon === 'pl') return goi.pl?.co === true
-    return tuyChon !== 'tu' || soDot(goi.hd) > 1
+export const vanBanCuaGoi = (pack: Form & Pick<Goi, 'pl' | 'hd'>): PackageDocument[] =>
+  boVanBan(pack).filter(({ tuyChon }) => {
+    if (tuyChon === 'pl') return pack.pl?.co === true
+    return tuyChon !== 'tu' || soDot(pack.hd) > 1
   })
 
 /** Codes of the days that the set knows. */
-export const maNgayCuaBo = (goi: Form) => boVanBan(goi).flatMap(({ ngay }) => ngay ?? [])
+export const maNgayCuaBo = (pack: Form) => boVanBan(pack).flatMap(({ ngay }) => ngay ?? [])
 
 /** Codes of the days whose document was signed and uploaded; a mere mark as signed is no copy. */
-export const coBanKy = (goi: Form & Pick<Goi, 'da_ky'>) =>
-  new Set(boVanBan(goi).flatMap(({ khuon, ngay }) => (ngay && typeof goi.da_ky?.[khuon] === 'object' ? [ngay] : [])))
+export const coBanKy = (pack: Form & Pick<Goi, 'da_ky'>) =>
+  new Set(boVanBan(pack).flatMap(({ khuon, ngay }) => (ngay && typeof pack.da_ky?.[khuon] === 'object' ? [ngay] : [])))

@@ -58,7 +58,7 @@ test("a signed copy's other wording goes into fields, into all documents, or bef
       ['kho A', 'kho B'],
       ['VNĐ', 'đồng'],
       ['bảo hành tại chỗ', 'bảo hành tại xưởng'],
-    ].map(([cu, moi]) => ways(cu!, moi!)),
+    ].map(([old, next]) => ways(old!, next!)),
   ).toEqual([undefined, undefined, 'khong_thay', 'da_khop', 'khong_thay', 'xem', 'xem', 'o', 'xem', 'khuon'])
   const rule = (cu: string, moi: string) => ({ cu, moi, khuon: '', luc: '' })
   expect(gopThayChu([rule('a', '1'), rule('b', '2')], [rule('a', '3')]).map(({ moi }) => moi)).toEqual(['2', '3'])
@@ -131,7 +131,7 @@ test('requirements come from the best quotation that has them', () => {
 test('a download is out of date when its own data change, not by later documents', () => {
   const before = goi({ ngay: { dn: '2026-10-01' }, items: [line()] })
   const set = boVanBan(before)
-  const marks = (one: Goi) => set.map((vb) => dauVanBan(one, vb, set))
+  const marks = (one: Goi) => set.map((paper) => dauVanBan(one, paper, set))
   const [old, later, units, goods] = [
     before,
     { ...before, ngay: { hd: '2026-11-01', dn: '2026-10-01' } },

@@ -4,23 +4,23 @@ import type { Finding } from '#records/procurement'
 import type { Target } from './steps'
 
 /** The fault in short, and what explains it or says where it is mended: "Chưa có người ký — chọn ở thẻ …". */
-export function tachTomTat(noi: string): [tomTat: string, giaiThich: string] {
-  const at = noi.indexOf(' — ')
-  return at < 0 ? [noi, ''] : [noi.slice(0, at), noi.slice(at + 3)]
+export function tachTomTat(text: string): [tomTat: string, giaiThich: string] {
+  const at = text.indexOf(' — ')
+  return at < 0 ? [text, ''] : [text.slice(0, at), text.slice(at + 3)]
 }
 
 type Read = Pick<Finding, 'nhom' | 'noi'>
-const aboutVat = (noi: string) => noi.includes('thuế suất') || noi.includes('VAT')
+const aboutVat = (text: string) => text.includes('thuế suất') || text.includes('VAT')
 const OUT_OF_PLAN = 'phát sinh ngoài kế hoạch'
 const YEAR_PLAN = 'kế hoạch mua sắm năm'
 
 const STEPS: Record<string, (noi: string) => number> = {
-  'Hàng hoá': (noi) => (aboutVat(noi) ? 2 : 1),
+  'Hàng hoá': (text) => (aboutVat(text) ? 2 : 1),
   'Báo giá': () => 2,
   'Báo giá độc lập': () => 2,
   'Chứng cứ': () => 2,
   'Chia nhỏ gói': () => 2,
-  'Hình thức': (noi) => (noi.includes(YEAR_PLAN) || noi.includes(OUT_OF_PLAN) ? 3 : 2),
+  'Hình thức': (text) => (text.includes(YEAR_PLAN) || text.includes(OUT_OF_PLAN) ? 3 : 2),
   Tiền: () => 4,
   'Thanh toán': () => 4,
   'Nhà thầu': () => 4,

@@ -33,22 +33,22 @@ export function bam(text: string): string {
 }
 
 /** Days and numbers of later documents do not change an earlier one. */
-export function dauVanBan(goi: Goi, vb: PackageDocument, set: PackageDocument[]): string {
-  const step = buocCuaVanBan(vb, goi)
-  const before = set.filter((one) => buocCuaVanBan(one, goi) <= step)
+export function dauVanBan(pack: Goi, paper: PackageDocument, set: PackageDocument[]): string {
+  const step = buocCuaVanBan(paper, pack)
+  const before = set.filter((one) => buocCuaVanBan(one, pack) <= step)
   const taken = (codes: (string | null | undefined)[], values: Record<string, string> = {}) =>
     codes.flatMap((code) => (code && values[code] ? [[code, values[code]]] : []))
-  const fields = Object.entries(goi).filter(([key, value]) => !BO_QUA.has(key) && value !== undefined)
+  const fields = Object.entries(pack).filter(([key, value]) => !BO_QUA.has(key) && value !== undefined)
   return bam(
     textOf([
-      Object.fromEntries([...fields, ['sd_ds', dsSuDung(goi)]]),
+      Object.fromEntries([...fields, ['sd_ds', dsSuDung(pack)]]),
       taken(
         before.map(({ ngay }) => ngay),
-        goi.ngay,
+        pack.ngay,
       ),
       taken(
         before.map(({ so }) => so),
-        goi.so,
+        pack.so,
       ),
     ]),
   )

@@ -34,10 +34,10 @@ export function tyLeDeu(items: Pick<GoodsLine, 'g'>[], a: number, b: number): nu
   return Math.abs(mean - 1) <= 1e-9 ? 1 : mean
 }
 
-export function kiemBaoGiaDocLap(goi: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 'tm'>): Finding[] {
+export function kiemBaoGiaDocLap(pack: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 'tm'>): Finding[] {
   const findings: Finding[] = []
   const add = (noi: string, muc: Finding['muc'] = 'luuy') => findings.push({ muc, nhom: 'Báo giá độc lập', noi })
-  const kept = (goi.bao_gia ?? []).slice(0, 3).flatMap((quotation, j) => {
+  const kept = (pack.bao_gia ?? []).slice(0, 3).flatMap((quotation, j) => {
     const name = (quotation.ten ?? '').trim()
     const label = `báo giá ${j + 1} (${name})`
     return name ? [{ j, label, Label: vietHoaDau(label), ngay: quotation.ngay ?? '', ncc: quotation.ncc ?? {} }] : []
@@ -58,7 +58,7 @@ export function kiemBaoGiaDocLap(goi: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | '
       if (person.includes(' ') && person === boDau(b.ncc.dd)) shared.push(`người đại diện ${a.ncc.dd}`)
       if (shared.length)
         add(`${a.Label} và ${b.label} trùng ${shared.join(', ')} — kiểm tra hai đơn vị có liên quan nhau không.`)
-      const ratio = tyLeDeu(goi.items ?? [], a.j, b.j)
+      const ratio = tyLeDeu(pack.items ?? [], a.j, b.j)
       if (ratio === 1)
         add(
           `${b.Label} TRÙNG GIÁ với ${a.label} ở mọi dòng — báo giá thật hiếm khi trùng hết; nếu chỉ biết giá trung bình thì ghi chú lại.`,
@@ -69,7 +69,7 @@ export function kiemBaoGiaDocLap(goi: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | '
             `(chênh đều ${dinhDangSo(round((ratio - 1) * 100, 1))}%) — dấu hiệu báo giá dựng theo một bảng gốc.`,
         )
     }
-  const [invited, deadline] = [goi.ngay?.tm, goi.tm?.han]
+  const [invited, deadline] = [pack.ngay?.tm, pack.tm?.han]
   for (const { Label, ngay } of kept) {
     if (!/^\d{4}-\d{2}-\d{2}$/.test(ngay)) continue
     if (invited && ngay < invited) add(`${Label} ghi ngày ${ddmm(ngay)} — TRƯỚC thư mời báo giá (${ddmm(invited)}).`)
@@ -104,8 +104,8 @@ export function cungLoai(a: Bought, b: Bought): boolean {
 }
 
 /** Other packages of the department and year that buy the same and with this one pass the procedure's ceiling. */
-export function kiemChiaNho(goi: Goi, id: string, index: IndexEntry[], now: string): Finding[] {
-  const own = chiMucCuaGoi(goi, now)
+export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: string): Finding[] {
+  const own = chiMucCuaGoi(pack, now)
   const form = own.hinh_thuc
   if (!(own.gia > 0) || !own.nam || (form !== 'nho_le' && form !== 'chi_dinh' && form !== 'duoi_50')) return []
   const limit = form === 'duoi_50' ? HAN_MUC_QUY_CHE.duyet_kq_nho_le : HAN_MUC_QUY_CHE[form]

@@ -83,23 +83,23 @@ const groupBy = (records: LessonRecord[], key: 'goi_id' | 'khuon') => {
 
 function gapsOf(records: LessonRecord[]): [key: string, days: number][] {
   const days = new Map(records.flatMap(({ ma, ngay_ky }) => (ma && ngay_ky ? [[ma, ngay_ky] as const] : [])))
-  const han = records.find(({ ma }) => ma === 'tm')?.han
+  const term = records.find(({ ma }) => ma === 'tm')?.han
   const dated = TRINH_TU.map(([code]) => code).filter((code) => days.has(code))
   const between = dated
     .slice(1)
     .map((code, at): [string, number] => [`${dated[at]}>${code}`, daysBetween(days.get(dated[at]!)!, days.get(code)!)])
   const after = dated
-    .filter((code) => han && NGAY_SAU_HAN.has(code))
-    .map((code): [string, number] => [`han>${code}`, daysBetween(han!, days.get(code)!)])
+    .filter((code) => term && NGAY_SAU_HAN.has(code))
+    .map((code): [string, number] => [`han>${code}`, daysBetween(term!, days.get(code)!)])
   return [...between, ...after].filter(([, gap]) => gap >= 0 && gap <= LONGEST)
 }
 
 function warningsOf(records: LessonRecord[], least: number) {
   const issues = new Map<string, { noi: string; packages: Set<string> }>()
-  const add = (key: string, noi: string, goi: string) => {
+  const add = (key: string, noi: string, pack: string) => {
     const issue = issues.get(key) ?? { noi, packages: new Set() }
     issues.set(key, issue)
-    issue.packages.add(goi)
+    issue.packages.add(pack)
   }
   for (const { goi_id, sua_tay = [], khac = [] } of records) {
     for (const text of sua_tay) {
@@ -139,7 +139,7 @@ export function tongHopKinhNghiem(all: LessonRecord[], least = 2): Lessons {
   const gaps = new Map<string, number[]>()
   for (const own of byPackage.values())
     for (const [key, days] of gapsOf(own)) gaps.set(key, [...(gaps.get(key) ?? []), days])
-  const warnings = [...groupBy(records, 'khuon')].map(([khuon, own]) => [khuon, warningsOf(own, least)] as const)
+  const warnings = [...groupBy(records, 'khuon')].map(([template, own]) => [template, warningsOf(own, least)] as const)
   return {
     mac: Object.fromEntries(
       Object.entries(defaults).flatMap(([path, found]) => (found && found.n >= least ? [[path, found]] : [])),

@@ -10,10 +10,10 @@ const CHU_SO = ['không', 'một', 'hai', 'ba', 'bốn', 'năm', 'sáu', 'bảy'
 const TEN = ['', 'nghìn', 'triệu', 'tỷ', 'nghìn tỷ', 'triệu tỷ']
 
 /** 0 to 999 in words. `du`: a higher group stands in front, so that hundreds are always named. */
-function docBaSo(n: number, du = false): string {
+function docBaSo(n: number, full = false): string {
   const [hundreds, tens, units] = [Math.floor(n / 100), Math.floor(n / 10) % 10, n % 10] as const
   const words: string[] = []
-  const named = hundreds > 0 || du
+  const named = hundreds > 0 || full
   if (named) words.push(CHU_SO[hundreds]!, 'trăm')
   if (tens === 0) words.push(units && named ? 'lẻ' : '')
   else words.push(...(tens === 1 ? ['mười'] : [CHU_SO[tens]!, 'mươi']))
@@ -24,16 +24,16 @@ function docBaSo(n: number, du = false): string {
 }
 
 /** "mười lăm nghìn đồng" */
-export function docSo(x: unknown, donVi = 'đồng'): string {
+export function docSo(x: unknown, unit = 'đồng'): string {
   const n = lamTron(so(x))
-  if (n < 0) return `âm ${docSo(-n, donVi)}`
-  if (!n) return `không ${donVi}`.trim()
+  if (n < 0) return `âm ${docSo(-n, unit)}`
+  if (!n) return `không ${unit}`.trim()
   const words: string[] = []
   for (let at = TEN.length - 1; at >= 0; at--) {
     const group = Math.floor(n / 1000 ** at) % (at === TEN.length - 1 ? Infinity : 1000)
     if (group) words.push(docBaSo(group, words.length > 0), TEN[at]!)
   }
-  return [...words, donVi].filter(Boolean).join(' ').trim()
+  return [...words, unit].filter(Boolean).join(' ').trim()
 }
 
 export const vietHoaDau = (text: string) => text.charAt(0).toLocaleUpperCase('vi') + text.slice(1)

@@ -98,20 +98,20 @@ const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: str
   ngay_tao ||
   now
 
-export function chiMucCuaGoi(goi: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc'> {
-  const ngay = ngayCuaGoi(goi, now)
-  const names = (goi.items ?? []).map(({ ten }) => String(ten ?? '').trim()).filter(Boolean)
+export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc'> {
+  const ngay = ngayCuaGoi(pack, now)
+  const names = (pack.items ?? []).map(({ ten }) => String(ten ?? '').trim()).filter(Boolean)
   return {
-    ten_goi: (goi.ten_goi ?? '').slice(0, 300),
-    pb_ma: (goi.pb?.ma || 'KHVT').toUpperCase(),
+    ten_goi: (pack.ten_goi ?? '').slice(0, 300),
+    pb_ma: (pack.pb?.ma || 'KHVT').toUpperCase(),
     ngay,
     nam: ngay.slice(0, 4),
-    gia: tinhDuToan(goi.items ?? [], goi.vat_pct).tc,
-    hinh_thuc: goi.hinh_thuc || 'nho_le',
+    gia: tinhDuToan(pack.items ?? [], pack.vat_pct).tc,
+    hinh_thuc: pack.hinh_thuc || 'nho_le',
     hang: names.slice(0, 40).map((name) => name.slice(0, 160)),
-    tao_boi: goi.tao_boi ?? '',
-    tao_boi_ten: goi.tao_boi_ten ?? '',
-    da_xoa: !!goi.da_xoa,
+    tao_boi: pack.tao_boi ?? '',
+    tao_boi_ten: pack.tao_boi_ten ?? '',
+    da_xoa: !!pack.da_xoa,
   }
 }
 

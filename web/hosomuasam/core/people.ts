@@ -41,9 +41,9 @@ export const dsPhongBan = (rows: Row<Department>[]): DepartmentEntry[] =>
     .sort((a, b) => a.thu_tu - b.thu_tu)
 
 /** Where the record says nothing, the name may: only women are called "Thị". */
-function xungHo(ten: string, gender: unknown) {
+function xungHo(name: string, gender: unknown) {
   const said = String(gender ?? '').normalize('NFC')
-  return /^(female|nữ)$/i.test(said) || (!said && /\sthị\s/iu.test(ten.normalize('NFC'))) ? 'Bà' : 'Ông'
+  return /^(female|nữ)$/i.test(said) || (!said && /\sthị\s/iu.test(name.normalize('NFC'))) ? 'Bà' : 'Ông'
 }
 
 export function dsNhanSu(people: Row<Personnel>[], further: EmployeePosition[]): PersonEntry[] {
@@ -78,14 +78,14 @@ export function hangCd(title: string): number {
 export const tenCd = ({ cv, phong }: HeldPosition) => (phong ? `${cv} – ${phong}` : cv)
 
 /** The title as documents print it: "Trưởng phòng KHVT". */
-export const cvCua = ({ cv }: HeldPosition, ma: string) => (/phòng$/iu.test(cv) && ma ? `${cv} ${ma}` : cv)
+export const cvCua = ({ cv }: HeldPosition, code: string) => (/phòng$/iu.test(cv) && code ? `${cv} ${code}` : cv)
 
-export const thuocPhong = (position: HeldPosition, phong: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
-  position.dept ? position.dept === phong.id : fold(position.phong) === fold(phong.ten_day)
+export const thuocPhong = (position: HeldPosition, department: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
+  position.dept ? position.dept === department.id : fold(position.phong) === fold(department.ten_day)
 
 /** Heads and deputies of a department, the highest first. The company's leaders approve, whatever their department. */
-export const nguoiCuaPhong = (people: PersonEntry[], phong: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
+export const nguoiCuaPhong = (people: PersonEntry[], department: Pick<DepartmentEntry, 'id' | 'ten_day'>) =>
   people
-    .flatMap((nguoi) => nguoi.cds.filter((cd) => thuocPhong(cd, phong)).map((cd) => ({ nguoi, cd })))
+    .flatMap((nguoi) => nguoi.cds.filter((cd) => thuocPhong(cd, department)).map((cd) => ({ nguoi, cd })))
     .filter(({ cd }) => hangCd(cd.cv) > 1 && hangCd(cd.cv) <= RANKS.length)
     .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))

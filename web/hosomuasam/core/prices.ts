@@ -43,23 +43,23 @@ function nhomVat<Field extends string>(
 
 /** `tc` is the estimate price, VAT included: procedures are judged by it. */
 export function tinhDuToan(items: GoodsLine[], packageVat: unknown) {
-  const dong = items.map((line) => {
+  const lines = items.map((line) => {
     const gtb = giaTrungBinh(line.g)
     return { ...line, gtb, ttdt: lamTron(gtb * so(line.sl)) }
   })
-  const tong = sum(dong.map((line) => line.ttdt))
-  const vats = nhomVat(dong, 'ttdt', packageVat)
+  const tong = sum(lines.map((line) => line.ttdt))
+  const vats = nhomVat(lines, 'ttdt', packageVat)
   const vat = sum(vats.map((group) => group.tien))
-  return { dong, tong, vats, vat, tc: tong + vat }
+  return { dong: lines, tong, vats, vat, tc: tong + vat }
 }
 
 /** `gia` is the contract price, VAT included. */
 export function tinhHopDong(items: GoodsLine[], packageVat: unknown) {
-  const dong = items.map((line) => ({ ...line, tt: lamTron(so(line.dg) * so(line.sl)) }))
-  const tienHang = sum(dong.map((line) => line.tt))
-  const vats = nhomVat(dong, 'tt', packageVat)
+  const lines = items.map((line) => ({ ...line, tt: lamTron(so(line.dg) * so(line.sl)) }))
+  const tienHang = sum(lines.map((line) => line.tt))
+  const vats = nhomVat(lines, 'tt', packageVat)
   const vat = sum(vats.map((group) => group.tien))
-  return { dong, tienHang, vats, vat, gia: tienHang + vat }
+  return { dong: lines, tienHang, vats, vat, gia: tienHang + vat }
 }
 
 /** Until every line has the contractor's price, a package has only its estimate. */

@@ -22,12 +22,12 @@ export interface ProcedureCheck {
 
 const millions = (amount: number) => `${dinhDangSo(lamTron(amount / 100_000) / 10)} triệu`
 
-export function quyTrinhGoi(goi: Pick<Goi, 'hinh_thuc' | 'items' | 'vat_pct' | 'han_muc_nho_le'>): ProcedureCheck {
-  const ht = goi.hinh_thuc || 'nho_le'
-  const gia = tinhDuToan(goi.items ?? [], goi.vat_pct).tc
-  const ceiling = so(goi.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le
-  const goiY = goiYHinhThuc(gia, ceiling)
-  const check = { ht, ten: HINH_THUC[ht] ?? ht, goiY, gia }
+export function quyTrinhGoi(pack: Pick<Goi, 'hinh_thuc' | 'items' | 'vat_pct' | 'han_muc_nho_le'>): ProcedureCheck {
+  const ht = pack.hinh_thuc || 'nho_le'
+  const price = tinhDuToan(pack.items ?? [], pack.vat_pct).tc
+  const ceiling = so(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le
+  const goiY = goiYHinhThuc(price, ceiling)
+  const check = { ht, ten: HINH_THUC[ht] ?? ht, goiY, gia: price }
   const [muc, loiNgan] = judge()
   const online = ht !== 'nho_le' && ht !== 'chi_dinh' && ht !== 'duoi_50'
   if (online && muc !== 'loi') return { ...check, muc: 'luuy', loiNgan: 'làm qua mạng — app chưa có bộ mẫu riêng' }
@@ -35,16 +35,16 @@ export function quyTrinhGoi(goi: Pick<Goi, 'hinh_thuc' | 'items' | 'vat_pct' | '
 
   function judge(): [ProcedureCheck['muc'], string] {
     const instead = HINH_THUC[goiY].toLocaleLowerCase('vi')
-    if (!(gia > 0)) return ['chua_gia', 'chưa có giá dự toán — kiểm lại hình thức khi có báo giá']
-    if (ht === 'duoi_50' && gia >= HAN_MUC_QUY_CHE.duyet_kq_nho_le)
-      return ['loi', `giá ${millions(gia)} từ 50 triệu trở lên — phải làm ${instead}`]
-    if (ht === 'nho_le' && gia > ceiling)
-      return ['loi', `giá ${millions(gia)} vượt hạn mức nhỏ lẻ ${millions(ceiling)} — phải ${instead}`]
-    if (ht === 'chao_hang' && gia > HAN_MUC_QUY_CHE.chao_hang) return ['loi', 'trên 10 tỷ — phải đấu thầu rộng rãi']
+    if (!(price > 0)) return ['chua_gia', 'chưa có giá dự toán — kiểm lại hình thức khi có báo giá']
+    if (ht === 'duoi_50' && price >= HAN_MUC_QUY_CHE.duyet_kq_nho_le)
+      return ['loi', `giá ${millions(price)} từ 50 triệu trở lên — phải làm ${instead}`]
+    if (ht === 'nho_le' && price > ceiling)
+      return ['loi', `giá ${millions(price)} vượt hạn mức nhỏ lẻ ${millions(ceiling)} — phải ${instead}`]
+    if (ht === 'chao_hang' && price > HAN_MUC_QUY_CHE.chao_hang) return ['loi', 'trên 10 tỷ — phải đấu thầu rộng rãi']
     if (ht === 'chi_dinh') {
-      if (goi.items.some(({ ten }) => CAM_CHI_DINH.test(String(ten ?? '').normalize('NFC'))))
+      if (pack.items.some(({ ten }) => CAM_CHI_DINH.test(String(ten ?? '').normalize('NFC'))))
         return ['loi', 'có mặt hàng KHÔNG được chỉ định thầu']
-      if (gia > HAN_MUC_QUY_CHE.chi_dinh) return ['luuy', 'trên 500 triệu — phải giải trình']
+      if (price > HAN_MUC_QUY_CHE.chi_dinh) return ['luuy', 'trên 500 triệu — phải giải trình']
     }
     return ['ok', '']
   }
@@ -68,7 +68,7 @@ export function lyDoPhatSinh({ ps_lydo, mo_ta, dn_lydo }: Pick<Goi, 'ps_lydo' | 
 export function kiemDongHang(
   line: GoodsLine,
   at: number,
-  goi: Pick<Goi, 'hinh_thuc' | 'vat_pct' | 'ngay'>,
+  pack: Pick<Goi, 'hinh_thuc' | 'vat_pct' | 'ngay'>,
   findings: Finding[],
   withoutVat: number[],
 ) {
@@ -79,7 +79,7 @@ export function kiemDongHang(
   if (!oneLine(line.dvt)) add('loi', 'Hàng hoá', `${item}: chưa có đơn vị tính.`)
   if (!(so(line.sl) > 0)) add('loi', 'Hàng hoá', `${item}: số lượng phải > 0.`)
   if (line.vat === '' || line.vat == null) withoutVat.push(at + 1)
-  const rate = vatCua(line, goi.vat_pct)
+  const rate = vatCua(line, pack.vat_pct)
   if (!THUE_SUAT.includes(rate))
     add(
       'luuy',
@@ -88,7 +88,7 @@ export function kiemDongHang(
     )
 
   const prices = (line.g ?? []).map(so).filter((price) => price > 0)
-  const needed = goi.hinh_thuc === 'duoi_50' ? 1 : 3
+  const needed = pack.hinh_thuc === 'duoi_50' ? 1 : 3
   const label = `${item} (${name || '…'})`
   if (prices.length < needed)
     add(
@@ -104,7 +104,7 @@ export function kiemDongHang(
     )
 
   const [found, month, year] = /tháng\s+(\d{1,2})\s+năm\s+(\d{4})/iu.exec(name.normalize('NFC')) ?? []
-  const [, letterYear, letterMonth] = /^(\d{4})-(\d{2})/.exec(goi.ngay?.dn ?? '') ?? []
+  const [, letterYear, letterMonth] = /^(\d{4})-(\d{2})/.exec(pack.ngay?.dn ?? '') ?? []
   if (found && letterYear && +year! * 12 + +month! < +letterYear * 12 + +letterMonth!)
     add(
       'luuy',

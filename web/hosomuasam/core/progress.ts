@@ -39,40 +39,40 @@ const NEAR = 3
 
 /** `signed`: the document's signed copy is there and valid. Practice packages go by the days alone. */
 export function tienDoGoi(
-  goi: Goi,
+  pack: Goi,
   now: string,
   signed: (goi: Goi, vb: PackageDocument) => boolean = () => false,
 ): Progress {
-  const { tm, hd, thanh_toan } = goi
-  const ngay = goi.ngay ?? {} // older packages in the list
-  const documents = vanBanCuaGoi(goi).filter((vb) => vb.ngay && vb.ngay !== 'tu')
-  const isDated = (vb: PackageDocument) => !!ngay[vb.ngay!]
+  const { tm, hd, thanh_toan } = pack
+  const dates = pack.ngay ?? {} // older packages in the list
+  const documents = vanBanCuaGoi(pack).filter((paper) => paper.ngay && paper.ngay !== 'tu')
+  const isDated = (paper: PackageDocument) => !!dates[paper.ngay!]
   const last = documents.map(isDated).lastIndexOf(true)
-  const none = (...codes: string[]) => codes.every((code) => !ngay[code])
+  const none = (...codes: string[]) => codes.every((code) => !dates[code])
 
-  const han: Deadline[] = []
+  const deadlines: Deadline[] = []
   const add = (loai: string, day: string | undefined) => {
-    if (day) han.push({ loai, ngay: day, con: daysBetween(now, day) })
+    if (day) deadlines.push({ loai, ngay: day, con: daysBetween(now, day) })
   }
-  if (ngay.tm && none('bb', 'ttdt', 'yc')) add('Hạn nhận báo giá', tm?.han)
-  if (ngay.yc && none('cg', 'bbtt'))
-    add(goi.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', goi.yc_han)
-  const contract = ngay.nt ? null : hanHopDong(goi)
+  if (dates.tm && none('bb', 'ttdt', 'yc')) add('Hạn nhận báo giá', tm?.han)
+  if (dates.yc && none('cg', 'bbtt'))
+    add(pack.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', pack.yc_han)
+  const contract = dates.nt ? null : hanHopDong(pack)
   if (contract) add(contract.loai, contract.ngay)
   const isPaid = !!thanh_toan?.xong
-  const waits = !isPaid && !!ngay.nt
-  if (waits && so(hd?.tt_han) > 0) add('Hạn thanh toán theo HĐ', congNgay(ngay.nt, so(hd.tt_han)))
-  han.sort((a, b) => a.con - b.con)
+  const waits = !isPaid && !!dates.nt
+  if (waits && so(hd?.tt_han) > 0) add('Hạn thanh toán theo HĐ', congNgay(dates.nt, so(hd.tt_han)))
+  deadlines.sort((a, b) => a.con - b.con)
 
-  const hanGan = han[0] ?? null
-  const isPast = !!hanGan && hanGan.con < 0
+  const nearest = deadlines[0] ?? null
+  const isPast = !!nearest && nearest.con < 0
   return {
     buoc: documents[last]?.ten ?? '',
-    buocSau: documents.slice(last + 1).find((vb) => !isDated(vb))?.ten ?? '',
+    buocSau: documents.slice(last + 1).find((paper) => !isDated(paper))?.ten ?? '',
     soBuoc: documents.length,
-    daXong: documents.filter((vb) => (goi.tap ? isDated(vb) : signed(goi, vb))).length,
-    han,
-    hanGan,
+    daXong: documents.filter((paper) => (pack.tap ? isDated(paper) : signed(pack, paper))).length,
+    han: deadlines,
+    hanGan: nearest,
     trangThai: state(),
     ghiChu: note(),
   }
@@ -81,13 +81,13 @@ export function tienDoGoi(
     if (isPaid) return 'xong'
     if (waits) return 'cho_tt'
     if (isPast) return 'qua_han'
-    if (hanGan && hanGan.con <= NEAR) return 'sap_han'
+    if (nearest && nearest.con <= NEAR) return 'sap_han'
     return last >= 0 ? 'dang_lam' : 'moi'
   }
   function note() {
     if (isPaid) return `Đã thanh toán ${ddmm(thanh_toan.ngay)}`.trim()
     if (!waits) return ''
-    const days = daysBetween(ngay.nt!, now)
-    return `Nghiệm thu ${ddmm(ngay.nt)} — chưa thanh toán (${days} ngày)${isPast ? ' — QUÁ hạn thanh toán' : ''}`
+    const days = daysBetween(dates.nt!, now)
+    return `Nghiệm thu ${ddmm(dates.nt)} — chưa thanh toán (${days} ngày)${isPast ? ' — QUÁ hạn thanh toán' : ''}`
   }
 }

@@ -72,24 +72,24 @@ export interface QuotationChoice {
 const priced = ({ items }: Goi, column: number) => items.some(({ g }) => so(g?.[column]) > 0)
 
 /** The supplier's own column, else one without prices, else the next one. */
-function columnsFor(goi: Goi, quotations: ReadQuotation[], wanted: string) {
+function columnsFor(pack: Goi, quotations: ReadQuotation[], wanted: string) {
   if (wanted !== 'gop') return quotations.map((_, at) => (at ? KHONG : wanted))
   const free = new Set([0, 1, 2])
   const take = (column: number | undefined) =>
     column !== undefined && free.delete(column) ? String(column) : undefined
   const own = quotations.map(({ donVi }) => {
     const name = boDau(donVi)
-    return take(name ? [...free].find((column) => boDau(goi.bao_gia?.[column]?.ten) === name) : undefined)
+    return take(name ? [...free].find((column) => boDau(pack.bao_gia?.[column]?.ten) === name) : undefined)
   })
-  const empty = own.map((column) => column ?? take([...free].find((one) => !priced(goi, one))))
+  const empty = own.map((column) => column ?? take([...free].find((one) => !priced(pack, one))))
   return empty.map((column) => column ?? take([...free][0]) ?? KHONG)
 }
 
 /** How the quotations would be taken over as they are: rows of several ones that mean the same goods share an item. */
-export function deXuat(goi: Goi, quotations: QuotationOfFiles[], wanted = 'gop') {
-  const targets: RowTarget[] = (goi.items ?? []).map((item) => ({ item }))
+export function deXuat(pack: Goi, quotations: QuotationOfFiles[], wanted = 'gop') {
+  const targets: RowTarget[] = (pack.items ?? []).map((item) => ({ item }))
   const named = (target: RowTarget) => ('item' in target ? target.item : quotations[target.bg]!.items[target.dong]!)
-  const columns = columnsFor(goi, quotations, wanted)
+  const columns = columnsFor(pack, quotations, wanted)
   const choices = quotations.map((bg, at): QuotationChoice => {
     const matched = ghepDong(targets.map(named), bg.items)
     return {
@@ -131,15 +131,15 @@ const blankItem = ({ ten, dvt, sl }: Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>, vat:
 const isBlank = (value: unknown) => value === '' || value == null
 
 /** Writes the accepted quotations into the package; whoever calls it saves. */
-export function apDungBaoGia(goi: Goi, targets: RowTarget[], choices: QuotationChoice[]): Accepted {
+export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: QuotationChoice[]): Accepted {
   const done: Accepted = { o: 0, them: 0, khacVat: 0, thieuVat: 0, trungCot: [], cotCuaTep: new Map(), cot: [] }
   const made = new Map<number, GoodsLine>()
   const add = (item: GoodsLine) => {
-    goi.items.push(item)
+    pack.items.push(item)
     done.them++
     return item
   }
-  goi.items ??= []
+  pack.items ??= []
 
   for (const [at, { bg, cot, dich, vat: rates }] of choices.entries()) {
     if (cot === KHONG) continue
@@ -150,28 +150,28 @@ export function apDungBaoGia(goi: Goi, targets: RowTarget[], choices: QuotationC
     done.cot.push(cot)
     for (const file of bg.tep) done.cotCuaTep.set(file, [...(done.cotCuaTep.get(file) ?? []), cot])
 
-    const itemFor = (dong: number, vat: number | '') => {
-      const target = targets[dich[dong]!]
-      if (!target) return add(blankItem(bg.items[dong]!, vat))
+    const itemFor = (line: number, vat: number | '') => {
+      const target = targets[dich[line]!]
+      if (!target) return add(blankItem(bg.items[line]!, vat))
       if ('item' in target) return target.item
-      const known = made.get(dich[dong]!)
+      const known = made.get(dich[line]!)
       if (known) return known
-      const isOwn = target.bg === at && target.dong === dong
+      const isOwn = target.bg === at && target.dong === line
       const item = add(blankItem(choices[target.bg]!.bg.items[target.dong]!, isOwn ? vat : ''))
-      made.set(dich[dong]!, item)
+      made.set(dich[line]!, item)
       return item
     }
 
-    for (const [dong, row] of bg.items.entries()) {
-      if (dich[dong] === BO_QUA_DONG) continue
-      const typed = rates[dong]!.replace('%', '').trim()
+    for (const [line, row] of bg.items.entries()) {
+      if (dich[line] === BO_QUA_DONG) continue
+      const typed = rates[line]!.replace('%', '').trim()
       const vat = typed && so(typed)
       if (row.dgGom !== null && vat === '') {
         done.thieuVat++
         continue
       }
       const price = row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100))
-      const item = itemFor(dong, vat)
+      const item = itemFor(line, vat)
       if (vat !== '') {
         if (isBlank(item.vat)) item.vat = vat
         else if (so(item.vat) !== vat) done.khacVat++
@@ -185,19 +185,21 @@ export function apDungBaoGia(goi: Goi, targets: RowTarget[], choices: QuotationC
       }
       if (price) done.o++
     }
-    takeSupplier(goi, cot, bg)
+    takeSupplier(pack, cot, bg)
   }
   return done
 }
 
-function takeSupplier(goi: Goi, cot: string, { donVi, so: number, ngay, ncc }: ReadQuotation) {
-  if (cot === 'nt') {
-    if (donVi && !goi.ncc.ten.trim())
-      Object.assign(goi.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tenThuong(donVi) })
+function takeSupplier(pack: Goi, columnKey: string, { donVi, so: number, ngay, ncc }: ReadQuotation) {
+  if (columnKey === 'nt') {
+    if (donVi && !pack.ncc.ten.trim())
+      Object.assign(pack.ncc, { ten: donVi.toLocaleUpperCase('vi'), ten_thuong: tenThuong(donVi) })
     return
   }
-  const heads = goi.bao_gia?.length ? goi.bao_gia : []
-  goi.bao_gia = [0, 1, 2].map((column) =>
-    column === Number(cot) ? { ...heads[column], ten: donVi, so: number, ngay, ncc } : (heads[column] ?? { ten: '' }),
+  const heads = pack.bao_gia?.length ? pack.bao_gia : []
+  pack.bao_gia = [0, 1, 2].map((column) =>
+    column === Number(columnKey)
+      ? { ...heads[column], ten: donVi, so: number, ngay, ncc }
+      : (heads[column] ?? { ten: '' }),
   )
 }

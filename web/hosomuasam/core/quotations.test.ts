@@ -42,21 +42,21 @@ test('three quotations as PDF files give a package its goods, prices, rates and 
   const read = tachBaoGia(jsonOf(answer)).map((one) => ({ ...one, tep: tepCuaLuot(one, [0, 1]) }))
   for (const one of read) expect(kiemBaoGia(one)).toMatchObject({ vat: [8, 10], canhBao: [] })
 
-  const goi = goiMoi(undefined, 'u', '2026-10-01')
-  const { targets, choices } = deXuat(goi, read)
-  expect(apDungBaoGia(goi, targets, choices)).toMatchObject({ o: 6, them: 2, khacVat: 0, cot: ['0', '1', '2'] })
-  expect(goi.items).toMatchObject([
+  const pack = goiMoi(undefined, 'u', '2026-10-01')
+  const { targets, choices } = deXuat(pack, read)
+  expect(apDungBaoGia(pack, targets, choices)).toMatchObject({ o: 6, them: 2, khacVat: 0, cot: ['0', '1', '2'] })
+  expect(pack.items).toMatchObject([
     { ten: 'Máy in laser khổ A4, in hai mặt', dvt: 'cái', sl: 4, vat: 8, g: [5_000_000, 5_200_000, 5_100_000] },
     { ten: 'Công lắp đặt', vat: 10, g: [500_000, 500_000, 500_000] },
   ])
-  expect(tinhDuToan(goi.items, 8).tc).toBe(20_400_000 * 1.08 + 550_000)
-  expect(goi.bao_gia).toMatchObject([
+  expect(tinhDuToan(pack.items, 8).tc).toBe(20_400_000 * 1.08 + 550_000)
+  expect(pack.bao_gia).toMatchObject([
     { ten: 'CÔNG TY TNHH AN PHÁT', ngay: '2026-10-05', ncc: { mst: '3900000100', dd: 'Mai Văn Sáng', tk: '00000201' } },
     { ten: 'CÔNG TY CP BÌNH MINH' },
     { ten: 'CÔNG TY TNHH CƯỜNG' },
   ])
   // Read once more, each goes to its own column.
-  expect(deXuat(goi, [...read].reverse()).choices.map(({ cot }) => cot)).toEqual(['2', '1', '0'])
+  expect(deXuat(pack, [...read].reverse()).choices.map(({ cot }) => cot)).toEqual(['2', '1', '0'])
 })
 
 const row = (tt: number, more = {}) => ({ ten: 'x', sl: 1, don_gia: tt, thanh_tien: tt, ...more })
@@ -111,21 +111,21 @@ test('sums that do not match are told; amounts with tax inside are understood', 
 })
 
 test('prices are taken without tax; rates that a package has are kept, and one column is filled once', () => {
-  const goi = goiMoi(undefined, 'u', '2026-10-01')
-  goi.items = [{ ten: 'Máy in', dvt: 'cái', sl: 1, g: ['', '', ''], dg: '', vat: 10 }]
+  const pack = goiMoi(undefined, 'u', '2026-10-01')
+  pack.items = [{ ten: 'Máy in', dvt: 'cái', sl: 1, g: ['', '', ''], dg: '', vat: 10 }]
   const quotation = (don_gia: number | null, vat_pct: number | null) =>
     tachBaoGia({ don_vi: 'Công ty An', gia_gom_vat: true, items: [{ ten: 'Máy in', sl: 1, don_gia, vat_pct }] })[0]!
   const take = (cot: string, ...read: ReturnType<typeof quotation>[]) => {
-    const { targets, choices } = deXuat(goi, read)
-    return apDungBaoGia(goi, targets, choices.map((one) => ({ ...one, cot }))) // prettier-ignore
+    const { targets, choices } = deXuat(pack, read)
+    return apDungBaoGia(pack, targets, choices.map((one) => ({ ...one, cot }))) // prettier-ignore
   }
   expect(take('0', quotation(1_080_000, 8), quotation(5, 8))).toMatchObject({ o: 1, khacVat: 1, trungCot: [2] })
   expect(take('1', quotation(1_080_000, null))).toMatchObject({ o: 0, thieuVat: 1 })
   expect(take('nt', quotation(1_080_000, 8)).o).toBe(1)
-  expect(goi.items).toMatchObject([{ g: [1_000_000, '', ''], dg: 1_000_000, vat: 10 }])
-  expect(goi.ncc).toMatchObject({ ten: 'CÔNG TY AN', ten_thuong: 'Công ty An' })
+  expect(pack.items).toMatchObject([{ g: [1_000_000, '', ''], dg: 1_000_000, vat: 10 }])
+  expect(pack.ncc).toMatchObject({ ten: 'CÔNG TY AN', ten_thuong: 'Công ty An' })
   take('0', quotation(null, 8))
-  expect(goi.items[0]!.g[0]).toBe('')
+  expect(pack.items[0]!.g[0]).toBe('')
 })
 
 test('files go to the AI in parts that it takes; invoices are noticed by their names', () => {
@@ -137,14 +137,14 @@ test('files go to the AI in parts that it takes; invoices are noticed by their n
 })
 
 test('wordings of the AI are brought into form; what the person never gave is told', () => {
-  const goi = { ...goiMoi(undefined, 'u', '2026-10-01'), ten_goi: 'cải tạo phòng thử nghiệm', mo_ta: 'đạt 17025' }
+  const pack = { ...goiMoi(undefined, 'u', '2026-10-01'), ten_goi: 'cải tạo phòng thử nghiệm', mo_ta: 'đạt 17025' }
   const worded = chuanHoaLoiVan(
     {
       ly_do: 'Nhằm đạt ISO/IEC 17025 trong năm 2026,  Phòng đề xuất như sau.',
       muc_dich: 'Đạt chuẩn.',
       tom_tat: 'Ốp tường',
     },
-    goi,
+    pack,
     {},
   )
   expect(worded).toEqual({
@@ -153,14 +153,14 @@ test('wordings of the AI are brought into form; what the person never gave is to
     tom_tat: 'ốp tường',
     canhBao: ['Lời văn có số "2026" không có trong dữ liệu bạn nhập — kiểm lại trước khi in.'],
   })
-  expect(chuanHoaLoiVan({ ly_do: 'Cần sửa.' }, goi, {}).ly_do).toBe('Cần sửa với các nội dung cụ thể như sau:')
-  expect(thongTinChoAI(goi, goi.pb, { banCu: 'Cũ', yeuCau: ' ' })).not.toContain('HIỆN TẠI')
+  expect(chuanHoaLoiVan({ ly_do: 'Cần sửa.' }, pack, {}).ly_do).toBe('Cần sửa với các nội dung cụ thể như sau:')
+  expect(thongTinChoAI(pack, pack.pb, { banCu: 'Cũ', yeuCau: ' ' })).not.toContain('HIỆN TẠI')
 
   const answer = { yc: [{ stt: '3', yc: '•  Loại A' }, { stt: 1.5, yc: '- B' }, { stt: 9, yc: 'C' }, { yc: '' }] } // prettier-ignore
   expect(chuanHoaYcKt(answer, 3)).toEqual(['', '- B', '- Loại A'])
 
   const item = (ten: string, yc = '') => ({ ten, dvt: 'cái', sl: 1, g: [1, 2, 3], dg: '', yc })
-  goi.items = [item('a', '- có'), item(''), item('b')]
-  goi.bao_gia = [{ ten: 'A' }, { ten: 'B' }, { ten: 'C' }]
-  expect(kiemYcKyThuat(goi)[0]!.noi).toContain('đang trống ở dòng 2 — không báo giá nào')
+  pack.items = [item('a', '- có'), item(''), item('b')]
+  pack.bao_gia = [{ ten: 'A' }, { ten: 'B' }, { ten: 'C' }]
+  expect(kiemYcKyThuat(pack)[0]!.noi).toContain('đang trống ở dòng 2 — không báo giá nào')
 })

@@ -48,14 +48,14 @@ const text = (value: unknown) => (typeof value === 'string' || typeof value === 
 const isBlank = (value: unknown) => value === '' || value == null
 
 export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
-  const gomVat = raw.gia_gom_vat === true
+  const includesTax = raw.gia_gom_vat === true
   const amount = (value: unknown) => (value == null ? null : so(value))
   const code = (value: unknown) => text(value).replace(/\s/g, '')
   return {
     donVi: text(raw.don_vi),
     so: text(raw.so),
     ngay: text(raw.ngay),
-    gomVat,
+    gomVat: includesTax,
     items: listOf(raw.items)
       .map((row) => {
         const vat = pct(row.vat_pct)
@@ -64,8 +64,8 @@ export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
           ten: text(row.ten),
           dvt: text(row.dvt),
           sl: so(row.sl),
-          dg: gomVat && vat !== null ? lamTron(price / (1 + vat / 100)) : price,
-          dgGom: gomVat ? price : null,
+          dg: includesTax && vat !== null ? lamTron(price / (1 + vat / 100)) : price,
+          dgGom: includesTax ? price : null,
           tt: so(row.thanh_tien),
           vat,
           kt: text(row.ky_thuat).replace(/[^\S\r\n]+/g, ' '),
@@ -100,15 +100,15 @@ const MOST_ROWS = 24
 const MOST_TRIES = 300_000
 
 /** The rate of each row, if the rows fit the tax lines in exactly one way. */
-export function suyVatTheoNhom(items: QuotedRow[], vatNhom: TaxLine[]): number[] | null {
-  if (!vatNhom.length || !items.length || items.length > MOST_ROWS) return null
-  const bases = vatNhom.map(({ coSo }) => coSo ?? -1)
+export function suyVatTheoNhom(items: QuotedRow[], taxLines: TaxLine[]): number[] | null {
+  if (!taxLines.length || !items.length || items.length > MOST_ROWS) return null
+  const bases = taxLines.map(({ coSo }) => coSo ?? -1)
   if (bases.some((base) => base < 0)) return null
   const amounts = items.map((row) => row.tt || money(row))
   const gap = Math.abs(sum(amounts) - sum(bases))
-  if (vatNhom.length === 1) return gap <= Math.max(1, items.length) ? items.map(() => vatNhom[0]!.pct) : null
+  if (taxLines.length === 1) return gap <= Math.max(1, items.length) ? items.map(() => taxLines[0]!.pct) : null
   const found = gap < bases.length ? onlyPlacement(amounts, bases) : null
-  return found && found.map((line) => vatNhom[line]!.pct)
+  return found && found.map((line) => taxLines[line]!.pct)
 }
 
 /** Which base each amount belongs to; null for none, several, or too many to try. */
@@ -158,8 +158,8 @@ const differs = (a: number, b: number) => Math.abs(a - b) > 1
 
 export function kiemBaoGia(bg: ReadQuotation): QuotationCheck {
   const { items, vatNhom, gomVat, tienHang, tongCong } = bg
-  const canhBao: string[] = []
-  const dat: string[] = []
+  const warnings: string[] = []
+  const met: string[] = []
   const show = dinhDangSo
   const rows = items.map(money)
   const goods = sum(rows)
@@ -171,14 +171,14 @@ export function kiemBaoGia(bg: ReadQuotation): QuotationCheck {
       if (!tt || !differs(tt, rows[at]!)) continue
       if (vat !== null && !differs(tt, lamTron(rows[at]! * (1 + vat / 100)))) taxed++
       else
-        canhBao.push(
+        warnings.push(
           `Dòng ${at + 1}: ${show(dg)} × ${show(sl)} = ${show(rows[at])} nhưng báo giá ghi thành tiền ${show(tt)}.`,
         )
     }
-    if (taxed) dat.push(`Cột thành tiền của báo giá đã cộng thuế (${taxed} dòng) — app lấy đơn giá chưa thuế, khớp.`)
+    if (taxed) met.push(`Cột thành tiền của báo giá đã cộng thuế (${taxed} dòng) — app lấy đơn giá chưa thuế, khớp.`)
     if (tienHang !== null) {
-      if (differs(tienHang, goods)) canhBao.push(`Cộng tiền hàng ${show(goods)} ≠ báo giá ghi ${show(tienHang)}.`)
-      else dat.push(`Cộng tiền hàng khớp: ${show(goods)} đ.`)
+      if (differs(tienHang, goods)) warnings.push(`Cộng tiền hàng ${show(goods)} ≠ báo giá ghi ${show(tienHang)}.`)
+      else met.push(`Cộng tiền hàng khớp: ${show(goods)} đ.`)
     }
   }
 
@@ -186,34 +186,34 @@ export function kiemBaoGia(bg: ReadQuotation): QuotationCheck {
   const vat = derived ?? items.map((row) => row.vat)
   for (const [at, row] of items.entries())
     if (derived && row.vat !== null && row.vat !== derived[at])
-      canhBao.push(
+      warnings.push(
         `Dòng ${at + 1} (${row.ten}): AI đọc VAT ${row.vat}% nhưng cộng theo các dòng thuế cuối báo giá thì phải là ${derived[at]}% — lấy ${derived[at]}%.`,
       )
   if (derived && vatNhom.length > 1) {
     const linesOf = (rate: number) => derived.flatMap((one, at) => (one === rate ? at + 1 : [])).join(', ') || '—'
     const parts = vatNhom.map((line) => `${line.pct}% ← dòng ${linesOf(line.pct)}`)
-    dat.push(`Thuế suất từng dòng khớp các dòng thuế cuối báo giá: ${parts.join('; ')}.`)
+    met.push(`Thuế suất từng dòng khớp các dòng thuế cuối báo giá: ${parts.join('; ')}.`)
   }
   if (!derived && vatNhom.length > 1 && vatNhom.some(({ coSo }) => coSo !== null))
-    canhBao.push(
+    warnings.push(
       'Không ghép được các dòng hàng vào đúng các dòng thuế cuối báo giá (cộng không khớp) — kiểm tay cột VAT.',
     )
   for (const [at, { ten }] of items.entries())
-    if (vat[at] === null) canhBao.push(`Dòng ${at + 1} (${ten}): báo giá không ghi rõ thuế suất — nhập tay cột VAT.`)
+    if (vat[at] === null) warnings.push(`Dòng ${at + 1} (${ten}): báo giá không ghi rõ thuế suất — nhập tay cột VAT.`)
 
   const baseOf = (rate: number) => sum(rows.filter((_, at) => vat[at] === rate))
   for (const { pct: rate, tien } of vatNhom) {
     const computed = taxOf(baseOf(rate), rate)
     if (differs(computed, tien))
-      canhBao.push(`VAT ${rate}%: tính ra ${show(computed)} nhưng báo giá ghi ${show(tien)}.`)
+      warnings.push(`VAT ${rate}%: tính ra ${show(computed)} nhưng báo giá ghi ${show(tien)}.`)
   }
   if (tongCong !== null && !gomVat && !vat.includes(null)) {
     const total = goods + sum([...new Set(vat as number[])].map((rate) => taxOf(baseOf(rate), rate)))
     if (differs(total, tongCong))
-      canhBao.push(`Tổng cộng tính lại ${show(total)} ≠ báo giá ghi ${show(tongCong)} — xem lại đơn giá / thuế suất.`)
-    else dat.push(`Tổng cộng (gồm VAT) khớp báo giá: ${show(total)} đ.`)
+      warnings.push(`Tổng cộng tính lại ${show(total)} ≠ báo giá ghi ${show(tongCong)} — xem lại đơn giá / thuế suất.`)
+    else met.push(`Tổng cộng (gồm VAT) khớp báo giá: ${show(total)} đ.`)
   }
-  return { vat, canhBao, dat }
+  return { vat, canhBao: warnings, dat: met }
 }
 
 // ---- rows and goods

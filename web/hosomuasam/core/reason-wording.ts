@@ -17,17 +17,17 @@ const namesOf = ({ items }: Pick<Goi, 'items'>) => (items ?? []).map(({ ten }) =
 const MOST_NAMES = 25
 
 export function thongTinChoAI(
-  goi: Worded,
-  phong: { ten?: string } | undefined,
+  pack: Worded,
+  department: { ten?: string } | undefined,
   { banCu, yeuCau }: WordingWish,
 ): string {
-  const names = namesOf(goi)
+  const names = namesOf(pack)
   const list = names.slice(0, MOST_NAMES).join('; ') + (names.length > MOST_NAMES ? '; …' : '')
   const lines = [
-    `Tên gói thầu: ${goi.ten_goi || '(chưa có)'}`,
-    `Phòng đề xuất: Phòng ${phong?.ten || 'Kế hoạch Vật tư'}`,
-    `Địa điểm thực hiện: ${goi.dia_diem || '(không nêu)'}`,
-    `Diễn giải sơ bộ của người dùng: ${goi.mo_ta?.trim() || '(không có — viết trung tính theo tên gói)'}`,
+    `Tên gói thầu: ${pack.ten_goi || '(chưa có)'}`,
+    `Phòng đề xuất: Phòng ${department?.ten || 'Kế hoạch Vật tư'}`,
+    `Địa điểm thực hiện: ${pack.dia_diem || '(không nêu)'}`,
+    `Diễn giải sơ bộ của người dùng: ${pack.mo_ta?.trim() || '(không có — viết trung tính theo tên gói)'}`,
   ]
   if (names.length) lines.push(`Danh mục (để hiểu ngữ cảnh, KHÔNG liệt kê lại): ${list}`)
   if (yeuCau?.trim()) {
@@ -46,7 +46,7 @@ function ended(paragraph: string) {
   return /(?:như sau|cụ thể)$/iu.test(bare) ? `${bare}:` : `${bare} ${CUOI}`
 }
 
-export function chuanHoaLoiVan(raw: unknown, goi: Worded, { yeuCau }: WordingWish) {
+export function chuanHoaLoiVan(raw: unknown, pack: Worded, { yeuCau }: WordingWish) {
   const given = (raw ?? {}) as Record<string, unknown>
   const phrase = (value: unknown) =>
     oneLine(value)
@@ -57,12 +57,12 @@ export function chuanHoaLoiVan(raw: unknown, goi: Worded, { yeuCau }: WordingWis
   const summary = phrase(given.tom_tat)
   const tom_tat = summary.charAt(0).toLocaleLowerCase('vi') + summary.slice(1)
 
-  const known = [goi.ten_goi, goi.mo_ta, goi.dia_diem, ...namesOf(goi), yeuCau].join(' ')
+  const known = [pack.ten_goi, pack.mo_ta, pack.dia_diem, ...namesOf(pack), yeuCau].join(' ')
   const numbers = [ly_do, muc_dich, tom_tat].join(' ').match(/\d[\d./-]*\d|\d/g) ?? []
   const strange = [...new Set(numbers)].filter((number) => !known.includes(number))
-  const canhBao: string[] = []
+  const warnings: string[] = []
   if (strange.length)
-    canhBao.push(`Lời văn có số "${strange.join(', ')}" không có trong dữ liệu bạn nhập — kiểm lại trước khi in.`)
-  if (!ly_do) canhBao.push('AI không trả về đoạn lý do.')
-  return { ly_do, muc_dich, tom_tat, canhBao }
+    warnings.push(`Lời văn có số "${strange.join(', ')}" không có trong dữ liệu bạn nhập — kiểm lại trước khi in.`)
+  if (!ly_do) warnings.push('AI không trả về đoạn lý do.')
+  return { ly_do, muc_dich, tom_tat, canhBao: warnings }
 }

@@ -41,15 +41,15 @@ function baoGiaTot(ranked: RankedQuotation[]): number | null {
 }
 
 /** What is required of each line: as typed, else as the best quotation that describes it. `nguon` names that one. */
-export function ycKyThuat(goi: Quoted) {
-  const ranked = luaChonNhaThau(goi)
+export function ycKyThuat(pack: Quoted) {
+  const ranked = luaChonNhaThau(pack)
   const j = baoGiaTot(ranked)
   const byPrice = ranked.filter(({ gia }) => gia !== null).sort((a, b) => a.gia! - b.gia!)
   const order = [...new Set([...(j === null ? [] : [j]), ...byPrice.map((one) => one.j), 0, 1, 2])]
-  const found = (goi.items ?? []).map(({ yc, kt }) => {
+  const found = (pack.items ?? []).map(({ yc, kt }) => {
     if (yc?.trim()) return { yc, nguon: null }
-    const nguon = order.find((at) => kt?.[at]?.trim()) ?? null
-    return { yc: nguon === null ? '' : kt![nguon]!.trim(), nguon }
+    const source = order.find((at) => kt?.[at]?.trim()) ?? null
+    return { yc: source === null ? '' : kt![source]!.trim(), nguon: source }
   })
   return { j, yc: found.map(({ yc }) => yc), nguon: found.map(({ nguon }) => nguon) }
 }

@@ -12,8 +12,8 @@ const PAID = {
 export const packageSettled: SettledRule<Goi> = ({ thanh_toan }) => (thanh_toan?.xong ? PAID : undefined)
 
 /** `path`: of a field in the package, as "items.0.dg". */
-export const isSettled = (goi: Goi | null | undefined, path: string) =>
-  !!goi?.thanh_toan?.xong && FIELDS.includes(path.split('.')[0]!)
+export const isSettled = (pack: Goi | null | undefined, path: string) =>
+  !!pack?.thanh_toan?.xong && FIELDS.includes(path.split('.')[0]!)
 
 /** Everything that lies in the file store for it: quotations, the invoice, signed copies. */
 export const filesOf = ({ tep_bg = [], da_ky = {} }: Partial<Goi>): string[] => [

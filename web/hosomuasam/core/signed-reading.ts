@@ -10,17 +10,17 @@ const LINES = 40
 const APP_TEXT = 60_000
 
 /** `appText`: the words of the document as the app prints it now, to compare the wording. */
-export function thongTinDaKy(goi: Goi, vb: PackageDocument, appText = ''): string {
-  const { ncc_ten_thuong, ncc_ten, dt_tc, hd_gia } = duLieuVanBan(goi)
-  const goods = (goi.items ?? [])
+export function thongTinDaKy(pack: Goi, paper: PackageDocument, appText = ''): string {
+  const { ncc_ten_thuong, ncc_ten, dt_tc, hd_gia } = duLieuVanBan(pack)
+  const goods = (pack.items ?? [])
     .slice(0, LINES)
     .map(({ ten, sl, dvt }, at) => `${at + 1}. ${ten} — ${dinhDangSo(sl)} ${dvt}`)
   const kind =
-    vb.ngay === 'dn'
+    paper.ngay === 'dn'
       ? '\nLƯU Ý LOẠI: ở hồ sơ cũ các phòng chưa thống nhất tên — TỜ TRÌNH / PHIẾU ĐỀ XUẤT / GIẤY ĐỀ NGHỊ xin chủ trương thực hiện đều là ĐÚNG loại này (khop_loai = true; "loai" vẫn chép đúng chữ in trên bản ký).'
       : ''
   return [
-    `Văn bản người dùng tải lên: "${vb.ten}" (mã ${vb.ma}) của gói thầu "${goi.ten_goi}".${kind}`,
+    `Văn bản người dùng tải lên: "${paper.ten}" (mã ${paper.ma}) của gói thầu "${pack.ten_goi}".${kind}`,
     `Dữ liệu app (CHỈ để nhận diện — không chép sang kết quả): nhà thầu ${ncc_ten_thuong || ncc_ten || '(chưa chọn)'}; giá dự toán ${dt_tc} đ; giá hợp đồng ${hd_gia} đ.`,
     'Danh mục hàng:',
     ...(goods.length ? goods : ['(chưa có)']),

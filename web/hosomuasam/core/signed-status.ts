@@ -10,19 +10,21 @@ import { boDau } from './names'
 import { chuanHoaDaKy } from './signed-reading'
 
 /** Null for none, and for packages that were only marked as signed. */
-export function banKyCua({ da_ky }: Pick<Goi, 'da_ky'>, khuon: string): SignedCopy | null {
-  const copy = da_ky?.[khuon]
+export function banKyCua({ da_ky }: Pick<Goi, 'da_ky'>, template: string): SignedCopy | null {
+  const copy = da_ky?.[template]
   return copy && typeof copy === 'object' && copy.tep?.length ? copy : null
 }
 
 /** Readings of earlier versions lack fields. */
 export const docDuKy = (reading: Partial<SignedReading>): SignedReading => ({ ...chuanHoaDaKy({}), ...reading })
 
-export function nguoiPhaiKy(goi: Goi, vb: PackageDocument, data: DocumentData = duLieuVanBan(goi)): string[] {
+export function nguoiPhaiKy(pack: Goi, paper: PackageDocument, data: DocumentData = duLieuVanBan(pack)): string[] {
   const values = data as unknown as Record<string, unknown>
   const keys =
-    vb.ngay === 'ttdt' ? ['hdkt1_ten', 'hdkt2_ten', 'hdkt3_ten', 'hdkt4_ten', 'tgd'] : (KY_THEO_VB[vb.ngay ?? ''] ?? [])
-  const rows: SignatureRow[] = vb.ngay === 'bbtt' ? data.ky_tt : vb.ngay === 'nt' ? data.ky_hang : []
+    paper.ngay === 'ttdt'
+      ? ['hdkt1_ten', 'hdkt2_ten', 'hdkt3_ten', 'hdkt4_ten', 'tgd']
+      : (KY_THEO_VB[paper.ngay ?? ''] ?? [])
+  const rows: SignatureRow[] = paper.ngay === 'bbtt' ? data.ky_tt : paper.ngay === 'nt' ? data.ky_hang : []
   const names = [
     ...keys.map((key) => values[key]),
     ...rows.flatMap((row) => [row.c1_ten, row.c2_ten, row.c3_ten, row.c4_ten]),
@@ -45,7 +47,7 @@ export const khopLoaiVb = ({ ngay }: PackageDocument, { khop_loai, loai }: Signe
   khop_loai || (ngay === 'dn' && /to trinh|de xuat|de nghi|chu truong/.test(boDau(loai)))
 
 /** The approval on the e-office that takes the place of the leadership's signature on the request letter; '' for none. */
-function duyetEoffice(goi: Goi, copy: SignedCopy | null): string {
+function duyetEoffice(pack: Goi, copy: SignedCopy | null): string {
   const approved = copy?.duyet_eoffice
   if (approved) {
     const { vb, boi_ten, luc } = approved
@@ -54,23 +56,23 @@ function duyetEoffice(goi: Goi, copy: SignedCopy | null): string {
       ? `Duyệt trên eOffice — căn cứ: “${vb.trich_yeu.trim()}” (${vb.trang_thai.trim()}, ${vb.ngay.trim()}), ${who} chọn ${showDay(luc)}`
       : `Duyệt trên eOffice — ${who} xác nhận ${showDay(luc)}`
   }
-  for (const vb of vanBanCuaGoi(goi)) {
-    if (vb.ngay !== 'tm' && vb.ngay !== 'yc') continue
-    const reading = banKyCua(goi, vb.khuon)?.ai
-    if (!reading || !khopLoaiVb(vb, docDuKy(reading))) continue
+  for (const paper of vanBanCuaGoi(pack)) {
+    if (paper.ngay !== 'tm' && paper.ngay !== 'yc') continue
+    const reading = banKyCua(pack, paper.khuon)?.ai
+    if (!reading || !khopLoaiVb(paper, docDuKy(reading))) continue
     const signer = reading.nguoi_ky?.find(({ chuc_danh }) => boDau(chuc_danh).includes('giam doc'))
-    if (signer) return `Duyệt trên eOffice — căn cứ: “${vb.ten}” do ${signer.chuc_danh} ${signer.ten} ký`
+    if (signer) return `Duyệt trên eOffice — căn cứ: “${paper.ten}” do ${signer.chuc_danh} ${signer.ten} ký`
   }
   return ''
 }
 
 /** The latest later document from which the package was corrected in all that differs. */
-function banSauDaDoi(goi: Goi, vb: PackageDocument, differences: Difference[]): PackageDocument | null {
-  const set = vanBanCuaGoi(goi)
-  const later = set.slice(set.findIndex(({ khuon }) => khuon === vb.khuon) + 1).reverse()
+function banSauDaDoi(pack: Goi, paper: PackageDocument, differences: Difference[]): PackageDocument | null {
+  const set = vanBanCuaGoi(pack)
+  const later = set.slice(set.findIndex(({ khuon }) => khuon === paper.khuon) + 1).reverse()
   return (
     later.find(({ khuon }) => {
-      const applied = banKyCua(goi, khuon)?.ap_dung
+      const applied = banKyCua(pack, khuon)?.ap_dung
       if (!applied?.ds?.length || applied.hoan_tac) return false
       return differences.every(({ path }) => {
         const sought = path?.replace(/[+-]$/, '')
@@ -84,46 +86,46 @@ function banSauDaDoi(goi: Goi, vb: PackageDocument, differences: Difference[]): 
  * Is it taken over unless somebody says otherwise? Not what a later signed copy has changed since; nor is a line dropped
  * with its prices.
  */
-export const isProposed = (goi: Goi, vb: PackageDocument, difference: Difference) =>
-  difference.path !== 'items-' && !banSauDaDoi(goi, vb, [difference])
+export const isProposed = (pack: Goi, paper: PackageDocument, difference: Difference) =>
+  difference.path !== 'items-' && !banSauDaDoi(pack, paper, [difference])
 
 const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
 
 /** `printed`: the package's document data, for callers that ask for many documents. */
-export function trangThaiBanKy(goi: Goi, vb: PackageDocument, printed = () => duLieuVanBan(goi)): SignedStatus {
-  const copy = banKyCua(goi, vb.khuon)
+export function trangThaiBanKy(pack: Goi, paper: PackageDocument, printed = () => duLieuVanBan(pack)): SignedStatus {
+  const copy = banKyCua(pack, paper.khuon)
   if (!copy) return { ma: 'chua', nhan: 'Chưa tải bản đã ký' }
   if (!copy.ai) return { ma: 'cho_doc', nhan: 'Chờ AI đọc bản ký' }
   const reading = docDuKy(copy.ai)
-  if (!khopLoaiVb(vb, reading)) return { ma: 'sai_loai', nhan: `Bản tải lên không phải “${vb.ten}”` }
+  if (!khopLoaiVb(paper, reading)) return { ma: 'sai_loai', nhan: `Bản tải lên không phải “${paper.ten}”` }
   if (!reading.co_chu_ky) return { ma: 'thieu_ky', nhan: 'Không thấy chữ ký trên bản tải lên', thieu: [] }
 
   const data = printed()
   const hasSigned = (name: string) => reading.nguoi_ky.some(({ ten }) => cungNguoi(ten, name))
   let approval = ''
-  let thieu: string[]
-  if (vb.ngay === 'dn' && !reading.khop_loai) {
-    thieu = data.pb_tp && !hasSigned(data.pb_tp) ? [data.pb_tp] : []
+  let missing: string[]
+  if (paper.ngay === 'dn' && !reading.khop_loai) {
+    missing = data.pb_tp && !hasSigned(data.pb_tp) ? [data.pb_tp] : []
     if (!reading.nguoi_ky.some(({ chuc_danh }) => /giam doc|duyet/.test(boDau(chuc_danh)))) {
-      approval = duyetEoffice(goi, copy)
-      if (!approval) thieu.push(LEADERSHIP)
+      approval = duyetEoffice(pack, copy)
+      if (!approval) missing.push(LEADERSHIP)
     }
   } else {
     const leftEmpty = (name: string) => reading.o_ky_trong.some((place) => tenChuan(place).includes(tenChuan(name)))
-    thieu = nguoiPhaiKy(goi, vb, data).filter((name) => !hasSigned(name) || leftEmpty(name))
-    if (vb.ngay === 'dn' && thieu.includes(data.tgd)) {
-      approval = duyetEoffice(goi, copy)
-      if (approval) thieu = thieu.filter((name) => name !== data.tgd)
+    missing = nguoiPhaiKy(pack, paper, data).filter((name) => !hasSigned(name) || leftEmpty(name))
+    if (paper.ngay === 'dn' && missing.includes(data.tgd)) {
+      approval = duyetEoffice(pack, copy)
+      if (approval) missing = missing.filter((name) => name !== data.tgd)
     }
   }
-  if (thieu.length) return { ma: 'thieu_ky', nhan: `Thiếu chữ ký: ${thieu.join(', ')}`, thieu }
+  if (missing.length) return { ma: 'thieu_ky', nhan: `Thiếu chữ ký: ${missing.join(', ')}`, thieu: missing }
 
-  const found = doiChieuDaKy(goi, vb, reading, data)
+  const found = doiChieuDaKy(pack, paper, reading, data)
   const { khac, luuy } = demDaKy(found)
   const later = khac
     ? banSauDaDoi(
-        goi,
-        vb,
+        pack,
+        paper,
         found.filter(({ muc }) => muc === 'khac'),
       )
     : null
@@ -138,15 +140,15 @@ export function trangThaiBanKy(goi: Goi, vb: PackageDocument, printed = () => du
 }
 
 /** Deadlines that signed letters state otherwise than the package, and readings that are too old to tell. */
-export function kiemHanBanKy(goi: Goi): Finding[] {
+export function kiemHanBanKy(pack: Goi): Finding[] {
   const findings: Finding[] = []
   const add = (muc: Finding['muc'], nhom: string, noi: string) => findings.push({ muc, nhom, noi })
   const again = 'bấm 🔍 ở cột Bản ký (thẻ Văn bản) → “🔄 Cho AI đọc lại”'
-  for (const vb of vanBanCuaGoi(goi)) {
-    const reading = banKyCua(goi, vb.khuon)?.ai
+  for (const paper of vanBanCuaGoi(pack)) {
+    const reading = banKyCua(pack, paper.khuon)?.ai
     if (!reading) continue
-    if (vb.ngay === 'tm' || vb.ngay === 'yc') {
-      const [name, own] = vb.ngay === 'tm' ? ['thư mời báo giá', goi.tm.han] : ['yêu cầu báo giá', goi.yc_han]
+    if (paper.ngay === 'tm' || paper.ngay === 'yc') {
+      const [name, own] = paper.ngay === 'tm' ? ['thư mời báo giá', pack.tm.han] : ['yêu cầu báo giá', pack.yc_han]
       if (!('han' in reading))
         add(
           'luuy',
@@ -160,11 +162,11 @@ export function kiemHanBanKy(goi: Goi): Finding[] {
           `Hạn chót nhận báo giá trên bản ký ${name} là ${ddmm(reading.han)}${reading.han_gio ? `, ${reading.han_gio}` : ''} nhưng app ghi ${ddmm(own) || '(chưa ghi)'} — bấm 🔍 ở cột Bản ký rồi Áp dụng.`,
         )
     }
-    if (goi.hinh_thuc === 'chi_dinh' && vb.ngay === 'ttdt' && !('khlcnt' in reading))
+    if (pack.hinh_thuc === 'chi_dinh' && paper.ngay === 'ttdt' && !('khlcnt' in reading))
       add(
         'luuy',
         'Văn bản',
-        `Bản ký “${vb.ten}” được AI đọc trước khi app đọc biểu KHLCNT (thời gian tổ chức LCNT, thời gian thực hiện gói thầu…) — ${again} để QĐ phê duyệt in đúng như tờ trình.`,
+        `Bản ký “${paper.ten}” được AI đọc trước khi app đọc biểu KHLCNT (thời gian tổ chức LCNT, thời gian thực hiện gói thầu…) — ${again} để QĐ phê duyệt in đúng như tờ trình.`,
       )
   }
   return findings

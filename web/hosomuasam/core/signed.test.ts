@@ -16,7 +16,7 @@ const pack = (more: Partial<Goi> = {}): Goi => {
   const lines = items.map((line) => ({ ...line, dg: line.g[0]! }))
   return { ...goiMoi(undefined, 'u', '2026-10-20'), ...sample, items: lines, ten_goi, tap: false, ...more }
 }
-const vb = (goi: Goi, code: string) => boVanBan(goi).find(({ ngay }) => ngay === code)!
+const vb = (pack: Goi, code: string) => boVanBan(pack).find(({ ngay }) => ngay === code)!
 const signedBy = (...names: string[]) => names.map((ten) => ({ chuc_danh: 'Trưởng phòng', ten }))
 const read = (more: Partial<SignedReading> = {}) => ({ ...chuanHoaDaKy({}), ...more })
 const copy = (ai?: Partial<SignedReading>, more: Partial<SignedCopy> = {}): SignedCopy => ({
@@ -27,10 +27,10 @@ const copy = (ai?: Partial<SignedReading>, more: Partial<SignedCopy> = {}): Sign
   ...more,
 })
 /** The document signed by everybody, unless told otherwise. */
-function sign(goi: Goi, code: string, more: Partial<SignedReading> = {}, extra: Partial<SignedCopy> = {}) {
-  const document = vb(goi, code)
-  goi.da_ky[document.khuon] = copy(read({ nguoi_ky: signedBy(...nguoiPhaiKy(goi, document)), ...more }), extra)
-  return trangThaiBanKy(goi, document)
+function sign(pack: Goi, code: string, more: Partial<SignedReading> = {}, extra: Partial<SignedCopy> = {}) {
+  const document = vb(pack, code)
+  pack.da_ky[document.khuon] = copy(read({ nguoi_ky: signedBy(...nguoiPhaiKy(pack, document)), ...more }), extra)
+  return trangThaiBanKy(pack, document)
 }
 
 test('an answer of any shape becomes a reading', () => {
@@ -64,10 +64,10 @@ test('an answer of any shape becomes a reading', () => {
 
 describe('status', () => {
   test('who must sign', () => {
-    const goi = pack()
-    const { tgd, hdkt1_ten, hdkt2_ten, hdkt3_ten } = duLieuVanBan(goi) as unknown as Record<string, string>
-    expect(nguoiPhaiKy(goi, vb(goi, 'ttdt'))).toEqual([hdkt1_ten, hdkt2_ten, hdkt3_ten, tgd])
-    expect(nguoiPhaiKy(goi, vb(goi, 'dn'))).toEqual([hdkt1_ten, tgd]) // once, though he heads both departments
+    const purchase = pack()
+    const { tgd, hdkt1_ten, hdkt2_ten, hdkt3_ten } = duLieuVanBan(purchase) as unknown as Record<string, string>
+    expect(nguoiPhaiKy(purchase, vb(purchase, 'ttdt'))).toEqual([hdkt1_ten, hdkt2_ten, hdkt3_ten, tgd])
+    expect(nguoiPhaiKy(purchase, vb(purchase, 'dn'))).toEqual([hdkt1_ten, tgd]) // once, though he heads both departments
   })
   test.each<[string, string, Partial<SignedReading>, string]>([
     ['no signature', 'tm', { co_chu_ky: false }, 'thieu_ky'],
@@ -78,50 +78,50 @@ describe('status', () => {
     ['another day', 'tm', { ngay: '2026-10-12' }, 'lech'],
     ['a note only', 'tm', { sua_tay: ['thêm 1 cái'] }, 'hop_le'],
     ['an older name of the request', 'dn', { khop_loai: false, loai: 'TỜ TRÌNH xin chủ trương' }, 'thieu_ky'],
-  ])('%s', (_, code, reading, ma) => expect(sign(pack(), code, reading).ma).toBe(ma))
+  ])('%s', (_, code, reading, key) => expect(sign(pack(), code, reading).ma).toBe(key))
 
   test('the leadership may have approved the request on the e-office', () => {
-    const goi = pack()
-    const request = vb(goi, 'dn')
-    goi.da_ky = { [request.khuon]: copy(read({ nguoi_ky: signedBy(duLieuVanBan(goi).pb_tp) })) }
-    expect(trangThaiBanKy(goi, request).thieu).toEqual([duLieuVanBan(goi).tgd])
-    sign(goi, 'tm', { nguoi_ky: [{ chuc_danh: 'Phó Tổng Giám đốc', ten: 'Phan Quốc Trị' }] })
-    expect(trangThaiBanKy(goi, request)).toMatchObject({
+    const purchase = pack()
+    const request = vb(purchase, 'dn')
+    purchase.da_ky = { [request.khuon]: copy(read({ nguoi_ky: signedBy(duLieuVanBan(purchase).pb_tp) })) }
+    expect(trangThaiBanKy(purchase, request).thieu).toEqual([duLieuVanBan(purchase).tgd])
+    sign(purchase, 'tm', { nguoi_ky: [{ chuc_danh: 'Phó Tổng Giám đốc', ten: 'Phan Quốc Trị' }] })
+    expect(trangThaiBanKy(purchase, request)).toMatchObject({
       ma: 'hop_le',
       ghi_chu: 'Duyệt trên eOffice — căn cứ: “Thư mời báo giá” do Phó Tổng Giám đốc Phan Quốc Trị ký',
     })
-    delete goi.da_ky[vb(goi, 'tm').khuon]
+    delete purchase.da_ky[vb(purchase, 'tm').khuon]
     const approved = { boi_ten: 'An', luc: '2026-10-20T18:30:00.000Z' }
-    Object.assign(goi.da_ky[request.khuon] as SignedCopy, { duyet_eoffice: approved })
-    expect(trangThaiBanKy(goi, request).ghi_chu).toBe('Duyệt trên eOffice — An xác nhận 21/10/2026')
+    Object.assign(purchase.da_ky[request.khuon] as SignedCopy, { duyet_eoffice: approved })
+    expect(trangThaiBanKy(purchase, request).ghi_chu).toBe('Duyệt trên eOffice — An xác nhận 21/10/2026')
   })
 
   test('a later signed copy explains what differs, until its corrections are taken back', () => {
-    const goi = pack()
+    const purchase = pack()
     const items = [{ ten: 'Đầu ghi hình', dvt: 'cái', sl: 2, dg: null, tt: null }]
     const change = { path: 'items', nhan: '', app: '', ky: '', gt: [], cu: [] }
-    expect(sign(goi, 'tm', { items }).ma).toBe('lech')
-    sign(goi, 'hd', {}, { ap_dung: { ds: [change] } })
-    const status = () => trangThaiBanKy(goi, vb(goi, 'tm'))
+    expect(sign(purchase, 'tm', { items }).ma).toBe('lech')
+    sign(purchase, 'hd', {}, { ap_dung: { ds: [change] } })
+    const status = () => trangThaiBanKy(purchase, vb(purchase, 'tm'))
     expect(status().ghi_chu).toBe('Số liệu sau đó đã điều chỉnh theo bản ký “Hợp đồng”')
-    Object.assign((goi.da_ky[vb(goi, 'hd').khuon] as SignedCopy).ap_dung!, { hoan_tac: true })
+    Object.assign((purchase.da_ky[vb(purchase, 'hd').khuon] as SignedCopy).ap_dung!, { hoan_tac: true })
     expect(status().ma).toBe('lech')
   })
 
   test('deadlines of signed letters, and readings that do not know them', () => {
-    const goi = pack({ hinh_thuc: 'chi_dinh' })
-    goi.tm.han = '2026-10-06'
+    const purchase = pack({ hinh_thuc: 'chi_dinh' })
+    purchase.tm.han = '2026-10-06'
     const check = (reading: Partial<SignedReading>) => {
-      goi.da_ky = { [vb(goi, 'tm').khuon]: copy(reading) }
-      return kiemHanBanKy(goi).map(({ muc, noi }) => `${muc} ${noi}`)
+      purchase.da_ky = { [vb(purchase, 'tm').khuon]: copy(reading) }
+      return kiemHanBanKy(purchase).map(({ muc, noi }) => `${muc} ${noi}`)
     }
     expect(check({ so: '1' })).toEqual([expect.stringMatching(/^luuy .*“🔄 Cho AI đọc lại”.*06\/10\/2026/)])
     expect(check({ han: null })).toEqual([])
     expect(check({ han: '2026-10-05', han_gio: '16 giờ' })[0]).toContain(
       'là 05/10/2026, 16 giờ nhưng app ghi 06/10/2026',
     )
-    goi.da_ky = { [vb(goi, 'ttdt').khuon]: copy({ han: null }) }
-    expect(kiemHanBanKy(goi)[0]!.noi).toContain('biểu KHLCNT')
+    purchase.da_ky = { [vb(purchase, 'ttdt').khuon]: copy({ han: null }) }
+    expect(kiemHanBanKy(purchase)[0]!.noi).toContain('biểu KHLCNT')
   })
 })
 
@@ -133,8 +133,8 @@ describe('collation', () => {
     expect(ghepDongKy([line('Máy in', 1), line('Máy in', 5)], [line('Máy in', 5)])).toEqual([1])
   })
 
-  const compare = (code: string, more: Partial<SignedReading>, goi = pack()) =>
-    doiChieuDaKy(goi, vb(goi, code), read(more)).map(({ muc, path, gt }) => [muc, path, gt])
+  const compare = (code: string, more: Partial<SignedReading>, purchase = pack()) =>
+    doiChieuDaKy(purchase, vb(purchase, code), read(more)).map(({ muc, path, gt }) => [muc, path, gt])
   const first = { ten: 'Camera quan sát IP 4MP ngoài trời', dvt: 'cái', sl: 6, dg: 1_850_000, tt: null }
   const others = pack()
     .items.slice(1)
@@ -162,14 +162,14 @@ describe('collation', () => {
       ['khac', 'items+', added],
       ['luuy', undefined, undefined],
     ])
-    expect(compare('hd', { items, thieu_trang: true }).map(([muc]) => muc)).toEqual(['luuy', 'luuy'])
+    expect(compare('hd', { items, thieu_trang: true }).map(([level]) => level)).toEqual(['luuy', 'luuy'])
   })
   test('numbers, days, terms, contractor and plan', () => {
-    const goi = pack({ hinh_thuc: 'chi_dinh', so: { ttdt: '31', hd: '' } })
-    Object.assign(goi.ncc, { ten: 'CÔNG TY AN PHÁT', mst: '3900 000 100', dd: 'Mai Văn Sáng' })
-    expect(compare('ttdt', { so: '031/TTr-KHVT', khlcnt: { ht: 'chỉ định thầu rút gọn', pt: null, tg_tc: '45 ngày', bat_dau: null, loai_hd: 'Trọn gói', tg_goi: null, tuy_chon: null } }, goi)).toEqual([['khac', 'khlcnt.tg_tc', '45 ngày']]) // prettier-ignore
+    const purchase = pack({ hinh_thuc: 'chi_dinh', so: { ttdt: '31', hd: '' } })
+    Object.assign(purchase.ncc, { ten: 'CÔNG TY AN PHÁT', mst: '3900 000 100', dd: 'Mai Văn Sáng' })
+    expect(compare('ttdt', { so: '031/TTr-KHVT', khlcnt: { ht: 'chỉ định thầu rút gọn', pt: null, tg_tc: '45 ngày', bat_dau: null, loai_hd: 'Trọn gói', tg_goi: null, tuy_chon: null } }, purchase)).toEqual([['khac', 'khlcnt.tg_tc', '45 ngày']]) // prettier-ignore
     const ncc = { ten: 'Công ty An Phát', mst: '3900000100', dd: 'Ông Mai Văn Sáng', tk: '0101' }
-    expect(compare('hd', { so: '88/HĐ-CSDV', ngay: '2026-10-30', ncc, tg: 20, bh: 12 }, goi)).toEqual([
+    expect(compare('hd', { so: '88/HĐ-CSDV', ngay: '2026-10-30', ncc, tg: 20, bh: 12 }, purchase)).toEqual([
       ['khac', 'so.hd', '88'],
       ['khac', 'ngay.hd', '2026-10-30'],
       ['khac', 'ncc.tk', '0101'],
@@ -192,25 +192,25 @@ describe('collation', () => {
 describe('corrections', () => {
   const difference = (path: string, gt: unknown): Difference => ({ muc: 'khac', nhom: '', nhan: path, app: '', ky: '', path, gt }) // prettier-ignore
   test('are applied, joined and taken back; what was typed since then stays', () => {
-    const goi = pack()
-    const before = structuredClone(goi)
+    const purchase = pack()
+    const before = structuredClone(purchase)
     const signed = copy()
     const added = { ten: 'Tủ', dvt: 'cái', sl: 1 }
-    const done = apMucDaKy(goi, [difference('items+', added), difference('items-', 1), difference('items.0.sl', 7), difference('ncc.ten', 'CÔNG TY AN PHÁT')]) // prettier-ignore
+    const done = apMucDaKy(purchase, [difference('items+', added), difference('items-', 1), difference('items.0.sl', 7), difference('ncc.ten', 'CÔNG TY AN PHÁT')]) // prettier-ignore
     expect(done.at(-1)).toMatchObject({
       nhan: 'Thêm 1 dòng hàng, bỏ 1 dòng hàng theo bản ký',
       app: '4 dòng',
       ky: '4 dòng',
     })
-    expect(goi.items.map(({ ten }) => ten)).toEqual([0, 2, 3].map((at) => before.items[at]!.ten).concat('Tủ'))
-    expect(goi.ncc.ten_thuong).toBe('Công ty An Phát')
+    expect(purchase.items.map(({ ten }) => ten)).toEqual([0, 2, 3].map((at) => before.items[at]!.ten).concat('Tủ'))
+    expect(purchase.ncc.ten_thuong).toBe('Công ty An Phát')
     ghiApDung(signed, done)
-    ghiApDung(signed, apMucDaKy(goi, [difference('hd.tg', 20)]))
-    ghiApDung(signed, apMucDaKy(goi, [difference('hd.tg', 25)]))
+    ghiApDung(signed, apMucDaKy(purchase, [difference('hd.tg', 20)]))
+    ghiApDung(signed, apMucDaKy(purchase, [difference('hd.tg', 25)]))
     expect(signed.ap_dung!.ds.map(({ path }) => path)).toEqual(['items.0.sl', 'ncc.ten', 'items', 'hd.tg'])
-    const [later, typed] = [structuredClone(goi), structuredClone(goi)]
-    expect(hoanTacDaKy(goi, signed)).toEqual([])
-    expect(goi).toEqual(before)
+    const [later, typed] = [structuredClone(purchase), structuredClone(purchase)]
+    expect(hoanTacDaKy(purchase, signed)).toEqual([])
+    expect(purchase).toEqual(before)
     later.hd.tg = 30
     const again = { ...signed, ap_dung: { ds: signed.ap_dung!.ds } }
     // Lines of a list that stays have other places now.
@@ -221,25 +221,25 @@ describe('corrections', () => {
     expect([later.hd.tg, later.items.length, later.items[0]!.sl]).toEqual([30, 4, 6])
   })
   test('wording goes into the fields, also two changes into one, or into a rule for all documents', () => {
-    const goi = pack({ mo_ta: 'giám sát kho' })
-    const text = `${duLieuVanBan(goi).dn_lydo}\nKính đề nghị xem xét`
+    const purchase = pack({ mo_ta: 'giám sát kho' })
+    const text = `${duLieuVanBan(purchase).dn_lydo}\nKính đề nghị xem xét`
     const pairs = [{ cu: 'đề xuất Ban', moi: 'kính trình Ban' }, { cu: 'giám sát kho', moi: 'bảo vệ kho' }, { cu: 'Kính đề nghị xem xét', moi: 'Kính mong xem xét' }] // prettier-ignore
-    const sorted = xepSuaDoi(pairs, { chuTruoc: text, chuSau: text, oChu: oAoCuaGoi(goi) })
+    const sorted = xepSuaDoi(pairs, { chuTruoc: text, chuSau: text, oChu: oAoCuaGoi(purchase) })
     expect(sorted.map(({ cach }) => cach)).toEqual(['o', 'o', 'khuon'])
-    const done = apCauChu(goi, sorted, '01-giay-de-nghi')
-    expect(goi.dn_lydo).toMatch(/bảo vệ kho.*kính trình Ban/)
-    expect(goi.thay_chu).toMatchObject([{ cu: 'Kính đề nghị xem xét', khuon: '01-giay-de-nghi' }])
+    const done = apCauChu(purchase, sorted, '01-giay-de-nghi')
+    expect(purchase.dn_lydo).toMatch(/bảo vệ kho.*kính trình Ban/)
+    expect(purchase.thay_chu).toMatchObject([{ cu: 'Kính đề nghị xem xét', khuon: '01-giay-de-nghi' }])
     const signed = copy()
     ghiApDung(signed, done)
-    expect(hoanTacDaKy(goi, signed)).toEqual([])
-    expect([goi.dn_lydo, goi.thay_chu]).toEqual(['', undefined])
+    expect(hoanTacDaKy(purchase, signed)).toEqual([])
+    expect([purchase.dn_lydo, purchase.thay_chu]).toEqual(['', undefined])
   })
 })
 
 describe('lessons', () => {
-  const record = (goi_id: string, ma: string, more: Partial<LessonRecord> = {}): LessonRecord => {
-    const goi = pack()
-    return { ...banGhiKinhNghiem(goi, vb(goi, ma), read(), [], goi_id), ...more }
+  const record = (goi_id: string, code: string, more: Partial<LessonRecord> = {}): LessonRecord => {
+    const purchase = pack()
+    return { ...banGhiKinhNghiem(purchase, vb(purchase, code), read(), [], goi_id), ...more }
   }
   test('need two packages; one that was read twice is one', () => {
     const [a, b] = [record('a', 'tm', { han_gio: '16h00' }), record('b', 'tm', { han_gio: '16 giờ 00' })]
@@ -257,11 +257,11 @@ describe('lessons', () => {
     expect(tongHopKinhNghiem(signed).khoang).toEqual({ 'tm>ttdt': { ngay: 4, n: 2 }, 'han>ttdt': { ngay: 2, n: 2 } })
   })
   test('faults that come again, whatever the line', () => {
-    const khac = (path: string) => [{ path, nhan: 'Đơn giá', app: '', ky: '5' }]
+    const differs = (path: string) => [{ path, nhan: 'Đơn giá', app: '', ky: '5' }]
     const all = [
-      record('a', 'hd', { khac: khac('items.0.dg'), sua_tay: ['Thêm  dấu '] }),
-      record('b', 'hd', { khac: khac('items.12.dg'), sua_tay: ['thêm dấu'] }),
-      record('c', 'hd', { khac: khac('hd.tg') }),
+      record('a', 'hd', { khac: differs('items.0.dg'), sua_tay: ['Thêm  dấu '] }),
+      record('b', 'hd', { khac: differs('items.12.dg'), sua_tay: ['thêm dấu'] }),
+      record('c', 'hd', { khac: differs('hd.tg') }),
     ]
     expect(tongHopKinhNghiem(all).canhBao['12-hop-dong']).toEqual([
       { noi: 'sửa tay: Thêm  dấu ', so_goi: 2 },

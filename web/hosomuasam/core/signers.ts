@@ -33,15 +33,15 @@ export function choKy({ nguoi_ky }: { nguoi_ky?: Partial<Signers> }, key: Partic
   const own: Partial<DepartmentSigner> = nguoi_ky?.[key] ?? {}
   // Another department does not inherit this one's people.
   const slot: Partial<DepartmentSigner> = own.ma && own.ma.trim() !== usual.ma ? own : { ...usual, ...own }
-  const ma = trimmed(slot.ma) || row.ma
-  const isUsual = ma === row.ma
+  const code = trimmed(slot.ma) || row.ma
+  const isUsual = code === row.ma
   return {
-    ma,
+    ma: code,
     ten: trimmed(slot.ten),
     xh: slot.xh || 'Ông',
     cd: slot.cd ?? '',
-    phong: slot.phong || (isUsual ? row.phong : ma),
-    cv: trimmed(slot.cv) || (isUsual ? row.cv : `Trưởng phòng ${ma}`),
+    phong: slot.phong || (isUsual ? row.phong : code),
+    cv: trimmed(slot.cv) || (isUsual ? row.cv : `Trưởng phòng ${code}`),
     dept: own.dept ?? '',
   }
 }
@@ -92,9 +92,9 @@ function withPosition(slot: SignSlot, position: HeldPosition, { phongBan }: Reco
 }
 
 /** Its first candidate signs; without one the name is left for the person to type. */
-export function doiPhong(slot: SignSlot, phong: DepartmentEntry, { nhanSu }: Records): SignSlot {
-  const first = nguoiCuaPhong(nhanSu, phong)[0]
-  const { ma, ten, id: dept } = phong
+export function doiPhong(slot: SignSlot, department: DepartmentEntry, { nhanSu }: Records): SignSlot {
+  const first = nguoiCuaPhong(nhanSu, department)[0]
+  const { ma, ten, id: dept } = department
   const at = { ...slot, ma, phong: ten, dept }
   if (!first) return { ...at, ten: '', cd: '', cv: `Trưởng phòng ${ma}` }
   return { ...at, ten: first.nguoi.ten, xh: first.nguoi.xh, cd: tenCd(first.cd), cv: cvCua(first.cd, ma) }
@@ -103,8 +103,9 @@ export function doiPhong(slot: SignSlot, phong: DepartmentEntry, { nhanSu }: Rec
 /** Null: no such person, the typed name stands. */
 export function chonNguoi(slot: SignSlot, typed: string, records: Records): SignSlot | null {
   const found = nguoiTheoTen(records.nhanSu, typed)
-  const phong = timPhong(records.phongBan, slot)
-  const inside = (one: PersonEntry) => (phong ? one.cds.filter((position) => thuocPhong(position, phong)) : [])
+  const department = timPhong(records.phongBan, slot)
+  const inside = (one: PersonEntry) =>
+    department ? one.cds.filter((position) => thuocPhong(position, department)) : []
   const person = found.find((one) => inside(one).length) ?? found[0]
   const position = person && (caoNhat(inside(person)) ?? caoNhat(person.cds))
   return position ? withPosition({ ...slot, ten: person.ten, xh: person.xh }, position, records) : null
@@ -122,7 +123,7 @@ export function chonChucDanh(slot: SignSlot, label: string, records: Records): S
 /** The general director and the deputies; `id` is what the selection holds. */
 export const lanhDao = ({ nhanSu }: Records) =>
   nhanSu
-    .flatMap((nguoi) => nguoi.cds.map((cd, at) => ({ id: `${nguoi.id}|${at}`, nguoi, cd })))
+    .flatMap((person) => person.cds.map((cd, at) => ({ id: `${person.id}|${at}`, nguoi: person, cd })))
     .filter(({ cd }) => hangCd(cd.cv) <= 1)
     .sort((a, b) => hangCd(a.cd.cv) - hangCd(b.cd.cv))
 
@@ -139,13 +140,13 @@ export function chonLanhDao(slot: SignSlot, id: string, records: Records): SignS
 const isSame = (a: string, b: string) => boDau(a) === boDau(b)
 
 /** The address for quotations and the user units follow it, unless somebody has set them otherwise. */
-export function theoPhongChinh(goi: Pick<Goi, 'tm' | 'sd' | 'sd_ds'>, old: SignSlot, now: SignSlot) {
-  if (now.email && (!goi.tm.email || goi.tm.email === old.email)) goi.tm.email = now.email
-  const [first, ...others] = dsSuDung(goi)
+export function theoPhongChinh(pack: Pick<Goi, 'tm' | 'sd' | 'sd_ds'>, old: SignSlot, now: SignSlot) {
+  if (now.email && (!pack.tm.email || pack.tm.email === old.email)) pack.tm.email = now.email
+  const [first, ...others] = dsSuDung(pack)
   // A name that is deleted letter by letter leaves none of them behind.
   if (now.ma === 'KHVT' || (!now.ten && now.ma !== old.ma)) return
   if (others.length || (first && !isSame(first.ten, old.ten))) return
-  goi.sd_ds = [{ ten: now.ten, xh: now.xh, cv: now.cv, dv: `Phòng ${now.ma}` }]
+  pack.sd_ds = [{ ten: now.ten, xh: now.xh, cv: now.cv, dv: `Phòng ${now.ma}` }]
 }
 
 /** The units that use the goods and sign for them; older packages have a single one in `sd`. */

@@ -48,21 +48,21 @@ const task = (ten: string, xong: boolean, tab: string, at: Omit<Target, 'tab'>, 
 })
 const optional = false
 
-const step = (so: number, ten: string, viec: Task[], vb: PackageDocument[], begun = false): Step => ({
+const step = (so: number, ten: string, tasks: Task[], vb: PackageDocument[], begun = false): Step => ({
   so,
   ten,
-  viec,
+  viec: tasks,
   vb,
-  xong: viec.every(({ bat, xong }) => xong || !bat),
-  coLam: begun || viec.some(({ xong }) => xong),
+  xong: tasks.every(({ bat, xong }) => xong || !bat),
+  coLam: begun || tasks.some(({ xong }) => xong),
 })
 
 /** A document is done here once it has its day and, where it bears one, its number. */
-function viecNgay(goi: Goi, vb: PackageDocument): Task[] {
-  const { ngay, so: number, ten, tuyChon } = vb
+function viecNgay(pack: Goi, paper: PackageDocument): Task[] {
+  const { ngay, so: number, ten, tuyChon } = paper
   if (!ngay) return []
-  const dated = filled(goi.ngay[ngay])
-  const numbered = !number || filled(goi.so[number])
+  const dated = filled(pack.ngay[ngay])
+  const numbered = !number || filled(pack.so[number])
   const k = dated && !numbered ? `so.${number}` : `ngay.${ngay}`
   return [task(`${ten}: ghi ngày${number ? ', số' : ''}`, dated && numbered, 'vb', { k }, tuyChon !== 'tu')]
 }
@@ -94,7 +94,7 @@ const beginning = ({ ten_goi, dia_diem, dn_lydo, items }: Goi) => [
   ),
 ]
 
-function cacBuocDuoi50(goi: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dates, filled: has }: Context) {
+function cacBuocDuoi50(pack: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dates, filled: has }: Context) {
   const [first, second, third] = TEN_BUOC_DUOI_50 as [string, string, string]
   const read = { nut: 'btnDocBaoGia' }
   return [
@@ -102,12 +102,12 @@ function cacBuocDuoi50(goi: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dat
       1,
       first,
       [
-        ...beginning(goi),
+        ...beginning(pack),
         ...dates(1),
         task('Giấy đề nghị đã được lãnh đạo Công ty duyệt (ký)', !!chung_tu.dn_duyet, 'tt', { k: 'chung_tu.dn_duyet' }),
       ],
-      vanBanCuaGoi(goi),
-      has(goi.ngay.dn),
+      vanBanCuaGoi(pack),
+      has(pack.ngay.dn),
     ),
     step(
       2,
@@ -119,15 +119,15 @@ function cacBuocDuoi50(goi: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dat
           'hang',
           read,
         ),
-        task('Tên đơn vị báo giá', has(goi.bao_gia?.[0]?.ten), 'hang', { k: 'bao_gia.0.ten' }),
+        task('Tên đơn vị báo giá', has(pack.bao_gia?.[0]?.ten), 'hang', { k: 'bao_gia.0.ten' }),
         task('Thuế suất VAT từng dòng', every(items, ({ vat }) => has(vat)), 'hang', read), // prettier-ignore
-        task('Lưu file báo giá vào gói', hasFile(goi, '0'), 'hang', read),
+        task('Lưu file báo giá vào gói', hasFile(pack, '0'), 'hang', read),
         task('Hình thức đúng (dưới 50 triệu)', quyTrinh.muc === 'ok' || quyTrinh.muc === 'luuy', 'chung', {
           k: 'hinh_thuc',
         }),
         task('Hoá đơn VAT hợp lệ của nhà cung cấp', !!chung_tu.hoa_don, 'tt', { k: 'chung_tu.hoa_don' }),
-        task('Số / ngày hoá đơn', has(goi.hoa_don?.so), 'tt', { k: 'hoa_don.so' }),
-        task('Lưu file hoá đơn vào gói', hasFile(goi, 'hd'), 'tt', { nut: 'btnTepHoaDon' }),
+        task('Số / ngày hoá đơn', has(pack.hoa_don?.so), 'tt', { k: 'hoa_don.so' }),
+        task('Lưu file hoá đơn vào gói', hasFile(pack, 'hd'), 'tt', { nut: 'btnTepHoaDon' }),
       ],
       [],
     ),
@@ -138,7 +138,7 @@ function cacBuocDuoi50(goi: Goi, { items, ncc, chung_tu, quyTrinh, viecNgay: dat
         task('Đơn vị nhận tiền: tên, số tài khoản, ngân hàng', has(ncc.ten) && has(ncc.tk) && has(ncc.nh), 'hd', {
           k: 'ncc.ten',
         }),
-        paid(goi),
+        paid(pack),
       ],
       [],
     ),
@@ -149,23 +149,30 @@ const paid = ({ thanh_toan }: Goi) =>
   task('Đánh dấu “Đã thanh toán xong”', !!thanh_toan?.xong, 'tt', { k: 'thanh_toan.xong' })
 
 /** The other procedures have six steps; documents stand in the step in which they are made. */
-export function cacBuoc(goi: Goi): Step[] {
-  const { items, ncc, hd, bao_gia } = goi
-  const quyTrinh = quyTrinhGoi(goi)
-  const documents = vanBanCuaGoi(goi)
-  const of = (number: number) => documents.filter((vb) => buocCuaVanBan(vb, goi) === number)
-  const dates = (number: number) => of(number).flatMap((vb) => viecNgay(goi, vb))
-  if (goi.hinh_thuc === 'duoi_50')
-    return cacBuocDuoi50(goi, { items, ncc, chung_tu: goi.chung_tu ?? {}, quyTrinh, viecNgay: dates, filled })
+export function cacBuoc(pack: Goi): Step[] {
+  const { items, ncc, hd, bao_gia } = pack
+  const procedure = quyTrinhGoi(pack)
+  const documents = vanBanCuaGoi(pack)
+  const of = (number: number) => documents.filter((paper) => buocCuaVanBan(paper, pack) === number)
+  const dates = (number: number) => of(number).flatMap((paper) => viecNgay(pack, paper))
+  if (pack.hinh_thuc === 'duoi_50')
+    return cacBuocDuoi50(pack, {
+      items,
+      ncc,
+      chung_tu: pack.chung_tu ?? {},
+      quyTrinh: procedure,
+      viecNgay: dates,
+      filled,
+    })
 
   const [unnamed = 0] = [0, 1, 2].filter((column) => !filled(bao_gia?.[column]?.ten))
-  const ofPlan = goi.hinh_thuc === 'chi_dinh' && goi.kh_loai !== 'phat_sinh'
+  const ofPlan = pack.hinh_thuc === 'chi_dinh' && pack.kh_loai !== 'phat_sinh'
   const read = { nut: 'btnDocBaoGia' }
-  const answers = boVanBan(goi).some(({ ngay }) => ngay === 'yc')
+  const answers = boVanBan(pack).some(({ ngay }) => ngay === 'yc')
   const known = (['ten', 'dc', 'mst', 'dd', 'tk', 'nh'] as const).find((key) => !filled(ncc[key]))
-  const units = dsSuDung(goi)
+  const units = dsSuDung(pack)
   const tasks: Task[][] = [
-    [...beginning(goi), ...dates(1), task('Hạn chót nhận báo giá', filled(goi.tm.han), 'vb', { k: 'tm.han' })],
+    [...beginning(pack), ...dates(1), task('Hạn chót nhận báo giá', filled(pack.tm.han), 'vb', { k: 'tm.han' })],
     [
       task(
         'Giá của 3 báo giá cho mọi dòng hàng (🤖 Đọc báo giá)',
@@ -175,20 +182,20 @@ export function cacBuoc(goi: Goi): Step[] {
       ),
       task('Tên 3 đơn vị báo giá', [0, 1, 2].every((column) => filled(bao_gia?.[column]?.ten)), 'hang', { k: `bao_gia.${unnamed}.ten` }), // prettier-ignore
       task('Thuế suất VAT từng dòng', every(items, ({ vat }) => filled(vat)), 'hang', read), // prettier-ignore
-      task('Lưu file 3 báo giá vào gói', ['0', '1', '2'].every((column) => hasFile(goi, column)), 'hang', read), // prettier-ignore
-      task('Hình thức đúng theo giá dự toán', quyTrinh.muc === 'ok' || quyTrinh.muc === 'luuy', 'chung', {
+      task('Lưu file 3 báo giá vào gói', ['0', '1', '2'].every((column) => hasFile(pack, column)), 'hang', read), // prettier-ignore
+      task('Hình thức đúng theo giá dự toán', procedure.muc === 'ok' || procedure.muc === 'luuy', 'chung', {
         k: 'hinh_thuc',
       }),
     ],
     [
       ...(ofPlan
-        ? [task('Số Quyết định duyệt kế hoạch mua sắm năm', filled(goi.kh_ms?.so), 'chung', { k: 'kh_ms.so' })]
+        ? [task('Số Quyết định duyệt kế hoạch mua sắm năm', filled(pack.kh_ms?.so), 'chung', { k: 'kh_ms.so' })]
         : []),
       ...dates(3),
     ],
     [
       task('Chọn nhà thầu, đủ thông tin', !known, 'hd', known && known !== 'ten' ? { k: `ncc.${known}` } : { nut: 'chonNhaThau' }), // prettier-ignore
-      task('Đối chiếu thông tin nhà thầu lấy từ báo giá', filled(ncc.ten) && !goi.ncc_can_kiem?.length, 'hd', {
+      task('Đối chiếu thông tin nhà thầu lấy từ báo giá', filled(ncc.ten) && !pack.ncc_can_kiem?.length, 'hd', {
         nut: 'btnDaDoiChieu',
       }),
       task('Đơn giá nhà thầu sau thương thảo', every(items, ({ dg }) => so(dg) > 0), 'hang', { k: 'items.0.dg' }), // prettier-ignore
@@ -196,8 +203,8 @@ export function cacBuoc(goi: Goi): Step[] {
       ...(answers
         ? [
             task(
-              goi.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm',
-              filled(goi.yc_han),
+              pack.hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm',
+              filled(pack.yc_han),
               'vb',
               { k: 'yc_han' },
             ),
@@ -210,10 +217,10 @@ export function cacBuoc(goi: Goi): Step[] {
       ...dates(5),
     ],
     [
-      task('Số / ngày hoá đơn', filled(goi.hoa_don?.so), 'tt', { k: 'hoa_don.so' }),
-      task('Lưu file hoá đơn vào gói', hasFile(goi, 'hd'), 'tt', { nut: 'btnTepHoaDon' }),
-      paid(goi),
+      task('Số / ngày hoá đơn', filled(pack.hoa_don?.so), 'tt', { k: 'hoa_don.so' }),
+      task('Lưu file hoá đơn vào gói', hasFile(pack, 'hd'), 'tt', { nut: 'btnTepHoaDon' }),
+      paid(pack),
     ],
   ]
-  return tasks.map((viec, at) => step(at + 1, TEN_BUOC[at]!, viec, of(at + 1)))
+  return tasks.map((tasks, at) => step(at + 1, TEN_BUOC[at]!, tasks, of(at + 1)))
 }

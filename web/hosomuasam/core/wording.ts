@@ -123,7 +123,7 @@ const KHONG_DO = new Set(
 )
 
 /** `more`: texts that documents print for empty fields. */
-export function oChuCuaGoi(goi: Goi, more: TextCell[] = []): TextCell[] {
+export function oChuCuaGoi(pack: Goi, more: TextCell[] = []): TextCell[] {
   const cells: TextCell[] = []
   const walk = (value: unknown, path: string) => {
     if (typeof value === 'string') {
@@ -131,7 +131,7 @@ export function oChuCuaGoi(goi: Goi, more: TextCell[] = []): TextCell[] {
     } else if (value && typeof value === 'object')
       for (const [key, part] of Object.entries(value)) walk(part, path ? `${path}.${key}` : key)
   }
-  for (const [key, value] of Object.entries(goi)) if (!KHONG_DO.has(key) && !key.startsWith('_')) walk(value, key)
+  for (const [key, value] of Object.entries(pack)) if (!KHONG_DO.has(key) && !key.startsWith('_')) walk(value, key)
   const known = new Set(cells.map(({ path }) => path))
   return [...cells, ...more.filter(({ path, gt }) => gt.trim() && !known.has(path))]
 }
@@ -153,19 +153,21 @@ export function xepSuaDoi(
   { chuTruoc, chuSau, oChu }: { chuTruoc: string; chuSau: string; oChu: TextCell[] },
 ): WordingChange[] {
   return changes.slice(0, 60).flatMap((change): WordingChange[] => {
-    const [cu, moi] = [clean(change.cu ?? ''), clean(change.moi ?? '')]
-    if (!cu || oneLine(cu) === oneLine(moi)) return []
-    const isIn = (text: string) => mauTim(cu, '').test(text.normalize('NFC'))
-    const as = (cach: WordingChange['cach'], ly?: string): WordingChange[] => [{ cu, moi, cach, ...(ly && { ly }) }]
+    const [old, next] = [clean(change.cu ?? ''), clean(change.moi ?? '')]
+    if (!old || oneLine(old) === oneLine(next)) return []
+    const isIn = (text: string) => mauTim(old, '').test(text.normalize('NFC'))
+    const as = (cach: WordingChange['cach'], ly?: string): WordingChange[] => [
+      { cu: old, moi: next, cach, ...(ly && { ly }) },
+    ]
     if (!isIn(chuTruoc)) return as('khong_thay', 'AI chép đoạn cũ không đúng nguyên văn bản app — so tay')
     if (!isIn(chuSau)) return as('da_khop', 'đã sửa theo số / ngày / giá ở trên')
-    if (boDau(cu) === boDau(moi)) return as('xem', 'chỉ khác dấu / hoa thường — dễ là AI đọc nhầm')
-    if (withoutDigits(cu) === withoutDigits(moi)) return as('xem', 'chỉ khác chữ số — kiểm lại trên bản ký')
+    if (boDau(old) === boDau(next)) return as('xem', 'chỉ khác dấu / hoa thường — dễ là AI đọc nhầm')
+    if (withoutDigits(old) === withoutDigits(next)) return as('xem', 'chỉ khác chữ số — kiểm lại trên bản ký')
     const o = oChu
       .filter(({ gt }) => isIn(gt))
-      .map(({ path, gt }) => ({ path, cu: gt, moi: gt.normalize('NFC').replace(mauTim(cu), () => moi) }))
-    if (o.length) return [{ cu, moi, cach: 'o', o }]
-    if (cu.length < 6 || !/\p{L}{2}/u.test(cu)) return as('xem', 'đoạn quá ngắn để thay chung cho mọi văn bản')
+      .map(({ path, gt }) => ({ path, cu: gt, moi: gt.normalize('NFC').replace(mauTim(old), () => next) }))
+    if (o.length) return [{ cu: old, moi: next, cach: 'o', o }]
+    if (old.length < 6 || !/\p{L}{2}/u.test(old)) return as('xem', 'đoạn quá ngắn để thay chung cho mọi văn bản')
     return as('khuon')
   })
 }

@@ -26,9 +26,9 @@ test('every template fills with the practice package, whatever its procedure and
     practice({ hinh_thuc: 'chi_dinh', items: [] }),
     practice({ hinh_thuc: 'duoi_50' }),
   ]
-  for (const goi of packages)
-    for (const { khuon } of boVanBan(goi)) {
-      const text = chuVanBan(templateFile(khuon), duLieuVanBan(goi))
+  for (const pack of packages)
+    for (const { khuon } of boVanBan(pack)) {
+      const text = chuVanBan(templateFile(khuon), duLieuVanBan(pack))
       expect(text, khuon).not.toMatch(/\[\[|\]\]|undefined|\[object|\*\*|~~/)
       expect(text, khuon).toMatch(/camera/i)
     }

@@ -30,47 +30,48 @@ export const tepKemBo: ((goi: Goi) => Promise<ExtraFile[]>)[] = []
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
 /** "03 - Tờ trình phê duyệt dự toán.docx"; alone, a document also names its package. */
-const tenFile = ({ ma, ten }: PackageDocument, goi?: Pick<Goi, 'ten_goi'>) =>
+const tenFile = ({ ma, ten }: PackageDocument, pack?: Pick<Goi, 'ten_goi'>) =>
   `${[
     ma,
     plain(ten),
-    plain(goi?.ten_goi ?? '')
+    plain(pack?.ten_goi ?? '')
       .slice(0, 50)
       .trim(),
   ]
     .filter(Boolean)
     .join(' - ')}.docx`
 
-async function xuatCaBo(goi: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
+async function xuatCaBo(pack: Goi, load: typeof layKhuon, extra: ExtraFile[] = []): Promise<Uint8Array> {
   const [{ dienKhuon }, { zipSync }] = await Promise.all([import('./fill'), import('fflate')])
   const files: Record<string, Uint8Array> = {}
   for (const { ten, data } of extra) files[freeName(ten, (name) => name in files)] = data
-  const data = duLieuVanBan(goi)
-  for (const vb of vanBanCuaGoi(goi)) files[tenFile(vb)] = dienKhuon(await load(vb.khuon), data)
+  const data = duLieuVanBan(pack)
+  for (const paper of vanBanCuaGoi(pack)) files[tenFile(paper)] = dienKhuon(await load(paper.khuon), data)
   return zipSync(files)
 }
 
 /** In the package that they were made of, even if somebody has typed on since then. */
-function markDownloaded(goi: Goi, documents: PackageDocument[], marks: string[]) {
-  if (S.goi !== goi || chiXem()) return
-  goi.da_tai ??= {}
-  for (const [at, { khuon }] of documents.entries()) goi.da_tai[khuon] = { h: marks[at]!, luc: today() }
+function markDownloaded(pack: Goi, documents: PackageDocument[], marks: string[]) {
+  if (S.goi !== pack || chiXem()) return
+  pack.da_tai ??= {}
+  for (const [at, { khuon }] of documents.entries()) pack.da_tai[khuon] = { h: marks[at]!, luc: today() }
   henLuu()
   redraw()
 }
-const marksOf = (goi: Goi, documents: PackageDocument[]) => documents.map((vb) => dauVanBan(goi, vb, vanBanCuaGoi(goi)))
+const marksOf = (pack: Goi, documents: PackageDocument[]) =>
+  documents.map((paper) => dauVanBan(pack, paper, vanBanCuaGoi(pack)))
 
-async function taiMot(khuon: string) {
+async function taiMot(templateKey: string) {
   if (!S.goi) return
   try {
-    const [goi] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
-    const vb = boVanBan(goi).find((one) => one.khuon === khuon)
-    if (!vb) throw new Error('văn bản không thuộc hình thức của gói')
+    const [pack] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
+    const paper = boVanBan(pack).find((one) => one.khuon === templateKey)
+    if (!paper) throw new Error('văn bản không thuộc hình thức của gói')
     const { dienKhuon } = await import('./fill')
-    const template = await layKhuon(khuon)
-    const marks = marksOf(goi, [vb])
-    saveFile(tenFile(vb, goi), dienKhuon(template, duLieuVanBan(goi)), DOCX)
-    markDownloaded(goi, [vb], marks)
+    const template = await layKhuon(templateKey)
+    const marks = marksOf(pack, [paper])
+    saveFile(tenFile(paper, pack), dienKhuon(template, duLieuVanBan(pack)), DOCX)
+    markDownloaded(pack, [paper], marks)
     nhacLoi()
   } catch (error) {
     console.error(error)
@@ -85,12 +86,12 @@ async function taiBo() {
   if (!S.goi) return
   toast('Đang tạo bộ hồ sơ…')
   try {
-    const [goi] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
-    const taken = banSao(goi) // what is typed meanwhile is not in the documents
+    const [pack] = await Promise.all([goiMoiNhat(), docKhuonRieng()])
+    const taken = banSao(pack) // what is typed meanwhile is not in the documents
     const extra = await Promise.all(tepKemBo.map((files) => files(taken)))
     const zip = await xuatCaBo(taken, layKhuon, extra.flat())
     saveFile(tenZip(taken), zip as Uint8Array<ArrayBuffer>, 'application/zip')
-    markDownloaded(goi, vanBanCuaGoi(taken), marksOf(taken, vanBanCuaGoi(taken)))
+    markDownloaded(pack, vanBanCuaGoi(taken), marksOf(taken, vanBanCuaGoi(taken)))
     nhacLoi()
   } catch (error) {
     console.error(error)

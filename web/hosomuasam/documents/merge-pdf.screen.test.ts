@@ -17,14 +17,14 @@ test('stored files become one PDF in their order; those that are missing are nam
   const pdf = await PDFDocument.create()
   for (const width of [100, 200]) pdf.addPage([width, 300])
   await uploadBytes(ref(storage, 'hsmsbk/b/1-a.pdf'), await pdf.save())
-  const nut = document.createElement('button')
-  nut.textContent = 'Ghép'
+  const button = document.createElement('button')
+  button.textContent = 'Ghép'
   const said: string[] = []
-  new MutationObserver(() => said.push(nut.textContent)).observe(nut, { childList: true })
+  new MutationObserver(() => said.push(button.textContent)).observe(button, { childList: true })
   const file = (path: string) => ({ ten: path, path: `hsmsbk/b/${path}` })
-  const { ra, bo } = await nutBan(nut, () => ghepPdf([file('gone.pdf'), file('1-a.pdf')], nut))
+  const { ra, bo } = await nutBan(button, () => ghepPdf([file('gone.pdf'), file('1-a.pdf')], button))
   expect(ra.getPages().map((page) => page.getWidth())).toEqual([100, 200])
   expect(bo).toEqual(['gone.pdf'])
-  expect([nut.textContent, nut.disabled, said]).toEqual(['Ghép', false, expect.arrayContaining(['⏳ Ghép 2/2…'])])
-  await expect(ghepPdf([file('gone.pdf')], nut)).rejects.toThrow('không ghép được file nào')
+  expect([button.textContent, button.disabled, said]).toEqual(['Ghép', false, expect.arrayContaining(['⏳ Ghép 2/2…'])])
+  await expect(ghepPdf([file('gone.pdf')], button)).rejects.toThrow('không ghép được file nào')
 })

@@ -8,23 +8,23 @@ import { mergeFiles } from '#utils/pdf'
  * The pressed button takes no second press and may say how far the work is (`nut.textContent = …`); afterwards it reads
  * as before. Its own label must not change meanwhile.
  */
-export async function nutBan<Result>(nut: HTMLButtonElement, work: () => Promise<Result>): Promise<Result> {
-  const label = [...nut.childNodes]
-  nut.disabled = true
+export async function nutBan<Result>(button: HTMLButtonElement, work: () => Promise<Result>): Promise<Result> {
+  const label = [...button.childNodes]
+  button.disabled = true
   try {
     return await work()
   } finally {
-    nut.replaceChildren(...label)
-    nut.disabled = false
+    button.replaceChildren(...label)
+    button.disabled = false
   }
 }
 
 /** `bo` names the files that could not be read; without any page it fails. The button says which one is being added. */
 export async function ghepPdf(
   files: readonly (Pick<StoredFile, 'ten' | 'path'> & { kieu?: string })[],
-  nut: HTMLElement,
+  button: HTMLElement,
 ): Promise<{ ra: PDFDocument; bo: string[] }> {
-  nut.textContent = '⏳ Đang tải thư viện…'
+  button.textContent = '⏳ Đang tải thư viện…'
   await import('@cantoo/pdf-lib').catch((cause: unknown) => {
     throw new Error('không tải được thư viện ghép PDF — kiểm tra mạng', { cause })
   })
@@ -33,7 +33,7 @@ export async function ghepPdf(
       name: ten,
       content: async () => new Blob([await getBytes(ref(storage, path))], { type: kieu }),
     })),
-    (number, count) => (nut.textContent = `⏳ Ghép ${number}/${count}…`),
+    (number, count) => (button.textContent = `⏳ Ghép ${number}/${count}…`),
   )
   if (!ra.getPageCount()) throw new Error('không ghép được file nào')
   return { ra, bo }

@@ -6,9 +6,9 @@ import { S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 
 /** Nothing for a document that is signed as it should be. */
-export function canhBaoHoc(vb: PackageDocument, goi: Goi) {
-  const warnings = S.kinhNghiem.canhBao[vb.khuon] ?? []
-  if (goi.tap || !vb.ngay || !warnings.length || parts.daKyHopLe?.(goi, vb)) return nothing
+export function canhBaoHoc(paper: PackageDocument, pack: Goi) {
+  const warnings = S.kinhNghiem.canhBao[paper.khuon] ?? []
+  if (pack.tap || !paper.ngay || !warnings.length || parts.daKyHopLe?.(pack, paper)) return nothing
   return html`<details>
     <summary>⚠ Hồ sơ trước hay bị sửa ở bản ký (${warnings.length})</summary>
     <ul class="mb-0">
@@ -18,11 +18,11 @@ export function canhBaoHoc(vb: PackageDocument, goi: Goi) {
 }
 
 /** "1/2 văn bản đã ký hợp lệ · đang làm"; by their days in practice, and where nobody reads signed copies. */
-export function ttNhomVb(step: number, goi: Goi) {
-  const dated = vanBanCuaGoi(goi).filter((vb) => vb.ngay && buocCuaVanBan(vb, goi) === step)
-  const signed = goi.tap ? undefined : parts.daKyHopLe
-  const done = dated.filter((vb) => (signed ? signed(goi, vb) : goi.ngay[vb.ngay!])).length
-  const steps = parts.cacBuoc?.(goi) ?? []
+export function ttNhomVb(step: number, pack: Goi) {
+  const dated = vanBanCuaGoi(pack).filter((paper) => paper.ngay && buocCuaVanBan(paper, pack) === step)
+  const signed = pack.tap ? undefined : parts.daKyHopLe
+  const done = dated.filter((paper) => (signed ? signed(pack, paper) : pack.ngay[paper.ngay!])).length
+  const steps = parts.cacBuoc?.(pack) ?? []
   const isCurrent = steps.length > 0 && step === Math.min(parts.buocHienTai?.(steps) ?? 0, steps.length)
   const text = `${done}/${dated.length} văn bản ${signed ? 'đã ký hợp lệ' : 'có ngày'}`
   return html`${text}${dated.length > 0 && done === dated.length ? ' ✓' : ''}${isCurrent ? html` · <b>đang làm</b>` : nothing}`

@@ -18,14 +18,14 @@ import { daChot, henLuu, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { chonO, danhDauO, o } from './fields'
 
-export const veTabHopDong = (goi: Goi) =>
+export const veTabHopDong = (pack: Goi) =>
   html`<div class="row g-4">
-    <div class="col-lg-6">${contractor(goi)}</div>
-    <div class="col-lg-6">${terms(goi)}</div>
+    <div class="col-lg-6">${contractor(pack)}</div>
+    <div class="col-lg-6">${terms(pack)}</div>
   </div>`
 
-function contractor(goi: Goi) {
-  const unchecked = (key: string) => !!goi.ncc_can_kiem?.includes(key)
+function contractor(pack: Goi) {
+  const unchecked = (key: string) => !!pack.ncc_can_kiem?.includes(key)
   const field = (key: keyof typeof NHAN_NCC) =>
     o(
       `ncc.${key}`,
@@ -34,7 +34,7 @@ function contractor(goi: Goi) {
       { unchecked: unchecked(key) },
     )
   return html`<h3 class="h5">Nhà thầu</h3>
-    ${daChot() ? nothing : choice(goi)} ${o('ncc.ten', 'Tên nhà thầu (viết hoa)', 'text', { required: true })}
+    ${daChot() ? nothing : choice(pack)} ${o('ncc.ten', 'Tên nhà thầu (viết hoa)', 'text', { required: true })}
     ${o('ncc.ten_thuong', 'Tên trong câu văn (viết thường)')} ${field('dc')}
     <div class="row gx-2">
       <div class="col-sm-6">${field('mst')}</div>
@@ -44,7 +44,7 @@ function contractor(goi: Goi) {
           'ncc.dd_xh',
           'Ông / Bà',
           ['Ông', 'Bà'].map((value) => ({ value, label: value })),
-          goi.ncc.dd_xh || 'Ông',
+          pack.ncc.dd_xh || 'Ông',
         )}
       </div>
       <div class="col-8 col-sm-5">${field('dd')}</div>
@@ -57,7 +57,7 @@ function contractor(goi: Goi) {
         ? nothing
         : html`<div class="k-bar">
             ${
-              goi.ncc_can_kiem?.length
+              pack.ncc_can_kiem?.length
                 ? html`<button type="button" class="btn btn-primary" id="btnDaDoiChieu">
                     ✓ Đã đối chiếu thông tin nhà thầu
                   </button>`
@@ -68,8 +68,8 @@ function contractor(goi: Goi) {
     }`
 }
 
-function choice(goi: Goi) {
-  const quoted = luaChonNhaThau(goi)
+function choice(pack: Goi) {
+  const quoted = luaChonNhaThau(pack)
   return selectField(
     'chonNhaThau',
     'Lấy từ báo giá hoặc danh bạ',
@@ -102,8 +102,8 @@ function choice(goi: Goi) {
   )
 }
 
-function terms(goi: Goi) {
-  const { hd } = goi
+function terms(pack: Goi) {
+  const { hd } = pack
   return html`<h3 class="h5">Điều khoản hợp đồng</h3>
     ${o('hd.hinhthuc', 'Loại hợp đồng')}
     <div class="row gx-2 align-items-end">
@@ -127,11 +127,11 @@ function terms(goi: Goi) {
             }
           </div>`
     }
-    ${instalments(goi)}
+    ${instalments(pack)}
     <h4 class="h6 mt-4">Phụ lục gia hạn</h4>
     ${danhDauO('pl.co', 'Hợp đồng có phụ lục gia hạn')}
     ${
-      goi.pl.co
+      pack.pl.co
         ? html`<div class="row gx-2">
             <div class="col-sm-4">${o('pl.tg', 'Gia hạn thành (ngày)', 'so')}</div>
             <div class="col-sm-8">${o('pl.lydo', 'Lý do gia hạn')}</div>
@@ -140,9 +140,9 @@ function terms(goi: Goi) {
     }`
 }
 
-function instalments(goi: Goi) {
-  const { hd } = goi
-  const price = duGiaNhaThau(goi) ? tinhHopDong(goi.items, goi.vat_pct).gia : 0
+function instalments(pack: Goi) {
+  const { hd } = pack
+  const price = duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : 0
   const amounts = chiaDotHieuLuc(price, hd)
   const before = hd.dot.slice(0, -1).reduce((sum, { pct }) => sum + so(pct), 0)
   const count = soDot(hd)
@@ -214,7 +214,7 @@ function instalments(goi: Goi) {
                 'tu.dot',
                 'Đợt trả tạm ứng',
                 amounts.map((part) => ({ value: String(part.so), label: `Đợt ${part.so}` })),
-                goi.tu.dot,
+                pack.tu.dot,
                 { number: true },
               )}
             </div>`

@@ -15,15 +15,16 @@ import { parts } from './parts'
 import { buocDangXem, nhanDaTai, nutTai } from './steps'
 
 /** Open groups: the person's, else the current step's; all as long as nobody knows the current step. */
-const isOpen = (goi: Goi, step: number) => (S.moNhom ? S.moNhom.has(step) : !parts.cacBuoc || step === buocDangXem(goi))
+const isOpen = (pack: Goi, step: number) =>
+  S.moNhom ? S.moNhom.has(step) : !parts.cacBuoc || step === buocDangXem(pack)
 
-export function veTabVanBan(goi: Goi) {
-  const documents = vanBanCuaGoi(goi)
-  const steps = [...new Set(documents.map((vb) => buocCuaVanBan(vb, goi)))].sort((a, b) => a - b)
+export function veTabVanBan(pack: Goi) {
+  const documents = vanBanCuaGoi(pack)
+  const steps = [...new Set(documents.map((paper) => buocCuaVanBan(paper, pack)))].sort((a, b) => a - b)
   return html`${parts.veBanKyChung?.()}
     ${steps.map((step) => {
-      const own = documents.filter((vb) => buocCuaVanBan(vb, goi) === step)
-      const open = isOpen(goi, step)
+      const own = documents.filter((paper) => buocCuaVanBan(paper, pack) === step)
+      const open = isOpen(pack, step)
       return html`<section class="mb-3">
         <h3 class="h6 border-bottom">
           <button
@@ -32,11 +33,11 @@ export function veTabVanBan(goi: Goi) {
             data-nhom=${step}
             aria-expanded=${open ? 'true' : 'false'}
           >
-            <span>${open ? '▾' : '▸'} Bước ${step} · ${tenBuoc(goi)[step - 1]}</span>
-            <span class="text-secondary">${ttNhomVb(step, goi)}</span>
+            <span>${open ? '▾' : '▸'} Bước ${step} · ${tenBuoc(pack)[step - 1]}</span>
+            <span class="text-secondary">${ttNhomVb(step, pack)}</span>
           </button>
         </h3>
-        ${open ? own.map((vb) => row(goi, vb)) : nothing}
+        ${open ? own.map((paper) => row(pack, paper)) : nothing}
       </section>`
     })}
     <section>
@@ -49,42 +50,44 @@ export function veTabVanBan(goi: Goi) {
 }
 
 /** A department's own documents bear its code. */
-const ofDepartment = (goi: Goi, { pb }: PackageDocument, text = '') =>
-  pb && goi.pb.ma ? text.replace(/KHVT$/, goi.pb.ma) : text
+const ofDepartment = (pack: Goi, { pb }: PackageDocument, text = '') =>
+  pb && pack.pb.ma ? text.replace(/KHVT$/, pack.pb.ma) : text
 
-function row(goi: Goi, vb: PackageDocument) {
-  const details = vb.ngay && DETAILS[vb.ngay]?.(goi)
-  const number = vb.so
+function row(pack: Goi, paper: PackageDocument) {
+  const details = paper.ngay && DETAILS[paper.ngay]?.(pack)
+  const number = paper.so
   return html`<div class="border-bottom py-2">
     <div class="row gx-3 gy-1 align-items-center">
       <div class="col-12 col-xl-3">
-        <b>${vb.ma} · ${vb.ten}</b><span class="d-block text-secondary">${ofDepartment(goi, vb, vb.ben)}</span>
+        <b>${paper.ma} · ${paper.ten}</b
+        ><span class="d-block text-secondary">${ofDepartment(pack, paper, paper.ben)}</span>
       </div>
       <div class="col-6 col-md-3 col-xl-2">
-        ${vb.ngay ? o(`ngay.${vb.ngay}`, '', 'date', { name: `Ngày ${vb.ten}` }) : nothing} ${nutNgayGoiY(goi, vb)}
+        ${paper.ngay ? o(`ngay.${paper.ngay}`, '', 'date', { name: `Ngày ${paper.ten}` }) : nothing}
+        ${nutNgayGoiY(pack, paper)}
       </div>
       <div class="col-6 col-md-4 col-xl-3">
         ${
           number
             ? html`<div class="input-group">
-                ${o(`so.${number}`, '', 'text', { name: `Số ${vb.ten}`, placeholder: 'Số' })}<span
+                ${o(`so.${number}`, '', 'text', { name: `Số ${paper.ten}`, placeholder: 'Số' })}<span
                   class="input-group-text px-1"
-                  >${ofDepartment(goi, vb, vb.duoi)}</span
+                  >${ofDepartment(pack, paper, paper.duoi)}</span
                 >
               </div>`
             : nothing
         }
       </div>
       <div class="col-12 col-md k-bar align-items-center">
-        ${nutTai(vb, 'Tải Word')} ${nhanDaTai(goi, vb)} ${vb.ngay ? parts.oBanKy?.(vb) : nothing}
+        ${nutTai(paper, 'Tải Word')} ${nhanDaTai(pack, paper)} ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
       </div>
     </div>
-    ${canhBaoHoc(vb, goi)} ${details ? html`<div class="row gx-2 mt-2 ps-lg-4">${details}</div>` : nothing}
+    ${canhBaoHoc(paper, pack)} ${details ? html`<div class="row gx-2 mt-2 ps-lg-4">${details}</div>` : nothing}
   </div>`
 }
 
-function nutNgayGoiY(goi: Goi, { ngay }: PackageDocument) {
-  const day = ngay && !chiXem() ? ngayGoiY(goi, ngay, S.kinhNghiem) : ''
+function nutNgayGoiY(pack: Goi, { ngay }: PackageDocument) {
+  const day = ngay && !chiXem() ? ngayGoiY(pack, ngay, S.kinhNghiem) : ''
   return day
     ? html`<button
         type="button"
@@ -116,14 +119,14 @@ const DETAILS: Record<string, (goi: Goi) => unknown> = {
       o('yc_han', hinh_thuc === 'chi_dinh' ? 'Hạn nộp báo giá dự thầu' : 'Hạn phản hồi yêu cầu mua sắm', 'date'),
     ),
   bbtt: () => [at(narrow, o('bbtt.gio', 'Bắt đầu lúc')), at(narrow, o('bbtt.gio_kt', 'Kết thúc lúc'))],
-  nt: (goi) => [
+  nt: (pack) => [
     at(narrow, o('nt.gio_bd', 'Bắt đầu lúc')),
     at(narrow, o('nt.gio_kt', 'Kết thúc lúc')),
-    at('col-12', o('nt.noidung', 'Nội dung nghiệm thu', 'area', { rows: 2, placeholder: noiDungMacDinh(goi) })),
+    at('col-12', o('nt.noidung', 'Nội dung nghiệm thu', 'area', { rows: 2, placeholder: noiDungMacDinh(pack) })),
     at('col-md-4', o('nt.chatluong', 'Chất lượng', 'area', { rows: 2 })),
     at('col-md-4', o('nt.ykien', 'Ý kiến', 'area', { rows: 2 })),
     at('col-md-4', o('nt.ketluan', 'Kết luận', 'area', { rows: 2 })),
-    at('col-12', veDonViSuDung(goi)),
+    at('col-12', veDonViSuDung(pack)),
   ],
 }
 
@@ -131,12 +134,12 @@ on('click', '[data-goi-y]', ({ dataset }) => {
   if (S.goi && !chiXem()) datNgay(`ngay.${dataset.goiY!}`, dataset.ngay!)
 })
 on('click', '[data-nhom]', ({ dataset }) => {
-  const goi = S.goi!
+  const pack = S.goi!
   const step = Number(dataset.nhom)
   const open = new Set(
-    vanBanCuaGoi(goi)
-      .map((vb) => buocCuaVanBan(vb, goi))
-      .filter((one) => isOpen(goi, one)),
+    vanBanCuaGoi(pack)
+      .map((paper) => buocCuaVanBan(paper, pack))
+      .filter((one) => isOpen(pack, one)),
   )
   if (!open.delete(step)) open.add(step)
   S.moNhom = open

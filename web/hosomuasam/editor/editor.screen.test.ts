@@ -27,7 +27,7 @@ const line = (ten: string, price: number, dg: number | string = '') => ({
 const year = today().slice(0, 4)
 
 async function begin(more: Partial<Goi> = {}) {
-  const goi = {
+  const pack = {
     ...goiMoi(undefined, 'an', `${year}-10-01`),
     _ver: 1,
     sua_boi: 'an',
@@ -37,7 +37,7 @@ async function begin(more: Partial<Goi> = {}) {
     ...more,
   }
   const { documents } = await withBackend(
-    { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] }, 'hsms_goi/a': goi },
+    { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] }, 'hsms_goi/a': pack },
     { as: low },
   )
   publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })

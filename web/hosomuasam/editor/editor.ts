@@ -34,32 +34,32 @@ Object.assign(tabViews, {
 })
 
 export function veGoi() {
-  const goi = S.goi!
+  const pack = S.goi!
   const status = saveStatus()
-  const findings = parts.kiemGoi?.(goi)
+  const findings = parts.kiemGoi?.(pack)
   return keyed(
-    goi, // another package, or the same read anew: new fields
+    pack, // another package, or the same read anew: new fields
     html`<div class="k-bar align-items-start mb-3">
         <div class="flex-fill" style="flex-basis:20rem">
-          <h2 class="h4 mb-1">${vietHoaDau(goi.ten_goi) || 'Gói thầu chưa đặt tên'}</h2>
-          <div>${goi.du_an} · <b id="trangThaiLuu" class=${status.look} role="status">${status.text}</b></div>
-          ${veNhanQuyTrinh(goi)}
+          <h2 class="h4 mb-1">${vietHoaDau(pack.ten_goi) || 'Gói thầu chưa đặt tên'}</h2>
+          <div>${pack.du_an} · <b id="trangThaiLuu" class=${status.look} role="status">${status.text}</b></div>
+          ${veNhanQuyTrinh(pack)}
         </div>
         <div class="k-push d-flex gap-2">${chiXem() ? nothing : copyButton} ${wholeSetButton()} ${removeButton()}</div>
       </div>
       ${parts.veCanhDinhKy?.()}
       ${
-        goi.thanh_toan?.xong
+        pack.thanh_toan?.xong
           ? html`<p class="alert alert-info py-2">
               🔒 Đã thanh toán xong: hàng hoá, giá, nhà thầu, hợp đồng và hoá đơn giữ nguyên. Cần sửa thì bỏ dấu ở thẻ
               Thanh toán.
             </p>`
           : nothing
       }
-      <div class="mb-3">${veKpi(goi, findings)}</div>
-      ${veBuoc(goi)}
+      <div class="mb-3">${veKpi(pack, findings)}</div>
+      ${veBuoc(pack)}
       <nav class="k-tabs nav nav-pills rounded mb-2 align-items-center" aria-label="Các phần của gói">
-        ${vePill(goi)}
+        ${vePill(pack)}
         ${TAB.filter(([key]) => tabViews[key]).map(
           ([key, label]) =>
             html`<button
@@ -72,13 +72,13 @@ export function veGoi() {
             </button>`,
         )}
       </nav>
-      ${vePopBuoc(goi)}
-      <section class="card card-body" id="thanTab">${veTab(goi)}</section>`,
+      ${vePopBuoc(pack)}
+      <section class="card card-body" id="thanTab">${veTab(pack)}</section>`,
   )
 }
 
 const shownTab = () => (tabViews[S.tab] ? S.tab : 'chung')
-const veTab = (goi: Goi) => keyed(shownTab(), tabViews[shownTab()]!(goi))
+const veTab = (pack: Goi) => keyed(shownTab(), tabViews[shownTab()]!(pack))
 
 const copyButton = html`<button
   type="button"

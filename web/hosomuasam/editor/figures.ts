@@ -12,25 +12,25 @@ import { daChot, henLuu, S } from '#hosomuasam/page'
 import { redraw } from '#components/screens'
 import type { Finding, Goi, ProcedureForm } from '#records/procurement'
 
-export function veKpi(goi: Goi, findings: Finding[] = []) {
-  const estimate = tinhDuToan(goi.items, goi.vat_pct)
-  const contract = duGiaNhaThau(goi) ? tinhHopDong(goi.items, goi.vat_pct).gia : 0
+export function veKpi(pack: Goi, findings: Finding[] = []) {
+  const estimate = tinhDuToan(pack.items, pack.vat_pct)
+  const contract = duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : 0
   const saved = estimate.tc - contract
   const rates = estimate.vats.map(({ pct }) => `${dinhDangSo(pct)}%`).join(' + ')
   const share = dinhDangSo(Math.round((saved / estimate.tc) * 1000) / 10)
   const errors = findings.filter(({ muc }) => muc === 'loi').length
-  const progress = tienDo(goi)
+  const progress = tienDo(pack)
   const red = 'var(--bs-danger)'
   return tiles([
     {
       label: 'Giá dự toán',
       value: estimate.tc ? dinhDangSo(estimate.tc) : '—',
-      note: estimate.tc ? `đồng · đã gồm VAT ${rates}` : `${goi.items.length} mặt hàng — chưa đủ báo giá`,
+      note: estimate.tc ? `đồng · đã gồm VAT ${rates}` : `${pack.items.length} mặt hàng — chưa đủ báo giá`,
     },
     {
       label: 'Giá hợp đồng',
       value: contract ? dinhDangSo(contract) : '—',
-      note: contract ? `đồng · ${goi.ncc.ten_thuong}` : 'chưa nhập đơn giá nhà thầu',
+      note: contract ? `đồng · ${pack.ncc.ten_thuong}` : 'chưa nhập đơn giá nhà thầu',
     },
     {
       label: 'Tiết kiệm so dự toán',
@@ -39,7 +39,7 @@ export function veKpi(goi: Goi, findings: Finding[] = []) {
       colour: estimate.tc && saved < 0 ? red : undefined,
     },
     {
-      label: goi.tap ? 'Văn bản đã có ngày' : 'Văn bản đã ký hợp lệ',
+      label: pack.tap ? 'Văn bản đã có ngày' : 'Văn bản đã ký hợp lệ',
       value: `${progress.daXong}/${progress.soBuoc}`,
       note: errors ? html`<b class="text-danger d-inline fs-6">${errors}</b> lỗi cần sửa` : 'không có lỗi',
       colour: errors ? red : undefined,
@@ -49,13 +49,13 @@ export function veKpi(goi: Goi, findings: Finding[] = []) {
 
 const looks = { ok: 'k-st ok', chua_gia: 'k-st', loi: 'k-st bad', luuy: 'k-st warn' }
 
-export function veNhanQuyTrinh(goi: Goi) {
-  const check = quyTrinhGoi(goi)
-  const instalments = goi.hinh_thuc === 'duoi_50' ? 1 : soDot(goi.hd) // the short path has no contract
+export function veNhanQuyTrinh(pack: Goi) {
+  const check = quyTrinhGoi(pack)
+  const instalments = pack.hinh_thuc === 'duoi_50' ? 1 : soDot(pack.hd) // the short path has no contract
   const other = check.muc === 'loi' && (check.goiY === 'nho_le' || check.goiY === 'chi_dinh') ? check.goiY : ''
   return html`<div id="nhanQT" class="k-bar align-items-center mt-1">
     <span
-      ><b>Quy trình: ${check.ten}</b> · ${vanBanCuaGoi(goi).length} văn bản ·
+      ><b>Quy trình: ${check.ten}</b> · ${vanBanCuaGoi(pack).length} văn bản ·
       ${instalments > 1 ? `thanh toán ${instalments} đợt (có tạm ứng)` : 'thanh toán một lần'}</span
     >
     ${

@@ -14,12 +14,12 @@ import { chonO, o } from './fields'
 
 const hint = (text: unknown) => html`<small class="fw-normal text-secondary">${text}</small>`
 
-export const veTabChung = (goi: Goi) =>
+export const veTabChung = (pack: Goi) =>
   html`${veThanhPhan()}
     <div class="row g-4">
       <div class="col-lg-6">
         <h3 class="h5">Gói thầu</h3>
-        ${veHinhThuc(goi)} ${veKhlcnt(goi)}
+        ${veHinhThuc(pack)} ${veKhlcnt(pack)}
         ${o('ten_goi', html`Tên gói thầu ${hint('(viết thường chữ đầu, như trong văn bản: “lắp đặt …”)')}`, 'text', {
           required: true,
         })}
@@ -30,14 +30,14 @@ export const veTabChung = (goi: Goi) =>
           placeholder: 'Nhà máy chế biến Veloa – Ly Tâm',
         })}
       </div>
-      <div class="col-lg-6">${reason(goi)}</div>
+      <div class="col-lg-6">${reason(pack)}</div>
     </div>
     <p class="text-secondary mt-3 mb-0">
       ● = bắt buộc. Không biết bắt đầu từ đâu? Làm theo khung “Bước … · việc cần làm” phía trên — bấm từng việc, app đưa
       tới đúng ô.
     </p>`
 
-const reason = (goi: Goi) =>
+const reason = (pack: Goi) =>
   html`<h3 class="h5">Lý do đề nghị ${hint('(đoạn mở đầu Giấy đề nghị)')}</h3>
     ${o(
       'mo_ta',
@@ -64,13 +64,13 @@ const reason = (goi: Goi) =>
     ${o('dn_lydo', html`Lời văn trong Giấy đề nghị ${hint('(sửa thẳng ở đây — in đúng như ô này)')}`, 'area', {
       rows: 5,
       grows: true,
-      placeholder: lyDoMacDinh(goi),
+      placeholder: lyDoMacDinh(pack),
       unchecked: S.lyDoTuAi,
     })}
     ${
       coNguoiLo('#btnAiLyDo') && !chiXem()
         ? html`${
-              goi.dn_lydo
+              pack.dn_lydo
                 ? html`<div class="mb-2">
                     <label class="form-label" for="aiYeuCau"
                       >Chưa ưng? Ghi góp ý rồi bấm ✨ để AI sửa lại bản trên
@@ -86,9 +86,9 @@ const reason = (goi: Goi) =>
         : html`<p class="text-secondary">Để trống = câu mặc định (hiện mờ).</p>`
     }`
 
-function veHinhThuc(goi: Goi) {
-  const { ht, gia } = quyTrinhGoi(goi)
-  const suggested = goiYHinhThuc(gia, so(goi.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le)
+function veHinhThuc(pack: Goi) {
+  const { ht, gia } = quyTrinhGoi(pack)
+  const suggested = goiYHinhThuc(gia, so(pack.han_muc_nho_le) || HAN_MUC_QUY_CHE.nho_le)
   const forms = Object.entries(HINH_THUC) as [ProcedureForm, string][]
   return html`${chonO(
       'hinh_thuc',
@@ -104,10 +104,10 @@ function veHinhThuc(goi: Goi) {
     </p>`
 }
 
-function veKhlcnt(goi: Goi) {
+function veKhlcnt(pack: Goi) {
   const purpose = (label: string) => o('muc_dich', label, 'text', { placeholder: 'Phục vụ sản xuất' })
-  if ((goi.hinh_thuc || 'nho_le') === 'nho_le') return purpose('Mục đích đầu tư (in ở tờ trình dự toán)')
-  if (goi.hinh_thuc !== 'chi_dinh') return nothing
+  if ((pack.hinh_thuc || 'nho_le') === 'nho_le') return purpose('Mục đích đầu tư (in ở tờ trình dự toán)')
+  if (pack.hinh_thuc !== 'chi_dinh') return nothing
   const cell = (path: string, label: string, placeholder: string) => o(path, label, 'text', { placeholder })
   return html`<fieldset class="border rounded p-3 mb-3">
     <h4 class="h6">Kế hoạch lựa chọn nhà thầu ${hint('(Mẫu 02 PL01 QCMS — in vào tờ trình và QĐ duyệt KHLCNT)')}</h4>
@@ -121,23 +121,23 @@ function veKhlcnt(goi: Goi) {
           label: 'Phát sinh ngoài kế hoạch — dẫn Giấy đề nghị + nêu lý do phát sinh (QCMS Điều 7 khoản 1b)',
         },
       ],
-      goi.kh_loai === 'phat_sinh' ? 'phat_sinh' : 'trong',
+      pack.kh_loai === 'phat_sinh' ? 'phat_sinh' : 'trong',
       { required: true },
     )}
     ${
-      goi.kh_loai === 'phat_sinh'
-        ? outOfPlan(goi)
+      pack.kh_loai === 'phat_sinh'
+        ? outOfPlan(pack)
         : html`<div class="row g-2 align-items-end">
             <div class="col-sm">${cell('kh_ms.so', 'Số QĐ duyệt kế hoạch năm', '1152')}</div>
             <div class="col-sm">${o('kh_ms.ngay', 'Ngày QĐ', 'date')}</div>
             <div class="col-sm">${cell('kh_ms.nam', 'Kế hoạch năm', '2026')}</div>
           </div>`
     }
-    ${cell('khlcnt.tom_tat', 'Tóm tắt công việc chính của gói thầu', goi.ten_goi)}
+    ${cell('khlcnt.tom_tat', 'Tóm tắt công việc chính của gói thầu', pack.ten_goi)}
     <div class="row row-cols-1 row-cols-xl-2 gx-2 align-items-end">
       <div class="col">${cell('khlcnt.tg_tc', 'Thời gian tổ chức LCNT', '30 ngày')}</div>
       <div class="col">${cell('khlcnt.bat_dau', 'Thời gian bắt đầu tổ chức LCNT', 'Tháng … năm …')}</div>
-      <div class="col">${cell('khlcnt.tg_goi', 'Thời gian thực hiện gói thầu', `${goi.hd.tg || 15} ngày`)}</div>
+      <div class="col">${cell('khlcnt.tg_goi', 'Thời gian thực hiện gói thầu', `${pack.hd.tg || 15} ngày`)}</div>
       <div class="col">${cell('khlcnt.pt', 'Phương thức LCNT', '(để trống như bộ 2025)')}</div>
       <div class="col">${cell('khlcnt.tuy_chon', 'Tùy chọn mua thêm', 'Không')}</div>
       <div class="col">${purpose('Mục đích đầu tư')}</div>
@@ -146,8 +146,8 @@ function veKhlcnt(goi: Goi) {
   </fieldset>`
 }
 
-function outOfPlan(goi: Goi) {
-  const known = lyDoPhatSinh({ ...goi, ps_lydo: '' })
+function outOfPlan(pack: Goi) {
+  const known = lyDoPhatSinh({ ...pack, ps_lydo: '' })
   const how = known
     ? 'để trống thì tờ trình dùng lý do trong Giấy đề nghị, hiện mờ bên dưới; chỉ ghi khi muốn viết khác'
     : 'chưa có lý do trong Giấy đề nghị: viết ở khung “Lý do đề nghị” bên phải, hoặc ghi riêng ở đây'

@@ -10,11 +10,11 @@ function stepOf(path: string) {
   const code =
     /^(?:ngay|so)\.(\w+)$/.exec(path)?.[1] ??
     { tm: 'tm', yc_han: 'yc', bbtt: 'bbtt', nt: 'nt', sd_ds: 'nt' }[path.split('.')[0]!]
-  const found = code && vanBanCuaGoi(S.goi!).find((vb) => vb.ngay === code || vb.so === code)
+  const found = code && vanBanCuaGoi(S.goi!).find((paper) => paper.ngay === code || paper.so === code)
   return found ? buocCuaVanBan(found, S.goi!) : undefined
 }
 
-export function denO(tab: string, k?: string, nut?: string) {
+export function denO(tab: string, k?: string, button?: string) {
   if (!S.goi) return
   Object.assign(S, { tab, xem: '' })
   if (tab === 'vb') {
@@ -24,7 +24,7 @@ export function denO(tab: string, k?: string, nut?: string) {
   if (k?.endsWith('.dg')) S.hienNT = true
   drawNow()
   const field = k ? document.querySelector<HTMLElement>(`#chinh [data-k="${CSS.escape(k)}"]`) : null
-  const element = field ?? (nut ? document.getElementById(nut) : null)
+  const element = field ?? (button ? document.getElementById(button) : null)
   if (!element) return document.getElementById('thanTab')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
   element.scrollIntoView({ behavior: 'smooth', block: 'center' })
   const flashed = element.closest('.mb-2, td') ?? element

@@ -22,10 +22,10 @@ const button = (id: string, label: string, look = 'btn btn-outline-secondary') =
   html`<button type="button" class=${look} id=${id}>${label}</button>`
 const served = (id: string, label: string, look?: string) => (coNguoiLo(`#${id}`) ? button(id, label, look) : nothing)
 
-export function veTabHang(goi: Goi) {
-  const ranks = luaChonNhaThau(goi)
-  const withNT = showsContractor(goi)
-  const required = ycKyThuat(goi).yc
+export function veTabHang(pack: Goi) {
+  const ranks = luaChonNhaThau(pack)
+  const withNT = showsContractor(pack)
+  const required = ycKyThuat(pack).yc
   return html`${
       daChot()
         ? nothing
@@ -52,17 +52,17 @@ export function veTabHang(goi: Goi) {
         </thead>
         <tbody>
           ${repeat(
-            goi.items,
+            pack.items,
             (line) => line,
             (line, at) => row(line, at, withNT, required[at]),
           )}
         </tbody>
-        ${goi.items.length ? totals(goi, ranks, withNT) : nothing}
+        ${pack.items.length ? totals(pack, ranks, withNT) : nothing}
       </table>
     </div>
     ${
-      goi.items.length
-        ? estimate(goi)
+      pack.items.length
+        ? estimate(pack)
         : empty('Chưa có hàng hoá.', 'Bấm ＋ Thêm dòng, hoặc dán bảng từ Excel / Word.', '📦')
     }
     <div class="row g-2 mt-2">
@@ -131,20 +131,20 @@ function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
   </tr>`
 }
 
-function totals(goi: Goi, ranks: RankedQuotation[], withNT: boolean) {
+function totals(pack: Goi, ranks: RankedQuotation[], withNT: boolean) {
   const price = (amount: number | null | undefined) => html`<td class="k-num">${amount ? dinhDangSo(amount) : ''}</td>`
   return html`<tfoot>
     <tr class="fw-bold">
       <td colspan="4">Cộng, gồm VAT (đồng)</td>
       ${[0, 1, 2].map((j) => price(ranks.find((one) => one.j === j)?.gia))}
-      ${withNT ? price(tinhHopDong(goi.items, goi.vat_pct).gia) : nothing}
+      ${withNT ? price(tinhHopDong(pack.items, pack.vat_pct).gia) : nothing}
       <td colspan="2"></td>
     </tr>
   </tfoot>`
 }
 
-function estimate(goi: Goi) {
-  const { tong, vats, tc } = tinhDuToan(goi.items, goi.vat_pct)
+function estimate(pack: Goi) {
+  const { tong, vats, tc } = tinhDuToan(pack.items, pack.vat_pct)
   if (!tc) return nothing
   const taxes = vats.map(({ pct, tien, muc }) => `VAT ${dinhDangSo(pct)}% (mục ${gonDaySo(muc)}) ${dinhDangSo(tien)}`)
   return html`<p class="mb-0">
@@ -167,15 +167,15 @@ on('click', '#btnCotNT', () => {
   redraw()
 })
 on('click', '[data-bo-dong]', async ({ dataset }) => {
-  const goi = S.goi
-  const line = goi?.items[Number(dataset.boDong)]
-  if (!goi || !line || daChot()) return
+  const pack = S.goi
+  const line = pack?.items[Number(dataset.boDong)]
+  if (!pack || !line || daChot()) return
   const holds = [line.ten, line.yc, line.dg, ...line.g].some(Boolean)
   const text = `Bỏ dòng “${line.ten || '(chưa có tên)'}” cùng giá của nó?`
   if (holds && !(await ask({ title: 'Bỏ dòng hàng', text, yes: 'Bỏ dòng', no: 'Giữ lại', danger: true }))) return
-  const at = goi.items.indexOf(line) // others may have gone meanwhile
-  if (S.goi !== goi || at < 0) return
-  goi.items.splice(at, 1)
+  const at = pack.items.indexOf(line) // others may have gone meanwhile
+  if (S.goi !== pack || at < 0) return
+  pack.items.splice(at, 1)
   henLuu()
   redraw()
 })

@@ -10,15 +10,15 @@ import type { Goi } from '#records/procurement'
 import { danhDauO, o } from './fields'
 import { parts } from './parts'
 
-export function veTabThanhToan(goi: Goi) {
-  const request = dongGiayThanhToan(goi)
-  const advance = soDot(goi.hd) > 1 ? request.tamUng : null
+export function veTabThanhToan(pack: Goi) {
+  const request = dongGiayThanhToan(pack)
+  const advance = soDot(pack.hd) > 1 ? request.tamUng : null
   // A sum of some lines is no contract price.
-  const isPriced = goi.hinh_thuc === 'duoi_50' ? request.thanhToan.cong > 0 : duGiaNhaThau(goi)
+  const isPriced = pack.hinh_thuc === 'duoi_50' ? request.thanhToan.cong > 0 : duGiaNhaThau(pack)
   return html`<div class="row g-4">
     <div class="col-lg-5">
       ${
-        goi.hinh_thuc === 'duoi_50'
+        pack.hinh_thuc === 'duoi_50'
           ? html`<h3 class="h5">Chứng từ</h3>
               ${danhDauO('chung_tu.dn_duyet', 'Giấy đề nghị đã được lãnh đạo Công ty duyệt (ký)')}
               ${danhDauO('chung_tu.hoa_don', 'Đã nhận hoá đơn VAT hợp lệ của nhà cung cấp')}`
@@ -46,7 +46,7 @@ export function veTabThanhToan(goi: Goi) {
       }
       <h3 class="h5 mt-4">Đã trả tiền?</h3>
       ${danhDauO('thanh_toan.xong', 'Đã thanh toán xong')}
-      ${goi.thanh_toan?.xong ? o('thanh_toan.ngay', 'Ngày thanh toán', 'date') : nothing}
+      ${pack.thanh_toan?.xong ? o('thanh_toan.ngay', 'Ngày thanh toán', 'date') : nothing}
     </div>
     <div class="col-lg-7">
       <h3 class="h5">Dòng ghi vào Giấy thanh toán</h3>

@@ -9,14 +9,14 @@ import { S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { parts, type Step, type Target, type Task } from './parts'
 
-function stepsOf(goi: Goi) {
-  const steps = parts.cacBuoc?.(goi) ?? []
+function stepsOf(pack: Goi) {
+  const steps = parts.cacBuoc?.(pack) ?? []
   return { steps, current: parts.buocHienTai?.(steps) ?? 1 }
 }
 
 /** The number of the step that is shown: the chosen one, else the current one. */
-export function buocDangXem(goi: Goi) {
-  const { steps, current } = stepsOf(goi)
+export function buocDangXem(pack: Goi) {
+  const { steps, current } = stepsOf(pack)
   return Math.min(S.buocXem ?? current, steps.length || 1)
 }
 
@@ -36,11 +36,11 @@ export const veViec = (task: Task) =>
   )
 
 /** Has the document been downloaded, and has its data changed since? */
-export function nhanDaTai(goi: Goi, vb: PackageDocument) {
-  const taken = goi.da_tai?.[vb.khuon]
-  if (!taken || (!goi.tap && vb.ngay && parts.daKyHopLe?.(goi, vb))) return nothing
+export function nhanDaTai(pack: Goi, paper: PackageDocument) {
+  const taken = pack.da_tai?.[paper.khuon]
+  if (!taken || (!pack.tap && paper.ngay && parts.daKyHopLe?.(pack, paper))) return nothing
   const day = ddmm(taken.luc)
-  return taken.h === dauVanBan(goi, vb, vanBanCuaGoi(goi))
+  return taken.h === dauVanBan(pack, paper, vanBanCuaGoi(pack))
     ? html`<span class="k-st ok" title="Đã tải ${day} — dữ liệu chưa đổi">đã tải ${day.slice(0, 5)}</span>`
     : html`<span
         class="k-st warn"
@@ -50,9 +50,9 @@ export function nhanDaTai(goi: Goi, vb: PackageDocument) {
 }
 
 /** The button that downloads a document. */
-export const nutTai = (vb: PackageDocument, label: string, look = 'btn btn-outline-secondary btn-sm') =>
+export const nutTai = (paper: PackageDocument, label: string, look = 'btn btn-outline-secondary btn-sm') =>
   coNguoiLo('[data-tai]')
-    ? html`<button type="button" class=${look} data-tai=${vb.khuon} title="Tải ${vb.ten}">⬇ ${label}</button>`
+    ? html`<button type="button" class=${look} data-tai=${paper.khuon} title="Tải ${paper.ten}">⬇ ${label}</button>`
     : nothing
 
 function chip(step: Step, current: number, shown: number) {
@@ -70,9 +70,9 @@ function chip(step: Step, current: number, shown: number) {
   </li>`
 }
 
-export function veBuoc(goi: Goi) {
-  const { steps, current } = stepsOf(goi)
-  const shown = steps[buocDangXem(goi) - 1]
+export function veBuoc(pack: Goi) {
+  const { steps, current } = stepsOf(pack)
+  const shown = steps[buocDangXem(pack) - 1]
   if (!shown) return nothing
   const chips = html`<ol class="k-tabs nav nav-pills list-unstyled border-0 p-0 mb-0" aria-label="Các bước">
     ${steps.map((step) => chip(step, current, shown.so))}
@@ -115,10 +115,10 @@ export function veBuoc(goi: Goi) {
         ? html`<div class="mt-2">
             <b>Văn bản của bước:</b>
             ${shown.vb.map(
-              (vb) =>
+              (paper) =>
                 html`<div class="k-bar align-items-center mt-1">
-                  ${nutTai(vb, vb.ten)} ${coNguoiLo('[data-tai]') ? nothing : vb.ten} ${nhanDaTai(goi, vb)}
-                  ${vb.ngay ? parts.oBanKy?.(vb) : nothing}
+                  ${nutTai(paper, paper.ten)} ${coNguoiLo('[data-tai]') ? nothing : paper.ten} ${nhanDaTai(pack, paper)}
+                  ${paper.ngay ? parts.oBanKy?.(paper) : nothing}
                 </div>`,
             )}
           </div>`
@@ -138,8 +138,8 @@ export function veBuoc(goi: Goi) {
 
 let popOpen = false
 
-export function vePill(goi: Goi) {
-  const { steps, current } = stepsOf(goi)
+export function vePill(pack: Goi) {
+  const { steps, current } = stepsOf(pack)
   if (!steps.length) return nothing
   const left = steps[current - 1]?.viec.filter(({ bat, xong }) => bat && !xong).length ?? 0
   return html`<button
@@ -153,8 +153,8 @@ export function vePill(goi: Goi) {
   </button>`
 }
 
-export function vePopBuoc(goi: Goi) {
-  const { steps, current } = stepsOf(goi)
+export function vePopBuoc(pack: Goi) {
+  const { steps, current } = stepsOf(pack)
   const step = steps[current - 1]
   return step && popOpen
     ? html`<section class="card card-body py-2 mb-2" id="popBuoc">

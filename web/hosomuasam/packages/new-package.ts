@@ -90,22 +90,22 @@ function chooseOwn(own: DepartmentEntry[]) {
 }
 
 /** A department's saved signers, else the settings' with the department's own head. */
-export function tpMacDinhPhong(phong?: DepartmentEntry | null): { pb: MainDepartment; nguoi_ky: Signers } {
-  const saved = phong && S.tpPhong[phong.ma]
+export function tpMacDinhPhong(department?: DepartmentEntry | null): { pb: MainDepartment; nguoi_ky: Signers } {
+  const saved = department && S.tpPhong[department.ma]
   if (saved) return banSao(saved)
   const { pb, nguoi_ky } = goiMoi(S.cauHinh)
-  if (!phong || phong.ma === pb.ma) return { pb, nguoi_ky }
-  const listed = S.cauHinh.phong.find(({ ma }) => ma === phong.ma)
-  const head = nguoiCuaPhong(S.nhanSu, phong)[0]
+  if (!department || department.ma === pb.ma) return { pb, nguoi_ky }
+  const listed = S.cauHinh.phong.find(({ ma }) => ma === department.ma)
+  const head = nguoiCuaPhong(S.nhanSu, department)[0]
   return {
     nguoi_ky,
     pb: {
-      ma: phong.ma,
-      ten: phong.ten,
-      dept: phong.id,
+      ma: department.ma,
+      ten: department.ten,
+      dept: department.id,
       email: listed?.email ?? '',
       tp: head ? { ten: head.nguoi.ten, xh: head.nguoi.xh } : banSao(listed?.tp ?? { ten: '', xh: 'Ông' }),
-      cv: head ? cvCua(head.cd, phong.ma) : `Trưởng phòng ${phong.ma}`,
+      cv: head ? cvCua(head.cd, department.ma) : `Trưởng phòng ${department.ma}`,
       cd: head ? tenCd(head.cd) : '',
     },
   }
@@ -123,13 +123,13 @@ const LEARNED: [path: string, label: string, unit: string][] = [
 ]
 
 /** Where signed packages agree on another value than the default one. */
-function takeLessons(goi: Goi) {
+function takeLessons(pack: Goi) {
   const notes: string[] = []
   for (const [path, label, unit] of LEARNED) {
     const learned = S.kinhNghiem.mac[path]
-    if (!learned || String(learned.v) === String(fieldAt(goi, path) ?? '')) continue
+    if (!learned || String(learned.v) === String(fieldAt(pack, path) ?? '')) continue
     const [part, field] = path.split('.') as [keyof Goi, string]
-    Object.assign(goi[part] as object, { [field]: learned.v })
+    Object.assign(pack[part] as object, { [field]: learned.v })
     notes.push(`${label} ${learned.v}${unit} (${learned.n} hồ sơ)`)
   }
   return notes
@@ -160,26 +160,26 @@ export async function taoGoi(wanted: NewPackage = {}) {
 }
 
 async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
-  const phong = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
-  if (phong === 'huy') return
+  const department = (!nguon && !noiDung) || hoiPhong ? await chonPhongLap() : null
+  if (department === 'huy') return
   const { uid = '' } = modules.currentUser ?? {}
-  const goi = goiMoi(S.cauHinh, uid)
-  if (phong) {
-    Object.assign(goi, tpMacDinhPhong(phong))
-    if (goi.pb.email) goi.tm.email = goi.pb.email
+  const pack = goiMoi(S.cauHinh, uid)
+  if (department) {
+    Object.assign(pack, tpMacDinhPhong(department))
+    if (pack.pb.email) pack.tm.email = pack.pb.email
   }
   if (nguon) {
-    for (const field of COPIED) if (nguon[field] !== undefined) Object.assign(goi, { [field]: banSao(nguon[field]) })
-    goi.ten_goi = `${nguon.ten_goi} (bản sao)`
+    for (const field of COPIED) if (nguon[field] !== undefined) Object.assign(pack, { [field]: banSao(nguon[field]) })
+    pack.ten_goi = `${nguon.ten_goi} (bản sao)`
   }
-  if (noiDung) Object.assign(goi, banSao(noiDung))
-  if (han) goi.tm.han = han
-  const notes = nguon || noiDung ? [] : takeLessons(goi)
+  if (noiDung) Object.assign(pack, banSao(noiDung))
+  if (han) pack.tm.han = han
+  const notes = nguon || noiDung ? [] : takeLessons(pack)
 
   const name = userName()
   const stamps = { tao_luc: serverTimestamp(), sua_luc: serverTimestamp(), tao_boi_ten: name, sua_boi: uid }
   const ref = doc(collection(db, C_GOI))
-  await saveVersion(ref, { ...goi, ...stamps, sua_boi_ten: name }, 0)
+  await saveVersion(ref, { ...pack, ...stamps, sua_boi_ten: name }, 0)
   await taiGoiMoiSua().catch(console.error) // it is made all the same
   S.tab = 'chung'
   await moGoi(ref.id)

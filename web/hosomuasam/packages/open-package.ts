@@ -126,24 +126,24 @@ export function dongGoi() {
 }
 
 export function xoaGoi() {
-  const goi = S.goi
-  if (!goi) return
-  if (goi.thanh_toan?.xong && !goi.tap) return toast('Gói đã thanh toán xong: phải giữ lại hồ sơ.', 'loi')
+  const pack = S.goi
+  if (!pack) return
+  if (pack.thanh_toan?.xong && !pack.tap) return toast('Gói đã thanh toán xong: phải giữ lại hồ sơ.', 'loi')
   hop(
     'Xoá gói thầu?',
-    `Gói ${goi.ten_goi || '(chưa đặt tên)'} sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
-    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(goi) }, { nhan: 'Huỷ' }],
+    `Gói ${pack.ten_goi || '(chưa đặt tên)'} sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
+    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(pack) }, { nhan: 'Huỷ' }],
   )
 }
 
-async function hide(goi: Goi) {
-  goi.da_xoa = true
+async function hide(pack: Goi) {
+  pack.da_xoa = true
   henLuu()
   if (!(await luuGoi())) {
-    delete goi.da_xoa // else the next change would delete it after all
+    delete pack.da_xoa // else the next change would delete it after all
     return
   }
-  if (S.goi === goi) dongGoi()
+  if (S.goi === pack) dongGoi()
   await taiGoiMoiSua().catch((error: unknown) => toast(`Lỗi tải dữ liệu: ${reasonOf(error)}`, 'loi'))
   redraw()
 }

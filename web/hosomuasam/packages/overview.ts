@@ -46,16 +46,16 @@ function nextOf({ ghiChu, hanGan, buocSau }: Progress) {
   return [due, buocSau && `tiếp: ${buocSau}`].filter(Boolean).join(' · ')
 }
 
-const rowOf = (goi: (typeof S.dsGoi)[number], progress = tienDo(goi)) => ({
-  id: goi.id,
-  ten: vietHoaDau(goi.ten_goi) || '(chưa đặt tên)',
-  phong: goi.pb?.ma ?? '',
-  hinhThuc: quyTrinhGoi(goi).ten,
-  gia: giaGoi(goi) || null,
+const rowOf = (pack: (typeof S.dsGoi)[number], progress = tienDo(pack)) => ({
+  id: pack.id,
+  ten: vietHoaDau(pack.ten_goi) || '(chưa đặt tên)',
+  phong: pack.pb?.ma ?? '',
+  hinhThuc: quyTrinhGoi(pack).ten,
+  gia: giaGoi(pack) || null,
   trangThai: progress.trangThai,
   viec: nextOf(progress),
-  nguoi: goi.tao_boi_ten ?? '',
-  sua: goi.sua_luc,
+  nguoi: pack.tao_boi_ten ?? '',
+  sua: pack.sua_luc,
 })
 type Row = ReturnType<typeof rowOf>
 
@@ -64,7 +64,7 @@ let shown: typeof S.dsGoi | undefined
 export function veTheoDoi() {
   if (shown !== S.dsGoi) {
     shown = S.dsGoi
-    table.setData(shown.map((goi) => rowOf(goi)))
+    table.setData(shown.map((pack) => rowOf(pack)))
   }
   return table.view()
 }

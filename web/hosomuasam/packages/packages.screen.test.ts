@@ -22,7 +22,7 @@ const low = { uid: 'an', role: 'user', department: 'kh' } as const
 const access = { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] } }
 
 async function begin(packages: Record<string, Goi>) {
-  const rows = Object.entries(packages).map(([id, goi]) => [`hsms_goi/${id}`, goi])
+  const rows = Object.entries(packages).map(([id, pack]) => [`hsms_goi/${id}`, pack])
   const backend = await withBackend({ ...access, ...Object.fromEntries(rows) }, { as: low })
   publish({ currentUser: { ...low, id: 'an', hoTen: 'An' } })
   openGoi.close()

@@ -4,4 +4,4 @@ import { parts } from '#hosomuasam/editor/parts'
 import type { Goi } from '#records/procurement'
 import { today } from '#utils/dates'
 
-export const tienDo = (goi: Goi) => tienDoGoi(goi, today(), parts.daKyHopLe)
+export const tienDo = (pack: Goi) => tienDoGoi(pack, today(), parts.daKyHopLe)

@@ -14,8 +14,8 @@ import { taiDsGoi } from './lists'
 import { tienDo } from './progress'
 
 /** The contract price once every line has one, else the estimate, VAT included. */
-export const giaGoi = (goi: Goi) =>
-  duGiaNhaThau(goi) ? tinhHopDong(goi.items, goi.vat_pct).gia : tinhDuToan(goi.items ?? [], goi.vat_pct).tc
+export const giaGoi = (pack: Goi) =>
+  duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
 
 const more = unroll(30)
 const lower = (text: string) => text.toLocaleLowerCase('vi')
@@ -72,21 +72,21 @@ export function veBen() {
     }`
 }
 
-function card(goi: Goi & { id: string }) {
-  const check = quyTrinhGoi(goi)
-  const price = giaGoi(goi)
-  const progress = tienDo(goi)
-  const isOpen = goi.id === S.goiId
-  const others = xemHet() && goi.tao_boi !== modules.currentUser?.uid
+function card(pack: Goi & { id: string }) {
+  const check = quyTrinhGoi(pack)
+  const price = giaGoi(pack)
+  const progress = tienDo(pack)
+  const isOpen = pack.id === S.goiId
+  const others = xemHet() && pack.tao_boi !== modules.currentUser?.uid
   return html`<button
     type="button"
     class=${isOpen ? 'list-group-item list-group-item-action active' : 'list-group-item list-group-item-action'}
     aria-current=${isOpen ? 'true' : nothing}
-    data-goi=${goi.id}
+    data-goi=${pack.id}
   >
-    <b class="d-block">${vietHoaDau(goi.ten_goi) || '(chưa đặt tên)'}</b>
-    <span class="d-block">${goi.ncc?.ten_thuong || goi.ncc?.ten || 'Chưa chọn nhà thầu'}</span>
-    ${others ? html`<span class="d-block">👤 ${goi.tao_boi_ten || 'người khác'} · ${goi.pb?.ma}</span>` : nothing}
+    <b class="d-block">${vietHoaDau(pack.ten_goi) || '(chưa đặt tên)'}</b>
+    <span class="d-block">${pack.ncc?.ten_thuong || pack.ncc?.ten || 'Chưa chọn nhà thầu'}</span>
+    ${others ? html`<span class="d-block">👤 ${pack.tao_boi_ten || 'người khác'} · ${pack.pb?.ma}</span>` : nothing}
     <span class="d-flex justify-content-between gap-2">
       <span>${check.ten}${check.muc === 'loi' ? ' — ⚠ sai hạn mức' : ''}</span>
       <span class="k-num">${price ? `${dinhDangSo(price)} đ` : '—'}</span>

@@ -165,11 +165,11 @@ export function nhanXuong(event: PointerEvent) {
   const layer = target?.closest<HTMLElement>('[data-lop]')
   if (!target || !layer) return
   const k = Number(layer.dataset.lop)
-  const chu = T.trang[k]!.chu
+  const texts = T.trang[k]!.chu
   const i = Number(target.closest<HTMLElement>('[data-i]')?.dataset.i ?? -1)
   if (target.closest('[data-xoa]')) {
     chup()
-    chu.splice(i, 1)
+    texts.splice(i, 1)
     T.chonCt = null
     return around.redraw()
   }
@@ -182,16 +182,16 @@ export function nhanXuong(event: PointerEvent) {
     T.chonCt = i < 0 ? null : { k, i }
     around.redraw()
     if (i < 0) return
-    begin(target.closest('[data-goc]') ? 'size' : 'move', chu[i]!)
+    begin(target.closest('[data-goc]') ? 'size' : 'move', texts[i]!)
   } else if (T.cong === 'chu') {
     const mau = T.mau === '#ffffff' ? '#0f172a' : T.mau
     const text: Chu = { loai: 'chu', x, y: y - 0.6 * T.co, co: T.co, mau, dam: T.dam, noi: '' }
-    begin('text', chu[i]?.loai === 'chu' ? chu[i] : text)
+    begin('text', texts[i]?.loai === 'chu' ? texts[i] : text)
   } else {
     const look = { mau: T.mau, day: T.day }
     const one: Ve | Hop =
       T.cong === 've' ? { loai: 've', diem: [[x, y]], ...look } : { loai: T.cong, x, y, w: 0, h: 0, ...look }
-    chu.push(one)
+    texts.push(one)
     begin('new', one)
   }
   if (T.cong !== 'chu') event.preventDefault() // no text of the page is marked meanwhile

@@ -103,13 +103,13 @@ export async function dong() {
 
 // ---- commands
 
-async function luu(pages: readonly Trang[] = T.trang, ten = `${T.tenRa}-da-sua`) {
+async function luu(pages: readonly Trang[] = T.trang, name = `${T.tenRa}-da-sua`) {
   if (!pages.length) return
   const whole = pages === T.trang
   const state = T.lich.at(-1)
   ve('Đang tạo file PDF…')
   try {
-    const saved = await taiVe(await taoPdf(pages), `${ten}.pdf`)
+    const saved = await taiVe(await taoPdf(pages), `${name}.pdf`)
     // What was changed while the person chose the place is not in the file.
     if (whole && saved && T.trang === pages && T.lich.at(-1) === state) T.chuaLuu = false
   } catch (error) {
@@ -153,14 +153,14 @@ export async function chenAnh(file: Blob) {
   toast('Kéo ảnh tới chỗ cần đặt, kéo ô xanh ở góc để đổi cỡ')
 }
 
-function xoay(phai: boolean) {
+function xoay(clockwise: boolean) {
   const pages = trangBiTac()
   if (!pages.length) return
   chup()
   for (const page of pages) {
     const { width, height } = khungNhin(page)
-    xoayChuThich(page, phai, width, height)
-    page.xoay = (page.xoay + (phai ? 90 : 270)) % 360
+    xoayChuThich(page, clockwise, width, height)
+    page.xoay = (page.xoay + (clockwise ? 90 : 270)) % 360
   }
   ve()
   cuonToi(T.trang.indexOf(pages[0]!))

@@ -15,8 +15,8 @@ test('text typed on a turned page is written upright on the same spot, with comp
   const bytes = await savePdf(source)
   const js = await openPdf(bytes)
   T.nguon = [{ ten: 'a.pdf', bytes, js, trang: [await js.getPage(1), await js.getPage(2)] }]
-  const noi = 'Đã ký'.normalize('NFD')
-  const text = () => ({ loai: 'chu' as const, x: 50, y: 100, co: 20, mau: '#ff0000', dam: true, noi: `\n${noi}` })
+  const wording = 'Đã ký'.normalize('NFD')
+  const text = () => ({ loai: 'chu' as const, x: 50, y: 100, co: 20, mau: '#ff0000', dam: true, noi: `\n${wording}` })
   const page = (so: number, xoay: number): Trang => ({ id: so, nguon: 0, so, xoay, chu: [text()], chon: false })
   const turnedLater = page(0, 0)
   xoayChuThich(turnedLater, true, 600, 800)
@@ -34,7 +34,7 @@ test('text typed on a turned page is written upright on the same spot, with comp
     const angle = Math.round((Math.atan2(to[1]! - from[1]!, to[0]! - from[0]!) * 180) / Math.PI)
     seen.push([words.map(({ str }) => str).join(''), view.rotation, angle, ...from.map(Math.round)])
   }
-  const composed = noi.normalize('NFC')
+  const composed = wording.normalize('NFC')
   const baseline = Math.round(100 + 20 * (0.9 + 1.18))
   expect(seen).toEqual([
     [composed, 0, 0, 50, baseline],
@@ -63,7 +63,7 @@ test('pages of one document bring its pictures along once, and a page that comes
     chu: noi ? [{ loai: 'chu', x: 50, y: 100, co: 20, mau: '#ff0000', dam: false, noi }] : [],
     chon: false,
   })
-  expect((await taoPdf([4, 1, 2, 3, 0].map((so) => page(so)))).length).toBeLessThan(1.2 * bytes.length)
+  expect((await taoPdf([4, 1, 2, 3, 0].map((number) => page(number)))).length).toBeLessThan(1.2 * bytes.length)
   expect(await pageTexts(await taoPdf([page(1, 'Một'), page(0), page(1), page(1, 'Hai')]))).toEqual([
     'Một',
     '',

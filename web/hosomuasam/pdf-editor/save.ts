@@ -11,15 +11,15 @@ import { khungNhin, T, type Trang } from './state'
  * A copy of each page, by its place. Those of a document are copied together, or each would bring the document's fonts and
  * pictures along; only a page that comes again is copied by itself: what is drawn on one would stand on the other.
  */
-async function saoTrang(ra: PDFDocument, pages: readonly Trang[]) {
+async function saoTrang(output: PDFDocument, pages: readonly Trang[]) {
   const { PDFDocument } = await import('@cantoo/pdf-lib')
   const copies: PDFPage[] = []
-  for (const nguon of new Set(pages.map((page) => page.nguon))) {
-    const source = await PDFDocument.load(T.nguon[nguon]!.bytes, { updateMetadata: false })
-    let left = [...pages.keys()].filter((at) => pages[at]!.nguon === nguon)
+  for (const sourceNo of new Set(pages.map((page) => page.nguon))) {
+    const source = await PDFDocument.load(T.nguon[sourceNo]!.bytes, { updateMetadata: false })
+    let left = [...pages.keys()].filter((at) => pages[at]!.nguon === sourceNo)
     while (left.length) {
       const places = new Map(left.map((at) => [pages[at]!.so, at]))
-      const copied = await ra.copyPages(source, [...places.keys()])
+      const copied = await output.copyPages(source, [...places.keys()])
       for (const [n, at] of [...places.values()].entries()) copies[at] = copied[n]!
       left = left.filter((at) => !copies[at])
     }
@@ -29,19 +29,19 @@ async function saoTrang(ra: PDFDocument, pages: readonly Trang[]) {
 
 export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayBuffer>> {
   const { degrees, LineCapStyle, PDFDocument, rgb } = await import('@cantoo/pdf-lib')
-  const ra = await PDFDocument.create()
-  const color = (mau: string) => {
-    const part = (at: number) => parseInt(mau.slice(at, at + 2), 16) / 255
+  const output = await PDFDocument.create()
+  const color = (colour: string) => {
+    const part = (at: number) => parseInt(colour.slice(at, at + 2), 16) / 255
     return rgb(part(1), part(3), part(5))
   }
   const written = pages.some(({ chu }) => chu.some(({ loai }) => loai === 'chu'))
-  const fonts: PDFFont[] = written ? [await embedSerif(ra), await embedSerif(ra, 'bold')] : []
+  const fonts: PDFFont[] = written ? [await embedSerif(output), await embedSerif(output, 'bold')] : []
   const pictures = new Map<string, PDFImage>()
-  const copies = await saoTrang(ra, pages)
+  const copies = await saoTrang(output, pages)
 
   for (const [n, page] of pages.entries()) {
     const copy = copies[n]!
-    ra.addPage(copy)
+    output.addPage(copy)
     const view = khungNhin(page)
     copy.setRotation(degrees(view.rotation))
     const at = (x: number, y: number) => {
@@ -69,7 +69,7 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
       } else if (one.loai === 'anh') {
         const rotate = degrees(view.rotation - (one.goc ?? 0))
         const place = at(...diemXoay(one, 0, one.h))
-        const picture = pictures.get(one.src) ?? (await ra.embedPng(one.src))
+        const picture = pictures.get(one.src) ?? (await output.embedPng(one.src))
         pictures.set(one.src, picture)
         copy.drawImage(picture, { ...place, width: one.w, height: one.h, rotate })
       } else {
@@ -86,7 +86,7 @@ export async function taoPdf(pages: readonly Trang[]): Promise<Uint8Array<ArrayB
       }
     }
   }
-  return savePdf(ra)
+  return savePdf(output)
 }
 
 interface SaveDialog {

@@ -93,13 +93,13 @@ export async function themFile(files: readonly File[]) {
       continue
     }
     try {
-      const nguon = await themNguon(file.name, await bytesOf(file))
+      const source = await themNguon(file.name, await bytesOf(file))
       if (T.nen !== nen) return void T.nguon.pop()?.js.destroy() // closed meanwhile
       if (first) chup()
       first = false
-      for (const so of T.nguon[nguon]!.trang.keys())
-        T.trang.push({ id: idMoi(), nguon, so, xoay: 0, chu: [], chon: false })
-      if (nguon === 0 || T.tenRa === 'tai-lieu') T.tenRa = file.name.replace(/\.[^.]*$/, '') || 'tai-lieu'
+      for (const so of T.nguon[source]!.trang.keys())
+        T.trang.push({ id: idMoi(), nguon: source, so, xoay: 0, chu: [], chon: false })
+      if (source === 0 || T.tenRa === 'tai-lieu') T.tenRa = file.name.replace(/\.[^.]*$/, '') || 'tai-lieu'
     } catch (error) {
       console.error(error)
       const why = /password/i.test(String(error)) ? 'file đặt mật khẩu mở' : (error as Error).message

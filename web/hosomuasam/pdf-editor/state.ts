@@ -53,8 +53,8 @@ const whole = () => T.trang.map(banSaoTrang)
 const DEEPEST = 60
 
 /** Before a change. `truoc`: the pages as they were when a gesture began that has now changed something. */
-export function chup(truoc: Trang[] = whole()) {
-  T.lich.push(truoc)
+export function chup(before: Trang[] = whole()) {
+  T.lich.push(before)
   if (T.lich.length > DEEPEST) T.lich.shift()
   T.lui = []
   T.chuaLuu = true

@@ -66,15 +66,15 @@ const bars = () =>
       ${command('anh', '🖼 Ảnh / chữ ký', 'Chèn ảnh chữ ký / con dấu / hình — tự bỏ nền trắng')}
       <span class="pdf-nhom" role="group" aria-label="Màu">
         ${MAU.map(
-          (mau) =>
+          (colour) =>
             html`<button
               type="button"
-              class=${T.mau === mau ? 'pdf-mau pdf-mau-chon' : 'pdf-mau'}
-              style="background:${mau}"
-              data-mau=${mau}
+              class=${T.mau === colour ? 'pdf-mau pdf-mau-chon' : 'pdf-mau'}
+              style="background:${colour}"
+              data-mau=${colour}
               title="Màu"
-              aria-label="Màu ${mau}"
-              aria-pressed=${T.mau === mau}
+              aria-label="Màu ${colour}"
+              aria-pressed=${T.mau === colour}
             ></button>`,
         )}
       </span>
@@ -152,7 +152,7 @@ export function khoaTrang(locked: boolean) {
 }
 
 /** `ghiChu`: stands over the work while something goes on. */
-export function ve(ghiChu = '') {
+export function ve(note = '') {
   if (!T.nen) return
   khoaTrang(true) // a question that was answered has opened it
   render(
@@ -167,7 +167,7 @@ export function ve(ghiChu = '') {
           }
         </aside>
         <div class="pdf-xem" tabindex="-1">${T.trang.length ? repeat(T.trang, key, sheet) : welcome}</div>
-        ${ghiChu ? html`<div class="pdf-cho" role="status">${ghiChu}</div>` : nothing}
+        ${note ? html`<div class="pdf-cho" role="status">${note}</div>` : nothing}
       </div>`,
     T.nen,
   )

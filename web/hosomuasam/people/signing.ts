@@ -136,7 +136,7 @@ function row(source: Partial<Composition>, settings: boolean, key: SlotKey, titl
 }
 
 /** May the person change what this department's new packages begin with? The server asks the same. */
-const ownsDefaults = (ma: string) => laAdmin() || phongCuaToi().some((one) => one.ma === ma)
+const ownsDefaults = (code: string) => laAdmin() || phongCuaToi().some((one) => one.ma === code)
 
 /** Of the open package, or of the settings dialog. */
 export function veThanhPhan(settings = false) {
@@ -201,17 +201,17 @@ function edited(slot: SignSlot, key: SlotKey, what: string, field: Field, settin
   }
   if (what !== 'phong') return { ...slot, [what]: value }
 
-  const phong = S.phongBan.find(({ id }) => id === value)
-  if (!phong) return null
+  const department = S.phongBan.find(({ id }) => id === value)
+  if (!department) return null
   if (settings && key === 'pb') {
-    working.composition = tpMacDinhPhong(phong)
+    working.composition = tpMacDinhPhong(department)
     redraw()
     return null
   }
-  if (!nguoiCuaPhong(S.nhanSu, phong).length)
-    toast(`Phòng ${phong.ma} chưa có trưởng phòng / phụ trách trong app Nhân sự — gõ tên người ký`, 'vang')
-  const email = S.cauHinh.phong.find(({ ma }) => ma === phong.ma)?.email ?? ''
-  return { ...doiPhong(slot, phong, S), email: key === 'pb' ? email : '' }
+  if (!nguoiCuaPhong(S.nhanSu, department).length)
+    toast(`Phòng ${department.ma} chưa có trưởng phòng / phụ trách trong app Nhân sự — gõ tên người ký`, 'vang')
+  const email = S.cauHinh.phong.find(({ ma }) => ma === department.ma)?.email ?? ''
+  return { ...doiPhong(slot, department, S), email: key === 'pb' ? email : '' }
 }
 
 /** In the open package, after its main department or that one's head has changed. */
@@ -229,8 +229,8 @@ function sauDoiPhongChinh(old: SignSlot, now: SignSlot) {
 async function takeDefaults(button: HTMLElement) {
   const settings = inSettings(button)
   const source = settings ? working.composition : S.goi
-  const phong = source && timPhong(S.phongBan, docCho(source, 'pb'))
-  if (!source || !phong) return toast('Chưa có danh sách phòng — tải lại trang rồi thử lại', 'loi')
+  const department = source && timPhong(S.phongBan, docCho(source, 'pb'))
+  if (!source || !department) return toast('Chưa có danh sách phòng — tải lại trang rồi thử lại', 'loi')
   try {
     await taiCauHinh()
   } catch (error) {
@@ -238,13 +238,13 @@ async function takeDefaults(button: HTMLElement) {
   }
   if (source !== (settings ? working.composition : S.goi)) return // another one was opened meanwhile
   const old = docCho(source, 'pb')
-  Object.assign(source, tpMacDinhPhong(phong))
+  Object.assign(source, tpMacDinhPhong(department))
   if (!settings) {
     theoPhongChinh(S.goi!, old, docCho(source, 'pb'))
     henLuu()
   }
   redraw()
-  toast(`Đã lấy thành phần ký mặc định của phòng ${phong.ma}`)
+  toast(`Đã lấy thành phần ký mặc định của phòng ${department.ma}`)
 }
 
 async function keepDefaults(button: HTMLElement) {

@@ -14,12 +14,12 @@ import { nhanSuNgam } from './personnel'
 const blank = (): UserUnit => ({ ten: '', xh: 'Ông', cv: '', dv: '' })
 
 /** The open package's own list, never without a row. */
-function units(goi: Goi) {
-  if (!goi.sd_ds?.length) {
-    const older = dsSuDung(goi).map(({ ten, xh, cv, dv }) => ({ ten, xh: xh || 'Ông', cv, dv }))
-    goi.sd_ds = older.length ? older : [blank()]
+function units(pack: Goi) {
+  if (!pack.sd_ds?.length) {
+    const older = dsSuDung(pack).map(({ ten, xh, cv, dv }) => ({ ten, xh: xh || 'Ông', cv, dv }))
+    pack.sd_ds = older.length ? older : [blank()]
   }
-  return goi.sd_ds
+  return pack.sd_ds
 }
 
 function typed(at: number, name: 'ten' | 'cv' | 'dv', value: string, label: string, placeholder: string) {
@@ -40,13 +40,13 @@ function typed(at: number, name: 'ten' | 'cv' | 'dv', value: string, label: stri
   </div>`
 }
 
-export function veDonViSuDung(goi: Goi) {
+export function veDonViSuDung(pack: Goi) {
   nhanSuNgam()
   return html`<section class="mt-4">
     <h3 class="h5">Đơn vị sử dụng ký xác nhận</h3>
     <p class="text-secondary mb-2">(ngoài các phòng ở khối Thành phần thực hiện & ký)</p>
     ${repeat(
-      units(goi),
+      units(pack),
       (unit) => unit,
       (unit, at) =>
         html`<div class="row g-2 mb-2">

@@ -15,8 +15,8 @@ import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 
 export const LARGEST = 20 * MB
-const nhan = (cot: string) => NHAN_COT_TEP[cot] ?? cot
-const labels = (cot: string[], between = ', ') => cot.map(nhan).join(between)
+const nhan = (column: string) => NHAN_COT_TEP[column] ?? column
+const labels = (column: string[], between = ', ') => column.map(nhan).join(between)
 
 export const laPdfHoacAnh = ({ type, name }: Pick<File, 'type' | 'name'>) =>
   type === 'application/pdf' || type.startsWith('image/') || /\.pdf$/i.test(name)
@@ -25,11 +25,11 @@ export const laPdfHoacAnh = ({ type, name }: Pick<File, 'type' | 'name'>) =>
 export const tenKho = (name: string) => name.replace(/[\\/#?[\]*\s]+/g, '_').slice(-100)
 
 /** `cot`: the columns that the files document, or what gives them for each file. */
-export async function dinhKemTep(files: File[], cot: string[] | ((file: File, at: number) => string[])) {
+export async function dinhKemTep(files: File[], column: string[] | ((file: File, at: number) => string[])) {
   const id = S.goiId
   if (!S.goi || chiXem()) return
   const kept = files
-    .map((file, at) => ({ file, cot: typeof cot === 'function' ? cot(file, at) : cot }))
+    .map((file, at) => ({ file, cot: typeof column === 'function' ? column(file, at) : column }))
     .filter(({ file }) => laPdfHoacAnh(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
   if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
@@ -57,9 +57,9 @@ export async function dinhKemTep(files: File[], cot: string[] | ((file: File, at
   toast(`Đã lưu ${stored.length} file vào gói (${labels([...new Set(stored.flatMap((one) => one.cot))])})`)
 }
 
-export function dsTep(cot: string) {
+export function dsTep(column: string) {
   return (S.goi?.tep_bg ?? []).flatMap((file, at) =>
-    file.cot.includes(cot)
+    file.cot.includes(column)
       ? html`<div class="fw-normal d-flex align-items-center" style="max-width:20rem">
             <button
               type="button"
@@ -76,8 +76,8 @@ export function dsTep(cot: string) {
                     type="button"
                     class="btn btn-link btn-sm text-danger m-0 px-2 px-md-0 py-md-0"
                     data-bo-tep=${at}
-                    data-cot=${cot}
-                    title=${file.cot.length > 1 ? `Gỡ khỏi ${nhan(cot)} (file vẫn còn ở cột khác)` : 'Gỡ file khỏi gói'}
+                    data-cot=${column}
+                    title=${file.cot.length > 1 ? `Gỡ khỏi ${nhan(column)} (file vẫn còn ở cột khác)` : 'Gỡ file khỏi gói'}
                     aria-label="Gỡ ${file.ten}"
                   >
                     ✕
@@ -121,15 +121,15 @@ export async function moTep(i: number) {
   if (file) await moFile(file)
 }
 
-export function xoaTep(i: number, cot?: string) {
+export function xoaTep(i: number, column?: string) {
   const file = S.goi?.tep_bg?.[i]
   if (!file || chiXem()) return
-  const others = file.cot.filter((one) => one !== cot)
-  if (cot && others.length && others.length < file.cot.length) {
+  const others = file.cot.filter((one) => one !== column)
+  if (column && others.length && others.length < file.cot.length) {
     file.cot = others
     henLuu()
     redraw()
-    return toast(`Đã gỡ ${file.ten} khỏi ${nhan(cot)} — file còn ở ${labels(others)}`)
+    return toast(`Đã gỡ ${file.ten} khỏi ${nhan(column)} — file còn ở ${labels(others)}`)
   }
   hop('Gỡ file báo giá', `Gỡ ${file.ten} khỏi gói? File bị xoá hẳn khỏi kho lưu trữ.`, [
     { nhan: 'Gỡ file', loai: 'do', xuLy: () => void remove(file) },
@@ -140,9 +140,9 @@ export function xoaTep(i: number, cot?: string) {
 /** The stored package never names a file that is gone: it lets go of it first. */
 async function remove({ path, ten }: QuotationFile) {
   const id = S.goiId
-  const goi = S.goi
-  const gone = (goi?.tep_bg ?? []).filter((one) => one.path === path)
-  if (!goi || !gone.length) return
+  const pack = S.goi
+  const gone = (pack?.tep_bg ?? []).filter((one) => one.path === path)
+  if (!pack || !gone.length) return
   const change = (files: QuotationFile[]) => {
     if (!S.goi || S.goiId !== id) return
     S.goi.tep_bg = [...(S.goi.tep_bg ?? []).filter((one) => one.path !== path), ...files]

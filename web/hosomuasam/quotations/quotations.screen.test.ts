@@ -17,12 +17,12 @@ afterAll(() => openGoi.close())
 const low = { uid: 'an', role: 'user', department: 'kh' } as const
 
 async function begin(more: Partial<Goi> = {}) {
-  const goi = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in', ...more }
+  const pack = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in', ...more }
   const backend = await withBackend(
     {
       'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
-      'hsms_goi/a': goi,
-      'hsms_goi/b': goi,
+      'hsms_goi/a': pack,
+      'hsms_goi/b': pack,
     },
     { as: low },
   )

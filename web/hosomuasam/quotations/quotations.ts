@@ -3,7 +3,7 @@ import { parts } from '#hosomuasam/editor/parts'
 import { on } from '#hosomuasam/events'
 import './files'
 
-const docBaoGia = async (cot?: string, files?: File[]) => (await import('./read-dialog')).moDocBaoGia(cot, files)
+const docBaoGia = async (column?: string, files?: File[]) => (await import('./read-dialog')).moDocBaoGia(column, files)
 
 parts.moDocBaoGia = docBaoGia
 on('click', '#btnDocBaoGia', () => docBaoGia())

@@ -49,13 +49,13 @@ interface Reader {
 const hasAllPrices = () =>
   !!S.goi?.items.length && S.goi.items.every(({ g }) => [0, 1, 2].every((column) => so(g?.[column]) > 0))
 
-export function moDocBaoGia(cotChon = 'gop', tepSan: File[] = []) {
+export function moDocBaoGia(chosenColumn = 'gop', given: File[] = []) {
   if (!S.goi || daChot()) return
   const reader: Reader = {
     dialog: undefined as never, // right below
     goiId: S.goiId,
-    cot: cotChon,
-    files: tepSan,
+    cot: chosenColumn,
+    files: given,
     state: 'choosing',
     problem: '',
     batches: 1,
@@ -72,7 +72,7 @@ export function moDocBaoGia(cotChon = 'gop', tepSan: File[] = []) {
     buttons: () => buttons(reader),
     closed: () => reader.stop.abort(),
   })
-  if (tepSan.length && !hasAllPrices()) void docBaoGiaAI(reader)
+  if (given.length && !hasAllPrices()) void docBaoGiaAI(reader)
 }
 
 const buttons = (reader: Reader) => {
@@ -171,7 +171,7 @@ function outcome(reader: Reader) {
 
 // ---- reading
 
-const columnsOf = (cot: string) => (cot === 'gop' ? ['0', '1', '2'] : [cot])
+const columnsOf = (column: string) => (column === 'gop' ? ['0', '1', '2'] : [column])
 
 function keepOnly({ dialog, files, cot }: Reader) {
   if (!files.length) return toast('Chưa chọn file', 'loi')
@@ -289,15 +289,15 @@ function quotation(reader: Reader, choice: QuotationChoice, at: number) {
         </tr>
       </thead>
       <tbody>
-        ${bg.items.map((_, dong) => row(reader, choice, at, dong))}
+        ${bg.items.map((_, line) => row(reader, choice, at, line))}
       </tbody>
     </table>
   </section>`
 }
 
-function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, dong: number) {
-  const { ten, dvt, sl, dg, dgGom, kt } = choice.bg.items[dong]!
-  const rate = choice.vat[dong]!
+function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, line: number) {
+  const { ten, dvt, sl, dg, dgGom, kt } = choice.bg.items[line]!
+  const rate = choice.vat[line]!
   const nameOf = (target: RowTarget, place: number) =>
     'item' in target
       ? `${place + 1}. ${target.item.ten || '(chưa có tên)'}`
@@ -309,7 +309,7 @@ function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, 
   ]
   return html`<tr>
     <td class="k-wrap">
-      ${dong + 1}. ${ten}${kt ? html`<small class="d-block text-secondary k-lines">${kt}</small>` : nothing}
+      ${line + 1}. ${ten}${kt ? html`<small class="d-block text-secondary k-lines">${kt}</small>` : nothing}
     </td>
     <td data-label="ĐVT">${dvt}</td>
     <td class="k-num" data-label="SL">${dinhDangSo(sl)}</td>
@@ -319,19 +319,19 @@ function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, 
         class=${rate.trim() ? 'form-control form-control-sm' : 'form-control form-control-sm border-warning bg-warning-subtle'}
         style="width:4.5rem"
         inputmode="decimal"
-        aria-label="VAT dòng ${dong + 1}, báo giá ${at + 1}"
+        aria-label="VAT dòng ${line + 1}, báo giá ${at + 1}"
         .value=${unlessTyped(rate)}
-        @input=${change((value) => (choice.vat[dong] = value))}
+        @input=${change((value) => (choice.vat[line] = value))}
       />
     </td>
     <td data-label="Điền vào">
       <select
         class="form-select form-select-sm"
         style="max-width:20rem"
-        aria-label="Dòng hàng cho dòng ${dong + 1}, báo giá ${at + 1}"
-        @change=${change((value) => (choice.dich[dong] = Number(value)))}
+        aria-label="Dòng hàng cho dòng ${line + 1}, báo giá ${at + 1}"
+        @change=${change((value) => (choice.dich[line] = Number(value)))}
       >
-        ${options(places, String(choice.dich[dong]))}
+        ${options(places, String(choice.dich[line]))}
       </select>
     </td>
   </tr>`
@@ -339,17 +339,17 @@ function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, 
 
 function accept(reader: Reader) {
   const { dialog, files, choices, goiId } = reader
-  const goi = S.goi
-  if (!goi || S.goiId !== goiId) {
+  const pack = S.goi
+  if (!pack || S.goiId !== goiId) {
     dialog.close()
     return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa đọc', 'loi')
   }
-  if (reader.targets.some((target) => 'item' in target && !goi.items.includes(target.item))) {
+  if (reader.targets.some((target) => 'item' in target && !pack.items.includes(target.item))) {
     offer(reader, quotationsOf(reader))
     redraw()
     return toast('Gói vừa được tải lại bản mới — xem lại các dòng rồi bấm Áp dụng', 'vang')
   }
-  const done = apDungBaoGia(goi, reader.targets, choices)
+  const done = apDungBaoGia(pack, reader.targets, choices)
   for (const number of done.trungCot) toast(`Hai báo giá cùng điền vào một cột — báo giá ${number} bị bỏ qua`, 'vang')
   henLuu()
   dialog.close()

@@ -11,16 +11,16 @@ import { trangThaiDaBiet } from './status'
 
 const look = 'btn btn-outline-secondary btn-sm'
 
-function oDaKyGoc(vb: PackageDocument, stored: SignedCopy | true | undefined) {
-  const goi = S.goi!
-  const copy = banKyCua(goi, vb.khuon)
-  if (copy) return withCopy(goi, vb, copy)
+function oDaKyGoc(paper: PackageDocument, stored: SignedCopy | true | undefined) {
+  const pack = S.goi!
+  const copy = banKyCua(pack, paper.khuon)
+  if (copy) return withCopy(pack, paper, copy)
   const marked = stored === true ? html`<span class="k-st ok">đã đánh dấu</span>` : nothing
   if (chiXem()) return marked
   return html`<button
       type="button"
       class=${look}
-      data-ky-tai=${vb.khuon}
+      data-ky-tai=${paper.khuon}
       title="Tải lên bản đã ký, đóng dấu (PDF / ảnh)"
     >
       📎 Bản ký
@@ -28,7 +28,7 @@ function oDaKyGoc(vb: PackageDocument, stored: SignedCopy | true | undefined) {
     <button
       type="button"
       class=${look}
-      data-ky-eoffice=${vb.khuon}
+      data-ky-eoffice=${paper.khuon}
       title="Tìm văn bản đã ký trên eOffice và lấy tệp về làm bản ký"
     >
       🔎 eOffice
@@ -36,11 +36,11 @@ function oDaKyGoc(vb: PackageDocument, stored: SignedCopy | true | undefined) {
     ${marked}`
 }
 
-function withCopy(goi: Goi, vb: PackageDocument, { tep, luc, boi }: SignedCopy) {
+function withCopy(pack: Goi, paper: PackageDocument, { tep, luc, boi }: SignedCopy) {
   return html`<button
       type="button"
       class=${look}
-      data-ky-mo=${vb.khuon}
+      data-ky-mo=${paper.khuon}
       title="Mở bản ký — tải lên ${ddmm(luc)} bởi ${boi}"
     >
       📄 ${tep.length > 1 ? `${tep.length} file` : 'Bản ký'}
@@ -48,9 +48,9 @@ function withCopy(goi: Goi, vb: PackageDocument, { tep, luc, boi }: SignedCopy) 
     <button
       type="button"
       class=${look}
-      data-ky-xem=${vb.khuon}
+      data-ky-xem=${paper.khuon}
       title="Đối chiếu bản ký với dữ liệu gói"
-      aria-label="Đối chiếu bản ký ${vb.ten}"
+      aria-label="Đối chiếu bản ký ${paper.ten}"
     >
       🔍
     </button>
@@ -60,19 +60,19 @@ function withCopy(goi: Goi, vb: PackageDocument, { tep, luc, boi }: SignedCopy) 
         : html`<button
             type="button"
             class="btn btn-link btn-sm text-danger px-1"
-            data-ky-go=${vb.khuon}
+            data-ky-go=${paper.khuon}
             title="Gỡ bản ký"
-            aria-label="Gỡ bản ký ${vb.ten}"
+            aria-label="Gỡ bản ký ${paper.ten}"
           >
             ✕
           </button>`
     }
-    ${chip(goi, vb, tep[0]?.path)}`
+    ${chip(pack, paper, tep[0]?.path)}`
 }
 
 /** Its look brings the ✓. */
-export function chip(goi: Goi, vb: PackageDocument, path?: string) {
-  const { ma, nhan, ghi_chu, luuy } = trangThaiDaBiet(goi, vb)
+export function chip(pack: Goi, paper: PackageDocument, path?: string) {
+  const { ma, nhan, ghi_chu, luuy } = trangThaiDaBiet(pack, paper)
   if (dangDoc(path)) return html`<span class="k-st info">⏳ AI đang đọc bản ký…</span>`
   if (ma !== 'hop_le')
     return html`<span class="k-st warn text-wrap" title="Chưa tính là đã có văn bản — bấm 🔍 để xem"
@@ -89,13 +89,14 @@ export function chip(goi: Goi, vb: PackageDocument, path?: string) {
     : html`<span class="k-st ok">đã ký hợp lệ</span>`
 }
 
-export const oBanKy = (vb: PackageDocument) => html`${oDaKyGoc(vb, S.goi!.da_ky[vb.khuon])} ${htmlGoiYEo(vb.khuon)}`
+export const oBanKy = (paper: PackageDocument) =>
+  html`${oDaKyGoc(paper, S.goi!.da_ky[paper.khuon])} ${htmlGoiYEo(paper.khuon)}`
 
 /** Above the documents. Whoever comes here has given the package its name: then the e-office is asked for it. */
 export function veBanKyChung() {
-  const goi = S.goi!
+  const pack = S.goi!
   void napGoiYEo()
-  const some = vanBanCuaGoi(goi).some(({ khuon }) => banKyCua(goi, khuon))
+  const some = vanBanCuaGoi(pack).some(({ khuon }) => banKyCua(pack, khuon))
   const progress = dangDocMoi()
   return html`<div class="k-bar mb-3">
     <button type="button" class="btn btn-outline-secondary" id="btnGhepDaKy">📚 Ghép bộ hồ sơ đã ký (PDF)</button>

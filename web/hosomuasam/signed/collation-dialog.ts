@@ -25,14 +25,14 @@ interface Collation {
   differences: Difference[]
 }
 
-function collate(khuon: string): Collation | null {
-  const goi = S.goi
-  const vb = goi && vanBanCuaGoi(goi).find((one) => one.khuon === khuon)
-  const copy = vb && banKyCua(goi, khuon)
+function collate(template: string): Collation | null {
+  const pack = S.goi
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  const copy = paper && banKyCua(pack, template)
   if (!copy) return null
   const reading = docDuKy(copy.ai ?? {})
-  const differences = copy.ai && khopLoaiVb(vb, reading) ? doiChieuDaKy(goi, vb, reading) : []
-  return { goi, vb, copy, reading, differences }
+  const differences = copy.ai && khopLoaiVb(paper, reading) ? doiChieuDaKy(pack, paper, reading) : []
+  return { goi: pack, vb: paper, copy, reading, differences }
 }
 
 const applicable = ({ differences }: Collation) => differences.filter(({ muc }) => muc === 'khac')
@@ -55,8 +55,8 @@ class Ticks {
 }
 const isClear = ({ ly }: WordingPair) => !ly
 
-export function moDoiChieu(khuon: string) {
-  const start = collate(khuon)
+export function moDoiChieu(template: string) {
+  const start = collate(template)
   if (!start) return
   const ticks = new Ticks()
   openDialog({
@@ -64,11 +64,11 @@ export function moDoiChieu(khuon: string) {
     size: 'xl',
     guard: false,
     body: (dialog) => {
-      const now = collate(khuon)
+      const now = collate(template)
       return now ? veDoiChieu(now, ticks, dialog) : html`<p>Văn bản này không còn bản ký.</p>`
     },
     buttons: () => {
-      const now = collate(khuon)
+      const now = collate(template)
       if (!now || chiXem()) return nothing
       const path = now.copy.tep[0]?.path
       const pairs = now.reading.sua_doi_xem ?? []
@@ -77,7 +77,7 @@ export function moDoiChieu(khuon: string) {
           class="btn btn-outline-secondary"
           ?disabled=${dangDoc(path)}
           aria-busy=${dangDoc(path)}
-          @click=${() => phanTichDaKy(khuon)}
+          @click=${() => phanTichDaKy(template)}
         >
           ${dangDoc(path) ? '⏳ AI đang đọc…' : '🔄 Cho AI đọc lại'}
         </button>
@@ -87,7 +87,7 @@ export function moDoiChieu(khuon: string) {
                 'Sửa câu chữ đã tích',
                 () =>
                   apCauChuTay(
-                    khuon,
+                    template,
                     pairs.filter((pair) => ticks.has(keyOfPair(pair), isClear(pair))),
                   ),
                 { look: 'btn btn-outline-secondary', busy: 'Đang sửa…' },
@@ -101,7 +101,7 @@ export function moDoiChieu(khuon: string) {
                 class="btn btn-primary"
                 @click=${() =>
                   apDungDaKy(
-                    khuon,
+                    template,
                     applicable(now).filter((one) => ticks.has(keyOf(one), isProposed(now.goi, now.vb, one))),
                   )}
               >
@@ -218,7 +218,7 @@ const veCauChu = (pairs: WordingPair[], ticks: Ticks) =>
       </tbody>
     </table>`
 
-function veDaSua(khuon: string, { ap_dung }: SignedCopy) {
+function veDaSua(template: string, { ap_dung }: SignedCopy) {
   if (!ap_dung?.ds.length) return nothing
   return html`<h3 class="h6 mt-3 d-flex flex-wrap align-items-center gap-2">
       Đã sửa theo bản ký
@@ -227,7 +227,7 @@ function veDaSua(khuon: string, { ap_dung }: SignedCopy) {
           ? html`<span class="k-st">đã hoàn tác</span>`
           : chiXem()
             ? nothing
-            : html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => hoanTac(khuon)}>
+            : html`<button type="button" class="btn btn-outline-secondary btn-sm" @click=${() => hoanTac(template)}>
                 ↩ Hoàn tác
               </button>`
       }
@@ -239,32 +239,32 @@ function veDaSua(khuon: string, { ap_dung }: SignedCopy) {
 
 // ---- what it does
 
-const hasDifferences = (goi: Goi, vb: PackageDocument, { ai }: SignedCopy) =>
-  doiChieuDaKy(goi, vb, docDuKy(ai!)).some(({ muc }) => muc === 'khac')
+const hasDifferences = (pack: Goi, paper: PackageDocument, { ai }: SignedCopy) =>
+  doiChieuDaKy(pack, paper, docDuKy(ai!)).some(({ muc }) => muc === 'khac')
 
 /** Other documents whose copies were read. */
-const othersRead = (goi: Goi, khuon: string) =>
-  vanBanCuaGoi(goi).flatMap((vb) => {
-    const copy = vb.khuon === khuon ? null : banKyCua(goi, vb.khuon)
-    return copy?.ai ? [{ vb, copy }] : []
+const othersRead = (pack: Goi, template: string) =>
+  vanBanCuaGoi(pack).flatMap((paper) => {
+    const copy = paper.khuon === template ? null : banKyCua(pack, paper.khuon)
+    return copy?.ai ? [{ vb: paper, copy }] : []
   })
 
-export function apDungDaKy(khuon: string, ticked: Difference[]) {
-  const goi = S.goi
-  const copy = goi && banKyCua(goi, khuon)
+export function apDungDaKy(template: string, ticked: Difference[]) {
+  const pack = S.goi
+  const copy = pack && banKyCua(pack, template)
   if (!copy || chiXem()) return
   if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
-  const agreed = othersRead(goi, khuon).filter((one) => !hasDifferences(goi, one.vb, one.copy))
-  const done = apMucDaKy(goi, ticked)
+  const agreed = othersRead(pack, template).filter((one) => !hasDifferences(pack, one.vb, one.copy))
+  const done = apMucDaKy(pack, ticked)
   ghiApDung(copy, done)
   henLuu()
-  const set = vanBanCuaGoi(goi)
+  const set = vanBanCuaGoi(pack)
   const stale = set.filter(
-    (vb) =>
-      vb.khuon !== khuon &&
-      !banKyCua(goi, vb.khuon) &&
-      goi.da_tai?.[vb.khuon] &&
-      goi.da_tai[vb.khuon]!.h !== dauVanBan(goi, vb, set),
+    (paper) =>
+      paper.khuon !== template &&
+      !banKyCua(pack, paper.khuon) &&
+      pack.da_tai?.[paper.khuon] &&
+      pack.da_tai[paper.khuon]!.h !== dauVanBan(pack, paper, set),
   )
   redraw()
   toast(
@@ -273,25 +273,25 @@ export function apDungDaKy(khuon: string, ticked: Difference[]) {
         ? ` Văn bản cần tải lại: ${stale.map(({ ma }) => ma).join(', ')}.`
         : ' Văn bản tiếp theo tải ra sẽ theo bản ký.'),
   )
-  const against = agreed.filter((one) => hasDifferences(goi, one.vb, one.copy)).map(({ vb }) => `${vb.ma} ${vb.ten}`)
+  const against = agreed.filter((one) => hasDifferences(pack, one.vb, one.copy)).map(({ vb }) => `${vb.ma} ${vb.ten}`)
   if (against.length)
     toast(`⚠ Bản ký ${against.join('; ')} nay KHÁC dữ liệu gói — hai bản đã ký ghi khác nhau, xem 🔍 từng bản.`, 'loi')
 }
 
-export async function apCauChuTay(khuon: string, ticked: WordingPair[]) {
+export async function apCauChuTay(template: string, ticked: WordingPair[]) {
   const id = S.goiId
   if (!S.goi || chiXem()) return
   if (!ticked.length) return toast('Chưa tích mục nào', 'loi')
-  const words = await chuApp(khuon)
-  const goi = S.goiId === id ? S.goi : null
-  const copy = goi && banKyCua(goi, khuon)
-  if (!goi || !copy?.ai) return
-  const text = words(goi)
-  const changes = xepSuaDoi(ticked, { chuTruoc: text, chuSau: text, oChu: oChuCuaGoi(goi, oAoCuaGoi(goi)) })
+  const words = await chuApp(template)
+  const pack = S.goiId === id ? S.goi : null
+  const copy = pack && banKyCua(pack, template)
+  if (!pack || !copy?.ai) return
+  const text = words(pack)
+  const changes = xepSuaDoi(ticked, { chuTruoc: text, chuSau: text, oChu: oChuCuaGoi(pack, oAoCuaGoi(pack)) })
     .map((change) => (change.cach === 'xem' ? { ...change, cach: 'khuon' as const } : change)) // the person has looked
     .filter(({ cach }) => cach === 'o' || cach === 'khuon')
   if (!changes.length) return toast('Đoạn cũ không còn trong văn bản app xuất — sửa tay ở các thẻ', 'loi')
-  ghiApDung(copy, apCauChu(goi, changes, khuon))
+  ghiApDung(copy, apCauChu(pack, changes, template))
   const done = new Set(changes.map(keyOfPair))
   copy.ai.sua_doi_xem = (copy.ai.sua_doi_xem ?? []).filter((pair) => !done.has(keyOfPair(pair)))
   henLuu()
@@ -299,11 +299,11 @@ export async function apCauChuTay(khuon: string, ticked: WordingPair[]) {
   toast(`Đã sửa ${changes.length} chỗ câu chữ theo bản ký — văn bản xuất sau in theo bản ký`)
 }
 
-function hoanTac(khuon: string) {
-  const goi = S.goi
-  const copy = goi && banKyCua(goi, khuon)
-  if (!goi || !copy?.ap_dung || copy.ap_dung.hoan_tac || chiXem()) return
-  const kept = hoanTacDaKy(goi, copy)
+function hoanTac(template: string) {
+  const pack = S.goi
+  const copy = pack && banKyCua(pack, template)
+  if (!pack || !copy?.ap_dung || copy.ap_dung.hoan_tac || chiXem()) return
+  const kept = hoanTacDaKy(pack, copy)
   henLuu()
   redraw()
   if (kept.length)

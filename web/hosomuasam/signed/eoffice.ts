@@ -80,17 +80,17 @@ const lienKet = ({ link }: EOfficeDocument) =>
         <a href=${safeUrl(link)} class="d-inline-block py-2 py-md-0" target="_blank" rel="noopener noreferrer">mở</a>`
     : nothing
 
-export function htmlGoiYEo(khuon: string) {
-  const goi = S.goi
-  const vb = goi && vanBanCuaGoi(goi).find((one) => one.khuon === khuon)
-  if (!vb) return nothing
-  const copy = banKyCua(goi, khuon)
+export function htmlGoiYEo(template: string) {
+  const pack = S.goi
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  if (!paper) return nothing
+  const copy = banKyCua(pack, template)
   if (copy && !copy.eoffice) return nothing
   if (copy?.eoffice)
     return html`<div class="text-secondary">
       eOffice: lấy từ “${copy.eoffice.trich_yeu.slice(0, 50)}”${lienKet(copy.eoffice)}
     </div>`
-  const [first, ...others] = eoGoiY.goiId === S.goiId ? khopVanBan(vb, goi.ten_goi, eoGoiY.ds) : []
+  const [first, ...others] = eoGoiY.goiId === S.goiId ? khopVanBan(paper, pack.ten_goi, eoGoiY.ds) : []
   if (!first) return nothing
   const signed = daKyXong(first.trang_thai)
   return html`<div class="text-secondary">
@@ -101,7 +101,7 @@ export function htmlGoiYEo(khuon: string) {
         ? html`<button
             type="button"
             class="btn btn-link btn-sm px-0 py-md-0"
-            data-ky-eoffice=${khuon}
+            data-ky-eoffice=${template}
             data-tim=${first.trich_yeu.slice(0, 60)}
           >
             Lấy bản ký
@@ -198,17 +198,17 @@ function results({ state, found, problem }: Search, take: (one: EOfficeDocument)
   </ul>`
 }
 
-export function moEoffice(khuon: string, text = '') {
-  const goi = S.goi
-  const vb = goi && vanBanCuaGoi(goi).find((one) => one.khuon === khuon)
-  if (!vb || chiXem()) return
-  openSearch(`Lấy bản ký từ eOffice — ${vb.ten}`, text || goi.ten_goi, {
+export function moEoffice(template: string, text = '') {
+  const pack = S.goi
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  if (!paper || chiXem()) return
+  openSearch(`Lấy bản ký từ eOffice — ${paper.ten}`, text || pack.ten_goi, {
     label: 'Lấy bản ký',
-    first: (one) => khopVanBan(vb, goi.ten_goi, [one]).length > 0,
+    first: (one) => khopVanBan(paper, pack.ten_goi, [one]).length > 0,
     async run(one, dialog) {
       try {
         const file = await fileOf(one)
-        if (await taiBanKy(khuon, [file], one)) dialog.close()
+        if (await taiBanKy(template, [file], one)) dialog.close()
       } catch (error) {
         console.error(error)
         toast(`Không lấy được file từ eOffice: ${reasonOf(error)}`, 'loi')
@@ -231,12 +231,12 @@ async function fileOf({ id, trich_yeu }: EOfficeDocument) {
 }
 
 /** The leadership approved the request letter there instead of signing the copy. */
-export function xacNhanDuyet(khuon: string) {
-  const goi = S.goi
-  if (!goi || !banKyCua(goi, khuon) || chiXem()) return
+export function xacNhanDuyet(template: string) {
+  const pack = S.goi
+  if (!pack || !banKyCua(pack, template) || chiXem()) return
   const id = S.goiId
   const confirm = (dialog: Dialog, one?: EOfficeDocument) => {
-    const copy = S.goiId === id && S.goi ? banKyCua(S.goi, khuon) : null
+    const copy = S.goiId === id && S.goi ? banKyCua(S.goi, template) : null
     dialog.close()
     if (!copy) return
     const vb = one && { trich_yeu: one.trich_yeu, trang_thai: one.trang_thai, ngay: dayOf(one) }
@@ -247,7 +247,7 @@ export function xacNhanDuyet(khuon: string) {
   }
   openSearch(
     'Lãnh đạo đã duyệt trên eOffice',
-    goi.ten_goi,
+    pack.ten_goi,
     { label: 'Chọn làm căn cứ', run: (one, dialog) => confirm(dialog, one) },
     (dialog) =>
       html`<button type="button" class="btn btn-outline-secondary" @click=${() => confirm(dialog)}>

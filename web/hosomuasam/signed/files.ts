@@ -17,67 +17,67 @@ import { today } from '#utils/dates'
 import { saveFile } from '#utils/save-file'
 import { phanTichDaKy } from './read'
 
-const documentOf = (khuon: string) => S.goi && vanBanCuaGoi(S.goi).find((vb) => vb.khuon === khuon)
+const documentOf = (template: string) => S.goi && vanBanCuaGoi(S.goi).find((paper) => paper.khuon === template)
 
 const forget = (files: StoredFile[]) =>
   Promise.all(files.map((file) => xoaFile(file).catch((error: unknown) => console.error(file.path, error))))
 
 /** `eoffice`: the document there that the file came from. False when nothing was stored. */
-export async function taiBanKy(khuon: string, files: File[], eoffice?: EOfficeDocument): Promise<boolean> {
+export async function taiBanKy(template: string, files: File[], eoffice?: EOfficeDocument): Promise<boolean> {
   const id = S.goiId
-  const vb = documentOf(khuon)
-  if (!S.goi || !vb || chiXem()) return false
+  const paper = documentOf(template)
+  if (!S.goi || !paper || chiXem()) return false
   const kept = files.filter((file) => laPdfHoacAnh(file) && file.size <= LARGEST)
   const refused = files.length - kept.length
   if (refused) toast(`${refused} file bị bỏ: chỉ nhận PDF / ảnh, tối đa 20 MB mỗi file`, 'loi')
   if (!kept.length) return false
-  const before = banKyCua(S.goi, khuon)
+  const before = banKyCua(S.goi, template)
   if (before) {
     const names = before.tep.map(({ ten }) => ten).join(', ')
-    const text = `“${vb.ten}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
+    const text = `“${paper.ten}” đã có bản ký (${names}). Thay bằng ${kept.length} file mới?`
     if (!(await ask({ title: 'Thay bản ký', text, yes: 'Thay bản ký', no: 'Giữ bản cũ' }))) return false
   }
-  toast(`Đang lưu bản ký “${vb.ten}”…`)
+  toast(`Đang lưu bản ký “${paper.ten}”…`)
   const { uploadFile } = await import('#utils/attachments')
-  const tep: StoredFile[] = []
+  const stored: StoredFile[] = []
   for (const [at, file] of kept.entries()) {
     const kieu = file.type || 'application/pdf'
     // Files of one name in one moment are still two.
-    const path = `hsms/${id}/ky-${khuon}-${Date.now() + at}-${tenKho(file.name).slice(-80)}`
+    const path = `hsms/${id}/ky-${template}-${Date.now() + at}-${tenKho(file.name).slice(-80)}`
     try {
       await uploadFile(path, file.type ? file : new Blob([file], { type: kieu }))
-      tep.push({ ten: file.name, path, co: file.size, kieu })
+      stored.push({ ten: file.name, path, co: file.size, kieu })
     } catch (error) {
       console.error(error)
       toast(`Không lưu được file ${file.name}: ${reasonOf(error)}`, 'loi')
     }
   }
-  if (tep.length < kept.length) {
-    await forget(tep)
+  if (stored.length < kept.length) {
+    await forget(stored)
     return false
   }
   if (!S.goi || S.goiId !== id) {
     toast('Bạn đã chuyển sang gói khác trước khi lưu xong — mở lại gói và tải bản ký lại', 'loi')
-    await forget(tep)
+    await forget(stored)
     return false
   }
-  const replaced = banKyCua(S.goi, khuon)
-  const copy: SignedCopy = { tep, luc: today(), boi: userName(), ...(eoffice && { eoffice }) }
-  S.goi.da_ky = { ...S.goi.da_ky, [khuon]: copy }
+  const replaced = banKyCua(S.goi, template)
+  const copy: SignedCopy = { tep: stored, luc: today(), boi: userName(), ...(eoffice && { eoffice }) }
+  S.goi.da_ky = { ...S.goi.da_ky, [template]: copy }
   henLuu()
   redraw()
   // The stored package names the old files until it is saved.
   if (replaced) void luuGoi().then((saved) => (saved ? forget(replaced.tep) : []))
-  void phanTichDaKy(khuon, kept)
+  void phanTichDaKy(template, kept)
   return true
 }
 
-export function moBanKy(khuon: string) {
-  const [vb, copy] = [documentOf(khuon), S.goi && banKyCua(S.goi, khuon)]
-  if (!vb || !copy) return
+export function moBanKy(template: string) {
+  const [paper, copy] = [documentOf(template), S.goi && banKyCua(S.goi, template)]
+  if (!paper || !copy) return
   if (copy.tep.length === 1) return moFile(copy.tep[0]!)
   hop(
-    `Bản ký — ${vb.ten}`,
+    `Bản ký — ${paper.ten}`,
     html`<div class="d-grid gap-2">
       ${copy.tep.map(
         (file) =>
@@ -94,23 +94,23 @@ export function moBanKy(khuon: string) {
   )
 }
 
-export function xoaBanKy(khuon: string) {
-  const [vb, copy] = [documentOf(khuon), S.goi && banKyCua(S.goi, khuon)]
-  if (!vb || !copy || chiXem()) return
+export function xoaBanKy(template: string) {
+  const [paper, copy] = [documentOf(template), S.goi && banKyCua(S.goi, template)]
+  if (!paper || !copy || chiXem()) return
   hop(
     'Gỡ bản ký',
-    `Gỡ bản ký ${vb.ma} ${vb.ten} (${copy.tep.length} file) khỏi bộ hồ sơ đã ký? File bị xoá hẳn khỏi kho lưu trữ; dữ liệu gói đã sửa theo bản ký giữ nguyên.`,
-    [{ nhan: 'Gỡ bản ký', loai: 'do', xuLy: () => void remove(khuon, copy) }, { nhan: 'Huỷ' }],
+    `Gỡ bản ký ${paper.ma} ${paper.ten} (${copy.tep.length} file) khỏi bộ hồ sơ đã ký? File bị xoá hẳn khỏi kho lưu trữ; dữ liệu gói đã sửa theo bản ký giữ nguyên.`,
+    [{ nhan: 'Gỡ bản ký', loai: 'do', xuLy: () => void remove(template, copy) }, { nhan: 'Huỷ' }],
   )
 }
 
 /** The stored package never names a file that is gone: it lets go of them first. */
-async function remove(khuon: string, copy: SignedCopy) {
+async function remove(template: string, copy: SignedCopy) {
   const id = S.goiId
   const put = (back?: SignedCopy) => {
     if (!S.goi || S.goiId !== id) return
-    const { [khuon]: _, ...others } = S.goi.da_ky
-    S.goi.da_ky = back ? { ...others, [khuon]: back } : others
+    const { [template]: _, ...others } = S.goi.da_ky
+    S.goi.da_ky = back ? { ...others, [template]: back } : others
     henLuu()
     redraw()
   }
@@ -127,11 +127,11 @@ async function remove(khuon: string, copy: SignedCopy) {
 // ---- all signed copies together
 
 /** As the documents follow one another in the procedure. */
-function thuTuDaKy(goi: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
+function thuTuDaKy(pack: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
   const place = ({ ngay }: PackageDocument) => TRINH_TU.findIndex(([code]) => code === ngay)
-  return vanBanCuaGoi(goi)
+  return vanBanCuaGoi(pack)
     .flatMap((vb) => {
-      const copy = banKyCua(goi, vb.khuon)
+      const copy = banKyCua(pack, vb.khuon)
       return copy ? [{ vb, tep: copy.tep }] : []
     })
     .sort((a, b) => place(a.vb) - place(b.vb))
@@ -139,18 +139,18 @@ function thuTuDaKy(goi: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
 
 const plain = (name: string) => name.replace(/[\\/:*?"<>|]/g, '-')
 
-export async function xuatBoDaKy(nut: HTMLButtonElement) {
+export async function xuatBoDaKy(button: HTMLButtonElement) {
   if (!S.goi) return
   if (!thuTuDaKy(S.goi).length) return toast('Chưa có bản ký nào — bấm 📎 Bản ký ở từng văn bản', 'loi')
   try {
-    await nutBan(nut, async () => {
-      const goi = await goiMoiNhat()
-      const copies = thuTuDaKy(goi)
-      const missing = vanBanCuaGoi(goi).filter(({ ngay, khuon }) => ngay && !banKyCua(goi, khuon))
-      const name = goi.ten_goi.trim()
+    await nutBan(button, async () => {
+      const pack = await goiMoiNhat()
+      const copies = thuTuDaKy(pack)
+      const missing = vanBanCuaGoi(pack).filter(({ ngay, khuon }) => ngay && !banKyCua(pack, khuon))
+      const name = pack.ten_goi.trim()
       const { ra, bo } = await ghepPdf(
         copies.flatMap(({ tep }) => tep),
-        nut,
+        button,
       )
       ra.setTitle(`Hồ sơ đã ký — ${name}`)
       const content = (await ra.save()) as Uint8Array<ArrayBuffer>
@@ -169,11 +169,11 @@ export async function xuatBoDaKy(nut: HTMLButtonElement) {
 }
 
 /** For the ZIP of the whole set. */
-export async function taiTepDaKy(goi: Goi): Promise<ExtraFile[]> {
+export async function taiTepDaKy(pack: Goi): Promise<ExtraFile[]> {
   const { getBytes, ref, storage } = await import('#utils/files')
   const failed: string[] = []
   const found: ExtraFile[] = []
-  for (const { vb, tep } of thuTuDaKy(goi))
+  for (const { vb, tep } of thuTuDaKy(pack))
     for (const [at, { ten, path }] of tep.entries()) {
       const number = tep.length > 1 ? ` (${at + 1})` : ''
       const extension = /\.[a-z\d]{2,5}$/i.exec(ten)?.[0] ?? '.pdf'

@@ -24,10 +24,10 @@ import { ghiKinhNghiem } from './lessons'
 type Words = (goi: Goi) => string
 
 /** The document's words as the app prints them; without its template nothing is compared. */
-export async function chuApp(khuon: string): Promise<Words> {
+export async function chuApp(templateKey: string): Promise<Words> {
   try {
-    const [template, { chuVanBan }] = await Promise.all([layKhuon(khuon), import('#hosomuasam/documents/fill')])
-    return (goi) => chuVanBan(template, duLieuVanBan(goi))
+    const [template, { chuVanBan }] = await Promise.all([layKhuon(templateKey), import('#hosomuasam/documents/fill')])
+    return (pack) => chuVanBan(template, duLieuVanBan(pack))
   } catch (error) {
     console.error(error)
     return () => ''
@@ -44,10 +44,10 @@ const reading = new Set<string>()
 export const dangDoc = (path: string | undefined) => !!path && reading.has(path)
 
 /** `files`: just uploaded; else the stored ones are read. `auto` takes over at once what the copy says otherwise. */
-export async function phanTichDaKy(khuon: string, files: Blob[] = [], auto = false): Promise<boolean> {
-  const [goi, id] = [S.goi, S.goiId]
-  const vb = goi && vanBanCuaGoi(goi).find((one) => one.khuon === khuon)
-  const copy = vb && banKyCua(goi, khuon)
+export async function phanTichDaKy(template: string, files: Blob[] = [], auto = false): Promise<boolean> {
+  const [pack, id] = [S.goi, S.goiId]
+  const paper = pack && vanBanCuaGoi(pack).find((one) => one.khuon === template)
+  const copy = paper && banKyCua(pack, template)
   const path = copy?.tep[0]?.path
   if (!copy || !path || reading.has(path) || chiXem()) return false
   reading.add(path)
@@ -56,12 +56,12 @@ export async function phanTichDaKy(khuon: string, files: Blob[] = [], auto = fal
     const sent = files.length ? files : await Promise.all(copy.tep.map(stored))
     if (sum(sent.map(({ size }) => size)) > TOI_DA_MOT_LUOT)
       throw new Error('file quá 18 MB — quét nhẹ hơn rồi tải lại bản ký')
-    const words = await chuApp(khuon)
-    const printed = words(goi)
+    const words = await chuApp(template)
+    const printed = words(pack)
     const answer = await askAi({
       app: 'hosomuasam',
       system: LOI_DAN_BAN_KY,
-      text: thongTinDaKy(goi, vb, printed),
+      text: thongTinDaKy(pack, paper, printed),
       files: await Promise.all(sent.map(fileForAi)),
       json: true,
       maxOutputTokens: 32768,
@@ -69,16 +69,16 @@ export async function phanTichDaKy(khuon: string, files: Blob[] = [], auto = fal
     })
     const read = chuanHoaDaKy(jsonOf(answer))
     // Another package, or another copy of the document, may have taken its place.
-    if (!S.goi || S.goiId !== id || banKyCua(S.goi, khuon)?.tep[0]?.path !== path) return false
-    take(S.goi, vb, read, { printed, words, auto })
+    if (!S.goi || S.goiId !== id || banKyCua(S.goi, template)?.tep[0]?.path !== path) return false
+    take(S.goi, paper, read, { printed, words, auto })
     if (!auto) {
-      const { ma, nhan } = trangThaiBanKy(S.goi, vb)
-      toast(`Đã đọc bản ký “${vb.ten}”: ${nhan}`, ma === 'hop_le' ? '' : 'vang')
+      const { ma, nhan } = trangThaiBanKy(S.goi, paper)
+      toast(`Đã đọc bản ký “${paper.ten}”: ${nhan}`, ma === 'hop_le' ? '' : 'vang')
     }
     return true
   } catch (error) {
     console.error(error)
-    toast(`AI chưa đọc được bản ký “${vb.ten}”: ${reasonOf(error)}`, 'loi')
+    toast(`AI chưa đọc được bản ký “${paper.ten}”: ${reasonOf(error)}`, 'loi')
     return false
   } finally {
     reading.delete(path)
@@ -92,21 +92,21 @@ interface Comparison {
   auto: boolean
 }
 
-function take(goi: Goi, vb: PackageDocument, read: SignedReading, { printed, words, auto }: Comparison) {
-  const copy = banKyCua(goi, vb.khuon)!
+function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed, words, auto }: Comparison) {
+  const copy = banKyCua(pack, paper.khuon)!
   copy.ai = read
   // A paper of another kind says nothing about this one.
-  if (khopLoaiVb(vb, read)) {
-    const differences = doiChieuDaKy(goi, vb, read).filter(({ muc }) => muc === 'khac')
-    if (!goi.tap && S.goiId)
-      void ghiKinhNghiem(banGhiKinhNghiem(goi, vb, read, differences, S.goiId, modules.currentUser?.uid))
-    const corrected = auto ? goi : banSao(goi)
-    const applied = apMucDaKy(corrected, auto ? differences.filter((one) => isProposed(goi, vb, one)) : differences)
+  if (khopLoaiVb(paper, read)) {
+    const differences = doiChieuDaKy(pack, paper, read).filter(({ muc }) => muc === 'khac')
+    if (!pack.tap && S.goiId)
+      void ghiKinhNghiem(banGhiKinhNghiem(pack, paper, read, differences, S.goiId, modules.currentUser?.uid))
+    const corrected = auto ? pack : banSao(pack)
+    const applied = apMucDaKy(corrected, auto ? differences.filter((one) => isProposed(pack, paper, one)) : differences)
     if (read.sua_doi?.length && printed) {
       const oChu = oChuCuaGoi(corrected, oAoCuaGoi(corrected))
       const changes = xepSuaDoi(read.sua_doi, { chuTruoc: printed, chuSau: words(corrected), oChu })
       const isClear = ({ cach }: (typeof changes)[number]) => cach === 'o' || cach === 'khuon'
-      if (auto) applied.push(...apCauChu(goi, changes.filter(isClear), vb.khuon))
+      if (auto) applied.push(...apCauChu(pack, changes.filter(isClear), paper.khuon))
       copy.ai.sua_doi_xem = changes
         .filter((change) => change.cach !== 'da_khop' && !(auto && isClear(change)))
         .map(({ cu, moi, ly }) => ({ cu, moi, ...(ly && { ly }) }))
@@ -122,8 +122,8 @@ let progress = ''
 export const dangDocMoi = () => progress
 
 export async function docLaiMoiBanKy() {
-  const [goi, id] = [S.goi, S.goiId]
-  const documents = goi ? vanBanCuaGoi(goi).filter(({ khuon }) => banKyCua(goi, khuon)) : []
+  const [pack, id] = [S.goi, S.goiId]
+  const documents = pack ? vanBanCuaGoi(pack).filter(({ khuon }) => banKyCua(pack, khuon)) : []
   const n = documents.length
   if (!n || progress || chiXem()) return
   const text =

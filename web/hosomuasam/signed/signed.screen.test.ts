@@ -28,12 +28,12 @@ let scripted: (() => void) | undefined
 afterAll(() => scripted?.())
 
 async function begin(more: Record<string, object> = {}) {
-  const goi: Goi = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in' }
+  const pack: Goi = { ...goiMoi(undefined, 'an', '2026-10-01'), _ver: 1, sua_boi: 'an', ten_goi: 'mua máy in' }
   const backend = await withBackend(
     {
       'appPermissions/hosomuasam_department_access': { departments: ['kh'] },
-      'hsms_goi/a': goi,
-      'hsms_goi/b': goi,
+      'hsms_goi/a': pack,
+      'hsms_goi/b': pack,
       ...more,
     },
     { as: low },
@@ -57,7 +57,7 @@ const press = (label: string) =>
     button!.click()
   })
 const file = (name: string, type = 'application/pdf', size = 1) => new File([new Uint8Array(size)], name, { type })
-const copyOf = (khuon = tm) => S.goi!.da_ky[khuon] as SignedCopy
+const copyOf = (template = tm) => S.goi!.da_ky[template] as SignedCopy
 const status = () =>
   trangThaiBanKy(
     S.goi!,

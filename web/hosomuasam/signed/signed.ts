@@ -12,7 +12,7 @@ import { taiKinhNghiem } from './lessons'
 import { docLaiMoiBanKy } from './read'
 import { trangThaiDaBiet } from './status'
 
-parts.daKyHopLe = (goi, vb) => trangThaiDaBiet(goi, vb).ma === 'hop_le'
+parts.daKyHopLe = (pack, paper) => trangThaiDaBiet(pack, paper).ma === 'hop_le'
 parts.oBanKy = oBanKy
 parts.veBanKyChung = veBanKyChung
 kiemThem.push(kiemHanBanKy)

@@ -21,12 +21,12 @@ function known({ da_ky }: Goi): Known {
   return drawn
 }
 
-export function trangThaiDaBiet(goi: Goi, vb: PackageDocument): SignedStatus {
-  if (!banKyCua(goi, vb.khuon)) return trangThaiBanKy(goi, vb)
-  const all = known(goi)
-  const own = all.get(goi.da_ky) ?? { status: {} }
-  all.set(goi.da_ky, own)
+export function trangThaiDaBiet(pack: Goi, paper: PackageDocument): SignedStatus {
+  if (!banKyCua(pack, paper.khuon)) return trangThaiBanKy(pack, paper)
+  const all = known(pack)
+  const own = all.get(pack.da_ky) ?? { status: {} }
+  all.set(pack.da_ky, own)
   // Packages of the list may have been stored before a field existed.
-  const whole = () => (all === listed ? { ...goiMoi(S.cauHinh), ...goi } : goi)
-  return (own.status[vb.khuon] ??= trangThaiBanKy(whole(), vb, () => (own.data ??= duLieuVanBan(whole()))))
+  const whole = () => (all === listed ? { ...goiMoi(S.cauHinh), ...pack } : pack)
+  return (own.status[paper.khuon] ??= trangThaiBanKy(whole(), paper, () => (own.data ??= duLieuVanBan(whole()))))
 }

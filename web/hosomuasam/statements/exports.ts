@@ -13,10 +13,10 @@ import { settings } from '#utils/settings'
 import { tenBk, thuTuTepBk, tienTe, tinhBangKe } from './core/statement'
 import { bkMoiNhat } from './statements'
 
-const tenTepBk = (bk: Statement) => fileName(tenBk(bk))
+const tenTepBk = (statement: Statement) => fileName(tenBk(statement))
 
-function trangBangKe(bk: Statement) {
-  const { dong, tong } = tinhBangKe(bk)
+function trangBangKe(statement: Statement) {
+  const { dong, tong } = tinhBangKe(statement)
   const foreign = new Set(dong.map(tienTe).filter((code) => code !== 'VND'))
   const cur = foreign.size === 1 ? [...foreign][0] : 'ngoại tệ'
   const charged = dong.some((line) => so(line.vnd_sao_ke) > 0)
@@ -45,12 +45,12 @@ function trangBangKe(bk: Statement) {
     }),
     tong: { nhan: 'Tổng', gia: ['', '', '', '', '', tong] },
     ghiChu: [
-      bk.ghi_chu_ty_gia?.trim() ||
+      statement.ghi_chu_ty_gia?.trim() ||
         'Tỷ giá USD - VND lấy từ giá mua USD của ngân hàng vietcombank tại thời điểm thanh toán',
       ...(charged ? ['Dòng không ghi tỷ giá: lấy số tiền thực trừ trên sao kê thẻ.'] : []),
     ],
     ky: ['', 'NGƯỜI LẬP BẢNG'],
-    kyTen: ['', bk.tao_boi_ten ?? ''],
+    kyTen: ['', statement.tao_boi_ten ?? ''],
   } as const
 }
 
@@ -61,8 +61,8 @@ const failed = (what: string) => (error: unknown) => {
 
 export async function xuatExcelBk() {
   try {
-    const [bk, { BaoCaoExcel }] = await Promise.all([bkMoiNhat(), import('#utils/excel-report')])
-    await BaoCaoExcel.xuat({ tenTep: `Bang ke ${tenTepBk(bk)}.xlsx`, ...trangBangKe(bk) })
+    const [statement, { BaoCaoExcel }] = await Promise.all([bkMoiNhat(), import('#utils/excel-report')])
+    await BaoCaoExcel.xuat({ tenTep: `Bang ke ${tenTepBk(statement)}.xlsx`, ...trangBangKe(statement) })
   } catch (error) {
     failed('Không xuất được Excel')(error)
   }
@@ -70,21 +70,21 @@ export async function xuatExcelBk() {
 
 /** The statement as it is stored now; undefined, and said so, when it has no vouchers. */
 async function withVouchers() {
-  const bk = await bkMoiNhat()
-  if (bk.tep.length) return bk
+  const statement = await bkMoiNhat()
+  if (statement.tep.length) return statement
   toast('Bảng kê chưa có file chứng từ', 'loi')
   return undefined
 }
 
 export async function xuatZipBk() {
   try {
-    const bk = await withVouchers()
-    if (!bk) return
+    const statement = await withVouchers()
+    if (!statement) return
     toast('Đang gom chứng từ…')
     const { zipSync } = await import('fflate')
     const files: Record<string, Uint8Array> = {}
     const missing: string[] = []
-    for (const { ten, path } of bk.tep)
+    for (const { ten, path } of statement.tep)
       try {
         const content = new Uint8Array(await getBytes(ref(storage, path)))
         files[freeName(ten, (name) => name in files)] = content
@@ -92,22 +92,22 @@ export async function xuatZipBk() {
         console.error(error)
         missing.push(ten)
       }
-    if (missing.length === bk.tep.length) throw new Error('không tải được file nào')
-    saveFile(`Chung tu ${tenTepBk(bk)}.zip`, zipSync(files) as Uint8Array<ArrayBuffer>, 'application/zip')
+    if (missing.length === statement.tep.length) throw new Error('không tải được file nào')
+    saveFile(`Chung tu ${tenTepBk(statement)}.zip`, zipSync(files) as Uint8Array<ArrayBuffer>, 'application/zip')
     if (missing.length) toast(`Thiếu ${missing.length} file không tải được: ${missing.join(', ')}`, 'vang')
   } catch (error) {
     failed('Không gom được chứng từ')(error)
   }
 }
 
-export const xuatPdfGopBk = (nut: HTMLButtonElement) =>
-  nutBan(nut, async () => {
-    const bk = await withVouchers()
-    if (!bk) return
-    const { ra, bo } = await ghepPdf(thuTuTepBk(bk), nut)
-    ra.setTitle(`Chứng từ thanh toán — ${tenBk(bk)}`)
-    saveFile(`Chung tu ${tenTepBk(bk)}.pdf`, await savePdf(ra), 'application/pdf')
-    const [all, pages] = [bk.tep.length, ra.getPageCount()]
+export const xuatPdfGopBk = (button: HTMLButtonElement) =>
+  nutBan(button, async () => {
+    const statement = await withVouchers()
+    if (!statement) return
+    const { ra, bo } = await ghepPdf(thuTuTepBk(statement), button)
+    ra.setTitle(`Chứng từ thanh toán — ${tenBk(statement)}`)
+    saveFile(`Chung tu ${tenTepBk(statement)}.pdf`, await savePdf(ra), 'application/pdf')
+    const [all, pages] = [statement.tep.length, ra.getPageCount()]
     if (!bo.length) toast(`Đã ghép ${all} file thành 1 PDF (${pages} trang)`)
     else toast(`Đã ghép ${all - bo.length}/${all} file (${pages} trang). Không ghép được: ${bo.join(', ')}`, 'loi')
   }).catch(failed('Không ghép được chứng từ'))

@@ -101,11 +101,11 @@ on<Field>('change', '[data-bk]', (field) => {
 
 /** The lines of a payer go with the name. */
 function rename(path: string, name: string) {
-  const bk = B.bk!
-  const before = String(fieldAt(bk, path) ?? '')
-  if (before && bk.nguoi.filter(({ ten }) => ten === before).length === 1) {
-    for (const line of bk.dong) if (line.nguoi === before) line.nguoi = name
-    if (bk.nguoi_nhan_gop === before) bk.nguoi_nhan_gop = name
+  const statement = B.bk!
+  const before = String(fieldAt(statement, path) ?? '')
+  if (before && statement.nguoi.filter(({ ten }) => ten === before).length === 1) {
+    for (const line of statement.dong) if (line.nguoi === before) line.nguoi = name
+    if (statement.nguoi_nhan_gop === before) statement.nguoi_nhan_gop = name
   }
   take(path, name)
 }

@@ -51,8 +51,8 @@ async function filesOf(stored: { ten: string; path: string; kieu?: string }[]) {
   return files
 }
 
-export const chuyenSangBangKe = (nut: HTMLButtonElement) =>
-  nutBan(nut, async () => {
+export const chuyenSangBangKe = (button: HTMLButtonElement) =>
+  nutBan(button, async () => {
     const { goi, goiId: id } = S
     if (!goi || chiXem()) return
     if (!(await luuGoi())) throw new Error('gói còn thay đổi chưa lưu được')

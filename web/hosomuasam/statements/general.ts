@@ -29,11 +29,11 @@ const removes = (attribute: 'ct' | 'nguoi', at: number, name: string) =>
         </button>
       </td>`
 
-export function veChung(bk: Statement) {
-  const payers = bk.nguoi.map(({ ten }) => ten).filter(Boolean)
-  const month = (thang: string) => {
-    if (!thang || !B.bk) return
-    B.bk.thang = thang
+export function veChung(statement: Statement) {
+  const payers = statement.nguoi.map(({ ten }) => ten).filter(Boolean)
+  const month = (chosen: string) => {
+    if (!chosen || !B.bk) return
+    B.bk.thang = chosen
     henLuuBk()
     redraw()
   }
@@ -44,7 +44,7 @@ export function veChung(bk: Statement) {
       </div>
       <div class="col-6 col-md-2">
         <label class="form-label" for="bk_thang">Tháng</label>
-        ${dateField({ id: 'bk_thang', month: true, value: bk.thang, change: month, disabled: chiXem() })}
+        ${dateField({ id: 'bk_thang', month: true, value: statement.thang, change: month, disabled: chiXem() })}
       </div>
       <div class="col-6 col-md-2">
         <label class="form-label" for="bk_loai">Loại tỷ giá</label>
@@ -75,7 +75,7 @@ export function veChung(bk: Statement) {
             </thead>
             <tbody>
               ${repeat(
-                bk.chu_truong,
+                statement.chu_truong,
                 ({ id }) => id,
                 ({ ten }, at) =>
                   html`<tr>
@@ -112,7 +112,7 @@ export function veChung(bk: Statement) {
             </thead>
             <tbody>
               ${repeat(
-                bk.nguoi,
+                statement.nguoi,
                 (payer) => payer,
                 ({ ten }, at) =>
                   html`<tr>
@@ -136,12 +136,12 @@ export function veChung(bk: Statement) {
               type="checkbox"
               data-bk="gop_mot_nguoi"
               ?disabled=${chiXem()}
-              .checked=${unlessTyped(!!bk.gop_mot_nguoi)}
+              .checked=${unlessTyped(!!statement.gop_mot_nguoi)}
             />
             Trả gộp về một người
           </label>
           ${
-            bk.gop_mot_nguoi
+            statement.gop_mot_nguoi
               ? html`<div class="flex-fill">
                   ${chonBk('nguoi_nhan_gop', [{ value: '', label: '(chọn người nhận)' }, ...payers.map((value) => ({ value, label: value }))], { name: 'Người nhận' })}
                 </div>`
@@ -161,7 +161,7 @@ const addButton = (id: string, label: string) =>
 nutBk('#btnBkCt', ({ chu_truong }) => chu_truong.push({ id: newCode(), ten: '', can_cu: '', ncc_khop: '', nguoi: [] }))
 nutBk('#btnBkNguoi', ({ nguoi }) => nguoi.push(nguoiMoi()))
 nutBk('[data-bk-bo-ct]', ({ chu_truong }, at) => chu_truong.splice(at, 1))
-nutBk('[data-bk-bo-nguoi]', (bk, at) => {
-  const [gone] = bk.nguoi.splice(at, 1)
-  if (gone?.ten === bk.nguoi_nhan_gop) bk.nguoi_nhan_gop = ''
+nutBk('[data-bk-bo-nguoi]', (statement, at) => {
+  const [gone] = statement.nguoi.splice(at, 1)
+  if (gone?.ten === statement.nguoi_nhan_gop) statement.nguoi_nhan_gop = ''
 })

@@ -13,9 +13,10 @@ import { chuTruongCua, tienTe, tinhBangKe, tyGiaGoiY, vndDong } from './core/sta
 import { chonBk, oBk } from './fields'
 import { B, henLuuBk } from './statements'
 
-export function veDong(bk: Statement) {
-  if (!bk.dong.length) return html`<p class="px-3">Chưa có dòng nào: đọc chứng từ ở trên, hoặc thêm dòng rồi tự gõ.</p>`
-  const invented = Object.values(bk.vcb).some(({ mau }) => mau)
+export function veDong(statement: Statement) {
+  if (!statement.dong.length)
+    return html`<p class="px-3">Chưa có dòng nào: đọc chứng từ ở trên, hoặc thêm dòng rồi tự gõ.</p>`
+  const invented = Object.values(statement.vcb).some(({ mau }) => mau)
   return html`<datalist id="bkTienTe">${suggestions(TIEN_TE)}</datalist>
     <div class="k-scroll">
       <table class="table k-table k-edit k-stack">
@@ -35,15 +36,15 @@ export function veDong(bk: Statement) {
         </thead>
         <tbody>
           ${repeat(
-            bk.dong,
+            statement.dong,
             (line) => line,
-            (line, at) => row(bk, line, at),
+            (line, at) => row(statement, line, at),
           )}
         </tbody>
         <tfoot>
           <tr>
             <td colspan="7">Tổng</td>
-            <td class="k-num" id="bkTong">${dinhDangSo(lamTron(tinhBangKe(bk).tong))}</td>
+            <td class="k-num" id="bkTong">${dinhDangSo(lamTron(tinhBangKe(statement).tong))}</td>
             <td colspan=${chiXem() ? 1 : 2}></td>
           </tr>
         </tfoot>
@@ -58,17 +59,17 @@ export function veDong(bk: Statement) {
     }`
 }
 
-function row(bk: Statement, line: StatementLine, at: number) {
+function row(statement: Statement, line: StatementLine, at: number) {
   const small = true
   const o = (field: keyof StatementLine, name: string, kind?: Parameters<typeof oBk>[1], list?: string) =>
     oBk(`dong.${at}.${field}`, kind, { name: `${name}, dòng ${at + 1}`, small, list })
-  const names = new Set(bk.nguoi.map(({ ten }) => ten).filter(Boolean))
+  const names = new Set(statement.nguoi.map(({ ten }) => ten).filter(Boolean))
   if (line.nguoi) names.add(line.nguoi)
-  const found = line.ct ? undefined : chuTruongCua(line, bk)
+  const found = line.ct ? undefined : chuTruongCua(line, statement)
   const policies = [
     { value: '', label: found ? `Tự nhận: ${found.ten}` : 'Tự nhận theo nhà cung cấp' },
     { value: '-', label: 'Không theo chủ trương' },
-    ...bk.chu_truong.map(({ id, ten }) => ({ value: id, label: ten || '(chưa đặt tên)' })),
+    ...statement.chu_truong.map(({ id, ten }) => ({ value: id, label: ten || '(chưa đặt tên)' })),
   ]
   if (!policies.some(({ value }) => value === (line.ct ?? '')))
     policies.push({ value: line.ct, label: '(chủ trương đã bỏ)' })
@@ -91,7 +92,7 @@ function row(bk: Statement, line: StatementLine, at: number) {
       ${o('so_tien', 'Số tiền', 'so')}${o('tien_te', 'Tiền tệ', 'ma', 'bkTienTe')}
     </td>
     <td data-label="Tỷ giá, VNĐ trên sao kê" style="min-width:8.5rem">
-      ${o('ty_gia', 'Tỷ giá', 'so')}${rate(bk, line, at)}${o('vnd_sao_ke', 'VNĐ trên sao kê', 'so')}
+      ${o('ty_gia', 'Tỷ giá', 'so')}${rate(statement, line, at)}${o('vnd_sao_ke', 'VNĐ trên sao kê', 'so')}
     </td>
     <td class="k-num" data-label="VNĐ" id="bkVnd${at}">${vnd ? dinhDangSo(lamTron(vnd)) : '—'}</td>
     <td data-label="Người thanh toán, chủ trương" style="min-width:12rem">
@@ -122,9 +123,9 @@ function row(bk: Statement, line: StatementLine, at: number) {
 }
 
 /** Beside the typed rate: does it agree with the bank's? */
-function rate(bk: Statement, line: StatementLine, at: number) {
+function rate(statement: Statement, line: StatementLine, at: number) {
   if (tienTe(line) === 'VND') return nothing
-  const suggested = tyGiaGoiY(bk, line)
+  const suggested = tyGiaGoiY(statement, line)
   if (!suggested) return line.ngay_tt ? html`<div class="small text-secondary">chưa tra VCB</div>` : nothing
   if (so(line.ty_gia) === suggested) return html`<div class="small text-success">✓ khớp VCB</div>`
   return html`<button

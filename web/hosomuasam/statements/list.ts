@@ -51,14 +51,14 @@ const table = dataTable<ReturnType<typeof rowOf>>({
   ],
   onRowClick: ({ id }) => moBangKe(id),
 })
-const rowOf = (bk: Statement & { id: string }) => ({
-  id: bk.id,
-  thang: (bk.thang ?? '').split('-').reverse().join('/'),
-  ten: tenBk(bk),
-  dong: bk.dong?.length ?? 0,
-  tong: lamTron(tinhBangKe(bk).tong) || null,
-  nguoi: bk.tao_boi_ten ?? '',
-  sua: bk.sua_luc,
+const rowOf = (statement: Statement & { id: string }) => ({
+  id: statement.id,
+  thang: (statement.thang ?? '').split('-').reverse().join('/'),
+  ten: tenBk(statement),
+  dong: statement.dong?.length ?? 0,
+  tong: lamTron(tinhBangKe(statement).tong) || null,
+  nguoi: statement.tao_boi_ten ?? '',
+  sua: statement.sua_luc,
 })
 let shown: typeof B.dsBk | undefined
 
@@ -89,28 +89,28 @@ export function veDs() {
     }`
 }
 
-function chonThang(title: string, thang: string, truoc?: Statement) {
-  let ten = ''
+function chonThang(title: string, month: string, truoc?: Statement) {
+  let name = ''
   hop(
     title,
     html`<div class="mb-2">
         <label class="form-label" for="bkThangMoi">Tháng</label>
-        ${dateField({ id: 'bkThangMoi', month: true, value: thang, change: (value) => (thang = value) })}
+        ${dateField({ id: 'bkThangMoi', month: true, value: month, change: (value) => (month = value) })}
       </div>
       <label class="form-label" for="bkTenMoi">Tên bộ hồ sơ</label>
       <input
         class="form-control"
         id="bkTenMoi"
         placeholder="để trống: đặt theo tháng"
-        @input=${({ target }: Event) => (ten = (target as HTMLInputElement).value)}
+        @input=${({ target }: Event) => (name = (target as HTMLInputElement).value)}
       />`,
     [
       {
         nhan: 'Tạo bộ hồ sơ',
         loai: 'chinh',
         xuLy() {
-          if (!thang) return false
-          taoBangKe({ thang, ten: ten.trim(), truoc }).catch((error: unknown) =>
+          if (!month) return false
+          taoBangKe({ thang: month, ten: name.trim(), truoc }).catch((error: unknown) =>
             toast(`Chưa tạo được: ${reasonOf(error)}`, 'loi'),
           )
           return undefined

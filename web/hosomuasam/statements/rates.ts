@@ -16,7 +16,7 @@ interface RateAnswer {
 }
 
 /** `ghiDe`: also lines that have a rate. */
-export async function traTyGiaBk(ghiDe = false) {
+export async function traTyGiaBk(overwrite = false) {
   const { bk, bkId: id } = B
   if (!bk) return
   const days = new Map<string, Set<string>>()
@@ -29,8 +29,8 @@ export async function traTyGiaBk(ghiDe = false) {
   const found: Record<string, RateRecord> = {}
   let failed = ''
   try {
-    for (const [tien_te, ngay] of days) {
-      const answer = await postFunction<RateAnswer>('tyGia', { ngay: [...ngay], tien_te })
+    for (const [tien_te, date] of days) {
+      const answer = await postFunction<RateAnswer>('tyGia', { ngay: [...date], tien_te })
       if (!answer.success) throw new Error(answer.error || 'máy chủ không trả lời đúng dạng')
       for (const [day, rate] of Object.entries(answer.ty_gia ?? {})) found[khoaTyGia(day, tien_te)] = rate
       for (const [day, why] of Object.entries(answer.loi ?? {}))
@@ -43,7 +43,7 @@ export async function traTyGiaBk(ghiDe = false) {
   let filled = 0
   const saved = await suaBk(id, (now) => {
     now.vcb = { ...now.vcb, ...found }
-    if (!failed) filled = dienTyGia(now, ghiDe)
+    if (!failed) filled = dienTyGia(now, overwrite)
   })
   if (failed) return toast(`Không tra được tỷ giá: ${failed}`, 'loi')
   if (!saved) return

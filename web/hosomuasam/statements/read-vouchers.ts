@@ -43,7 +43,7 @@ async function chuaCo(files: readonly File[], stored: readonly Voucher[]) {
 }
 
 async function readAll(files: readonly File[]) {
-  const chung_tu: unknown[] = []
+  const vouchers: unknown[] = []
   for (let at = 0; at < files.length; at += TOGETHER) {
     const answer = await askAi({
       app: 'hosomuasam',
@@ -55,9 +55,9 @@ async function readAll(files: readonly File[]) {
       files: await Promise.all(files.slice(at, at + TOGETHER).map(fileForAi)),
     })
     const read = jsonOf(answer) as { chung_tu?: unknown } | null
-    if (Array.isArray(read?.chung_tu)) chung_tu.push(...(read.chung_tu as unknown[]))
+    if (Array.isArray(read?.chung_tu)) vouchers.push(...(read.chung_tu as unknown[]))
   }
-  return chung_tu
+  return vouchers
 }
 
 export async function docChungTuBk(chosen: readonly File[]) {

@@ -41,9 +41,9 @@ const press = (label: string) =>
   })
 
 async function begin(statements: Record<string, Partial<Statement>>, more = {}) {
-  const rows = Object.entries(statements).map(([id, bk]) => [
+  const rows = Object.entries(statements).map(([id, statement]) => [
     `hsms_bang_ke/${id}`,
-    { ...bangKeMoi('2026-08'), nguoi: [payer], ...owner, ...bk },
+    { ...bangKeMoi('2026-08'), nguoi: [payer], ...owner, ...statement },
   ])
   const access = { 'appPermissions/hosomuasam_department_access': { departments: ['kh'] } }
   const { documents } = await withBackend({ ...access, ...Object.fromEntries(rows), ...more }, { as: low })
@@ -127,17 +127,17 @@ test('two people in one statement: the later one is told and stays with what was
 test('a periodic payment that began as a package takes its files along, and the package goes', async () => {
   const paper = voucher('Invoice 1.pdf', ['Invoice number: INV-1', 'From: Cloud', 'Total: 500.000 VND'])
   const tep_bg = ['x', 'x'].map((path) => ({ ten: paper.name, path: `hsms/g/${path}`, co: 1, kieu: '', cot: ['0'], luc: '', boi: '' })) // prettier-ignore
-  const goi = {
+  const pack = {
     ...goiMoi(undefined, 'an', '2026-08-01'),
     ...owner,
     ten_goi: 'Thanh toán phí cloud tháng 8/2026',
     tep_bg,
   }
-  const documents = await begin({}, { 'hsms_goi/g': goi })
+  const documents = await begin({}, { 'hsms_goi/g': pack })
   await uploadBytes(ref(storage, 'hsms/g/x'), await paper.arrayBuffer())
   await moGoi('g')
   await chuyenSangBangKe(document.createElement('button'))
-  expect(B.bk).toMatchObject({ thang: '2026-08', ten: goi.ten_goi, dong: [{ so_hd: 'INV-1', so_tien: 500_000 }] })
+  expect(B.bk).toMatchObject({ thang: '2026-08', ten: pack.ten_goi, dong: [{ so_hd: 'INV-1', so_tien: 500_000 }] })
   expect(documents.get<Statement>(`hsms_bang_ke/${B.bkId}`)?.tep).toHaveLength(1)
   await press('Xoá gói lập nhầm')
   await vi.waitFor(() => expect(documents.get('hsms_goi/g')).toMatchObject({ da_xoa: true, _ver: 2 }))

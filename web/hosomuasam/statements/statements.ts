@@ -132,40 +132,40 @@ export async function bkMoiNhat(): Promise<Statement> {
 async function tachTepTrung(files: readonly Voucher[]): Promise<{ giu: Voucher[]; bo: Voucher[] }> {
   const looks = (file: Voucher) => `${file.co} ${file.ten}`
   const known = new Set<string>()
-  const [giu, bo]: Voucher[][] = [[], []]
+  const [kept, dropped]: Voucher[][] = [[], []]
   for (const file of files) {
     const alike = files.filter((one) => looks(one) === looks(file)).length > 1
     const sum = alike && (await getMetadata(ref(storage, file.path)).catch(() => null))?.md5Hash
     const key = sum && `${looks(file)} ${sum}`
-    if (key && known.has(key)) bo!.push(file)
-    else giu!.push(file)
+    if (key && known.has(key)) dropped!.push(file)
+    else kept!.push(file)
     if (key) known.add(key)
   }
-  return { giu: giu!, bo: bo! }
+  return { giu: kept!, bo: dropped! }
 }
 
 /** Tidies a statement that was just opened, and offers payers where there are none. */
-async function donDep(bk: Statement) {
-  const before = JSON.stringify(bk)
-  const { bo } = await tachTepTrung(bk.tep)
-  if (openBk.doc !== bk) return
-  bk.tep = bk.tep.filter((file) => !bo.includes(file))
-  const lines = boDongTrung(bk.dong)
-  const repeated = bk.dong.length - lines.length
-  if (repeated) bk.dong = lines
-  bk.nguoi = boNguoiThua(bk)
-  if (!bk.nguoi.some(({ ten }) => ten === bk.nguoi_nhan_gop)) bk.nguoi_nhan_gop = ''
+async function donDep(statement: Statement) {
+  const before = JSON.stringify(statement)
+  const { bo } = await tachTepTrung(statement.tep)
+  if (openBk.doc !== statement) return
+  statement.tep = statement.tep.filter((file) => !bo.includes(file))
+  const lines = boDongTrung(statement.dong)
+  const repeated = statement.dong.length - lines.length
+  if (repeated) statement.dong = lines
+  statement.nguoi = boNguoiThua(statement)
+  if (!statement.nguoi.some(({ ten }) => ten === statement.nguoi_nhan_gop)) statement.nguoi_nhan_gop = ''
   const maker = userName()
-  if (!bk.nguoi.length) bk.nguoi = nguoiGoiY(bk, maker).map(nguoiMoi)
-  const isPayer = laTenNguoi(maker) && bk.nguoi.some(({ ten }) => ten === maker)
-  if (bk.gop_mot_nguoi && !bk.nguoi_nhan_gop && isPayer) bk.nguoi_nhan_gop = maker
-  ganNguoiTheoThe(bk)
-  if (JSON.stringify(bk) === before) return
+  if (!statement.nguoi.length) statement.nguoi = nguoiGoiY(statement, maker).map(nguoiMoi)
+  const isPayer = laTenNguoi(maker) && statement.nguoi.some(({ ten }) => ten === maker)
+  if (statement.gop_mot_nguoi && !statement.nguoi_nhan_gop && isPayer) statement.nguoi_nhan_gop = maker
+  ganNguoiTheoThe(statement)
+  if (JSON.stringify(statement) === before) return
   henLuuBk()
   redraw()
   const parts = [bo.length && `${bo.length} file trùng`, repeated && `${repeated} dòng trùng`].filter(Boolean)
   if (parts.length) setTimeout(() => toast(`Đã dọn ${parts.join(', ')} do đọc lại nhiều lần`), 300)
-  if (bo.length && (await luuBk())) await xoaTepKho(bo, bk.tep)
+  if (bo.length && (await luuBk())) await xoaTepKho(bo, statement.tep)
 }
 
 /** Out of the file store, once no stored record names them any more. */
@@ -208,10 +208,10 @@ export async function suaBk(id: string, change: (bk: Statement) => void): Promis
     try {
       const stored = await read(id)
       if (!stored) throw new Error('không tìm thấy bảng kê')
-      const bk = { ...bangKeMoi(stored.thang), ...stored }
-      change(bk)
-      const version = await saveVersion(doc(db, C_BK, id), { ...bk, ...stamps() }, stored._ver ?? 0)
-      keepRow(id, { ...bk, _ver: version })
+      const statement = { ...bangKeMoi(stored.thang), ...stored }
+      change(statement)
+      const version = await saveVersion(doc(db, C_BK, id), { ...statement, ...stamps() }, stored._ver ?? 0)
+      keepRow(id, { ...statement, _ver: version })
       return true
     } catch (error) {
       if (error instanceof NewerVersion && attempt < 5) continue
@@ -222,21 +222,21 @@ export async function suaBk(id: string, change: (bk: Statement) => void): Promis
 }
 
 export function xoaBangKe() {
-  const bk = B.bk
-  if (!bk) return
+  const statement = B.bk
+  if (!statement) return
   hop(
     'Xoá bộ hồ sơ thanh toán?',
-    `Bộ “${tenBk(bk)}” sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
-    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(bk) }, { nhan: 'Huỷ' }],
+    `Bộ “${tenBk(statement)}” sẽ bị ẩn khỏi danh sách. Dữ liệu vẫn giữ trong hệ thống (khôi phục được khi cần).`,
+    [{ nhan: 'Xoá', loai: 'do', xuLy: () => void hide(statement) }, { nhan: 'Huỷ' }],
   )
 }
 
-async function hide(bk: Statement) {
-  bk.da_xoa = true
+async function hide(statement: Statement) {
+  statement.da_xoa = true
   henLuuBk()
   if (!(await luuBk())) {
-    delete bk.da_xoa // else the next change would delete it after all
+    delete statement.da_xoa // else the next change would delete it after all
     return
   }
-  if (B.bk === bk) dongBangKe()
+  if (B.bk === statement) dongBangKe()
 }

@@ -8,7 +8,7 @@ const motto =
   center('Độc lập - Tự do - Hạnh phúc', { bold: true, size: 13, after: 0 })
 
 /** `so`: number with its suffix; `ngay`: code of the document's day; `phong`: the main department writes it. */
-export function letterhead(ngay: string, { so, phong, about }: { so?: string; phong?: boolean; about?: string } = {}) {
+export function letterhead(date: string, { so, phong, about }: { so?: string; phong?: boolean; about?: string } = {}) {
   const upper = phong ? '[[cty_dau]]' : '[[tap_doan_hoa]]'
   const lower = phong ? 'PHÒNG [[pb_hoa]]' : '[[cty_dau]]'
   const left =
@@ -17,7 +17,7 @@ export function letterhead(ngay: string, { so, phong, about }: { so?: string; ph
     rule(20) +
     (so ? center(`Số: ${so}`, { ...small }) : '') +
     (about ? center(`V/v ${about}`, { size: 12, after: 0 }) : '')
-  const day = `[[noi_lap]], ngày [[${ngay}_dd]] tháng [[${ngay}_mm]] năm [[${ngay}_yyyy]]`
+  const day = `[[noi_lap]], ngày [[${date}_dd]] tháng [[${date}_mm]] năm [[${date}_yyyy]]`
   const right = motto + rule(22) + center(day, { ...small, italic: true })
   return table([42, 58], [[{ of: left }, { of: right }]]) + gap(12)
 }

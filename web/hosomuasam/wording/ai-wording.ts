@@ -14,20 +14,20 @@ const request = { app: 'hosomuasam', json: true, maxOutputTokens: 8192 }
 const isEmpty = (text: string | null | undefined) => !text?.trim()
 
 async function aiLocYcKt(button: HTMLElement) {
-  const [goi, id] = [S.goi, S.goiId]
-  if (!goi || chiXem()) return
-  if (!goi.items.some(({ ten }) => ten.trim()))
+  const [pack, id] = [S.goi, S.goiId]
+  if (!pack || chiXem()) return
+  if (!pack.items.some(({ ten }) => ten.trim()))
     return toast('Chưa có hàng hoá — đọc báo giá hoặc thêm dòng trước', 'loi')
-  let wanted = goi.items.map(({ yc }) => isEmpty(yc))
+  let wanted = pack.items.map(({ yc }) => isEmpty(yc))
   if (!wanted.includes(true)) {
     const text = 'Mọi dòng đã có yêu cầu kỹ thuật. Cho AI lọc lại và VIẾT ĐÈ tất cả?'
     if (!(await ask({ title: 'AI lọc yêu cầu kỹ thuật', text, yes: 'Viết đè tất cả', no: 'Giữ nguyên' }))) return
     wanted = wanted.map(() => true)
   }
-  const sent = goi.items.map(({ ten, yc }) => ({ ten, yc: yc ?? '' }))
+  const sent = pack.items.map(({ ten, yc }) => ({ ten, yc: yc ?? '' }))
   await khiAiLam(button, async () => {
     try {
-      const answer = await askAi({ ...request, system: LOI_DAN_YC_KT, text: deBaiYcKt(goi) })
+      const answer = await askAi({ ...request, system: LOI_DAN_YC_KT, text: deBaiYcKt(pack) })
       const found = chuanHoaYcKt(jsonOf(answer), sent.length)
       if (!S.goi || S.goiId !== id) return toast('Đã chuyển sang gói khác — bỏ kết quả AI vừa lọc', 'loi')
       const left = [...S.goi.items]
@@ -59,16 +59,16 @@ async function aiLocYcKt(button: HTMLElement) {
 const KEPT = 10
 
 export async function aiSoanLyDo(button: HTMLElement) {
-  const [goi, id] = [S.goi, S.goiId]
-  if (!goi || chiXem()) return
-  if (isEmpty(goi.ten_goi)) return toast('Nhập tên gói thầu trước', 'loi')
+  const [pack, id] = [S.goi, S.goiId]
+  if (!pack || chiXem()) return
+  if (isEmpty(pack.ten_goi)) return toast('Nhập tên gói thầu trước', 'loi')
   const yeuCau = (document.getElementById('aiYeuCau') as HTMLInputElement | null)?.value ?? ''
-  const wish = { banCu: goi.dn_lydo, yeuCau }
+  const wish = { banCu: pack.dn_lydo, yeuCau }
   await khiAiLam(button, async () => {
     try {
-      const answer = await askAi({ ...request, system: LOI_DAN_LY_DO, text: thongTinChoAI(goi, goi.pb, wish) })
+      const answer = await askAi({ ...request, system: LOI_DAN_LY_DO, text: thongTinChoAI(pack, pack.pb, wish) })
       if (answer.finishReason === 'MAX_TOKENS') throw new Error('AI trả lời bị cắt giữa chừng — bấm soạn lại')
-      const worded = chuanHoaLoiVan(jsonOf(answer), goi, wish)
+      const worded = chuanHoaLoiVan(jsonOf(answer), pack, wish)
       if (!worded.ly_do) throw new Error(worded.canhBao.join(' '))
       if (!S.goi || S.goiId !== id)
         return toast('Đã chuyển sang gói khác — bỏ lời văn AI vừa soạn cho gói trước', 'loi')
@@ -83,16 +83,16 @@ export async function aiSoanLyDo(button: HTMLElement) {
 }
 
 function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' | 'tom_tat', string>) {
-  const goi = S.goi!
-  const before: LoiVanCu = { dn_lydo: goi.dn_lydo }
-  goi.dn_lydo = ly_do
-  if (muc_dich && isEmpty(goi.muc_dich)) {
-    Object.assign(before, { muc_dich: goi.muc_dich ?? '', muc_dich_ai: muc_dich })
-    goi.muc_dich = muc_dich
+  const pack = S.goi!
+  const before: LoiVanCu = { dn_lydo: pack.dn_lydo }
+  pack.dn_lydo = ly_do
+  if (muc_dich && isEmpty(pack.muc_dich)) {
+    Object.assign(before, { muc_dich: pack.muc_dich ?? '', muc_dich_ai: muc_dich })
+    pack.muc_dich = muc_dich
   }
-  if (tom_tat && isEmpty(goi.khlcnt.tom_tat)) {
-    Object.assign(before, { tom_tat: goi.khlcnt.tom_tat ?? '', tom_tat_ai: tom_tat })
-    goi.khlcnt.tom_tat = tom_tat
+  if (tom_tat && isEmpty(pack.khlcnt.tom_tat)) {
+    Object.assign(before, { tom_tat: pack.khlcnt.tom_tat ?? '', tom_tat_ai: tom_tat })
+    pack.khlcnt.tom_tat = tom_tat
   }
   S.lyDoCu = [...S.lyDoCu, before].slice(-KEPT)
   S.lyDoTuAi = true
@@ -104,13 +104,13 @@ function takeWording({ ly_do, muc_dich, tom_tat }: Record<'ly_do' | 'muc_dich' |
 
 /** Purpose and summary go back too, unless somebody has changed what the AI wrote there. */
 export function lyDoHoanTac() {
-  const goi = S.goi
+  const pack = S.goi
   const before = S.lyDoCu.at(-1)
-  if (!goi || !before || chiXem()) return
+  if (!pack || !before || chiXem()) return
   S.lyDoCu = S.lyDoCu.slice(0, -1)
-  goi.dn_lydo = before.dn_lydo
-  if (before.muc_dich_ai && goi.muc_dich === before.muc_dich_ai) goi.muc_dich = before.muc_dich
-  if (before.tom_tat_ai && goi.khlcnt.tom_tat === before.tom_tat_ai) goi.khlcnt.tom_tat = before.tom_tat
+  pack.dn_lydo = before.dn_lydo
+  if (before.muc_dich_ai && pack.muc_dich === before.muc_dich_ai) pack.muc_dich = before.muc_dich
+  if (before.tom_tat_ai && pack.khlcnt.tom_tat === before.tom_tat_ai) pack.khlcnt.tom_tat = before.tom_tat
   S.lyDoTuAi = false
   henLuu()
   redraw()

@@ -112,9 +112,9 @@ export async function soanLaiTuChinh() {
   else await openTuChinh()
 }
 
-function choose(state: Correction, chon: boolean[]) {
-  state.chon = chon
-  state.applied = apDungSua(state.vanBan, state.edits!, chon)
+function choose(state: Correction, choices: boolean[]) {
+  state.chon = choices
+  state.applied = apDungSua(state.vanBan, state.edits!, choices)
   redraw()
 }
 
@@ -222,13 +222,13 @@ function running({ dangChay, loXong, soLo }: Correction) {
   </div>`
 }
 
-const lastExport = (loi: readonly Verdict[], canhBao: readonly Verdict[]) =>
-  loi.length || canhBao.length
+const lastExport = (problems: readonly Verdict[], warnings: readonly Verdict[]) =>
+  problems.length || warnings.length
     ? html`<div class="alert alert-warning m-0" id="tuChinhXuat">
         <strong>Lần xuất Word gần nhất:</strong>
         <ul class="m-0">
-          ${loi.map(({ sua, lyDo }) => html`<li>⛔ Chỗ ${sua + 1}: ${lyDo}</li>`)}
-          ${canhBao.map(({ sua, lyDo }) => html`<li>⚠ Chỗ ${sua + 1}: ${lyDo}</li>`)}
+          ${problems.map(({ sua, lyDo }) => html`<li>⛔ Chỗ ${sua + 1}: ${lyDo}</li>`)}
+          ${warnings.map(({ sua, lyDo }) => html`<li>⚠ Chỗ ${sua + 1}: ${lyDo}</li>`)}
         </ul>
       </div>`
     : nothing
@@ -274,8 +274,8 @@ function actions() {
   if (!state?.edits) return nothing
   const { dangXuat, dangLuu, daLuu, chon } = state
   const saved = daLuu === JSON.stringify(chon)
-  const word = (danhDau: boolean, label: string, look: string) =>
-    html`<button type="button" class="btn ${look}" ?disabled=${dangXuat} @click=${() => xuatWordTuChinh(danhDau)}>
+  const word = (marked: boolean, label: string, look: string) =>
+    html`<button type="button" class="btn ${look}" ?disabled=${dangXuat} @click=${() => xuatWordTuChinh(marked)}>
       ${label}
     </button>`
   return html`<button

@@ -77,14 +77,14 @@ function addComments(texts: Texts, main: string, comments: string) {
 export async function suaDocxGoc(
   bytes: Uint8Array,
   edits: readonly Edit[],
-  chon?: Choices,
+  choices?: Choices,
   options: Omit<TrackOptions, 'idBatDau'> = {},
 ) {
   const texts = new Texts(await docZip(bytes))
   const { ten: main } = _phanChinh(texts.parts, new TextDecoder())
   const author = options.tacGia || AUTHOR
   const date = options.ngay || markTime()
-  const { xml, comments, daAp, loi, canhBao } = suaDocumentXml(texts.get(main)!, edits, chon, {
+  const { xml, comments, daAp, loi, canhBao } = suaDocumentXml(texts.get(main)!, edits, choices, {
     ...options,
     ngay: date,
     idBatDau: largestId(texts.parts) + 1,

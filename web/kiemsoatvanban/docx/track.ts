@@ -395,11 +395,11 @@ class Tracker {
 const isLive = (run: Element) =>
   contentOf(run).some((node) => !isWord(node, 'commentReference', 'lastRenderedPageBreak'))
 
-export function suaDocumentXml(xml: string, edits: readonly Edit[], chon: Choices, options: TrackOptions = {}) {
+export function suaDocumentXml(xml: string, edits: readonly Edit[], choices: Choices, options: TrackOptions = {}) {
   const { danhDau, chuThich = {}, tacGia, ngay, idBatDau = 900_000 } = options
   const doc = readMainPart(xml, options)
   const model = _moHinh(doc)
-  const { chot, loi, canhBao } = chotSua(model.full, edits, chon)
+  const { chot, loi, canhBao } = chotSua(model.full, edits, choices)
   const tracked = danhDau !== false
   const tracker = new Tracker(doc, model, tacGia || AUTHOR, ngay || markTime(), idBatDau, tracked)
   for (const edit of [...chot].reverse()) tracker.write(edit, tracked ? chuThich[edit.sua] : undefined)

@@ -75,11 +75,11 @@ async function importFleet(file: File) {
     const used = usedAddresses()
     const all = [...found]
       .sort(([a], [b]) => (a < b ? -1 : Number(a > b)))
-      .flatMap(([hoTen, codes]) => {
-        const email = drivers.find((one) => one.hoTen === hoTen)?.email ?? newAddress(hoTen, used, settings.mailDomain)
+      .flatMap(([name, codes]) => {
+        const email = drivers.find((one) => one.hoTen === name)?.email ?? newAddress(name, used, settings.mailDomain)
         if (!email) return []
         used.add(email)
-        return { hoTen, email, codes: [...new Set(codes)] }
+        return { hoTen: name, email, codes: [...new Set(codes)] }
       })
     const [failures, unknown]: [string[], string[]] = [[], []]
     for (const [at, { hoTen, email, codes }] of all.entries()) {
@@ -112,19 +112,19 @@ async function importFleet(file: File) {
 }
 
 async function addDriver() {
-  const hoTen = field('driver').value.trim()
-  if (!hoTen) {
+  const name = field('driver').value.trim()
+  if (!name) {
     field('driver').focus()
     return toast('Nhập họ tên tài xế', 'error')
   }
-  const email = newAddress(hoTen, usedAddresses(), settings.mailDomain)
+  const email = newAddress(name, usedAddresses(), settings.mailDomain)
   if (!email) return toast('Tên không hợp lệ (phải có chữ/số)', 'error')
   const [code, plate] = [codeOf(field('code').value), field('plate').value.trim()]
-  const same = drivers.find((one) => one.hoTen?.toLowerCase() === hoTen.toLowerCase())
+  const same = drivers.find((one) => one.hoTen?.toLowerCase() === name.toLowerCase())
   if (
     same &&
     !(await ask({
-      title: `Đã có tài xế tên "${hoTen}" (${same.email}).`,
+      title: `Đã có tài xế tên "${name}" (${same.email}).`,
       text: `Vẫn tạo tài khoản MỚI (${email}) cho người khác cùng tên?`,
       yes: 'Tạo tài khoản mới',
     }))
@@ -137,7 +137,7 @@ async function addDriver() {
       await saveVehicle(code, plate)
       await loadVehicles(true)
     }
-    const driver: Driver = { email, hoTen, vehicles: code ? [code] : [], source: 'them-tay' }
+    const driver: Driver = { email, hoTen: name, vehicles: code ? [code] : [], source: 'them-tay' }
     await saveDriver(driver)
     const { existed } = await grantAccount(driver, password)
     await Promise.all([loadDrivers(), loadVehicles(true)])

@@ -31,7 +31,7 @@ export function open(wanted?: string) {
   if (wanted !== undefined) filter = wanted
 }
 
-const nameOf = (loaiId: string) => tenLoaiTheoId(loaiId) || `NL ${loaiId}`
+const nameOf = (typeId: string) => tenLoaiTheoId(typeId) || `NL ${typeId}`
 const edit = async (id?: string) => (await import('#nhienlieu/wallets/editor')).moSuaVi(id)
 
 async function xuatExcelVi() {
@@ -84,9 +84,9 @@ function veBangTK() {
             : html`<span class="text-secondary">chưa gắn</span>`
         }
       </td>
-      ${types.map((loaiId) => {
-        const balance = wallet.soDu?.[loaiId]
-        return html`<td class="k-num" data-label=${nameOf(loaiId)}>
+      ${types.map((typeId) => {
+        const balance = wallet.soDu?.[typeId]
+        return html`<td class="k-num" data-label=${nameOf(typeId)}>
           ${
             balance === undefined
               ? html`<span class="text-secondary">–</span>`
@@ -125,7 +125,7 @@ function veBangTK() {
             <th>Người dùng</th>
             <th>Phòng / đơn vị</th>
             <th>Thẻ</th>
-            ${types.map((loaiId) => html`<th class="k-num">${nameOf(loaiId)} (L)</th>`)}
+            ${types.map((typeId) => html`<th class="k-num">${nameOf(typeId)} (L)</th>`)}
             <th class="k-num">Hạn mức ứng</th>
             <th>Trạng thái</th>
             ${quyen.quanLy ? html`<th aria-label="Sửa"></th>` : nothing}
@@ -143,7 +143,7 @@ export function view() {
   const { dsVi, quyen, cfgVi } = page
   const { tong, ung, nUng, nVuot, coThe } = tongHopVi(dsVi)
   const without = dsVi.length - coThe
-  const byType = loaiTrongVi(dsVi).map((loaiId) => `${nameOf(loaiId)}: ${showNumber(tongLoai(dsVi, loaiId), 0)}`)
+  const byType = loaiTrongVi(dsVi).map((typeId) => `${nameOf(typeId)}: ${showNumber(tongLoai(dsVi, typeId), 0)}`)
   const litres = { decimals: 0, unit: 'lít' }
   return html`${walletTrouble('dsVi')}
     ${tiles(

@@ -35,12 +35,12 @@ export function mergedCatalogue(
     return same(group, was) ? [] : group // a colleague took it out, and nothing was typed in it
   })
   const added = [...now.values()].filter(({ id }) => !shown.has(id))
-  const xe = { ...stored.xe }
+  const vehicles = { ...stored.xe }
   for (const [key, typed] of Object.entries(form.xe)) {
     const vehicle = changed(vehicleOf(typed), vehicleOf(before.xe?.[key]), vehicleOf(stored.xe?.[key]))
     const filled = Object.entries(vehicle).filter(([, text]) => text)
-    if (filled.length) xe[key] = Object.fromEntries(filled)
-    else delete xe[key]
+    if (filled.length) vehicles[key] = Object.fromEntries(filled)
+    else delete vehicles[key]
   }
-  return { nhom: [...kept, ...added], xe }
+  return { nhom: [...kept, ...added], xe: vehicles }
 }

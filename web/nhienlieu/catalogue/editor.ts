@@ -42,11 +42,12 @@ export async function moSuaDanhMuc() {
     (a, b) => byText(({ nhomTen }: typeof a) => nhomTen)(a, b) || compareText(a.soNB, b.soNB),
   )
   // Cards of one vehicle share its entry.
-  const xe: Vehicles = {}
-  for (const { bienSo, to, soCho, ghiChu } of cards) if (khoaBS(bienSo)) xe[khoaBS(bienSo)] = { to, soCho, ghiChu }
+  const vehicles: Vehicles = {}
+  for (const { bienSo, to, soCho, ghiChu } of cards)
+    if (khoaBS(bienSo)) vehicles[khoaBS(bienSo)] = { to, soCho, ghiChu }
 
   async function luuDanhMuc() {
-    const form = { nhom: rows.map(groupIn).filter(({ ten }) => ten), xe }
+    const form = { nhom: rows.map(groupIn).filter(({ ten }) => ten), xe: vehicles }
     const { name, username } = modules.currentUser!
     const nguoiSua = name || username || ''
     try {
@@ -76,7 +77,7 @@ export async function moSuaDanhMuc() {
     />`
 
   /** One group of the form, by its place. */
-  const dongNhom = (row: Row, at: number) =>
+  const groupRow = (row: Row, at: number) =>
     html`<tr data-nhom=${row.id}>
       <td>${field(row, 'ten', `Tên nhóm ${at + 1}`, 'Tên nhóm')}</td>
       <td>${field(row, 'kieuThe', `Kiểu thẻ ${at + 1}`, 'Mỗi xe 1 thẻ / 1 thẻ dùng chung')}</td>
@@ -126,7 +127,7 @@ export async function moSuaDanhMuc() {
               </tr>
             </thead>
             <tbody>
-              ${repeat(rows, ({ id }) => id, dongNhom)}
+              ${repeat(rows, ({ id }) => id, groupRow)}
             </tbody>
           </table>
         </div>
@@ -155,7 +156,7 @@ export async function moSuaDanhMuc() {
             </thead>
             <tbody>
               ${cards.map(({ bienSo, taiXe, nhomTen, rfid }) => {
-                const vehicle = xe[khoaBS(bienSo)]
+                const vehicle = vehicles[khoaBS(bienSo)]
                 return html`<tr>
                   <td>
                     <b>${bienSo || '—'}</b>

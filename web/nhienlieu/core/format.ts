@@ -21,11 +21,11 @@ export const gioPhutNgay = (at: StoredDate) => `${timeOf(at)} ${showShortDay(at)
 /** "1.234,5 lít" */
 export const fmtLit = (litres: number) => `${showNumber(litres, 1)} lít`
 /** "1.250.000 đ" */
-export const fmtTien = (dong: number) => `${showNumber(dong, 0)} đ`
+export const fmtTien = (amount: number) => `${showNumber(amount, 0)} đ`
 
 /** Money in few letters, without its unit: "850.000", "12,5 triệu", "1,24 tỷ". */
-export function fmtTienGon(dong: number) {
-  const size = Math.abs(dong)
-  if (size >= 1e9) return `${showNumber(dong / 1e9, 2)} tỷ`
-  return size >= 1e6 ? `${showNumber(dong / 1e6, 1)} triệu` : showNumber(dong, 0)
+export function fmtTienGon(amount: number) {
+  const size = Math.abs(amount)
+  if (size >= 1e9) return `${showNumber(amount / 1e9, 2)} tỷ`
+  return size >= 1e6 ? `${showNumber(amount / 1e6, 1)} triệu` : showNumber(amount, 0)
 }

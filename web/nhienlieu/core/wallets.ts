@@ -43,8 +43,8 @@ export function tongHopVi(wallets: readonly FuelWallet[]) {
 export const loaiTrongVi = (wallets: readonly FuelWallet[]) =>
   [...new Set(wallets.flatMap(({ soDu = {} }) => Object.keys(soDu)))].sort((a, b) => Number(a) - Number(b))
 
-export const tongLoai = (wallets: readonly FuelWallet[], loaiId: string) =>
-  exact(sum(wallets.map(({ soDu = {} }) => soDu[loaiId])))
+export const tongLoai = (wallets: readonly FuelWallet[], typeId: string) =>
+  exact(sum(wallets.map(({ soDu = {} }) => soDu[typeId])))
 
 /** Is this balance below what may be drawn ahead? */
 export const vuot = (balance: number, wallet: FuelWallet | null | undefined, settings: WalletSettings) =>
@@ -59,16 +59,16 @@ export function trangThaiVi(wallet: FuelWallet) {
 const moved = ({ cap = 0, do: drawn = 0, dc = 0 }: MonthTotals = {}) => cap + drawn + dc
 
 /** Each fuel type's month, computed back from today's balance. */
-export function saoKeThang({ soDu = {}, ky = {} }: FuelWallet, thang: string) {
-  const later = Object.keys(ky).filter((month) => month > thang)
-  const types = new Set([...Object.keys(soDu), ...Object.keys(ky[thang] ?? {})])
+export function saoKeThang({ soDu = {}, ky = {} }: FuelWallet, monthKey: string) {
+  const later = Object.keys(ky).filter((month) => month > monthKey)
+  const types = new Set([...Object.keys(soDu), ...Object.keys(ky[monthKey] ?? {})])
   return [...types]
     .sort((a, b) => Number(a) - Number(b))
-    .map((loaiId) => {
-      const month = ky[thang]?.[loaiId]
-      const cuoi = exact((soDu[loaiId] ?? 0) - sum(later.map((one) => moved(ky[one]![loaiId]))))
+    .map((typeId) => {
+      const month = ky[monthKey]?.[typeId]
+      const cuoi = exact((soDu[typeId] ?? 0) - sum(later.map((one) => moved(ky[one]![typeId]))))
       const { cap = 0, do: drawn = 0, dc = 0 } = month ?? {}
-      return { loaiId, dau: exact(cuoi - moved(month)), cap, do: drawn, dc, cuoi }
+      return { loaiId: typeId, dau: exact(cuoi - moved(month)), cap, do: drawn, dc, cuoi }
     })
     .filter(({ dau, cap, do: drawn, dc, cuoi }) => [dau, cap, drawn, dc, cuoi].some(Boolean))
 }

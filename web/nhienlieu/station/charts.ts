@@ -165,9 +165,9 @@ function chartLoai(days: FuelDay[]) {
 
 /** By pump column: the fuel type of the last day that names one, else that of its last fill. */
 export function loaiTheoCot(days: readonly FuelDay[]) {
-  const names = new Map(Object.entries(page.tomTat.cotBom ?? {}).map(([cot, { loai }]) => [cot, loai ?? '']))
+  const names = new Map(Object.entries(page.tomTat.cotBom ?? {}).map(([column, { loai }]) => [column, loai ?? '']))
   for (const { theoCot = {} } of [...days].sort((a, b) => (a.date < b.date ? -1 : 1)))
-    for (const [cot, { loai }] of Object.entries(theoCot)) if (loai) names.set(cot, loai)
+    for (const [column, { loai }] of Object.entries(theoCot)) if (loai) names.set(column, loai)
   return names
 }
 

@@ -16,14 +16,14 @@ export async function xuatExcel() {
   const { xemTatCa } = page.quyen
   const series = page.tomTat.chuoi ?? []
   const sum = tongKhoang(series, tu, den)
-  const stt = { ten: 'STT', rong: 5, kieu: 'stt' } as const
+  const number = { ten: 'STT', rong: 5, kieu: 'stt' } as const
 
   const byDay: ReportSheet = {
     sheet: 'Theo ngay',
     tieuDe: 'CẤP PHÁT NHIÊN LIỆU THEO NGÀY',
     phuDe,
     cot: [
-      stt,
+      number,
       { ten: 'Ngày', rong: 12, kieu: 'ma' },
       { ten: 'Số lượt', rong: 10, kieu: 'so' },
       { ten: 'Số lít', rong: 14, kieu: 'so1' },
@@ -40,7 +40,7 @@ export async function xuatExcel() {
     tieuDe: 'CHI TIẾT LƯỢT CẤP NHIÊN LIỆU',
     phuDe,
     cot: [
-      stt,
+      number,
       { ten: 'Ngày', rong: 11, kieu: 'ma' },
       { ten: 'Giờ', rong: 8, kieu: 'ma' },
       { ten: 'Cột', rong: 6, kieu: 'ma' },
@@ -65,7 +65,7 @@ export async function xuatExcel() {
     tieuDe: 'PHIẾU NHẬP – XUẤT KHO NHIÊN LIỆU',
     phuDe,
     cot: [
-      stt,
+      number,
       { ten: 'Ngày', rong: 12, kieu: 'ma' },
       { ten: 'Loại phiếu', rong: 12, kieu: 'chu' },
       { ten: 'Nhiên liệu', rong: 20, kieu: 'chu' },

@@ -17,8 +17,8 @@ export async function napTomTat() {
 }
 
 /** The records of all days from the first to the last that have one, the oldest first. */
-export async function napChiTiet(tu: string, den: string): Promise<FuelDay[]> {
-  const days = query(collection(db, FUEL_DAYS), where('date', '>=', tu), where('date', '<=', den), orderBy('date'))
+export async function napChiTiet(from: string, to: string): Promise<FuelDay[]> {
+  const days = query(collection(db, FUEL_DAYS), where('date', '>=', from), where('date', '<=', to), orderBy('date'))
   return answered(await getDocs(days)).docs.map((one) => one.data() as FuelDay)
 }
 

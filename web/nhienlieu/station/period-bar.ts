@@ -25,11 +25,11 @@ function choose(key: string) {
 
 /** Half a period, or one that ends before it begins, is not taken yet. */
 function dated() {
-  const [tu, den] = [typed('tuNgay'), typed('denNgay')]
-  backwards = isDay(tu) && isDay(den) && tu > den
-  if (!isDay(tu) || !isDay(den) || backwards) return redraw()
+  const [from, to] = [typed('tuNgay'), typed('denNgay')]
+  backwards = isDay(from) && isDay(to) && from > to
+  if (!isDay(from) || !isDay(to) || backwards) return redraw()
   preset = ''
-  datKhoang({ tu, den })
+  datKhoang({ tu: from, den: to })
 }
 
 async function again() {

@@ -54,13 +54,13 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
     maNV: wallet.maNV ?? '',
     phong: wallet.phongTen ?? '',
   }
-  const truoc: Required<WalletCall>['truoc'] = {
+  const before: Required<WalletCall>['truoc'] = {
     the: wallet?.the ?? [],
     hanMucUng: wallet && typeof wallet.hanMucUng === 'number' ? wallet.hanMucUng : null,
     khoa: wallet?.khoa === true,
     ghiChu: wallet?.ghiChu ?? '',
   }
-  let the = [...new Set([...truoc.the, ...cards])]
+  let the = [...new Set([...before.the, ...cards])]
 
   function choosePerson(dialog: Dialog, person: Colleague, input: HTMLInputElement) {
     if (page.dsVi.some((one) => one.id === person.id)) {
@@ -92,7 +92,7 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
     const khoa = (document.getElementById('suaKhoa') as HTMLInputElement).checked
     const hanMucUng = readTyped(typed('suaHanMuc'), AMOUNT)
     try {
-      const call = { uid: holder.id, the, hanMucUng, khoa, ghiChu: typed('suaGhiChu'), truoc }
+      const call = { uid: holder.id, the, hanMucUng, khoa, ghiChu: typed('suaGhiChu'), truoc: before }
       const { daTruChoGan } = await goiCF('nhienLieuViLuu', call)
       const charged = daTruChoGan > 0 ? ` Đã trừ ${daTruChoGan} lượt đổ chờ gán của thẻ mới.` : ''
       forgetMessages() // complaints about cards that were typed before
@@ -106,7 +106,7 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
 
   /** The save charges at once what newly attached cards have drawn. */
   function seTru() {
-    const added = the.filter((code) => !truoc.the.includes(code))
+    const added = the.filter((code) => !before.the.includes(code))
     if (!added.length) return nothing
     const fills = page.choGan.filter((fill) => added.includes(fill.the))
     if (!fills.length) return walletTrouble('choGan')
@@ -206,19 +206,19 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
           <label class="form-label" for="suaHanMuc">Hạn mức ứng trước</label>
           ${numberField({
             id: 'suaHanMuc',
-            value: truoc.hanMucUng,
+            value: before.hanMucUng,
             unit: 'L',
             placeholder: `Để trống = theo mặc định (${fmtL(hanMucVi(null, page.cfgVi))} L)`,
             ...AMOUNT,
           })}
         </div>
         <div class="form-check">
-          <input class="form-check-input" type="checkbox" id="suaKhoa" .defaultChecked=${truoc.khoa} />
+          <input class="form-check-input" type="checkbox" id="suaKhoa" .defaultChecked=${before.khoa} />
           <label class="form-check-label" for="suaKhoa">Khoá ví</label>
         </div>
         <div>
           <label class="form-label" for="suaGhiChu">Ghi chú</label>
-          <textarea class="form-control" id="suaGhiChu" rows="2" .defaultValue=${truoc.ghiChu}></textarea>
+          <textarea class="form-control" id="suaGhiChu" rows="2" .defaultValue=${before.ghiChu}></textarea>
         </div>
         ${history()}
       </div>`,

@@ -16,28 +16,28 @@ import { chiTietBT, type Entry, reversed, tenKieu, tenLoai } from './entries'
 import { docVi } from './load'
 import { soDu, thayDoi } from './marks'
 
-const nameOf = (loaiId: string) => tenLoaiTheoId(loaiId) || `NL ${loaiId}`
+const nameOf = (typeId: string) => tenLoaiTheoId(typeId) || `NL ${typeId}`
 
 /** The months of one wallet; each place that shows a wallet has its own. */
 export function saoKe(uid: string) {
-  let thang = thisMonth()
+  let monthKey = thisMonth()
   const entries = reading('Không tải được sao kê:', async () => {
-    const month = query(collection(db, FUEL_LEDGER), where('uid', '==', uid), where('thang', '==', thang))
+    const month = query(collection(db, FUEL_LEDGER), where('uid', '==', uid), where('thang', '==', monthKey))
     // Balances and entries are of one moment: older ones would not agree.
     const [found] = await Promise.all([getDocs(month).then(answered), docVi(uid)])
     return newestFirst(found.docs.map((one): Entry => ({ ...(one.data() as LedgerEntry), id: one.id })))
   })
 
   function choose(month: string) {
-    if (!month || month === thang) return
-    thang = month
+    if (!month || month === monthKey) return
+    monthKey = month
     entries.data = undefined
     redraw()
     void entries.load()
   }
 
   function summary(wallet: Wallet) {
-    const rows = saoKeThang(wallet, thang)
+    const rows = saoKeThang(wallet, monthKey)
     if (!rows.length) return nothing
     const adjusted = rows.some(({ dc }) => dc)
     const movement = (label: string, litres: number) =>
@@ -71,7 +71,7 @@ export function saoKe(uid: string) {
   }
 
   function movements(list: readonly Entry[]) {
-    if (!list.length) return empty(`Không có giao dịch nào trong ${showMonth(thang).toLowerCase()}.`, nothing, '📒')
+    if (!list.length) return empty(`Không có giao dịch nào trong ${showMonth(monthKey).toLowerCase()}.`, nothing, '📒')
     return html`<div class="k-scroll">
       <table class="table table-hover k-table k-stack m-0">
         <thead>
@@ -109,7 +109,7 @@ export function saoKe(uid: string) {
         <div class="card-header k-bar align-items-center">
           <h3 class="h6 m-0">Sao kê</h3>
           <span class="k-push"
-            >${dateField({ month: true, value: thang, max: thisMonth(), change: choose, label: 'Tháng của sao kê' })}</span
+            >${dateField({ month: true, value: monthKey, max: thisMonth(), change: choose, label: 'Tháng của sao kê' })}</span
           >
         </div>
         ${summary(wallet)} ${entries.view(movements)}
@@ -119,13 +119,13 @@ export function saoKe(uid: string) {
 
 type Statement = ReturnType<typeof saoKe>
 
-export function veViChiTiet(wallet: Wallet, statement: Statement, laToi = false) {
+export function veViChiTiet(wallet: Wallet, statement: Statement, isOwn = false) {
   const { cfgVi } = page
   const { text, look } = trangThaiVi(wallet)
-  const balances = Object.entries(wallet.soDu ?? {}).map(([loaiId, balance]): Tile => {
+  const balances = Object.entries(wallet.soDu ?? {}).map(([typeId, balance]): Tile => {
     const beyond = vuot(balance, wallet, cfgVi)
     return {
-      label: nameOf(loaiId),
+      label: nameOf(typeId),
       value: fmtL(balance),
       unit: 'lít',
       colour: beyond ? 'var(--k-bad)' : balance < 0 ? 'var(--k-warn)' : undefined,
@@ -142,11 +142,11 @@ export function veViChiTiet(wallet: Wallet, statement: Statement, laToi = false)
     ${balances.length ? tiles(balances, 'Số dư') : html`<p class="m-0 text-secondary">Chưa có số dư nào.</p>`}
     <dl class="k-facts">
       <dt>Thẻ</dt>
-      <dd>${the.length ? the.join(', ') : laToi ? 'Chưa gắn thẻ — liên hệ quản lý trạm.' : 'Chưa gắn thẻ'}</dd>
+      <dd>${the.length ? the.join(', ') : isOwn ? 'Chưa gắn thẻ — liên hệ quản lý trạm.' : 'Chưa gắn thẻ'}</dd>
       <dt>Hạn mức ứng trước</dt>
       <dd>${fmtL(hanMucVi(wallet, cfgVi))} L</dd>
       ${
-        !laToi && wallet.ghiChu
+        !isOwn && wallet.ghiChu
           ? html`<dt>Ghi chú</dt>
               <dd class="k-lines">${wallet.ghiChu}</dd>`
           : nothing

@@ -160,7 +160,7 @@ export function thongTinToi({ nguoi_dung: me, quyen }: SignInState, ctx: NguCanh
 }
 
 /** The web names its first administrator before any screen opens. */
-const chuaBat = (ctx: NguCanh, phien: SignInState) =>
+const chuaBat = (ctx: NguCanh, session: SignInState) =>
   html`${TP.ghiChu(
     html`Cơ sở dữ liệu này chưa bật quản lý tài khoản. Mọi thao tác ghi đang được nhật ký với tên chung <b>app</b>.`,
   )}
@@ -175,7 +175,7 @@ const chuaBat = (ctx: NguCanh, phien: SignInState) =>
         type="button"
         class="btn btn-primary"
         id="tao-quan-tri"
-        @click=${() => void DN.taoQuanTriDauTien(phien, () => ctx.napLaiPhien())}
+        @click=${() => void DN.taoQuanTriDauTien(session, () => ctx.napLaiPhien())}
       >
         Tạo tài khoản quản trị
       </button>`,
@@ -256,17 +256,17 @@ function danhSach(ctx: NguCanh, me: CarbonAccount | null) {
 
 export const taiKhoan: ManHinh = {
   async nap(ctx) {
-    const phien = await api.phien.trangThai()
-    const nguoiDungDS = phien.co_tai_khoan && phien.quyen.includes('quan_tri') ? await api.nguoiDung.danhSach() : []
-    Object.assign(ctx, { phien, nguoiDungDS })
+    const session = await api.phien.trangThai()
+    const nguoiDungDS = session.co_tai_khoan && session.quyen.includes('quan_tri') ? await api.nguoiDung.danhSach() : []
+    Object.assign(ctx, { phien: session, nguoiDungDS })
   },
   ve(ctx) {
-    const phien = ctx.phien!
-    if (!phien.co_tai_khoan) return chuaBat(ctx, phien)
-    return html`${TP.the('Tài khoản của tôi', thongTinToi(phien, ctx))}
+    const session = ctx.phien!
+    if (!session.co_tai_khoan) return chuaBat(ctx, session)
+    return html`${TP.the('Tài khoản của tôi', thongTinToi(session, ctx))}
     ${
-      phien.quyen.includes('quan_tri')
-        ? danhSach(ctx, phien.nguoi_dung)
+      session.quyen.includes('quan_tri')
+        ? danhSach(ctx, session.nguoi_dung)
         : TP.ghiChu('Chỉ tài khoản quản trị mới xem và sửa được danh sách người dùng.')
     }`
   },

@@ -55,7 +55,11 @@ export const quanTri: ManHinh = {
   },
   ve(ctx) {
     const { dsDoanhNghiep = [], dsDuAn = [] } = ctx
-    const nut = (label: string, press: () => unknown, how: { look?: string; id?: string; quanTri?: boolean } = {}) => {
+    const button = (
+      label: string,
+      press: () => unknown,
+      how: { look?: string; id?: string; quanTri?: boolean } = {},
+    ) => {
       const closed = !!how.quanTri && !ctx.coQuyen('quan_tri')
       return html`<button
         type="button"
@@ -84,7 +88,7 @@ export const quanTri: ManHinh = {
             nhan: '',
             cuoi: true,
             lay: (one) =>
-              html`${nut('Sửa', () => void suaDoanhNghiep(ctx, one), { quanTri: true })}${nut(
+              html`${button('Sửa', () => void suaDoanhNghiep(ctx, one), { quanTri: true })}${button(
                 'Thêm kỳ',
                 () => void themKy(ctx, one.id),
               )}`,
@@ -96,7 +100,7 @@ export const quanTri: ManHinh = {
       {
         phu: `${dsDoanhNghiep.length} đơn vị`,
         khit: true,
-        hanhDong: nut('Thêm doanh nghiệp', () => void suaDoanhNghiep(ctx), {
+        hanhDong: button('Thêm doanh nghiệp', () => void suaDoanhNghiep(ctx), {
           look: 'btn btn-sm btn-primary',
           id: 'them-dn',
           quanTri: true,
@@ -131,9 +135,9 @@ export const quanTri: ManHinh = {
             cuoi: true,
             lay: (one) =>
               // An administrator opens a locked period again through the button with this id.
-              html`${nut('Mở', () => void ctx.chonDuAn(one.id))}${nut('Sửa', () => void suaKy(ctx, one), {
+              html`${button('Mở', () => void ctx.chonDuAn(one.id))}${button('Sửa', () => void suaKy(ctx, one), {
                 id: one.id === ctx.duAnId ? 'sua-du-an' : undefined,
-              })}${nut('Nhân bản', () => void nhanBanKy(ctx, one))}${nut('Xóa', () => void xoaKy(ctx, one), {
+              })}${button('Nhân bản', () => void nhanBanKy(ctx, one))}${button('Xóa', () => void xoaKy(ctx, one), {
                 look: 'btn btn-link text-danger',
                 quanTri: true,
               })}`,

@@ -156,13 +156,13 @@ function thongTinKy(ctx: NguCanh) {
   )}`
 }
 
-const hanhDong = (kind: 'md' | 'cd', id: number, sua: () => unknown, xoa: () => unknown) =>
+const hanhDong = (kind: 'md' | 'cd', id: number, edit: () => unknown, remove: () => unknown) =>
   html`<button
       type="button"
       class="btn btn-link"
       data-sua-md=${kind === 'md' ? id : nothing}
       data-sua-cd=${kind === 'cd' ? id : nothing}
-      @click=${sua}
+      @click=${edit}
     >
       Sửa</button
     ><button
@@ -170,7 +170,7 @@ const hanhDong = (kind: 'md' | 'cd', id: number, sua: () => unknown, xoa: () => 
       class="btn btn-link text-danger"
       data-xoa-md=${kind === 'md' ? id : nothing}
       data-xoa-cd=${kind === 'cd' ? id : nothing}
-      @click=${xoa}
+      @click=${remove}
     >
       Xóa
     </button>`

@@ -67,10 +67,10 @@ async function dangNhap(ctx: NguCanh) {
 async function dayLen(ctx: NguCanh, ep = false): Promise<void> {
   const lech = ctx.dongBoLech
   if (!ep && lech?.co_lech) {
-    const nguoi = lech.nguoi_sua_cuoi ? html` (người sửa cuối: <b>${lech.nguoi_sua_cuoi}</b>)` : nothing
+    const person = lech.nguoi_sua_cuoi ? html` (người sửa cuối: <b>${lech.nguoi_sua_cuoi}</b>)` : nothing
     ep = await BM.xacNhan(
       'Đẩy lên NortaneGreen',
-      html`Bản trên NortaneGreen đang khác bản trên máy này: <b>${demLech(lech)}</b>${nguoi}.<br /><br />Đẩy lên sẽ
+      html`Bản trên NortaneGreen đang khác bản trên máy này: <b>${demLech(lech)}</b>${person}.<br /><br />Đẩy lên sẽ
         <b>ghi đè</b> những thay đổi đó. Nếu chưa xem qua thì nên Kéo về trước để đối chiếu.`,
       { nhanDongY: 'Vẫn đẩy lên và ghi đè', nguyHiem: true },
     )

@@ -80,8 +80,8 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
    * Writes what somebody changed in a form. Where another person gave the same fields another value since, nothing is
    * written; `goc` then holds that value, so that whoever saves again has been told.
    */
-  async function suaTu(table: WritableTable | 'cham_chat_luong', id: number, changes: object, goc?: object) {
-    const shown = goc as Record<string, unknown> | undefined
+  async function suaTu(table: WritableTable | 'cham_chat_luong', id: number, changes: object, original?: object) {
+    const shown = original as Record<string, unknown> | undefined
     const mine = changedSince(shown, changes)
     const daThay = shown && Object.fromEntries(Object.keys(mine).map((name) => [name, shown[name] ?? null]))
     const report = await store.sua(table, id, mine, { daThay })
@@ -181,10 +181,10 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         if (String(id) === store.duAnId) store.dongKy()
         return 1
       },
-      async chamChatLuong(period, score, goc) {
+      async chamChatLuong(period, score, original) {
         mustEdit(period)
         const known = store.danhSachChamChatLuong().find((one) => one.bo_du_lieu === score.bo_du_lieu)
-        if (known?.id) await suaTu('cham_chat_luong', known.id, score, goc)
+        if (known?.id) await suaTu('cham_chat_luong', known.id, score, original)
         else await store.them('cham_chat_luong', score, { id: idOf(score.bo_du_lieu) })
       },
       async xoaChamChatLuong(period, id) {
@@ -220,8 +220,8 @@ export function khoiTaoApiNortaneGreen(options: ApiOptions) {
         const seen = new Map(changes.map((change) => [String(change.id), change.cu]))
         const [written, xung_dot]: [typeof chi_tiet, number[]] = [[], []]
         const write = async (change: (typeof chi_tiet)[number]) => {
-          const cu = seen.get(String(change.id))
-          const daThay = cu === undefined ? undefined : { so_luong: cu }
+          const before = seen.get(String(change.id))
+          const daThay = before === undefined ? undefined : { so_luong: before }
           const { da_doi } = await store.sua('dong_lci', change.id, { so_luong: change.moi }, { ghi_chu, daThay })
           if (da_doi) written.push(change)
           else xung_dot.push(change.id)

@@ -38,7 +38,7 @@ const textOf = (cell: unknown) =>
     .trim()
 
 function structure({ name, rows, left = 0 }: ReadSheet): ImportSheet {
-  const names = Object.fromEntries(FIELDS.map(([ma, , headings]) => [ma, headings]))
+  const names = Object.fromEntries(FIELDS.map(([code, , headings]) => [code, headings]))
   const table = readTable(rows, names, ['ten_vat_tu'])
   const named = rows
     .slice(0, 40)
@@ -46,10 +46,10 @@ function structure({ name, rows, left = 0 }: ReadSheet): ImportSheet {
   const heading = table?.heading ?? named
   let width = 0
   for (const row of rows) for (let at = width; at < row.length; at++) if (textOf(row[at])) width = at + 1
-  const columns = Array.from({ length: width }, (_, chi_so) => ({
-    chi_so,
-    chu_cai: letters(left + chi_so),
-    tieu_de: textOf(rows[heading]?.[chi_so]),
+  const columns = Array.from({ length: width }, (_, index) => ({
+    chi_so: index,
+    chu_cai: letters(left + index),
+    tieu_de: textOf(rows[heading]?.[index]),
   }))
   const filled = rows.slice(heading + 1).filter((row) => row.some((cell) => textOf(cell)))
   return {
@@ -85,71 +85,71 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
   if (anh_xa.ten_vat_tu === undefined || anh_xa.so_luong === undefined)
     throw new Error('Chọn cột cho tên vật tư và số lượng trước khi phân tích')
   const products = new Map(request.ma_san_pham.map((code) => [normCode(code), code]))
-  const loi: ImportAnalysis['loi'] = []
-  const dong: ImportLine[] = []
+  const problems: ImportAnalysis['loi'] = []
+  const lines: ImportLine[] = []
   for (const [at, row] of rows.entries()) {
     if (at < (request.dong_tieu_de ?? 0)) continue
     const cell = (field: string) => (anh_xa[field] === undefined ? '' : row[anh_xa[field]])
     const read = (field: string) => textOf(cell(field)) || null
-    const [dong_nguon, ten_vat_tu, amount] = [at + 1, read('ten_vat_tu'), cell('so_luong')]
+    const [dong_nguon, material, amount] = [at + 1, read('ten_vat_tu'), cell('so_luong')]
     if (!Object.keys(anh_xa).some(read)) continue
-    const so_luong = readAmount(amount)
-    const thong_bao = !ten_vat_tu
+    const quantity = readAmount(amount)
+    const thong_bao = !material
       ? 'Thiếu tên vật tư'
-      : isTotal(ten_vat_tu)
+      : isTotal(material)
         ? 'Dòng tổng, không phải dòng dữ liệu'
-        : so_luong === null && textOf(amount)
+        : quantity === null && textOf(amount)
           ? `Số lượng "${textOf(amount)}" không phải số`
-          : (so_luong ?? 0) < 0
+          : (quantity ?? 0) < 0
             ? `Số lượng âm: ${textOf(amount)}` // one such line would keep all others from being written
             : ''
-    if (thong_bao || !ten_vat_tu) {
-      loi.push({ dong: dong_nguon, ten_vat_tu: ten_vat_tu ?? '', thong_bao })
+    if (thong_bao || !material) {
+      problems.push({ dong: dong_nguon, ten_vat_tu: material ?? '', thong_bao })
       continue
     }
     const [typed, dia_diem, don_vi] = [read('ma_san_pham'), read('dia_diem') ?? dia_diem_mac_dinh, read('don_vi')]
     const ma_san_pham = typed && (products.get(normCode(typed)) ?? typed)
     const direct = quy_tac_phan_bo === 'TRUC_TIEP'
     const date = cell('ngay_cap_nhat')
-    const khac = {
+    const others = {
       ...Object.fromEntries(
         ['evidence_id', 'chung_tu', 'chu_du_lieu', 'trang_thai', 'ghi_chu'].map((field) => [field, read(field) ?? '']),
       ),
       ngay_cap_nhat: ngay(date) || textOf(date),
     }
     const canh_bao = [
-      so_luong === null && 'Chưa có số lượng',
+      quantity === null && 'Chưa có số lượng',
       !don_vi && 'Thiếu đơn vị tính',
       !dia_diem && 'Chưa có địa điểm',
-      /^\d+\/\d+\/\d+$/.test(khac.ngay_cap_nhat) && `Không có ngày ${khac.ngay_cap_nhat}`,
+      /^\d+\/\d+\/\d+$/.test(others.ngay_cap_nhat) && `Không có ngày ${others.ngay_cap_nhat}`,
       direct && !ma_san_pham && 'Chưa có mã sản phẩm',
       ma_san_pham && !products.has(normCode(ma_san_pham)) && `Mã sản phẩm ${ma_san_pham} không có trong danh mục`,
     ].filter((one) => typeof one === 'string')
-    dong.push({
+    lines.push({
       dong_nguon,
       lop,
       quy_tac_phan_bo,
       dia_diem,
       nhom: read('nhom'),
-      ten_vat_tu,
-      so_luong,
+      ten_vat_tu: material,
+      so_luong: quantity,
       don_vi,
       ef_code: read('ef_code'),
       // Shared lines belong to no single product.
       ma_san_pham: direct ? ma_san_pham : null,
       canh_bao,
-      khac,
+      khac: others,
     })
   }
   return {
     tom_tat: {
-      so_dong_hop_le: dong.length,
-      so_dong_loi: loi.length,
-      so_canh_bao: dong.reduce((sum, { canh_bao }) => sum + canh_bao.length, 0),
-      thieu_ef: dong.filter(({ ef_code }) => !ef_code).length,
+      so_dong_hop_le: lines.length,
+      so_dong_loi: problems.length,
+      so_canh_bao: lines.reduce((sum, { canh_bao }) => sum + canh_bao.length, 0),
+      thieu_ef: lines.filter(({ ef_code }) => !ef_code).length,
     },
-    loi,
-    dong,
+    loi: problems,
+    dong: lines,
   }
 }
 

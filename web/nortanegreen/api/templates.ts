@@ -47,10 +47,10 @@ export function quantityChanges(
   for (const { id, so_luong } of changes) {
     const line = own.get(String(id))
     if (!line) throw new Error(`Dòng ${id} không thuộc phạm vi biểu mẫu ${template.ma}`)
-    const moi = so_luong == null || so_luong === '' ? null : Number(so_luong)
-    if (moi !== null && !Number.isFinite(moi)) throw new Error(`Giá trị không phải số ở dòng "${line.ten_vat_tu}"`)
+    const next = so_luong == null || so_luong === '' ? null : Number(so_luong)
+    if (next !== null && !Number.isFinite(next)) throw new Error(`Giá trị không phải số ở dòng "${line.ten_vat_tu}"`)
     const cu = line.so_luong ?? null
-    if (moi === cu) bo_qua++
+    if (next === cu) bo_qua++
     else
       chi_tiet.push({
         id: line.id,
@@ -58,7 +58,7 @@ export function quantityChanges(
         dia_diem: line.dia_diem_ten,
         don_vi: line.don_vi ?? null,
         cu,
-        moi,
+        moi: next,
       })
   }
   return { bo_qua, chi_tiet }

@@ -216,11 +216,11 @@ const MEASURES: Record<keyof typeof CHECKS, (findings: Findings) => Measured> = 
   },
 }
 
-export function chayKiemTra(result: FootprintResult, duLieu: EngineInput, analyses: Analyses): CheckResult {
-  const findings: Findings = { ...analyses, result, input: duLieu, cutOff: tyLeCatBo(result) }
-  const danh_sach = (Object.keys(CHECKS) as (keyof typeof CHECKS)[]).map((ma): Check => {
-    const [gia_tri, trang_thai, khac_phuc = 'Không cần xử lý.'] = MEASURES[ma](findings)
-    return { ma, ...CHECKS[ma], gia_tri, trang_thai, khac_phuc }
+export function chayKiemTra(result: FootprintResult, data: EngineInput, analyses: Analyses): CheckResult {
+  const findings: Findings = { ...analyses, result, input: data, cutOff: tyLeCatBo(result) }
+  const danh_sach = (Object.keys(CHECKS) as (keyof typeof CHECKS)[]).map((code): Check => {
+    const [gia_tri, trang_thai, khac_phuc = 'Không cần xử lý.'] = MEASURES[code](findings)
+    return { ma: code, ...CHECKS[code], gia_tri, trang_thai, khac_phuc }
   })
   const count = (state: State) => danh_sach.filter((check) => check.trang_thai === state).length
   const canh_bao = count(CANH_BAO)

@@ -99,16 +99,16 @@ export const tenDong = (line: Pick<LineInput, 'ten_vat_tu' | 'don_vi'>) =>
 
 export const nhomCua = (entry: Pick<TrailEntry, 'nhom'>) => entry.nhom || 'Khác'
 
-export function tinhCFP(duLieu: EngineInput): FootprintResult {
-  const period = duLieu.du_an
-  const products = [...duLieu.san_pham].sort((one, other) => (one.thu_tu ?? 0) - (other.thu_tu ?? 0))
+export function tinhCFP(data: EngineInput): FootprintResult {
+  const period = data.du_an
+  const products = [...data.san_pham].sort((one, other) => (one.thu_tu ?? 0) - (other.thu_tu ?? 0))
   const allocator = new BoPhanBo(products)
   const { dong_lci: lines, canh_bao: chong_trung } = danhDauDongDoiChieu(
-    duLieu.dong_lci,
+    data.dong_lci,
     products,
     period?.pham_vi_chong_trung,
   )
-  const trail = auditTrail(lines, new ThuVienEF(duLieu.he_so ?? []), allocator)
+  const trail = auditTrail(lines, new ThuVienEF(data.he_so ?? []), allocator)
   const assessed = !!period?.dluc_da_danh_gia
   const landUse = period?.dluc_kgco2e
   const sums = productSums(trail, products)

@@ -129,13 +129,13 @@ export function phanTichRaSoat(
     })
     const comparable = uses.length > 1 && mat_bang > 0
     for (const use of withIntensity) {
-      const ty_trong = chia(use.phat_thai, products.get(use.ma_san_pham)!.tong_phat_thai)
-      if (ty_trong < thresholds.ty_trong_hotspot) continue
+      const share = chia(use.phat_thai, products.get(use.ma_san_pham)!.tong_phat_thai)
+      if (share < thresholds.ty_trong_hotspot) continue
       const lan_mat_bang = comparable ? use.cuong_do / mat_bang : null
-      const level = xepMuc(ty_trong, lan_mat_bang, thresholds)
+      const level = xepMuc(share, lan_mat_bang, thresholds)
       hotspots.push({
         ...use,
-        ty_trong,
+        ty_trong: share,
         mat_bang: comparable ? mat_bang : null,
         lan_mat_bang,
         ...level,

@@ -27,14 +27,14 @@ export interface RunResult extends Omit<FootprintResult, 'meta'> {
   lan_tinh_id?: number
 }
 
-export function chayToanBo(duLieu: EngineInput, tuyChon: RunOptions = {}): RunResult {
+export function chayToanBo(data: EngineInput, tuyChon: RunOptions = {}): RunResult {
   const start = Date.now()
-  const footprint = tinhCFP(duLieu)
-  const bat_dinh = danhGiaBatDinh(footprint, duLieu.he_so, tuyChon.bat_dinh)
+  const footprint = tinhCFP(data)
+  const bat_dinh = danhGiaBatDinh(footprint, data.he_so, tuyChon.bat_dinh)
   const do_nhay = phanTichDoNhay(footprint, tuyChon.do_nhay)
-  const chat_luong = danhGiaChatLuong(footprint, duLieu.he_so, duLieu.cham_chat_luong, tuyChon.chat_luong?.khoa_bo)
+  const chat_luong = danhGiaChatLuong(footprint, data.he_so, data.cham_chat_luong, tuyChon.chat_luong?.khoa_bo)
   const ra_soat = phanTichRaSoat(footprint, tuyChon.ra_soat)
-  const qa = chayKiemTra(footprint, duLieu, { bat_dinh, do_nhay, chat_luong, ra_soat })
+  const qa = chayKiemTra(footprint, data, { bat_dinh, do_nhay, chat_luong, ra_soat })
   return {
     ...footprint,
     meta: { ...footprint.meta, thoi_gian_tinh_ms: Date.now() - start },

@@ -48,7 +48,7 @@ function diChuyen(event: KeyboardEvent) {
   next?.select()
 }
 
-const veBang = (luoi: LuoiNhap) =>
+const veBang = (grid: LuoiNhap) =>
   html`<div class="k-scroll" id="bm-bang">
     <table class="table table-sm k-table k-edit k-stack">
       <thead>
@@ -64,10 +64,10 @@ const veBang = (luoi: LuoiNhap) =>
         </tr>
       </thead>
       <tbody>
-        ${luoi.dong.map((line, at) => {
+        ${grid.dong.map((line, at) => {
           const { id, ef_code } = line
-          const conflict = luoi.xungDot.has(id)
-          const changed = daDoi(luoi, line)
+          const conflict = grid.xungDot.has(id)
+          const changed = daDoi(grid, line)
           return html`<tr
             class=${conflict ? 'dong-doi dong-xung-dot table-danger' : changed ? 'dong-doi table-warning' : nothing}
           >
@@ -97,14 +97,14 @@ const veBang = (luoi: LuoiNhap) =>
                 autocomplete="off"
                 aria-label=${`Số mới, ${line.ten_vat_tu ?? ''}, ${line.dia_diem_ten ?? ''}`}
                 data-dong=${id}
-                .value=${luoi.nhap.get(id) ?? ''}
+                .value=${grid.nhap.get(id) ?? ''}
                 @keydown=${diChuyen}
                 @input=${({ target }: Event) => {
-                  go(luoi, id, (target as HTMLInputElement).value)
+                  go(grid, id, (target as HTMLInputElement).value)
                   redraw()
                 }}
                 @paste=${(event: ClipboardEvent) => {
-                  const done = dan(luoi, at, event.clipboardData?.getData('text') ?? '')
+                  const done = dan(grid, at, event.clipboardData?.getData('text') ?? '')
                   if (!done) return
                   event.preventDefault()
                   const beyond = done.vuot ? ` · ${done.vuot} dòng vượt quá bảng nên bỏ qua` : ''
@@ -113,14 +113,14 @@ const veBang = (luoi: LuoiNhap) =>
               />
             </td>
             <td class="k-num">
-              ${mucDoi(line.so_luong, luoi.nhap.get(id))}
+              ${mucDoi(line.so_luong, grid.nhap.get(id))}
               ${
                 conflict
                   ? html`<button
                       type="button"
                       class="btn btn-link btn-sm"
                       @click=${() => {
-                        laySoCuaHo(luoi, [id])
+                        laySoCuaHo(grid, [id])
                         redraw()
                       }}
                     >
@@ -146,8 +146,8 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
   } catch (error) {
     return showToast(reasonOf(error), 'error')
   }
-  const luoi = moLuoi(lines, boDo.get(id))
-  let restored = luoi.daGo.size
+  const grid = moLuoi(lines, boDo.get(id))
+  let restored = grid.daGo.size
   let others: TemplatePresence[] = []
   /** Lines that followed the server since the notes were last answered. */
   const followed = new Set<number>()
@@ -158,7 +158,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
     planned = undefined
     changedBelow = true
     try {
-      for (const line of dongBo(luoi, await api.bieuMau.dong(id))) followed.add(line)
+      for (const line of dongBo(grid, await api.bieuMau.dong(id))) followed.add(line)
     } catch {
       return // the next change tries again
     }
@@ -175,7 +175,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
                 class="btn btn-link p-0 align-baseline"
                 id="bm-bo-nhap-do"
                 @click=${() => {
-                  Object.assign(luoi, moLuoi(luoi.dong))
+                  Object.assign(grid, moLuoi(grid.dong))
                   restored = 0
                   redraw()
                 }}
@@ -186,16 +186,16 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
         : nothing
     }
     ${
-      luoi.xungDot.size
+      grid.xungDot.size
         ? TP.ghiChu(
-            html`${luoi.xungDot.size} ô bạn đang sửa vừa bị người khác đổi. Số của bạn vẫn được giữ nguyên. Dòng tô đỏ ở
+            html`${grid.xungDot.size} ô bạn đang sửa vừa bị người khác đổi. Số của bạn vẫn được giữ nguyên. Dòng tô đỏ ở
               bảng dưới là những ô đó — đối chiếu rồi bấm Lấy số của họ nếu số kia mới đúng.
               <button
                 type="button"
                 class="btn btn-sm btn-outline-danger"
                 id="bm-lay-tat-ca"
                 @click=${() => {
-                  laySoCuaHo(luoi)
+                  laySoCuaHo(grid)
                   followed.clear()
                   redraw()
                 }}
@@ -216,13 +216,13 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
   `
 
   const capNhatTomTat = () => {
-    const changed = thayDoi(luoi).length
-    const conflicts = luoi.xungDot.size ? ` · ${luoi.xungDot.size} ô người khác cũng đổi` : ''
+    const changed = thayDoi(grid).length
+    const conflicts = grid.xungDot.size ? ` · ${grid.xungDot.size} ô người khác cũng đổi` : ''
     return changed ? `${changed} dòng thay đổi${conflicts}` : 'Chưa có thay đổi'
   }
 
   let stopPresence = () => {}
-  dangNhap = luoi
+  dangNhap = grid
   BM.mo({
     tieuDe: template.ten,
     phu: template.ma,
@@ -230,8 +230,8 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
     than: () =>
       html`<div id="bm-canh-bao">${veCanhBao()}</div>
         ${
-          luoi.dong.length
-            ? veBang(luoi)
+          grid.dong.length
+            ? veBang(grid)
             : TP.trong('Biểu mẫu chưa có dòng nào', 'Kỳ báo cáo không có dòng LCI thuộc lớp và nhóm của biểu mẫu này.')
         }
         <label class="d-block mt-3"
@@ -248,7 +248,7 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
       { nhan: 'Xem lại để ghi', kieu: 'chinh', id: 'bm-ghi' },
     ],
     sauKhiMo(dialog) {
-      dialog.querySelector('#bm-ghi')!.addEventListener('click', () => xemTruocVaGhi(ctx, template, luoi))
+      dialog.querySelector('#bm-ghi')!.addEventListener('click', () => xemTruocVaGhi(ctx, template, grid))
       ctx.dangSua = () => void (planned ??= setTimeout(() => void kiemTraDoiNgoai(), TOGETHER))
       stopPresence = api.bieuMau.coMat(id, (present) => {
         others = present
@@ -260,15 +260,15 @@ export async function moNhapSoLieu(ctx: NguCanh, id: number) {
       dangNhap = undefined
       ctx.dangSua = null
       stopPresence()
-      if (thayDoi(luoi).length) boDo.set(id, luoi)
+      if (thayDoi(grid).length) boDo.set(id, grid)
       else boDo.delete(id)
       if (changedBelow) void ctx.veLai()
     },
   })
 }
 
-function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, luoi: LuoiNhap) {
-  const changes = thayDoi(luoi).map((line) => ({ line, moi: TI.docSo(luoi.nhap.get(line.id)) }))
+function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, grid: LuoiNhap) {
+  const changes = thayDoi(grid).map((line) => ({ line, moi: TI.docSo(grid.nhap.get(line.id)) }))
   if (!changes.length) return
   const wrong = changes.filter(({ moi }) => Number.isNaN(moi))
   if (wrong.length) {
@@ -295,7 +295,7 @@ function xemTruocVaGhi(ctx: NguCanh, template: TemplateSummary, luoi: LuoiNhap) 
         (done, all) => BM.dangMo === mine && BM.thongBao(`Đang ghi… ${done}/${all}`),
       )
       const left = new Set(report.xung_dot)
-      for (const { line } of changes) if (!left.has(line.id)) luoi.daGo.delete(line.id)
+      for (const { line } of changes) if (!left.has(line.id)) grid.daGo.delete(line.id)
       if (!left.size) boDo.delete(template.id)
       if (BM.dangMo === mine) BM.dong()
       const before = ctx.ketQua

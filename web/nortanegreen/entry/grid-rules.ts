@@ -27,74 +27,74 @@ const asText = (amount: Amount) => (amount === null ? null : TI.chuSo(amount))
 
 /** `before`: the grid as it was left without writing. What was typed stands in it again, and is compared anew. */
 export function moLuoi(lines: readonly ListedLine[], before?: LuoiNhap): LuoiNhap {
-  const dong = lines.map((line) => ({ ...line }))
-  const luoi: LuoiNhap = {
-    dong,
-    nhap: new Map(dong.map((line) => [line.id, asText(reference(line))])),
+  const rows = lines.map((line) => ({ ...line }))
+  const grid: LuoiNhap = {
+    dong: rows,
+    nhap: new Map(rows.map((line) => [line.id, asText(reference(line))])),
     daGo: new Set(),
     xungDot: new Map(),
   }
-  for (const line of dong) {
+  for (const line of rows) {
     const old = before?.daGo.has(line.id) && before.dong.find(({ id }) => id === line.id)
     if (!old) continue
     const text = before!.nhap.get(line.id) ?? null
     if (bangNhau(text, line.so_luong)) continue
-    luoi.nhap.set(line.id, text)
-    luoi.daGo.add(line.id)
-    if (!bangNhau(old.so_luong, line.so_luong)) luoi.xungDot.set(line.id, { cu: reference(old), moi: reference(line) })
-    else if (before!.xungDot.has(line.id)) luoi.xungDot.set(line.id, before!.xungDot.get(line.id)!)
+    grid.nhap.set(line.id, text)
+    grid.daGo.add(line.id)
+    if (!bangNhau(old.so_luong, line.so_luong)) grid.xungDot.set(line.id, { cu: reference(old), moi: reference(line) })
+    else if (before!.xungDot.has(line.id)) grid.xungDot.set(line.id, before!.xungDot.get(line.id)!)
   }
-  return luoi
+  return grid
 }
 
-export const daDoi = (luoi: LuoiNhap, line: ListedLine) => !bangNhau(line.so_luong, luoi.nhap.get(line.id))
-export const thayDoi = (luoi: LuoiNhap) => luoi.dong.filter((line) => daDoi(luoi, line))
+export const daDoi = (grid: LuoiNhap, line: ListedLine) => !bangNhau(line.so_luong, grid.nhap.get(line.id))
+export const thayDoi = (grid: LuoiNhap) => grid.dong.filter((line) => daDoi(grid, line))
 
 function dat({ nhap, daGo }: LuoiNhap, id: number, typed: string) {
   nhap.set(id, typed.trim() || null)
   daGo.add(id)
 }
 
-export function go(luoi: LuoiNhap, id: number, typed: string) {
-  dat(luoi, id, typed)
-  luoi.xungDot.delete(id)
+export function go(grid: LuoiNhap, id: number, typed: string) {
+  dat(grid, id, typed)
+  grid.xungDot.delete(id)
 }
 
 /** A block copied from a spreadsheet, from the row `from` on; null when it is a single cell's text. */
-export function dan(luoi: LuoiNhap, from: number, block: string) {
+export function dan(grid: LuoiNhap, from: number, block: string) {
   if (!/[\n\t]/.test(block)) return null
   const rows = block.replaceAll('\r', '').split('\n')
   if (rows.at(-1) === '') rows.pop()
-  const cells = luoi.dong.slice(from, from + rows.length)
-  for (const [at, { id }] of cells.entries()) dat(luoi, id, rows[at]!.split('\t')[0]!)
+  const cells = grid.dong.slice(from, from + rows.length)
+  for (const [at, { id }] of cells.entries()) dat(grid, id, rows[at]!.split('\t')[0]!)
   return { dan: cells.length, vuot: rows.length - cells.length }
 }
 
 /** Takes over what stands on the server now; answers the lines that followed it because nobody here had typed there. */
-export function dongBo(luoi: LuoiNhap, lines: readonly ListedLine[]) {
+export function dongBo(grid: LuoiNhap, lines: readonly ListedLine[]) {
   const now = new Map(lines.map((line) => [line.id, line]))
   const followed: number[] = []
-  for (const line of luoi.dong) {
+  for (const line of grid.dong) {
     const found = now.get(line.id)
     if (!found || bangNhau(found.so_luong, line.so_luong)) continue
-    const [cu, moi] = [reference(line), reference(found)]
-    line.so_luong = moi
-    if (!luoi.daGo.has(line.id)) {
-      luoi.nhap.set(line.id, asText(moi))
-      luoi.xungDot.delete(line.id)
+    const [cu, next] = [reference(line), reference(found)]
+    line.so_luong = next
+    if (!grid.daGo.has(line.id)) {
+      grid.nhap.set(line.id, asText(next))
+      grid.xungDot.delete(line.id)
       followed.push(line.id)
-    } else if (bangNhau(luoi.nhap.get(line.id), moi)) luoi.xungDot.delete(line.id)
-    else luoi.xungDot.set(line.id, { cu, moi })
+    } else if (bangNhau(grid.nhap.get(line.id), next)) grid.xungDot.delete(line.id)
+    else grid.xungDot.set(line.id, { cu, moi: next })
   }
   return followed
 }
 
 /** The server's values in place of this person's, in the cells that disagree. */
-export function laySoCuaHo(luoi: LuoiNhap, ids: readonly number[] = [...luoi.xungDot.keys()]) {
+export function laySoCuaHo(grid: LuoiNhap, ids: readonly number[] = [...grid.xungDot.keys()]) {
   for (const id of ids) {
-    const conflict = luoi.xungDot.get(id)
+    const conflict = grid.xungDot.get(id)
     if (!conflict) continue
-    luoi.nhap.set(id, asText(conflict.moi))
-    luoi.xungDot.delete(id)
+    grid.nhap.set(id, asText(conflict.moi))
+    grid.xungDot.delete(id)
   }
 }

@@ -50,12 +50,12 @@ const loi = { doc: '', phanTich: '' }
 let ketQuaGhi: { noiDung: string; kieu: 'loi' | 'canh-bao' | ''; xong: boolean } | null = null
 
 async function chonTep(ctx: NguCanh) {
-  const tep = await api.tep.chonTepNhap()
-  if (!tep) return
+  const file = await api.tep.chonTepNhap()
+  if (!file) return
   loi.doc = ''
   try {
-    const cauTruc = await ctx.cho(() => api.nhap.docCauTruc(tep))
-    ctx.nhap = { tep, cauTruc, sheetChon: cauTruc.sheet[0]?.ten, phanTich: null }
+    const cauTruc = await ctx.cho(() => api.nhap.docCauTruc(file))
+    ctx.nhap = { tep: file, cauTruc, sheetChon: cauTruc.sheet[0]?.ten, phanTich: null }
     loi.phanTich = ''
     ketQuaGhi = null
   } catch (error) {
@@ -64,15 +64,15 @@ async function chonTep(ctx: NguCanh) {
   redraw()
 }
 
-async function phanTich(ctx: NguCanh, nhap: NhapExcel, sheet: ImportSheet) {
-  const lop = (nhap.lop = typed('chon-lop'))
-  nhap.nguonImport = (typed('nguon-import') || tenTep(nhap.tep)).normalize('NFC')
+async function phanTich(ctx: NguCanh, imported: NhapExcel, sheet: ImportSheet) {
+  const lop = (imported.lop = typed('chon-lop'))
+  imported.nguonImport = (typed('nguon-import') || tenTep(imported.tep)).normalize('NFC')
   try {
-    nhap.phanTich = await ctx.cho(() =>
-      api.nhap.phanTich(nhap.tep, {
+    imported.phanTich = await ctx.cho(() =>
+      api.nhap.phanTich(imported.tep, {
         sheet: sheet.ten,
         dong_tieu_de: sheet.dong_tieu_de,
-        anh_xa: nhap.anhXa!,
+        anh_xa: imported.anhXa!,
         lop,
         quy_tac_phan_bo: QUY_TAC[lop] ?? 'KHOI_LUONG',
         dia_diem_mac_dinh: typed('dia-diem-md') || null,
@@ -81,7 +81,7 @@ async function phanTich(ctx: NguCanh, nhap: NhapExcel, sheet: ImportSheet) {
     )
     loi.phanTich = ''
   } catch (error) {
-    nhap.phanTich = null
+    imported.phanTich = null
     loi.phanTich = `Không phân tích được: ${reasonOf(error)}`
   }
   ketQuaGhi = null
@@ -110,12 +110,12 @@ async function ghi(ctx: NguCanh, { phanTich, nguonImport }: NhapExcel) {
   redraw()
 }
 
-function veBuoc2(ctx: NguCanh, nhap: NhapExcel) {
-  const { sheet: sheets } = nhap.cauTruc
-  const sheet = sheets.find(({ ten }) => ten === nhap.sheetChon) ?? sheets[0]
+function veBuoc2(ctx: NguCanh, imported: NhapExcel) {
+  const { sheet: sheets } = imported.cauTruc
+  const sheet = sheets.find(({ ten }) => ten === imported.sheetChon) ?? sheets[0]
   if (!sheet) return TP.ghiChu('Tệp không có sheet nào đọc được.', 'canh-bao')
-  if (nhap.anhXaCua !== sheet.ten) Object.assign(nhap, { anhXa: { ...sheet.goi_y }, anhXaCua: sheet.ten })
-  const anhXa = nhap.anhXa!
+  if (imported.anhXaCua !== sheet.ten) Object.assign(imported, { anhXa: { ...sheet.goi_y }, anhXaCua: sheet.ten })
+  const anhXa = imported.anhXa!
   const columns = sheet.cot.map(({ chi_so, chu_cai, tieu_de }) => ({
     value: String(chi_so),
     label: `${chu_cai} · ${tieu_de}`,
@@ -130,7 +130,7 @@ function veBuoc2(ctx: NguCanh, nhap: NhapExcel) {
             class="form-select"
             id="chon-sheet"
             @change=${({ target }: Event) => {
-              Object.assign(nhap, {
+              Object.assign(imported, {
                 sheetChon: (target as HTMLSelectElement).value,
                 anhXaCua: undefined,
                 phanTich: null,
@@ -195,14 +195,14 @@ function veBuoc2(ctx: NguCanh, nhap: NhapExcel) {
             /></label>
             <label
               ><span class="form-label">Đánh dấu nguồn nhập (để nhập lại không bị nhân đôi)</span
-              ><input class="form-control" id="nguon-import" autocomplete="off" .defaultValue=${tenTep(nhap.tep)}
+              ><input class="form-control" id="nguon-import" autocomplete="off" .defaultValue=${tenTep(imported.tep)}
             /></label>
             <div>
               <button
                 type="button"
                 class="btn btn-primary"
                 id="nut-phan-tich"
-                @click=${() => void phanTich(ctx, nhap, sheet)}
+                @click=${() => void phanTich(ctx, imported, sheet)}
               >
                 Phân tích dữ liệu
               </button>
@@ -222,9 +222,9 @@ function veBuoc2(ctx: NguCanh, nhap: NhapExcel) {
   )
 }
 
-function veBuoc3(ctx: NguCanh, nhap: NhapExcel, { tom_tat, loi, dong }: ImportAnalysis) {
+function veBuoc3(ctx: NguCanh, imported: NhapExcel, { tom_tat, loi, dong }: ImportAnalysis) {
   // Another sheet of the same workbook comes under the same name.
-  const replaced = ketQuaGhi?.xong ? 0 : (ctx.daNhap?.get(nhap.nguonImport ?? '') ?? 0)
+  const replaced = ketQuaGhi?.xong ? 0 : (ctx.daNhap?.get(imported.nguonImport ?? '') ?? 0)
   return TP.the(
     'Bước 3 — Kết quả phân tích',
     html`${TP.hangSo(
@@ -274,14 +274,14 @@ function veBuoc3(ctx: NguCanh, nhap: NhapExcel, { tom_tat, loi, dong }: ImportAn
       <label class="form-check my-3"
         ><input class="form-check-input" type="checkbox" id="thay-the" checked /> Xóa dữ liệu đã nhập trước đó từ cùng
         nguồn
-        ${replaced ? html`<b class="d-block">Kỳ này đang có ${TI.so(replaced)} dòng từ nguồn “${nhap.nguonImport}”.</b>` : nothing}</label
+        ${replaced ? html`<b class="d-block">Kỳ này đang có ${TI.so(replaced)} dòng từ nguồn “${imported.nguonImport}”.</b>` : nothing}</label
       >
       <button
         type="button"
         class="btn btn-primary"
         id="nut-ghi"
         ?disabled=${!dong.length || ketQuaGhi?.xong}
-        @click=${() => void ghi(ctx, nhap)}
+        @click=${() => void ghi(ctx, imported)}
       >
         Ghi ${dong.length} dòng vào kỳ báo cáo
       </button>

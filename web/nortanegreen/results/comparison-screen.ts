@@ -153,7 +153,7 @@ export const soSanh: ManHinh = {
     }))
     const a = chosen.a || String(earlier.id)
     const b = chosen.b || String(newest.id)
-    const moc = (field: 'a' | 'b', label: string, value: string) =>
+    const choice = (field: 'a' | 'b', label: string, value: string) =>
       html`<label class="col-md-5"
         ><span class="form-label d-block">${label}</span
         ><select
@@ -173,7 +173,7 @@ export const soSanh: ManHinh = {
       ${TP.the(
         'Chọn hai mốc so sánh',
         html`<div class="row g-3 align-items-end">
-          ${moc('a', 'Mốc gốc (A)', a)} ${moc('b', 'Mốc so sánh (B)', b)}
+          ${choice('a', 'Mốc gốc (A)', a)} ${choice('b', 'Mốc so sánh (B)', b)}
           <div class="col-md-2">
             <button
               type="button"

@@ -30,7 +30,7 @@ export async function moChamDiem(ctx: NguCanh, name: string) {
   const owner = ctx.duAnId!
   const record = ctx.chamDS?.find((one) => one.bo_du_lieu === name)
   const set = ctx.ketQua?.chat_luong.bo_du_lieu.find((one) => one.bo_du_lieu === name)
-  const goc = {
+  const original = {
     bo_du_lieu: name,
     nhan_xet: record?.nhan_xet ?? null,
     ...Object.fromEntries(TIEU_CHI.map(({ ma }) => [ma, record?.[ma] ?? set?.[ma] ?? usual])),
@@ -44,18 +44,18 @@ export async function moChamDiem(ctx: NguCanh, name: string) {
         nhan,
         kieu: 'cham' as const,
         goiY: GOI_Y[ma],
-        giaTri: goc[ma],
+        giaTri: original[ma],
       })),
       {
         ma: 'nhan_xet',
         nhan: 'Nhận xét và căn cứ chấm điểm',
         kieu: 'textarea',
         rongHet: true,
-        giaTri: goc.nhan_xet,
+        giaTri: original.nhan_xet,
         goiY: 'Ghi rõ căn cứ: nguồn dữ liệu, chứng từ, mức độ đo đếm — đây là nội dung tổ chức thẩm tra sẽ hỏi',
       },
     ],
-    luu: (values) => api.ghi.chamChatLuong(owner, { ...values, bo_du_lieu: name }, goc),
+    luu: (values) => api.ghi.chamChatLuong(owner, { ...values, bo_du_lieu: name }, original),
   })
   if (saved) await ctx.tinhLai(false)
 }

@@ -43,11 +43,11 @@ export function soSanhKetQua(
     Map<string, ComparedRun['ket_qua']['san_pham'][number]>,
     Map<string, ComparedRun['ket_qua']['san_pham'][number]>,
   ]
-  const san_pham = [...new Set([...productsA.keys(), ...productsB.keys()])].map((ma) => {
-    const [one, other] = [productsA.get(ma), productsB.get(ma)]
+  const san_pham = [...new Set([...productsA.keys(), ...productsB.keys()])].map((code) => {
+    const [one, other] = [productsA.get(code), productsB.get(code)]
     const lech = one && other ? other.cfp - one.cfp : null
     return {
-      ma,
+      ma: code,
       cfp_a: one?.cfp ?? null,
       cfp_b: other?.cfp ?? null,
       lech,
@@ -63,9 +63,9 @@ export function soSanhKetQua(
   const [groupsA, groupsB] = [a, b].map(
     (run) => new Map(run.ket_qua.diem_nong.theo_nhom.map(({ ten, phat_thai }) => [ten, phat_thai])),
   ) as [Map<string, number>, Map<string, number>]
-  const nhom = [...new Set([...groupsA.keys(), ...groupsB.keys()])].map((ten) => {
-    const [one, other] = [groupsA.get(ten) ?? 0, groupsB.get(ten) ?? 0]
-    return { ten, a: one, b: other, lech: other - one, lech_pct: share(other - one, one) }
+  const nhom = [...new Set([...groupsA.keys(), ...groupsB.keys()])].map((name) => {
+    const [one, other] = [groupsA.get(name) ?? 0, groupsB.get(name) ?? 0]
+    return { ten: name, a: one, b: other, lech: other - one, lech_pct: share(other - one, one) }
   })
   nhom.sort((one, other) => Math.abs(other.lech) - Math.abs(one.lech))
 

@@ -9,8 +9,8 @@ import { logEntry } from './entries'
 import { taoKhoFirestore } from './store'
 
 const PERIOD = 'cfpDuAn/2025'
-const run = (ky: number, id: number, tinh_luc: string) => ({
-  [`cfpDuAn/${ky}/lan_tinh/${id}`]: { tinh_luc, ket_qua_json: '{}' },
+const run = (period: number, id: number, tinh_luc: string) => ({
+  [`cfpDuAn/${period}/lan_tinh/${id}`]: { tinh_luc, ket_qua_json: '{}' },
 })
 
 async function openStore(documents: Record<string, object> = {}) {

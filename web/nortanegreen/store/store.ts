@@ -72,7 +72,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     if (!open) throw new Error('Chưa mở kỳ báo cáo nào')
     return open
   }
-  const duong = (table: string, period?: string) =>
+  const pathOf = (table: string, period?: string) =>
     ROOTS[table] ?? `${CARBON_PERIODS}/${period ?? opened().id}/${table}`
   const rows = (table: string) => opened().lists.get(table) ?? []
   const find = (table: string, id: unknown) => rows(table).find((row) => String(row.id) === String(id))
@@ -88,7 +88,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
         for (const arrived of arrivals) arrived()
         if (!first) for (const changed of listeners) changed()
       }
-      const path = duong(table, period.id)
+      const path = pathOf(table, period.id)
       if (theoDoi) period.stops.push(bridge.theoDoi(path, take, failed))
       else bridge.docs(path).then(take, failed)
     })
@@ -128,13 +128,13 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
 
   function dataOf({ id, lists }: OpenPeriod): PeriodData {
     const row = (table: string, wanted: unknown) => lists.get(table)?.find((one) => String(one.id) === String(wanted))
-    const du_an = row('du_an', id) as CarbonPeriod | undefined
-    if (!du_an) throw new Error(`Không tìm thấy kỳ báo cáo ${id}`)
+    const period = row('du_an', id) as CarbonPeriod | undefined
+    if (!period) throw new Error(`Không tìm thấy kỳ báo cáo ${id}`)
     const tables = Object.fromEntries(BANG_NAP_KHI_MO.map((table) => [table, lists.get(table) ?? []]))
     return {
       ...(tables as unknown as PeriodData),
-      du_an,
-      doanh_nghiep: (row('doanh_nghiep', du_an.doanh_nghiep_id) ?? null) as CarbonEnterprise | null,
+      du_an: period,
+      doanh_nghiep: (row('doanh_nghiep', period.doanh_nghiep_id) ?? null) as CarbonEnterprise | null,
       he_so_tat_ca: (lists.get('he_so_phat_thai') ?? []) as unknown as PeriodData['he_so_tat_ca'],
     }
   }
@@ -171,7 +171,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
   /** A new record under an id that nobody has; it does not wait for the log. */
   async function create(table: string, record: object, cung: (id: number) => Cung = () => null) {
     let id = maMoi()
-    while (!(await bridge.taoDoc(duong(table), String(id), record, cung(id)))) id = maMoi()
+    while (!(await bridge.taoDoc(pathOf(table), String(id), record, cung(id)))) id = maMoi()
     return id
   }
 
@@ -179,10 +179,10 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
   function entryOf(change: Parameters<typeof logEntry>[0], { nguoi: person }: Extras): Cung {
     if (!open) return null
     const [id, fields] = logEntry({ ...change, nguoi: person || nguoi() })
-    return [duong('nhat_ky', open.id), id, fields]
+    return [pathOf('nhat_ky', open.id), id, fields]
   }
 
-  const kho = {
+  const store = {
     /** Periods are opened one after the other: a hurried choice ends with the last one. */
     moKy(id: number | string): Promise<CarbonPeriod> {
       const next = opening.then(() => openPeriod(id))
@@ -204,7 +204,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     async duLieu(id: number | string): Promise<PeriodData> {
       if (String(id) === open?.id) return periodData()
       const tables = [...Object.keys(ROOTS), ...BANG_NAP_KHI_MO]
-      const lists = await Promise.all(tables.map((table) => bridge.docs(duong(table, String(id)))))
+      const lists = await Promise.all(tables.map((table) => bridge.docs(pathOf(table, String(id)))))
       return dataOf({
         id: String(id),
         stops: [],
@@ -235,7 +235,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     },
 
     async danhSachDoanhNghiep() {
-      const [all, periods] = await Promise.all([bridge.docs(CARBON_ENTERPRISES), kho.danhSachDuAn()])
+      const [all, periods] = await Promise.all([bridge.docs(CARBON_ENTERPRISES), store.danhSachDuAn()])
       return (numbered(all) as unknown as CarbonEnterprise[])
         .map((one) => ({
           ...one,
@@ -244,12 +244,12 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
         .sort((one, other) => compareText(one.ma, other.ma))
     },
 
-    demNhatKy: (period: number | string) => bridge.dem(duong('nhat_ky', String(period))),
+    demNhatKy: (period: number | string) => bridge.dem(pathOf('nhat_ky', String(period))),
 
     /** The newest entries, without the values before and after. */
     async danhSachNhatKy(period: number | string, most = 500) {
       const fields = ['bang', 'ban_ghi_id', 'hanh_dong', 'nguoi', 'ghi_chu']
-      const entries = await bridge.moiNhat(duong('nhat_ky', String(period)), 'luc', most, fields)
+      const entries = await bridge.moiNhat(pathOf('nhat_ky', String(period)), 'luc', most, fields)
       type Entry = Omit<CarbonLogEntry, 'truoc' | 'sau'> & { id: string }
       return (entries as unknown as Entry[]).sort(
         (one, other) => compareText(other.luc, one.luc) || compareText(other.id, one.id),
@@ -267,9 +267,9 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       const { ghi_chu } = extras
       const log = (id: number) => entryOf({ bang: table, id, hanh_dong: 'THEM', sau: record, ghi_chu }, extras)
       const { id: wanted } = extras
-      if (wanted !== undefined && !(await bridge.taoDoc(duong(table), String(wanted), record, log(wanted)))) {
+      if (wanted !== undefined && !(await bridge.taoDoc(pathOf(table), String(wanted), record, log(wanted)))) {
         const { tao_luc: _made, ...changes } = record
-        await kho.sua(table, wanted, changes, extras)
+        await store.sua(table, wanted, changes, extras)
         return wanted
       }
       const id = wanted ?? (await create(table, record, log))
@@ -280,32 +280,32 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     /** Changes the named fields; null is a value, undefined is none. `xung_dot`: what others made of fields in `daThay`. */
     async sua(table: string, id: number | string, fields: object, extras: Extras = {}): Promise<Sua> {
       chanKhoaKy(table)
-      const truoc = await bridge.layDoc(duong(table), String(id))
+      const truoc = await bridge.layDoc(pathOf(table), String(id))
       if (!truoc) throw missing(table, id)
       const changes = Object.entries(fields).filter(([name, value]) => value !== undefined && name !== 'id')
       if (!changes.length) return { da_doi: 0, truoc, sau: truoc }
-      const sau = { ...Object.fromEntries(changes), sua_luc: timeText() }
+      const after = { ...Object.fromEntries(changes), sua_luc: timeText() }
       const before = Object.fromEntries(changes.map(([name]) => [name, truoc[name] ?? null]))
       const { ghi_chu } = extras
-      const log = entryOf({ bang: table, id, hanh_dong: 'SUA', truoc: before, sau, ghi_chu }, extras)
+      const log = entryOf({ bang: table, id, hanh_dong: 'SUA', truoc: before, sau: after, ghi_chu }, extras)
       if (extras.daThay) {
-        const xung_dot = await bridge.capNhatNeu(duong(table), String(id), sau, extras.daThay, log)
+        const xung_dot = await bridge.capNhatNeu(pathOf(table), String(id), after, extras.daThay, log)
         if (xung_dot) return { da_doi: 0, truoc, sau: truoc, xung_dot }
         await arrived(table, id, changes)
       } else
-        await bridge.capNhatDoc(duong(table), String(id), sau, log).catch((error: unknown) => {
+        await bridge.capNhatDoc(pathOf(table), String(id), after, log).catch((error: unknown) => {
           throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
         })
-      return { da_doi: 1, truoc, sau: { ...truoc, ...sau } }
+      return { da_doi: 1, truoc, sau: { ...truoc, ...after } }
     },
 
     async xoa(table: string, id: number | string, extras: Extras = {}) {
       chanKhoaKy(table)
-      const truoc = await bridge.layDoc(duong(table), String(id))
+      const truoc = await bridge.layDoc(pathOf(table), String(id))
       if (!truoc) throw missing(table, id)
       const { ghi_chu } = extras
       const log = entryOf({ bang: table, id, hanh_dong: 'XOA', truoc, ghi_chu }, extras)
-      await bridge.xoaDoc(duong(table), String(id), log)
+      await bridge.xoaDoc(pathOf(table), String(id), log)
       return 1
     },
 
@@ -323,13 +323,13 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       const at = period ?? open?.id
       if (at == null) return null
       const [entry, fields] = logEntry({ bang, id, hanh_dong, truoc, sau, nguoi: person || nguoi(), ghi_chu })
-      await bridge.ghiDoc(duong('nhat_ky', String(at)), entry, fields)
+      await bridge.ghiDoc(pathOf('nhat_ky', String(at)), entry, fields)
       return entry
     },
 
     /** Who else has this entry template open. */
     theoDoiCoMat: (template: number | string, uid: string, callback: (others: TemplatePresence[]) => void) =>
-      bridge.theoDoi(duong('dang_nhap'), (records) =>
+      bridge.theoDoi(pathOf('dang_nhap'), (records) =>
         callback(
           (records as unknown as TemplatePresence[]).filter(
             (one) =>
@@ -343,13 +343,13 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     /** Announces that somebody has the template open; without one, that he has left. */
     baoCoMat: (uid: string, template: number | string | null, ten = '') =>
       template === null
-        ? bridge.xoaDoc(duong('dang_nhap'), uid)
-        : bridge.ghiDoc(duong('dang_nhap'), uid, { bieu_mau_id: template, uid, ten, luc: Date.now() }),
+        ? bridge.xoaDoc(pathOf('dang_nhap'), uid)
+        : bridge.ghiDoc(pathOf('dang_nhap'), uid, { bieu_mau_id: template, uid, ten, luc: Date.now() }),
 
     khiDoiDuLieu: (callback: () => void) => void listeners.add(callback),
   }
 
-  const runs = savedRuns({ bridge, kho, duong, create, nguoi, chanKhoaKy })
-  return Object.assign(kho, runs)
+  const runs = savedRuns({ bridge, kho: store, duong: pathOf, create, nguoi, chanKhoaKy })
+  return Object.assign(store, runs)
 }
 export type CarbonStore = ReturnType<typeof taoKhoFirestore>

@@ -158,9 +158,10 @@ const frame = (dialog: HopThoai, buttons: Nut[]) =>
     </div>
   </div>`
 
-const fieldId = (ma: string) => `f-${ma}`
+const fieldId = (code: string) => `f-${code}`
 const shownValue = (value: unknown) => (value == null ? '' : String(value))
-const wrapper = (root: ParentNode, ma: string) => root.querySelector<HTMLElement>(`[data-truong="${CSS.escape(ma)}"]`)
+const wrapper = (root: ParentNode, code: string) =>
+  root.querySelector<HTMLElement>(`[data-truong="${CSS.escape(code)}"]`)
 
 /** When the field is left the person sees what was understood. */
 function settleAmount(field: HTMLInputElement) {

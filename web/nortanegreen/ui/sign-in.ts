@@ -10,7 +10,7 @@ import { db } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { BM } from './form-kit'
 
-const taoQuanTriDauTien = (phien: SignInState, done: () => unknown) =>
+const taoQuanTriDauTien = (session: SignInState, done: () => unknown) =>
   BM.moForm({
     tieuDe: 'Tạo tài khoản quản trị đầu tiên',
     truong: [
@@ -19,7 +19,7 @@ const taoQuanTriDauTien = (phien: SignInState, done: () => unknown) =>
         nhan: 'Tên đăng nhập',
         batBuoc: true,
         rongHet: true,
-        giaTri: phien.nguoi_dung?.ten_dang_nhap,
+        giaTri: session.nguoi_dung?.ten_dang_nhap,
         goiY: 'Người này đăng nhập bằng tài khoản sẵn có của bộ ứng dụng.',
       },
     ],
@@ -32,15 +32,15 @@ export const DN = {
   taoQuanTriDauTien,
 
   /** Stands in place of the screens until somebody may come in; then the page starts again. */
-  moKhoaPhien: (phien: SignInState) =>
+  moKhoaPhien: (session: SignInState) =>
     new Promise<void>((done) => {
-      const first = !phien.co_tai_khoan
+      const first = !session.co_tai_khoan
       const [what, todo] = !first
         ? [
             'Tài khoản của bạn đang bị khóa ở ứng dụng này',
             'Nhờ người quản trị Dấu chân carbon mở lại ở mục Tài khoản.',
           ]
-        : phien.duoc_tao_quan_tri
+        : session.duoc_tao_quan_tri
           ? ['Chưa có tài khoản quản trị', 'Chọn người quản trị đầu tiên để bắt đầu dùng.']
           : [
               'Chưa có tài khoản quản trị',
@@ -53,8 +53,8 @@ export const DN = {
             <span class="k-icon" aria-hidden="true">🔒</span><strong>${what}</strong><span>${todo}</span>
             <span class="k-bar justify-content-center">
               ${
-                first && phien.duoc_tao_quan_tri
-                  ? html`<button type="button" class="btn btn-primary" @click=${() => taoQuanTriDauTien(phien, done)}>
+                first && session.duoc_tao_quan_tri
+                  ? html`<button type="button" class="btn btn-primary" @click=${() => taoQuanTriDauTien(session, done)}>
                       Tạo tài khoản quản trị đầu tiên
                     </button>`
                   : nothing

@@ -18,7 +18,7 @@ const go = (doi: string, to = '') => {
   Object.assign(open, { doi, to })
   redraw()
 }
-const ccDayOpenDoi = (doi: string) => go(doi)
+const ccDayOpenDoi = (team: string) => go(team)
 const ccDayOpenTo = (to: string) => go(open.doi, to)
 const ccDayBack = () => go(open.to ? open.doi : '')
 

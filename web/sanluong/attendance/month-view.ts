@@ -24,16 +24,16 @@ const filters = sheetFilters('ccMonth')
 const _ccMonthFiltered = () => filters.chosen(month.data?.workers ?? [])
 export const monthOnPaper = () => inPaperOrder(_ccMonthFiltered())
 
-async function read(thang: string): Promise<MonthSheet> {
+async function read(month: string): Promise<MonthSheet> {
   const context = attending()
-  const stored = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['thang', '==', thang]])
+  const stored = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['thang', '==', month]])
   const [first] = stored
   if (!first) {
     const plans = await rowsOf<TappingPlan>(TAPPING_PLANS, [
-      ['ngay', '>=', `${thang}-01`],
-      ['ngay', '<=', `${thang}-31`],
+      ['ngay', '>=', `${month}-01`],
+      ['ngay', '<=', `${month}-31`],
     ])
-    return { thang, dim: daysOf(thang), workers: liveMonth(plans, context), live: true }
+    return { thang: month, dim: daysOf(month), workers: liveMonth(plans, context), live: true }
   }
   const workers = stored.flatMap((one): MonthWorker[] => {
     const { idnhanvien: id = '', ten, doiId: doi = '', toId: to = '', cells = {}, cong = 0, nghi = 0 } = one
@@ -41,7 +41,7 @@ async function read(thang: string): Promise<MonthSheet> {
       ? [{ id, ten: ten || id, doi, to, cells, cong, nghi, canhBao: nghi >= MANY }]
       : []
   })
-  return { thang, dim: first.dim || daysOf(thang), workers, live: false, computedAt: first.tinhLuc }
+  return { thang: month, dim: first.dim || daysOf(month), workers, live: false, computedAt: first.tinhLuc }
 }
 
 function loadCcMonth() {
@@ -51,7 +51,7 @@ function loadCcMonth() {
 firstLoads.month = reloads.month = loadCcMonth
 
 /** "12/2026" */
-export const shownMonth = (thang: string) => `${Number(thang.slice(5))}/${thang.slice(0, 4)}`
+export const shownMonth = (month: string) => `${Number(month.slice(5))}/${month.slice(0, 4)}`
 
 export const monthView = () =>
   sheetPage({

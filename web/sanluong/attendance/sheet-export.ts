@@ -9,10 +9,10 @@ import { month, monthOnPaper, shownMonth } from './month-view'
 import { pointName } from './sheet-parts'
 import { missingText, MONTHS, year, yearOnPaper } from './year-view'
 
-const people = (stt: number, ma: number, ten: number): ReportColumn[] => [
-  { ten: 'STT', rong: stt, kieu: 'stt' },
-  { ten: 'Mã NV', rong: ma, kieu: 'ma' },
-  { ten: 'Họ và tên', rong: ten, kieu: 'chu' },
+const people = (number: number, codeWidth: number, name: number): ReportColumn[] => [
+  { ten: 'STT', rong: number, kieu: 'stt' },
+  { ten: 'Mã NV', rong: codeWidth, kieu: 'ma' },
+  { ten: 'Họ và tên', rong: name, kieu: 'chu' },
   { ten: 'Điểm tiếp nhận', rong: 18.5, kieu: 'chu' },
 ]
 const ky = ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU']

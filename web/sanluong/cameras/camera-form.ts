@@ -251,8 +251,8 @@ async function save(mine: Form) {
     return false
   }
   if (!mayEdit('lưu camera')) return false
-  const ten = mine.ten.trim()
-  if (!ten) return stop('Đặt tên cho camera (vd: Cổng lô 10, Chốt đội 3)')
+  const name = mine.ten.trim()
+  if (!name) return stop('Đặt tên cho camera (vd: Cổng lô 10, Chốt đội 3)')
   if (mine.toado.trim()) {
     const read = docToaDo(mine.toado)
     if (!read || read.loi !== undefined) return stop(`Ô toạ độ chưa đúng — ${read?.loi ?? 'không đọc được'}`)
@@ -260,7 +260,7 @@ async function save(mine: Form) {
   }
   if (!mine.at) return stop('Chưa có toạ độ — dán toạ độ Google Maps của cột camera')
   const record: Camera = {
-    ten,
+    ten: name,
     serial: mine.serial.trim().toUpperCase(),
     kenh: mine.kenh.trim() || '0',
     lat: mine.at.lat,
@@ -283,7 +283,7 @@ async function save(mine: Form) {
     tellFailure(error)
     return false
   }
-  const done = mine.id ? `Đã lưu camera ${ten}` : `Đã đặt camera ${ten} lên bản đồ`
+  const done = mine.id ? `Đã lưu camera ${name}` : `Đã đặt camera ${name} lên bản đồ`
   if (arrived) notify(done, 'success')
   else notify(`${done} (lưu trên máy, sẽ gửi khi có mạng)`, 'info')
   const known = cameraOf(ref.id)

@@ -104,22 +104,22 @@ export function resolveLot(lot: string | Plot, context: Partial<DossierContext>)
   const key = loKey(asked)
   const plots = plotsOf(getPlots?.() ?? [], loKey, key).filter(({ geometry }) => geometry)
   const [piece] = plots
-  const [lo] = losOf(getLos?.() ?? [], loKey, key)
-  const code = lo ? lo.idvc_danhmuc_lo || lo.id : piece?.loCode || piece?.code || asked || ''
+  const [garden] = losOf(getLos?.() ?? [], loKey, key)
+  const code = garden ? garden.idvc_danhmuc_lo || garden.id : piece?.loCode || piece?.code || asked || ''
   return {
     key,
     code,
-    name: lo?.ten_lo || piece?.name || code,
-    lo: lo ?? {},
-    loDocId: lo?.id ?? '',
+    name: garden?.ten_lo || piece?.name || code,
+    lo: garden ?? {},
+    loDocId: garden?.id ?? '',
     plots,
     mapArea: SLArea.ofPieces(plots.map(({ area }) => area)),
     center: centroidOf(plots),
     pcs: panelsOf(getPcs?.() ?? [], loKey, key),
     alerts: (code && alertsOf?.({ loCode: code, code, id: code })) || [],
     yield: (code && yieldOf?.(code, key)) || {},
-    doiId: lo?.idphongban || piece?.idphongban || '',
-    toId: lo?.idbophan || piece?.idbophan || '',
+    doiId: garden?.idphongban || piece?.idphongban || '',
+    toId: garden?.idbophan || piece?.idbophan || '',
   }
 }
 

@@ -15,11 +15,11 @@ import { faultOfReport, isByArea } from './core/tasks'
 import { type Said, saidAt } from './task-entry'
 
 /** The task, for those who have its lot in charge. */
-function assigned(planId: string, ma: string, lan: number) {
+function assigned(planId: string, code: string, lan: number) {
   const plan = held.plans.find(({ id }) => id === planId)
-  const task = plan?.viec.find((one) => one.ma === ma && one.lan === lan)
+  const task = plan?.viec.find((one) => one.ma === code && one.lan === lan)
   if (!plan || !task) return undefined
-  if (mayReport(plan)) return { plan, task, template: templateOf(ma) }
+  if (mayReport(plan)) return { plan, task, template: templateOf(code) }
   void showAlert('Bạn không được giao đội/điểm tiếp nhận của lô này.')
   return undefined
 }
@@ -44,8 +44,8 @@ async function change({ plan, task, template }: NonNullable<ReturnType<typeof as
 /** A report beyond its plan by more than this share is asked about. */
 const MORE = 1.02
 
-export async function baoXong(planId: string, ma: string, lan: number) {
-  const found = assigned(planId, ma, lan)
+export async function baoXong(planId: string, code: string, lan: number) {
+  const found = assigned(planId, code, lan)
   if (!found) return
   const { plan, task, template } = found
   /** Trees and metres: "1.500" is 1500. */
@@ -55,12 +55,12 @@ export async function baoXong(planId: string, ma: string, lan: number) {
   const unit = template?.dvt ?? ''
   const planned = task.kl ? ` · ${[showNumber(task.kl, 2), unit].filter(Boolean).join(' ')}` : ''
   const typed = {
-    name: `nongvu/${planId}/${ma}/${lan}`,
+    name: `nongvu/${planId}/${code}/${lan}`,
     read: () => ({ ...form }),
     restore: (state: typeof form) => Object.assign(form, state),
   }
   openFieldForm(typed, {
-    title: `✓ Báo xong: ${template?.ten ?? ma} — lô ${plan.loCode} (lần ${lan})`,
+    title: `✓ Báo xong: ${template?.ten ?? code} — lô ${plan.loCode} (lần ${lan})`,
     body: () =>
       html`<p class="text-secondary">
           Kế hoạch ${showDay(task.tu)} –
@@ -121,12 +121,12 @@ export async function baoXong(planId: string, ma: string, lan: number) {
   })
 }
 
-export async function hoan(planId: string, ma: string, lan: number) {
-  const found = assigned(planId, ma, lan)
+export async function hoan(planId: string, code: string, lan: number) {
+  const found = assigned(planId, code, lan)
   if (!found) return
-  let lyDo = ''
+  let reason = ''
   openDialog({
-    title: `⏸ Hoãn: ${found.template?.ten ?? ma} — lô ${found.plan.loCode}`,
+    title: `⏸ Hoãn: ${found.template?.ten ?? code} — lô ${found.plan.loCode}`,
     body: () =>
       html`<label class="form-label d-block mb-3"
         >Lý do (bắt buộc)
@@ -134,26 +134,26 @@ export async function hoan(planId: string, ma: string, lan: number) {
           class="form-control"
           rows="2"
           placeholder="Mưa dầm, chưa có vật tư, lô đang thanh lý…"
-          @input=${({ target }: Event) => (lyDo = (target as HTMLTextAreaElement).value)}
+          @input=${({ target }: Event) => (reason = (target as HTMLTextAreaElement).value)}
         ></textarea>
       </label>`,
     cancel: 'Huỷ',
     save: {
       label: 'Lưu',
       async run() {
-        if (!lyDo.trim()) throw new Error('Ghi lý do hoãn.')
-        await change(found, { baoXong: found.task.baoXong, hoan: { lyDo: lyDo.trim(), ...said() } })
+        if (!reason.trim()) throw new Error('Ghi lý do hoãn.')
+        await change(found, { baoXong: found.task.baoXong, hoan: { lyDo: reason.trim(), ...said() } })
       },
     },
   })
 }
 
-export async function boBao(planId: string, ma: string, lan: number) {
-  const found = assigned(planId, ma, lan)
+export async function boBao(planId: string, code: string, lan: number) {
+  const found = assigned(planId, code, lan)
   if (!found) return
   const { plan, task, template } = found
   const what = task.baoXong ? 'báo xong' : 'hoãn'
-  if (!(await showConfirm(`Bỏ ${what} của việc "${template?.ten ?? ma}" lô ${plan.loCode}?`))) return
+  if (!(await showConfirm(`Bỏ ${what} của việc "${template?.ten ?? code}" lô ${plan.loCode}?`))) return
   try {
     await change(found, {})
   } catch (error) {

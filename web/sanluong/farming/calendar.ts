@@ -60,10 +60,10 @@ const changed = () => {
 }
 
 /** The records of a year, of all lots or of one; `problem` says what could not be read. */
-async function readYear(nam: number, loKey?: string) {
+async function readYear(year: number, lotKey?: string) {
   const problems = new Set<string>()
   let refused = false
-  const ofLot: Where = loKey ? [['loKey', '==', loKey]] : []
+  const ofLot: Where = lotKey ? [['loKey', '==', lotKey]] : []
   const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
     try {
       const found = await readMany<Omit<Row, 'id'>>(collection(db, name), conditions)
@@ -77,17 +77,17 @@ async function readYear(nam: number, loKey?: string) {
   }
   const [templates, plans, work, fertiliser, diary] = await Promise.all([
     read<FarmingTemplate>(FARMING_TEMPLATES, 'danh mục việc'),
-    read<FarmingPlan>(FARMING_PLANS, 'kế hoạch', [['nam', '==', nam], ...ofLot]),
+    read<FarmingPlan>(FARMING_PLANS, 'kế hoạch', [['nam', '==', year], ...ofLot]),
     read<WorkMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu'], ...ofLot]),
     read<FertiliserMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan'], ...ofLot]),
-    read<DiaryRow>(FERTILISER_DIARY, 'nhật ký bón phân', [['nam', '==', nam], ...ofLot]),
+    read<DiaryRow>(FERTILISER_DIARY, 'nhật ký bón phân', [['nam', '==', year], ...ofLot]),
   ])
   return {
     templates: templates.sort(
       (a, b) => (Number(a.thuTu) || 0) - (Number(b.thuTu) || 0) || (codeOf(a) < codeOf(b) ? -1 : 1),
     ),
     plans: plans.map((plan) => ({ ...plan, viec: plan.viec ?? [] })),
-    minutes: [...work, ...fertiliser].filter(({ ngay }) => ngay?.startsWith(String(nam))),
+    minutes: [...work, ...fertiliser].filter(({ ngay }) => ngay?.startsWith(String(year))),
     diary,
     problem: [...problems].join(' · '),
     refused,
@@ -95,15 +95,15 @@ async function readYear(nam: number, loKey?: string) {
 }
 
 /** True when what was read is what is shown: the year may have changed meanwhile. */
-export async function load(nam = held.nam): Promise<boolean> {
+export async function load(inYear = held.nam): Promise<boolean> {
   const mine = ++asked
-  if (nam !== held.nam) held.loaded = false
-  Object.assign(held, { nam, loading: true, problem: '' })
+  if (inYear !== held.nam) held.loaded = false
+  Object.assign(held, { nam: inYear, loading: true, problem: '' })
   redraw()
   const waiting = await taskEntry.waiting()
   await lastRead(
-    `nongvu/${nam}`,
-    () => readYear(nam),
+    `nongvu/${inYear}`,
+    () => readYear(inYear),
     ({ refused: _refused, ...year }, asOf) => {
       if (mine !== asked) return
       Object.assign(held, { ...year, asOf, loaded: true, loading: false })
@@ -170,18 +170,18 @@ interface LotYear {
  * A lot's tasks and minutes for its dossier, which does not wait for those of all lots. Fails where they are not read.
  * `afresh`: as the server has them now.
  */
-export async function yearOfLot(loKey: string, afresh = false): Promise<LotYear> {
+export async function yearOfLot(lotKey: string, afresh = false): Promise<LotYear> {
   const { nam } = held
   const isHeld = held.loaded && !held.problem && !afresh
-  const year = isHeld ? held : await readYear(nam, loKey)
+  const year = isHeld ? held : await readYear(nam, lotKey)
   // Without a line the device may still have the whole year.
-  if (year.problem && !afresh && !isHeld && (await load()) && !held.problem) return yearOfLot(loKey)
+  if (year.problem && !afresh && !isHeld && (await load()) && !held.problem) return yearOfLot(lotKey)
   if (year.problem) throw new Error(year.problem)
   const all = isHeld ? rows(false) : rowsOfYear(year, today()).rows
   return {
     nam,
-    tasks: all.filter(({ plan }) => plan.loKey === loKey).sort((a, b) => compareText(a.task.tu, b.task.tu)),
-    minutes: year.minutes.filter((one) => keyOf(one) === loKey).sort((a, b) => compareText(b.ngay, a.ngay)),
+    tasks: all.filter(({ plan }) => plan.loKey === lotKey).sort((a, b) => compareText(a.task.tu, b.task.tu)),
+    minutes: year.minutes.filter((one) => keyOf(one) === lotKey).sort((a, b) => compareText(b.ngay, a.ngay)),
   }
 }
 
@@ -253,8 +253,8 @@ export const base = {
     chooseOwnWork()
     await load()
   },
-  async doiNam(nam: number | string) {
-    await load(Number(nam))
+  async doiNam(year: number | string) {
+    await load(Number(year))
   },
   _locDoi(team: string) {
     Object.assign(shown, { doi: team, to: '' })

@@ -36,11 +36,11 @@ export async function sinhKeHoach() {
   const planned = new Set(held.plans.map(({ loKey }) => loKey))
   const work = LOS.flatMap((lot) => {
     const loCode = String(lot.idvc_danhmuc_lo || lot.id)
-    const loKey = _loKeyOf(loCode)
+    const lotKey = _loKeyOf(loCode)
     const fresh = held.templates.flatMap((template) => tasksOf(template, lot, nam))
     const { idphongban = '', idbophan = '' } = lot
-    const head = { nam, loCode, loKey, idphongban, idbophan, vc: gardenOf(lot) }
-    return loKey && (fresh.length || planned.has(loKey)) ? [{ head, fresh }] : []
+    const head = { nam, loCode, loKey: lotKey, idphongban, idbophan, vc: gardenOf(lot) }
+    return lotKey && (fresh.length || planned.has(lotKey)) ? [{ head, fresh }] : []
   })
   const sum = { lots: 0, them: 0, bo: 0, giu: 0 }
   const make = async ({ say }: Progress) => {

@@ -65,7 +65,7 @@ test('a plan that is made again keeps what teams said, and moves its days', () =
 })
 
 test('a report stays with the months of its work when a template gets an earlier one', () => {
-  const window = (lan: number, tu: string, den: string) => task({ lan, tu: `2026-${tu}-01`, den: `2026-${den}-30` })
+  const window = (lan: number, from: string, to: string) => task({ lan, tu: `2026-${from}-01`, den: `2026-${to}-30` })
   const report = (ngay: string) => ({ baoXong: { ...baoXong, ngay } })
   const old = [
     { ...window(1, '05', '06'), ...report('2026-06-17') },

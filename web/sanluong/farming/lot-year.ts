@@ -34,14 +34,14 @@ const card = (one: AcceptedBy) =>
   </div>`
 
 /** Fails where the year cannot be read. */
-export async function lotYear(loKey: string) {
-  const { nam, tasks, minutes } = await yearOfLot(loKey)
+export async function lotYear(lotKey: string) {
+  const { nam, tasks, minutes } = await yearOfLot(lotKey)
   return html`<div class="k-bar align-items-center mb-2">
       <b>🌱 Nông vụ năm ${nam}</b>
       <button
         type="button"
         class="btn btn-outline-secondary btn-sm k-push"
-        @click=${() => void SanluongNongVu.inHoSo(loKey)}
+        @click=${() => void SanluongNongVu.inHoSo(lotKey)}
       >
         🖨 In hồ sơ nông vụ năm
       </button>

@@ -48,8 +48,8 @@ export const details = ({ minutes, report, task }: TaskRow) => [
   ...(report ? [`✓ ${showDay(report.ngay)} · ${report.byName ?? ''}`] : []),
   ...(task.hoan ? [`⏸ ${task.hoan.lyDo}`] : []),
 ]
-export async function inHoSo(loKey: string) {
-  const year = await yearOfLot(loKey, true).catch((error: unknown) => reasonOf(error))
+export async function inHoSo(lotKey: string) {
+  const year = await yearOfLot(lotKey, true).catch((error: unknown) => reasonOf(error))
   if (typeof year === 'string') return showAlert(`Không tải được: ${year}`)
   const { nam, tasks } = year
   const minutes = year.minutes.reverse()

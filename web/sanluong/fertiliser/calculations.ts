@@ -102,7 +102,7 @@ export const chiPhi = (kg: Four, prices: Four = DON_GIA_MD) =>
 // ---- what the lot catalogue says of it
 
 /** Of the year and the lot. */
-export const planId = (nam: number, loKey: string) => `${nam}__${documentId(loKey, '_')}`
+export const planId = (year: number, lotKey: string) => `${year}__${documentId(lotKey, '_')}`
 
 /** Gardens to be cut down are still tapped ones. */
 const groupInCatalog = ({ loaiVuon }: Pick<Lot, 'loaiVuon'>): GardenGroup | undefined =>

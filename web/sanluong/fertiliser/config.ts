@@ -55,14 +55,14 @@ export function readEstimates(text: string): Record<string, number> {
 
 /** What is stored of the working copy. `teams`: the rows of the table, in its order. Throws what people read. */
 export function checked(copy: YearConfig, teams: readonly string[]): YearConfig {
-  const dinhLuong = copy.dinhLuong.filter(({ cocau, namTrong }) => cocau || namTrong)
-  if (dinhLuong.some(({ vc, cocau, namTrong }) => (vc === 'KD' ? !cocau : !namTrong)))
+  const doses = copy.dinhLuong.filter(({ cocau, namTrong }) => cocau || namTrong)
+  if (doses.some(({ vc, cocau, namTrong }) => (vc === 'KD' ? !cocau : !namTrong)))
     throw new Error('Dòng KD cần cơ cấu; dòng KTCB/TM-TC cần năm trồng.')
   const wrong = [...teams].reverse().find((team) => !inPercent(copy, team))
   if (wrong) throw new Error(`Tỷ lệ % DT được bón phải từ 0 đến 100 (đội ${wrong})`)
   return {
     ...copy,
-    dinhLuong: dinhLuong.map((row): DoseRow => ({
+    dinhLuong: doses.map((row): DoseRow => ({
       vc: row.vc,
       namTrong: String(row.namTrong ?? ''),
       cocau: row.cocau ?? '',

@@ -38,10 +38,10 @@ export interface PlaceVerdict {
   m: number
 }
 
-export function viTriSoVoiLo(loKey: string, position: Point | null | undefined): PlaceVerdict | undefined {
+export function viTriSoVoiLo(lotKey: string, position: Point | null | undefined): PlaceVerdict | undefined {
   // Before the map has come nobody knows: that is not a lot without a boundary.
   if (!position || !getPlots().length) return undefined
-  const plots = getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === loKey)
+  const plots = getPlots().filter((plot) => plot.geometry && _loKeyOf(plot.loCode || plot.code) === lotKey)
   if (plots.some(({ geometry }) => contains(geometry, position))) return { kq: 'trong', m: 0 }
   const distances = plots.flatMap(({ geometry }) => nearestEdge(geometry, position)?.distance ?? [])
   if (!distances.length) return { kq: 'khongranh', m: 0 }
@@ -134,14 +134,14 @@ const ofKind = (amounts: { l1: readonly number[]; l2: readonly number[]; t: read
 function _nkCheck(): string[] {
   const plan = planHere()
   if (!plan) return []
-  const [official, applied, bao, area] = [chinhThuc(year.cfg, plan), appliedHere(plan), typedBags(), typedArea()]
+  const [official, applied, bags, area] = [chinhThuc(year.cfg, plan), appliedHere(plan), typedBags(), typedArea()]
   const found = TEN.flatMap((name, kind) => {
     const left = (ofKind(official, kind) - ofKind(applied, kind)) / BAO
-    if (!(bao[kind]! > 0) || bao[kind]! <= left) return []
+    if (!(bags[kind]! > 0) || bags[kind]! <= left) return []
     const when = kind === 3 ? 'cả năm' : `lần ${form.lan}`
-    return [`${name}: ghi ${showNumber(bao[kind]!)} bao, kế hoạch ${when} còn ${showNumber(Math.max(0, left))} bao`]
+    return [`${name}: ghi ${showNumber(bags[kind]!)} bao, kế hoạch ${when} còn ${showNumber(Math.max(0, left))} bao`]
   })
-  const item = bao[3]! > 0 && !bao.slice(0, 3).some((count) => count > 0) ? 'hcvs' : form.lan === 2 ? 'vc2' : 'vc1'
+  const item = bags[3]! > 0 && !bags.slice(0, 3).some((count) => count > 0) ? 'hcvs' : form.lan === 2 ? 'vc2' : 'vc1'
   const sum = round(applied.ha[item] + area, 4)
   if (area > 0 && sum > dtBon(plan) + 0.005)
     found.push(`DT bón cộng dồn ${ha(sum)} ha > DT bón kế hoạch ${ha(dtBon(plan))} ha`)
@@ -358,12 +358,12 @@ export function moNK(id?: string) {
 /** Nobody waits longer for what a colleague may have written, ms. */
 const PATIENCE = 3000
 /** The same application may have been written by a colleague since this page read the year. Without a line nobody knows. */
-async function readLotAnew(loKey: string) {
+async function readLotAnew(lotKey: string) {
   if (lineIsAway()) return
   const { nam } = year
   const ofLot = readMany<Omit<DiaryRow, 'id'>>(collection(db, FERTILISER_DIARY), [
     ['nam', '==', nam],
-    ['loKey', '==', loKey],
+    ['loKey', '==', lotKey],
   ])
   const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
   const found = await Promise.race([ofLot.catch(() => undefined), late])
@@ -376,10 +376,10 @@ async function readLotAnew(loKey: string) {
 async function luuNK(): Promise<boolean> {
   if (_chanGhi()) return false
   const { row } = form
-  const loCode = form.loCode.trim()
-  if (!loCode) throw new Error('Chọn lô.')
+  const lotCode = form.loCode.trim()
+  if (!lotCode) throw new Error('Chọn lô.')
   const plan = planHere()
-  if (!plan) throw new Error(`Lô ${loCode} không có trong kế hoạch bón phân ${year.nam} của đội/điểm tiếp nhận bạn.`)
+  if (!plan) throw new Error(`Lô ${lotCode} không có trong kế hoạch bón phân ${year.nam} của đội/điểm tiếp nhận bạn.`)
   if (!mayWriteLot(plan) && !isAdmin()) throw new Error('Lô này không thuộc đội/điểm tiếp nhận bạn được giao.')
   const { ngay, lan } = form
   if (!isDay(ngay)) throw new Error('Nhập ngày bón.')
@@ -388,9 +388,9 @@ async function luuNK(): Promise<boolean> {
     throw new Error(
       `Ngày bón ${showDay(ngay)} không thuộc năm kế hoạch ${year.nam}. Đổi năm ở ô "Năm" nếu ghi cho năm khác.`,
     )
-  const bao = typedBags()
-  if (bao.some((count) => !Number.isInteger(count) || count < 0)) throw new Error('Số bao phải là số nguyên ≥ 0.')
-  if (!bao.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
+  const bags = typedBags()
+  if (bags.some((count) => !Number.isInteger(count) || count < 0)) throw new Error('Số bao phải là số nguyên ≥ 0.')
+  if (!bags.some((count) => count > 0)) throw new Error('Nhập số bao phân đã bón.')
   const area = typedArea()
   if (!(area > 0)) throw new Error('Nhập diện tích đã bón (ha).')
   const beyond = beyondLot(area, catalog().get(plan.loKey)?.dienTich)
@@ -435,7 +435,7 @@ async function luuNK(): Promise<boolean> {
     idbophan: plan.idbophan ?? '',
     ngay,
     lan,
-    bao,
+    bao: bags,
     dtBon: area,
     vc: plan.vc,
     pp: form.pp,
@@ -461,7 +461,7 @@ async function luuNK(): Promise<boolean> {
       if (!found.exists()) throw new Error('Dòng này vừa bị xoá trên máy khác. Bấm ↻ để tải lại.')
       const stored = { ...(found.data() as DiaryRow), id: row.id }
       const { id, ...next } = mergedMembers<DiaryRow>(row, { ...row, ...record }, stored)
-      next.bao = merged4(row.bao, bao, stored.bao)
+      next.bao = merged4(row.bao, bags, stored.bao)
       const [before, mine] = [row.photos ?? [], record.photos ?? []]
       next.photos = [
         ...(stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo)),

@@ -208,10 +208,10 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
     },
     { as: { uid: 'u', role: 'user' } },
   )
-  const step = (trangThai: string, more: object = {}, doi = 'VA') =>
+  const step = (trangThai: string, more: object = {}, team = 'VA') =>
     setDoc(
-      doc(db, FERTILISER_APPROVALS, `2026__${doi}`),
-      { nam: 2026, doi, idphongban: `DV.${doi}`, trangThai, guiBy: 'u', ...more },
+      doc(db, FERTILISER_APPROVALS, `2026__${team}`),
+      { nam: 2026, doi: team, idphongban: `DV.${team}`, trangThai, guiBy: 'u', ...more },
       { merge: true },
     )
   await step('cho')

@@ -24,13 +24,13 @@ export function _htmlHoSo({ kh, nk, cfgs, nams }: LotHistory) {
           </tr>
         </thead>
         <tbody>
-          ${nams.map((nam) => {
-            const plan = kh.find((one) => Number(one.nam) === nam)
-            const [done] = Object.values(thucHien(nk.filter((row) => Number(row.nam) === nam)))
-            const config = cfgs[nam]
+          ${nams.map((year) => {
+            const plan = kh.find((one) => Number(one.nam) === year)
+            const [done] = Object.values(thucHien(nk.filter((row) => Number(row.nam) === year)))
+            const config = cfgs[year]
             const planned = plan ? chinhThuc(config, plan).t : [0, 0, 0, 0]
             return html`<tr>
-              <td><b>${nam}</b></td>
+              <td><b>${year}</b></td>
               <td>${plan ? (isFertilised(plan) ? plan.cocau : 'không bón') : '—'}</td>
               <td>${plan?.pp}</td>
               <td class="k-num">${plan ? ha(dtBon(plan)) : '-'}</td>

@@ -32,9 +32,9 @@ export function machineSettings(config: YearConfig | null): MachineSettings {
 }
 
 /** The chosen code of a group; until one is chosen the one for its class of garden. */
-export function codeOfGroup({ ma, map }: MachineSettings, khoa: string): PriceCode | undefined {
-  const garden = khoa.startsWith('KD|') ? '-KD' : '-KTCB'
-  return ma.find(({ ten }) => ten === map[khoa]) ?? ma.find(({ ten }) => ten.endsWith(garden)) ?? ma[0]
+export function codeOfGroup({ ma, map }: MachineSettings, key: string): PriceCode | undefined {
+  const garden = key.startsWith('KD|') ? '-KD' : '-KTCB'
+  return ma.find(({ ten }) => ten === map[key]) ?? ma.find(({ ten }) => ten.endsWith(garden)) ?? ma[0]
 }
 
 const DETAILS: Record<string, readonly [plain: string, organic: string]> = {
@@ -76,7 +76,7 @@ const USUAL: Record<string, { soHang: number; soDuong: number }> = {
   'Hàng kép': { soHang: 0.35, soDuong: 3 },
 }
 
-const normOf = (soHang: number, soDuong: number) => round(soHang * soDuong, 4)
+const normOf = (rows: number, paths: number) => round(rows * paths, 4)
 
 export function moiThau(
   config: YearConfig | null,
@@ -91,12 +91,12 @@ export function moiThau(
     const area = dtBon(plan)
     if (!area) continue
     const [tk, cocau, machine] = [plan.tkHang ?? '', plan.cocau ?? '', _ppGon(plan.pp) === 'Cơ giới']
-    const khoa = [plan.vc, tk, cocau].join('|')
-    let row = rows.get(`${khoa}|${machine}`)
+    const key = [plan.vc, tk, cocau].join('|')
+    let row = rows.get(`${key}|${machine}`)
     if (!row) {
-      const { soHang, soDuong } = { ...(USUAL[tk] ?? { soHang: 0, soDuong: 0 }), ...ktcb[khoa] }
+      const { soHang, soDuong } = { ...(USUAL[tk] ?? { soHang: 0, soDuong: 0 }), ...ktcb[key] }
       row = {
-        khoa,
+        khoa: key,
         nhan: GARDENS[plan.vc] ?? plan.vc,
         tk,
         cocau,
@@ -113,7 +113,7 @@ export function moiThau(
         congDaLam: 0,
         tien: 0,
       }
-      rows.set(`${khoa}|${machine}`, row)
+      rows.set(`${key}|${machine}`, row)
     }
     row.soLo++
     row.dt = round(row.dt + area, 4)

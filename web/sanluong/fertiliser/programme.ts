@@ -70,7 +70,7 @@ const reasonText = (error: unknown) => {
   return code || message || 'lỗi'
 }
 
-async function readYear(nam: number) {
+async function readYear(year: number) {
   const problems: string[] = []
   let refused = false
   // The quick way knows nothing of what still waits on this device: a record of the field would seem lost, and come twice.
@@ -81,8 +81,8 @@ async function readYear(nam: number) {
   // Nor is the device asked instead: it holds what was written on it, and would pass that for the whole year.
   const rows = async <Row extends { id: string }>(all: ReturnType<typeof collection>): Promise<Row[]> => {
     const found = isSent
-      ? await readMany<Omit<Row, 'id'>>(all, [['nam', '==', nam]])
-      : (await getDocsFromServer(query(all, where('nam', '==', nam)))).docs.map((one) => ({
+      ? await readMany<Omit<Row, 'id'>>(all, [['nam', '==', year]])
+      : (await getDocsFromServer(query(all, where('nam', '==', year)))).docs.map((one) => ({
           id: one.id,
           data: one.data() as Omit<Row, 'id'>,
         }))
@@ -93,7 +93,7 @@ async function readYear(nam: number) {
     try {
       return await rows<Row>(collection(db, name))
     } catch (error) {
-      console.warn(`[bón phân] ${label} ${nam}:`, error)
+      console.warn(`[bón phân] ${label} ${year}:`, error)
       problems.push(`${label}: ${reasonText(error)}`)
       refused ||= (error as { code?: string }).code === 'permission-denied'
       return undefined
@@ -109,30 +109,30 @@ async function readYear(nam: number) {
   return { configs, plans, diary, states, receipts, problem: problems.join('; '), refused }
 }
 
-async function read(nam: number) {
+async function read(year: number) {
   const mine = ++sequence
   const waiting = await diaryEntry.waiting()
   const isHere = () => mine === sequence // else another year was chosen meanwhile
   await lastRead(
-    `bonphan/${nam}`,
-    () => readYear(nam),
-    (found, asOf) => isHere() && take(nam, found, waiting, asOf),
+    `bonphan/${year}`,
+    () => readYear(year),
+    (found, asOf) => isHere() && take(year, found, waiting, asOf),
   )
 }
 
 function take(
-  nam: number,
+  inYear: number,
   { configs, plans, diary, states, receipts, problem }: Awaited<ReturnType<typeof readYear>>,
   waiting: readonly DiaryRow[],
   asOf?: number,
 ) {
-  const { id: _id, ...cfg } = configs?.find(({ id }) => id === String(nam)) ?? {}
+  const { id: _id, ...cfg } = configs?.find(({ id }) => id === String(inYear)) ?? {}
   for (const row of [...(plans ?? []), ...(diary ?? [])]) row.loKey ||= _loKeyOf(row.loCode)
-  for (const row of waiting) if (diary && row.nam === nam && !diary.some(({ id }) => id === row.id)) diary.push(row)
+  for (const row of waiting) if (diary && row.nam === inYear && !diary.some(({ id }) => id === row.id)) diary.push(row)
   // What was there before stays in sight when the same year cannot be read anew.
-  const old = year.loaded === nam ? year : undefined
+  const old = year.loaded === inYear ? year : undefined
   Object.assign(year, {
-    nam,
+    nam: inYear,
     cfg: configs ? ('nam' in cfg ? cfg : null) : (old?.cfg ?? null),
     plans: plans ?? old?.plans ?? [],
     diary: diary ?? old?.diary ?? [],
@@ -142,15 +142,15 @@ function take(
       : (old?.states ?? {}),
     problem,
     asOf,
-    loaded: nam,
+    loaded: inYear,
     reads: year.reads + 1,
   })
   redraw()
 }
 
 /** One year at a time; the same year asked twice is read once. */
-export async function load(nam?: number | string, force = false): Promise<void> {
-  const wanted = Number(nam) || year.nam
+export async function load(inYear?: number | string, force = false): Promise<void> {
+  const wanted = Number(inYear) || year.nam
   if (!force) {
     if (running) {
       if (running.nam === wanted) return running.done
@@ -190,8 +190,8 @@ keepPresent(year, 'nam', thisYear, {
 // ---- teams and lots
 
 /** Code of a team by its id: the beginning of its lot codes. '' : the team takes no part. */
-export const codeOf = (idphongban: string | undefined) => {
-  const team = DOIS.find((one) => one.idphongban === idphongban)
+export const codeOf = (teamId: string | undefined) => {
+  const team = DOIS.find((one) => one.idphongban === teamId)
   return (team?.prefix ?? team?.maLoPrefix ?? '').toUpperCase()
 }
 export const idOf = (code: string) =>
@@ -323,8 +323,8 @@ export const base = {
     shown.view = view
     redraw()
   },
-  async setNam(nam: number | string) {
-    await load(nam)
+  async setNam(year: number | string) {
+    await load(year)
   },
   onDoi(code: string) {
     shown.doi = code

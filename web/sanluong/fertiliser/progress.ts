@@ -56,8 +56,8 @@ export function tienDo(
 ): Progress {
   const applied = thucHien(diary, until)
   const rows = new Map<string, ProgressRow>()
-  const ngoai: Progress['ngoai'] = []
-  const hang = HANG_MUC.map(({ key, label, kinds }): ProgressItem => ({ k: key, ten: label, loai: kinds, rows: [] }))
+  const outside: Progress['ngoai'] = []
+  const lines = HANG_MUC.map(({ key, label, kinds }): ProgressItem => ({ k: key, ten: label, loai: kinds, rows: [] }))
   const planned = new Set(plans.map(({ loKey }) => loKey))
   for (const plan of plans) {
     if (team && plan.doi !== team) continue
@@ -65,17 +65,17 @@ export function tienDo(
     const items = hangMuc(official)
     const area = dtBon(plan)
     const done = applied[plan.loKey]
-    for (const item of hang) {
+    for (const item of lines) {
       const { k, ten, loai } = item
       if (!items.includes(k)) {
-        if (done && done.ha[k] > 0) ngoai.push({ loKey: plan.loKey, ly: `${ten} — kế hoạch không có`, t: done })
+        if (done && done.ha[k] > 0) outside.push({ loKey: plan.loKey, ly: `${ten} — kế hoạch không có`, t: done })
         continue
       }
-      const [vc, doi, pp] = [plan.vc || '—', plan.doi || '—', _ppGon(plan.pp)]
-      const key = [k, vc, doi, pp].join('|')
+      const [vc, team, pp] = [plan.vc || '—', plan.doi || '—', _ppGon(plan.pp)]
+      const key = [k, vc, team, pp].join('|')
       let row = rows.get(key)
       if (!row) {
-        rows.set(key, (row = emptyRow(vc, doi, pp)))
+        rows.set(key, (row = emptyRow(vc, team, pp)))
         item.rows.push(row)
       }
       row.khHa = round(row.khHa + area, 4)
@@ -88,11 +88,11 @@ export function tienDo(
     }
   }
   for (const [loKey, t] of Object.entries(applied))
-    if (!planned.has(loKey)) ngoai.unshift({ loKey, ly: 'Lô không có trong kế hoạch năm', t })
+    if (!planned.has(loKey)) outside.unshift({ loKey, ly: 'Lô không có trong kế hoạch năm', t })
   const place = (vc: string) => CLASSES.indexOf(vc as never) + 1 || CLASSES.length + 1
-  for (const { rows: own } of hang)
+  for (const { rows: own } of lines)
     own.sort((a, b) => place(a.vc) - place(b.vc) || compareText(a.pp, b.pp) || compareText(a.doi, b.doi))
-  return { hang, ngoai }
+  return { hang: lines, ngoai: outside }
 }
 
 /** All rows in one. */

@@ -59,7 +59,7 @@ export function kho(
   const ofTeam = ({ doi }: { doi: string }) => doi === team
   const nhuCau = add(plans.filter(ofTeam), (plan) => chinhThuc(config, plan).t)
   const given = receipts.filter(({ loai, tuDoi }) => loai === 'dieuchuyen' && tuDoi === team)
-  const nhan = plus(
+  const received = plus(
     add(receipts.filter(ofTeam), ({ kg }) => _arr4(kg)),
     times(
       add(given, ({ kg }) => _arr4(kg)),
@@ -68,7 +68,14 @@ export function kho(
   )
   const bon = add(diary.filter(ofTeam), ({ bao }) => times(_arr4(bao), BAO))
   const less = (one: number[], other: number[]) => plus(one, times(other, -1))
-  return { nhuCau, pbMua: _arr4(config?.phanBoMua?.[team]), nhan, bon, ton: less(nhan, bon), thieu: less(nhan, nhuCau) }
+  return {
+    nhuCau,
+    pbMua: _arr4(config?.phanBoMua?.[team]),
+    nhan: received,
+    bon,
+    ton: less(received, bon),
+    thieu: less(received, nhuCau),
+  }
 }
 
 const kilosText = (kg: readonly number[]) =>
@@ -165,9 +172,9 @@ export function moNhap() {
 async function luuNhap(): Promise<boolean> {
   if (_chanGhi()) return false
   const { loai, doi, ngay } = form
-  const tuDoi = loai === 'dieuchuyen' ? form.tuDoi : ''
+  const fromTeam = loai === 'dieuchuyen' ? form.tuDoi : ''
   if (!doi) throw new Error('Chọn đội nhận.')
-  if (loai === 'dieuchuyen' && (!tuDoi || tuDoi === doi)) throw new Error('Chọn đội chuyển đi (khác đội nhận).')
+  if (loai === 'dieuchuyen' && (!fromTeam || fromTeam === doi)) throw new Error('Chọn đội chuyển đi (khác đội nhận).')
   if (!isDay(ngay)) throw new Error('Nhập ngày.')
   if (form.kg.some((kg) => kg < 0) || !form.kg.some((kg) => kg > 0))
     throw new Error('Nhập số kg phân (≥ 0, ít nhất một loại).')
@@ -185,7 +192,7 @@ async function luuNhap(): Promise<boolean> {
     loai,
     doi,
     idphongban: idOf(doi),
-    tuDoi,
+    tuDoi: fromTeam,
     ngay,
     kg: [...form.kg],
     soPhieu: form.soPhieu.trim(),
@@ -204,7 +211,7 @@ async function luuNhap(): Promise<boolean> {
     doi,
     hanhDong:
       loai === 'dieuchuyen'
-        ? `Điều chuyển phân ${tuDoi} → ${doi} ${showDay(ngay)}`
+        ? `Điều chuyển phân ${fromTeam} → ${doi} ${showDay(ngay)}`
         : `Nhận phân về đội ${doi} ${showDay(ngay)}`,
     thayDoi: [{ k: 'bao', tu: '', den: kilosText(receipt.kg) }],
   })

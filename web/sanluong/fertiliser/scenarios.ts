@@ -61,7 +61,7 @@ export function tinhPA(config: YearConfig | null, plans: readonly LotPlan[], sce
 
 type Edit = (change: (config: YearConfig) => unknown) => void
 const listOf = (config: YearConfig) => (config.phuongAn ??= []) as Scenario[]
-const billions = (dong: number) => showNumber(dong / 1e9, 2)
+const billions = (amount: number) => showNumber(amount / 1e9, 2)
 
 /** The copy that the configuration's screen edits, and the way to change it. */
 let here: { config: YearConfig; edit: Edit } | undefined

@@ -84,7 +84,7 @@ function pointSelect() {
     (value) => (shown.to = value),
   )
 }
-const sameTeam = (idphongban: string | undefined) => doiName(idphongban) === teamName(shown.doi)
+const sameTeam = (teamId: string | undefined) => doiName(teamId) === teamName(shown.doi)
 
 function filterBar(file: ViewFile | undefined) {
   const has = (name: 'doi' | 'to' | 'search') => file?.shared?.[name] !== false

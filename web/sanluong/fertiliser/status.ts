@@ -97,9 +97,9 @@ export async function lichSuLo(code: string): Promise<LotHistory> {
   const [kh, nk] = await Promise.all([read<LotPlan>(FERTILISER_PLANS), read<DiaryRow>(FERTILISER_DIARY)])
   const nams = [...new Set([...kh, ...nk].map(({ nam }) => Number(nam)))].sort((a, b) => b - a)
   const configs = await Promise.all(
-    nams.map(async (nam) => {
-      const found = await getDoc(doc(db, FERTILISER_CONFIG, String(nam)))
-      return [nam, found.exists() ? (found.data() as YearConfig) : null] as const
+    nams.map(async (year) => {
+      const found = await getDoc(doc(db, FERTILISER_CONFIG, String(year)))
+      return [year, found.exists() ? (found.data() as YearConfig) : null] as const
     }),
   )
   return { kh, nk, cfgs: Object.fromEntries(configs), nams }

@@ -12,11 +12,11 @@ export const kilos = (kg: number) => showNumber(kg, 0)
 export const bags = (kg: number) => showNumber(kg / BAO, Number.isInteger(kg / BAO) ? 0 : 1)
 export const percent = (share: number) => `${showNumber(share, 1)}%`
 /** Millions of đồng. */
-export const millions = (dong: number) => showNumber(dong / 1e6, 1)
+export const millions = (amount: number) => showNumber(amount / 1e6, 1)
 export const signed = (value: number, text: string) => (value > 0 ? `+${text}` : text)
 /** "Urê (U) 3 bao, Kali (K) 1 bao" */
-export const kindsText = (bao: Four) =>
-  TEN.flatMap((name, kind) => (bao[kind] ? [`${name} ${showNumber(bao[kind])} bao`] : [])).join(', ')
+export const kindsText = (bags: Four) =>
+  TEN.flatMap((name, kind) => (bags[kind] ? [`${name} ${showNumber(bags[kind])} bao`] : [])).join(', ')
 
 /** The question for a reason that must not be empty; null when the person leaves. */
 export async function mustReason(title: string, missing = 'Phải ghi lý do.') {

@@ -26,9 +26,9 @@ import { type Comparison, type Deleted, docWorkbook, giuCfg, type ParsedWorkbook
 import { taiMau } from './workbook-template'
 
 /** What was deleted here never comes back; undefined: nobody knows, since the history cannot be read. */
-export async function _daXoa(nam: number): Promise<Deleted | undefined> {
+export async function _daXoa(year: number): Promise<Deleted | undefined> {
   try {
-    const entries = await readRows<HistoryEntry>(collection(db, FERTILISER_HISTORY), [['nam', '==', nam]])
+    const entries = await readRows<HistoryEntry>(collection(db, FERTILISER_HISTORY), [['nam', '==', year]])
     const ids = (key: 'xoaNkId' | 'xoaKhId') => new Set(entries.flatMap((one) => one[key] ?? []))
     return { nk: ids('xoaNkId'), kh: ids('xoaKhId') }
   } catch (error) {

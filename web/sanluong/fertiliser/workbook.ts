@@ -97,7 +97,7 @@ type Lots = ReadonlyMap<string, Lot>
 
 /** `lots`: the catalog by lot keys, which knows team and point. */
 export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWorkbook {
-  const boQua: string[] = []
+  const skipped: string[] = []
   const rowsOf = (key: keyof typeof SHEETS) =>
     sheets.find(({ name }) => fold(name) === fold(SHEETS[key]))?.rows ?? undefined
   const table = <Key extends string>(
@@ -108,24 +108,24 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     const rows = rowsOf(key)
     const found = rows && readTable(rows, columns, needed)
     if (rows?.length && !found)
-      boQua.push(`${SHEETS[key]}: không thấy cột ${needed.map((name) => `"${columns[name][0]}"`).join(', ')}`)
+      skipped.push(`${SHEETS[key]}: không thấy cột ${needed.map((name) => `"${columns[name][0]}"`).join(', ')}`)
     return found?.records
   }
   const general = new Map((rowsOf('chung') ?? []).map((row) => [fold(row[0]), row[1]]))
-  const nam = Number(general.get(fold('Năm')))
-  if (!(nam >= 2000 && nam <= 2100))
+  const year = Number(general.get(fold('Năm')))
+  if (!(year >= 2000 && year <= 2100))
     throw new Error(`Không thấy năm ở trang "${SHEETS.chung}" — dùng file mẫu của chương trình bón phân.`)
   const place = (loCode: string, typed: unknown = '') => {
-    const loKey = _loKeyOf(loCode)
-    const lot = lots.get(loKey)
-    const doi = text(typed).toUpperCase() || /^[A-Z]+/.exec(loKey)?.[0] || ''
-    return { loCode, loKey, doi, idphongban: lot?.idphongban ?? '', idbophan: lot?.idbophan ?? '' }
+    const lotKey = _loKeyOf(loCode)
+    const lot = lots.get(lotKey)
+    const doi = text(typed).toUpperCase() || /^[A-Z]+/.exec(lotKey)?.[0] || ''
+    return { loCode, loKey: lotKey, doi, idphongban: lot?.idphongban ?? '', idbophan: lot?.idbophan ?? '' }
   }
 
   const planned = new Map<string, LotPlan>()
   for (const row of table('plans', COLUMNS.plans, ['loCode']) ?? []) {
     const code = text(row.loCode)
-    const [dt, dtGiam] = [number(row.dt), number(row.dtGiam)]
+    const [area, reduced] = [number(row.dt), number(row.dtGiam)]
     const vc = (text(row.vc).toUpperCase() || 'KD') as GardenClass
     const [cd1, cd2] = [four(row.cd1), four(row.cd2)]
     const where = place(code, row.doi)
@@ -133,20 +133,20 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
       ? 'thiếu mã lô'
       : planned.has(where.loKey)
         ? `lô ${code} đã có ở dòng trên`
-        : dt === null || dt < 0 || dtGiam === null || dtGiam < 0
+        : area === null || area < 0 || reduced === null || reduced < 0
           ? `diện tích lô ${code} không phải là số`
-          : dtGiam > dt
+          : reduced > area
             ? `DT không bón của lô ${code} lớn hơn diện tích lô`
             : !CLASSES.includes(vc)
               ? `vườn cây "${text(row.vc)}" của lô ${code}`
               : !cd1 || !cd2
                 ? `số bao thêm/bớt của lô ${code} không đọc được`
                 : ''
-    if (wrong) boQua.push(`${SHEETS.plans}, dòng ${row.line}: ${wrong}`)
+    if (wrong) skipped.push(`${SHEETS.plans}, dòng ${row.line}: ${wrong}`)
     else
       planned.set(where.loKey, {
-        id: planId(nam, where.loKey),
-        nam,
+        id: planId(year, where.loKey),
+        nam: year,
         ...where,
         tenLo: text(row.tenLo),
         vc,
@@ -156,8 +156,8 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
         cocauKH: text(row.cocauKH) || text(row.cocau),
         pp: text(row.pp),
         tkHang: text(row.tkHang),
-        dt: round(dt!, 4),
-        dtGiam: round(dtGiam!, 4),
+        dt: round(area!, 4),
+        dtGiam: round(reduced!, 4),
         cd1: cd1!,
         cd2: cd2!,
         ghiChu: text(row.ghiChu),
@@ -168,32 +168,32 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
   const seen = new Map<string, number>()
   const nk = (table('diary', COLUMNS.diary, ['loCode', 'ngay']) ?? []).flatMap((row): ParsedWorkbook['nk'] => {
     const code = text(row.loCode)
-    const ngay = dayOf(row.ngay as string | number)
-    const bao = [row.U, row.L, row.K, row.H].map(number)
+    const day = dayOf(row.ngay as string | number)
+    const bags = [row.U, row.L, row.K, row.H].map(number)
     const area = number(row.dtBon)
-    const skip = (why: string) => (boQua.push(`${SHEETS.diary}, dòng ${row.line}: ${why}`), [])
+    const skip = (why: string) => (skipped.push(`${SHEETS.diary}, dòng ${row.line}: ${why}`), [])
     if (!code) return skip('thiếu mã lô')
-    if (!ngay.startsWith(String(nam))) return skip(`ngày bón "${text(row.ngay)}" không thuộc năm ${nam}`)
-    if (bao.some((count) => count === null || count < 0) || area === null || area < 0)
+    if (!day.startsWith(String(year))) return skip(`ngày bón "${text(row.ngay)}" không thuộc năm ${year}`)
+    if (bags.some((count) => count === null || count < 0) || area === null || area < 0)
       return skip(`số bao hoặc diện tích của lô ${code} không phải là số`)
-    if (ngay > today()) return skip(`ngày bón "${text(row.ngay)}" sau hôm nay`)
-    if (!bao.every((count) => Number.isInteger(count)) || !bao.some(Boolean))
+    if (day > today()) return skip(`ngày bón "${text(row.ngay)}" sau hôm nay`)
+    if (!bags.every((count) => Number.isInteger(count)) || !bags.some(Boolean))
       return skip(`số bao của lô ${code} phải là số nguyên, ít nhất một loại`)
     const where = place(code, planned.get(_loKeyOf(code))?.doi)
     const lan = lanOf(row.lan)
     const formAt = instantOf(row.formAt as string | number)?.toISOString()
     // The same line is known again when its bags were corrected or the sheet was sorted.
-    const key = [nam, where.loKey, formAt ?? `${ngay}_${lan}`].join('__')
+    const key = [year, where.loKey, formAt ?? `${day}_${lan}`].join('__')
     const times = (seen.get(key) ?? 0) + 1
     seen.set(key, times)
     return [
       {
         id: documentId(`form__${key}${times > 1 ? `__${times}` : ''}`, '_'),
-        nam,
+        nam: year,
         ...where,
-        ngay,
+        ngay: day,
         lan,
-        bao: bao as number[],
+        bao: bags as number[],
         dtBon: round(area, 4),
         vc: planned.get(where.loKey)?.vc,
         pp: text(row.pp),
@@ -208,7 +208,7 @@ export function docWorkbook(sheets: readonly ReadSheet[], lots: Lots): ParsedWor
     ]
   })
 
-  return { nam, nk, plans, cfg: configIn(table, general, boQua), boQua }
+  return { nam: year, nk, plans, cfg: configIn(table, general, skipped), boQua: skipped }
 }
 
 type Tables = (
@@ -218,7 +218,7 @@ type Tables = (
 ) => Record<string, unknown>[] | undefined
 
 /** A table with a mistake in it is left out as a whole: it would take the place of the stored one. */
-function configIn(table: Tables, general: ReadonlyMap<string, unknown>, boQua: string[]): Partial<YearConfig> {
+function configIn(table: Tables, general: ReadonlyMap<string, unknown>, skipped: string[]): Partial<YearConfig> {
   const amounts = (row: Record<string, unknown>, prefix = '') => kinds(prefix).map((name) => number(row[name]) ?? NaN)
   const rowsOf = (
     key: 'doses' | 'allocation' | 'rounding',
@@ -228,7 +228,9 @@ function configIn(table: Tables, general: ReadonlyMap<string, unknown>, boQua: s
     const rows = table(key, COLUMNS[key], needed) ?? []
     const wrong = rows.filter((row) => !isWhole(row))
     for (const { line } of wrong)
-      boQua.push(`${SHEETS[key]}, dòng ${line as number}: thiếu tên hoặc có ô không phải là số — không nạp cả bảng này`)
+      skipped.push(
+        `${SHEETS[key]}, dòng ${line as number}: thiếu tên hoặc có ô không phải là số — không nạp cả bảng này`,
+      )
     return wrong.length ? [] : rows
   }
   const areNumbers = (list: readonly number[]) => list.every((one) => one >= 0)
@@ -258,14 +260,14 @@ function configIn(table: Tables, general: ReadonlyMap<string, unknown>, boQua: s
     (row) => text(row.doi) && wayOf(row) && areNumbers(amounts(row)),
   )
   if (allocation.length) {
-    const phanBo: YearConfig['phanBo'] = {}
+    const shares: YearConfig['phanBo'] = {}
     const phanBoMua: YearConfig['phanBoMua'] = {}
     for (const row of allocation) {
-      const [doi, way] = [text(row.doi).toUpperCase(), wayOf(row)!]
-      if (way === 'mua') phanBoMua[doi] = amounts(row)
-      else phanBo[doi] = { ...phanBo[doi], [way]: amounts(row) }
+      const [team, way] = [text(row.doi).toUpperCase(), wayOf(row)!]
+      if (way === 'mua') phanBoMua[team] = amounts(row)
+      else shares[team] = { ...shares[team], [way]: amounts(row) }
     }
-    Object.assign(cfg, { phanBo, phanBoMua })
+    Object.assign(cfg, { phanBo: shares, phanBoMua })
   }
   const rounding = rowsOf(
     'rounding',
@@ -279,7 +281,7 @@ function configIn(table: Tables, general: ReadonlyMap<string, unknown>, boQua: s
   }
   const prices = TEN_NGAN.map((name) => number(general.get(fold(`Đơn giá ${name} (đ/kg)`))) ?? 0)
   if (prices.every((price) => price > 0)) cfg.donGia = prices
-  else if (prices.some(Boolean)) boQua.push(`${SHEETS.chung}: thiếu đơn giá — không nạp đơn giá`)
+  else if (prices.some(Boolean)) skipped.push(`${SHEETS.chung}: thiếu đơn giá — không nạp đơn giá`)
   const methods = text(general.get(fold('PP bón')))
   if (methods)
     cfg.ppList = methods

@@ -97,9 +97,9 @@ function areaCheck({ chosen }: TitleDraft, paper: number) {
   </p>`
 }
 
-function sure(tin: number | null | undefined) {
-  if (tin === undefined || tin === null) return html`<span class="text-secondary">—</span>`
-  const percent = Math.round(tin * 100)
+function sure(certainty: number | null | undefined) {
+  if (certainty === undefined || certainty === null) return html`<span class="text-secondary">—</span>`
+  const percent = Math.round(certainty * 100)
   const look = percent >= 80 ? 'text-success' : percent >= 50 ? 'text-warning-emphasis' : 'text-danger'
   return html`<b class=${look}>${percent}%</b>`
 }

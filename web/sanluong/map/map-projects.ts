@@ -35,7 +35,7 @@ function popup(project: Project) {
   const { duAn, doi, namBanGiao, diemKhop, lechDT, haCAD, haLoTrinh, soLoCAD, soLoLoTrinh, layer } = project
   const { colour, chip } = levelOf(project)
   const off = Number(lechDT) || 0
-  const ha = (value: unknown) => `${showNumber(Number(value) || 0, 1)} ha`
+  const hectares = (value: unknown) => `${showNumber(Number(value) || 0, 1)} ha`
   return html`<div class="sl-popup">
     <div class="sl-pop-h">
       <span class="sl-pop-ten">${duAn || '—'}</span>
@@ -49,7 +49,7 @@ function popup(project: Project) {
         `${off > 0 ? '+' : ''}${showNumber(off, 1)}%`,
         Math.abs(off) > 10 ? '#b45309' : '#16a34a',
       )}
-      ${cell('Ranh CAD', ha(haCAD))} ${cell('Lộ trình', ha(haLoTrinh))}
+      ${cell('Ranh CAD', hectares(haCAD))} ${cell('Lộ trình', hectares(haLoTrinh))}
     </div>
     <div class="sl-pop-sl">Số lô cắt qua: <b>${soLoCAD || 0} / ${soLoLoTrinh || 0}</b> theo lộ trình</div>
     <div class="sl-pop-sub">

@@ -97,10 +97,10 @@ function comparison() {
     </p>`
   if (!plan) return nothing
   if (!form.lan) return 'Chọn lần bón để đối chiếu với nhật ký đội.'
-  const bao = bagsOf(form.bao).map((count) => count || 0)
+  const bags = bagsOf(form.bao).map((count) => count || 0)
   const against = held.noDiary
     ? undefined
-    : reconciled({ loKey: plan.loKey, lan: lanOf(form.lan), ngay: dayIn(form), bao })
+    : reconciled({ loKey: plan.loKey, lan: lanOf(form.lan), ngay: dayIn(form), bao: bags })
   const verdict = against && VERDICTS[against.kq]
   const byTeam = () => (against?.kq === 'khacngay' ? `Đội ghi (${showDay(against.ngayDoi)})` : 'Đội ghi cùng ngày')
   const facts = [teamName(form.team), plan.cocau, plan.pp].filter(Boolean).join(' · ')
@@ -116,14 +116,14 @@ function comparison() {
         <tbody>
           <tr>
             <td>Giám sát đang ghi</td>
-            ${bao.map((count) => html`<td class="k-num fw-bold">${showNumber(count)}</td>`)}
+            ${bags.map((count) => html`<td class="k-num fw-bold">${showNumber(count)}</td>`)}
           </tr>
           ${
             against?.doi
               ? html`<tr>
                   <td>${byTeam()}</td>
                   ${against.doi.map((count, kind) => {
-                    const wrong = against.kq === 'lech' && count !== bao[kind]
+                    const wrong = against.kq === 'lech' && count !== bags[kind]
                     return html`<td class=${wrong ? 'k-num fw-bold text-danger' : 'k-num'}>${showNumber(count)}</td>`
                   })}
                 </tr>`
@@ -304,7 +304,7 @@ export function formCard() {
           id: 'bpgsDt',
           label: 'DT thấy đã bón (ha)',
           value: form.dt,
-          change: (dt) => (form.dt = dt),
+          change: (area) => (form.dt = area),
           number: { decimals: 2 },
           hint: plan && `KH ${showNumber(dtBon(plan), 2)} ha`,
         })}

@@ -42,7 +42,7 @@ const withKey = <Row extends { loCode: string; loKey: string }>(row: Row): Row =
 })
 
 /** `problem` says what could not be read. */
-async function readYear(nam: number) {
+async function readYear(year: number) {
   const problems: string[] = []
   let refused = false
   const rows = async <Row extends { id: string }>(name: string, label: string, conditions: Where) => {
@@ -57,24 +57,24 @@ async function readYear(nam: number) {
     }
   }
   const [plans, diary, minutes] = await Promise.all([
-    rows<LotPlan>(FERTILISER_PLANS, 'kế hoạch', [['nam', '==', nam]]),
-    rows<DiaryRow>(FERTILISER_DIARY, 'nhật ký đội', [['nam', '==', nam]]),
+    rows<LotPlan>(FERTILISER_PLANS, 'kế hoạch', [['nam', '==', year]]),
+    rows<DiaryRow>(FERTILISER_DIARY, 'nhật ký đội', [['nam', '==', year]]),
     rows<FertiliserMinutes>(VISITS, 'biên bản', [['loai', '==', 'bonphan']]),
   ])
   return { plans, diary, minutes, problem: problems.join('; '), refused }
 }
 
 let asked = 0
-export async function load(nam = thisYear()) {
+export async function load(year = thisYear()) {
   const mine = ++asked
-  if (nam !== held.nam) held.loaded = false
-  Object.assign(held, { nam, loading: true })
+  if (year !== held.nam) held.loaded = false
+  Object.assign(held, { nam: year, loading: true })
   redraw()
   const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'bonphan') as FertiliserMinutes[]
   await lastRead(
-    `giamsatbp/${nam}`,
-    () => readYear(nam),
-    (found, asOf) => mine === asked && take(nam, found, waiting, asOf), // else opened again meanwhile
+    `giamsatbp/${year}`,
+    () => readYear(year),
+    (found, asOf) => mine === asked && take(year, found, waiting, asOf), // else opened again meanwhile
   )
 }
 
@@ -82,7 +82,7 @@ export async function load(nam = thisYear()) {
 export const prepare = async () => held.loaded || (await hasRead(`giamsatbp/${thisYear()}`, TODAYS)) || load()
 
 function take(
-  nam: number,
+  year: number,
   { plans, diary, minutes, problem }: Awaited<ReturnType<typeof readYear>>,
   waiting: readonly FertiliserMinutes[],
   asOf?: number,
@@ -94,7 +94,7 @@ function take(
     diary: diary?.map(withKey) ?? before?.diary ?? [],
     minutes:
       (minutes && joined(minutes, waiting))
-        ?.filter((one) => Number(one.nam) === nam || String(one.ngay).startsWith(String(nam)))
+        ?.filter((one) => Number(one.nam) === year || String(one.ngay).startsWith(String(year)))
         .map((one) => withKey(complete<FertiliserMinutes>(LOT_VISITS as Declaration, one))) ??
       before?.minutes ??
       [],

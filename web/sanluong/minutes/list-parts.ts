@@ -20,7 +20,7 @@ export const conclusion = (key: string) => {
 export const proofOf = ({ photos, gps }: Minutes) =>
   html`📷${photos.length} ${gps ? '📍' : html`<span class="text-secondary" title="Không có toạ độ">📍—</span>`}`
 
-export const changeButtons = (one: Minutes, sua: (id: string) => unknown, xoa: (id: string) => unknown) =>
+export const changeButtons = (one: Minutes, edit: (id: string) => unknown, remove: (id: string) => unknown) =>
   isWaiting(one.id)
     ? html`<span class="k-st warn">Chờ gửi</span>`
     : mayWrite() && mayChange(one)
@@ -29,10 +29,10 @@ export const changeButtons = (one: Minutes, sua: (id: string) => unknown, xoa: (
             class="btn btn-link"
             title="Sửa"
             aria-label="Sửa biên bản lô ${one.loCode}"
-            @click=${() => sua(one.id)}
+            @click=${() => edit(one.id)}
           >
             ✎</button
-          >${busyButton('🗑', () => xoa(one.id), {
+          >${busyButton('🗑', () => remove(one.id), {
             look: 'btn btn-link text-danger',
             busy: '',
             title: `Xoá biên bản lô ${one.loCode}`,

@@ -91,34 +91,34 @@ const storedValues = (): WorkValues =>
     }),
   )
 
-const withRemarks = (kind: string, so: WorkValues, ghiChu: string) => `${moTa(kind, so)}${ghiChu && `. ${ghiChu}`}`
+const withRemarks = (kind: string, values: WorkValues, note: string) => `${moTa(kind, values)}${note && `. ${note}`}`
 
 export async function gui(): Promise<void> {
   const mine = form
   const lot = chosenLot()
-  const ngay = dayIn(mine)
+  const day = dayIn(mine)
   if (!mine.team) return showAlert('Chọn đội sản xuất.')
   if (!lot) return showAlert('Chọn lô.')
-  if (!isDay(ngay)) return showAlert('Nhập ngày.')
-  if (ngay > today()) return showAlert('Ngày không được sau hôm nay.')
+  if (!isDay(day)) return showAlert('Nhập ngày.')
+  if (day > today()) return showAlert('Ngày không được sau hôm nay.')
   const kind = filter.kind
   const { loi, canh } = kiem(kind, mine.so, lot.dienTich)
   if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
   if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
-  const so = storedValues()
+  const figures = storedValues()
   const { loCode, loKey } = lot
   const twin = held.minutes.find(
     (one) =>
       one.id !== mine.first?.id &&
       one.loaiNV === kind &&
       one.loKey === loKey &&
-      one.ngay === ngay &&
-      (kind !== 'benh' || (one.so.benh === so.benh && one.so.lan === so.lan)),
+      one.ngay === day &&
+      (kind !== 'benh' || (one.so.benh === figures.benh && one.so.lan === figures.lan)),
   )
   if (
     twin &&
     !(await showConfirm(
-      `Đã có biên bản ${kindName()} lô ${loCode} ngày ${showDay(ngay)} (${twin.createdByName}).\n\nVẫn lưu thêm biên bản mới?`,
+      `Đã có biên bản ${kindName()} lô ${loCode} ngày ${showDay(day)} (${twin.createdByName}).\n\nVẫn lưu thêm biên bản mới?`,
     ))
   )
     return
@@ -129,9 +129,9 @@ export async function gui(): Promise<void> {
     loai: 'nongvu' as const,
     loaiNV: kind,
     topics: [_loai(kind).tp],
-    nam: Number(ngay.slice(0, 4)),
-    thang: ngay.slice(0, 7),
-    ngay,
+    nam: Number(day.slice(0, 4)),
+    thang: day.slice(0, 7),
+    ngay: day,
     loCode,
     loKey,
     tenLo: lot.ten_lo,
@@ -142,10 +142,10 @@ export async function gui(): Promise<void> {
     giong: lot.giong,
     dtLo: lot.dienTich,
     loaiVuon: lot.loaiVuon,
-    so,
+    so: figures,
     thanhVien: mine.thanhVien.trim(),
     ketLuan: mine.ketLuan || 'dat',
-    noiDung: withRemarks(kind, so, ghiChu),
+    noiDung: withRemarks(kind, figures, ghiChu),
     ghiChu,
     deXuat: '',
     source: 'giamsat-nongvu',
@@ -163,10 +163,10 @@ export async function gui(): Promise<void> {
       first,
       record,
       (merged, stored) => {
-        const values = mergedMembers(first!.so, so, stored.so)
+        const values = mergedMembers(first!.so, figures, stored.so)
         return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
       },
-      { title: `Biên bản ${kindName()} lô ${loCode} · ${showDay(ngay)}`, photos: [...proof.pictures] },
+      { title: `Biên bản ${kindName()} lô ${loCode} · ${showDay(day)}`, photos: [...proof.pictures] },
     )
   } catch (error) {
     console.error(error)
@@ -176,7 +176,7 @@ export async function gui(): Promise<void> {
     redraw()
   }
   xoaForm(true)
-  filter.month = ngay.slice(0, 7) // minutes of an earlier month show at once
+  filter.month = day.slice(0, 7) // minutes of an earlier month show at once
   redraw()
   if (sent) showToast(`✅ Đã ${mine.first ? 'lưu sửa' : 'lưu'} biên bản ${kindName()} lô ${loCode}.`, 'success')
   else showToast('Biên bản đang ở trên máy, sẽ tự gửi khi có mạng.', 'warning')

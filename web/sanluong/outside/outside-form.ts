@@ -295,12 +295,12 @@ export async function luu(dialog: Dialog) {
     return false
   }
   const { garden, team: idphongban } = form
-  const ma = garden?.ma ?? standardCode(typed('vnMa'))
+  const code = garden?.ma ?? standardCode(typed('vnMa'))
   let lots = tickedLots()
   try {
     // Somebody else may have taken a lot or the code meanwhile, or changed this garden.
     const gardens = await nap()
-    const now = garden && gardenOf(ma)
+    const now = garden && gardenOf(code)
     if (now && now.idphongban !== garden.idphongban)
       return refuse('Người khác vừa chuyển vườn này sang đội khác — đóng và mở lại để sửa.')
     if (now && idphongban === garden.idphongban) lots = teamLots().filter(isOfGarden(garden, now))
@@ -309,9 +309,9 @@ export async function luu(dialog: Dialog) {
       name: Name,
       value: OutsideGarden[Name],
     ) => (now && value === (garden[name] ?? '') ? (now[name] ?? value) : value)
-    const codes = furtherCodes(typed('vnWex'), ma)
+    const codes = furtherCodes(typed('vnWex'), code)
     const record = {
-      ma,
+      ma: code,
       ten: own('ten', typed('vnTen')),
       idphongban,
       idbophan: own('idbophan', form.point),
@@ -326,10 +326,10 @@ export async function luu(dialog: Dialog) {
     const problem = gardenProblem({ ...record, isNew: !garden, lots }, gardens, mayEditTeam)
     if (problem) return refuse(problem)
     const { updatedAt, ...by } = stamps()
-    const place = doc(db, OUTSIDE_GARDENS, ma)
+    const place = doc(db, OUTSIDE_GARDENS, code)
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(place)).data() as OutsideGarden | undefined
-      if (stored && !garden) throw new Error(`Mã ${ma} đã có — mở dòng đó để sửa.`)
+      if (stored && !garden) throw new Error(`Mã ${code} đã có — mở dòng đó để sửa.`)
       if (stored?.updatedAt !== now?.updatedAt) throw new Error('Người khác vừa lưu vườn này — bấm lưu lần nữa.')
       const active = stored?.active ?? true
       const made = stored ? {} : { createdAt: updatedAt }
@@ -338,7 +338,7 @@ export async function luu(dialog: Dialog) {
   } catch (error) {
     return refuse(`Lỗi lưu: ${reasonOf(error)}`)
   }
-  showToast(`Đã lưu vườn ngoài ${ma} (${lots.length} lô)`)
+  showToast(`Đã lưu vườn ngoài ${code} (${lots.length} lô)`)
   void nap().catch(() => redraw())
 }
 

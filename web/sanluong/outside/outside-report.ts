@@ -51,25 +51,25 @@ const kept = new Map<string, { at: number; gardens: unknown; data: MonthData }>(
 
 // ---- reading
 
-async function readDay(ngay: string, codes: readonly string[]): Promise<DayRecords> {
+async function readDay(day: string, codes: readonly string[]): Promise<DayRecords> {
   const parts = Array.from({ length: Math.ceil(codes.length / MOST_CODES) }, (_, part) =>
     codes.slice(part * MOST_CODES, (part + 1) * MOST_CODES),
   )
   const [weighings, harvest, ...handovers] = await Promise.all([
     readMany<Weighing>(collection(db, WEIGHINGS), [
-      ['ngay', '==', ngay],
+      ['ngay', '==', day],
       ['nguon', '==', 'vuonngoai'],
     ]),
     readMany<HarvestRecord>(collection(db, HARVEST), [
-      ['importDate', '==', ngay],
+      ['importDate', '==', day],
       ['source', '==', 'WEX'],
     ]),
     ...parts.map((part) =>
-      getDocsFromServer(query(collection(db, HANDOVERS), where('ngay', '==', ngay), where('ma_vuon', 'in', part))),
+      getDocsFromServer(query(collection(db, HANDOVERS), where('ngay', '==', day), where('ma_vuon', 'in', part))),
     ),
   ])
   return {
-    ngay,
+    ngay: day,
     weighings: weighings.map(({ data }) => data),
     harvest: harvest.map(({ data }) => data),
     handovers: handovers.flatMap(({ docs }) => docs.map((one) => one.data() as Handover)),

@@ -135,10 +135,10 @@ function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: stri
 function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, lyDo: string): number {
   const { idvc_phancao: phanCaoId, idnhanvien, ngay_hieuluc } = panel
   const phien = panel.idphiencao?.toUpperCase() ?? ''
-  const tuNgay = dayOf(ngay_hieuluc)
-  if (!phanCaoId || !idnhanvien || !tuNgay || tuNgay > denNgay) return 0
+  const since = dayOf(ngay_hieuluc)
+  if (!phanCaoId || !idnhanvien || !since || since > denNgay) return 0
   if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return 0
-  to.set(lineRef(idOf(phanCaoId, phien, idnhanvien, tuNgay)), {
+  to.set(lineRef(idOf(phanCaoId, phien, idnhanvien, since)), {
     phanCaoId,
     phien,
     idnhanvien,
@@ -146,7 +146,7 @@ function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, 
     loId: panel.idvc_danhmuc_lo ?? '',
     doiId: panel.idphongban ?? '',
     toId: panel.idbophan ?? '',
-    tuNgay,
+    tuNgay: since,
     denNgay,
     trangThai: 'closed',
     lyDo,
@@ -224,8 +224,8 @@ export const SanluongAssign = {
   },
 
   /** Another day for when the panel came to whoever has it: that line begins there, and the one before ends the day before. */
-  async prepareOtherDay(phanCaoId: string, phien: string, worker: string, was: string, day: string) {
-    const lines = (await linesOf('phanCaoId', phanCaoId)).filter((line) => !phien || line.phien === phien)
+  async prepareOtherDay(phanCaoId: string, session: string, worker: string, was: string, day: string) {
+    const lines = (await linesOf('phanCaoId', phanCaoId)).filter((line) => !session || line.phien === session)
     const current = lines.find((line) => !!worker && line.trangThai === 'active' && line.idnhanvien === worker)
     const end = addDays(current?.tuNgay ?? was, -1)
     const former = lines
@@ -241,10 +241,10 @@ export const SanluongAssign = {
     }
   },
 
-  async closeForWorker(worker: string, denNgay = today(), lyDo = 'luanchuyen') {
+  async closeForWorker(worker: string, until = today(), reason = 'luanchuyen') {
     const lines = await openLinesOf('idnhanvien', worker)
     const batch = writeBatch(store)
-    close(batch, lines, denNgay, lyDo)
+    close(batch, lines, until, reason)
     if (lines.length) await batch.commit()
     return lines.length
   },
@@ -356,19 +356,19 @@ export const SanluongAssign = {
   },
 
   /** The leaving day is the last day of the worker's lines. */
-  async retireWorker(idnhanvien: string, leavingDay?: string, by = '') {
+  async retireWorker(workerId: string, leavingDay?: string, by = '') {
     const day = leavingDay || today()
     const [lines, panels, [worker]] = await Promise.all([
-      openLinesOf('idnhanvien', idnhanvien),
-      panelsOf(idnhanvien, day),
-      find<Worker>(COL.workers, 'idnhanvien', idnhanvien),
+      openLinesOf('idnhanvien', workerId),
+      panelsOf(workerId, day),
+      find<Worker>(COL.workers, 'idnhanvien', workerId),
     ])
     const batch = writeBatch(store)
     close(batch, lines, day, 'nghi_viec')
     let closedCount = lines.length
     for (const panel of panels) closedCount += remember(batch, panel, lines, day, 'nghi_viec')
     const left = { ngay_nghi_viec: day, updatedAt: now(), updatedBy: by }
-    batch.set(doc(store, COL.workers, worker?.id ?? idnhanvien), left, { merge: true })
+    batch.set(doc(store, COL.workers, worker?.id ?? workerId), left, { merge: true })
     for (const { id } of panels) free(batch, id, day, 'nghi_viec')
     await batch.commit()
     return { closedCount, freedPhanCao: panels.length }

@@ -41,10 +41,10 @@ function open(
     history.problem = undefined
     try {
       const day = today()
-      history.rows = holdings(panels(), await ledger()).map((ky) => {
-        const { idnhanvien = '', idvc_phancao, ten_congnhan } = ky[0]!
+      history.rows = holdings(panels(), await ledger()).map((holding) => {
+        const { idnhanvien = '', idvc_phancao, ten_congnhan } = holding[0]!
         return {
-          ..._kyTrangThai(ky, day)!,
+          ..._kyTrangThai(holding, day)!,
           panel: idvc_phancao,
           worker: idnhanvien,
           name: workerName(idnhanvien) || ten_congnhan || '',

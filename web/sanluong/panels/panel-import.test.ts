@@ -80,9 +80,9 @@ function line({
   dt = 1,
   ...more
 }: Line = {}): Cell[] {
-  const ma = more.ma ?? genMaPhanCao(lo, nhom === 'Phần phụ', phien, stt)
+  const code = more.ma ?? genMaPhanCao(lo, nhom === 'Phần phụ', phien, stt)
   const { cn = 'CN1', doi = 'Jalvo', het = '' } = more
-  return ['', doi, '', lo, ma, stt, '', cn, nhom, phien, ngay, het, dt, 100, '']
+  return ['', doi, '', lo, code, stt, '', cn, nhom, phien, ngay, het, dt, 100, '']
 }
 
 const panel = (code: string, more: Partial<Panel> = {}): Panel => ({

@@ -101,14 +101,14 @@ export function prepareImport({ plan, catalog, fileName, toNames }: ImportOf) {
 export async function runImport({ steps, detail }: ReturnType<typeof prepareImport>, progress?: Progress) {
   const begun = auditEntry('pc_import_begun', { ...detail, loi: 'chưa ghi xong' })
   await runTransaction(db, async (transaction) => void transaction.set(doc(collection(db, AUDIT_LOG)), begun))
-  let loi: string | undefined
+  let problems: string | undefined
   try {
     return await write(steps, progress)
   } catch (error) {
-    loi = (error as Error).message
+    problems = (error as Error).message
     throw error
   } finally {
-    await whenSaved(slAudit('pc_import', { ...detail, ...(loi && { loi }) }))
+    await whenSaved(slAudit('pc_import', { ...detail, ...(problems && { loi: problems }) }))
   }
 }
 

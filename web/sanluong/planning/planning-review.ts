@@ -126,7 +126,7 @@ export function review(rows: readonly PlanningLink[]) {
   const catalog = new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
   if (!catalog.size) return empty('Danh mục lô chưa tải xong, chưa rà soát được.', nothing, '⏳')
   const found = reviewOf(rows, roadmap.links, catalog)
-  const ha = (some: readonly { dt: number }[]) => `${two(sum(some.map(({ dt }) => dt)))} ha`
+  const hectares = (some: readonly { dt: number }[]) => `${two(sum(some.map(({ dt }) => dt)))} ha`
   const boxes: Warning[] = []
   if (found.missing.length) {
     const suggested = found.missing.filter(({ goiY }) => goiY).length
@@ -134,7 +134,7 @@ export function review(rows: readonly PlanningLink[]) {
       muc: suggested === found.missing.length ? 'cam' : 'do',
       icon: '❓',
       tieuDe: 'Mã lô không có trong danh mục',
-      soLieu: `${found.missing.length} lô · ${ha(found.missing)}`,
+      soLieu: `${found.missing.length} lô · ${hectares(found.missing)}`,
       nghia: `Lộ trình ghi những mã mà danh mục lô không có; thường là thiếu năm trồng ở cuối mã. Tìm được lô tương ứng cho ${suggested} mã.`,
       nenLam: 'Sửa mã trong file lộ trình theo cột gợi ý rồi nhập lại; mã không có gợi ý thì hỏi phòng Kỹ thuật.',
       bang: missing(found.missing),
@@ -154,7 +154,7 @@ export function review(rows: readonly PlanningLink[]) {
       muc: 'lam',
       icon: '📅',
       tieuDe: 'Dự án chưa có năm bàn giao',
-      soLieu: `${found.undated.length} dự án · ${ha(found.undated)}`,
+      soLieu: `${found.undated.length} dự án · ${hectares(found.undated)}`,
       nghia: 'Phần đất này sẽ thu hồi nhưng chưa biết khi nào, nên không vào biểu đồ của năm nào.',
       nenLam: 'Bổ sung năm bàn giao trong file lộ trình khi có quyết định.',
       bang: list(
@@ -173,7 +173,7 @@ export function review(rows: readonly PlanningLink[]) {
       muc: 'xam',
       icon: '🟫',
       tieuDe: 'Đất trống trong lộ trình',
-      soLieu: `${found.bare.length} lô · ${ha(found.bare)}`,
+      soLieu: `${found.bare.length} lô · ${hectares(found.bare)}`,
       nghia: 'Những lô này chưa trồng cây, nên thu hồi không làm mất sản lượng.',
       nenLam: 'Không cần làm gì; nhớ trừ ra khi đọc số diện tích cao su bị mất.',
       bang: plain(found.bare),
@@ -184,7 +184,7 @@ export function review(rows: readonly PlanningLink[]) {
       muc: 'xam',
       icon: '🏠',
       tieuDe: 'Lô đang giao hộ nhận khoán',
-      soLieu: `${given.length} lô · ${ha(given)}`,
+      soLieu: `${given.length} lô · ${hectares(given)}`,
       nghia: 'Vườn do người ngoài công ty cạo; khi thu hồi phải thanh lý hợp đồng nhận khoán.',
       nenLam: 'Báo cho hộ nhận khoán trước năm bàn giao.',
       bang: plain(given),

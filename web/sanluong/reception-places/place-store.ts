@@ -24,8 +24,8 @@ export async function readPoints(fresh: boolean) {
   points.clear()
   for (const one of found.docs) {
     const stored = one.data() as Partial<ReceptionPlace>
-    const diem = placesOf(stored)
-    if (diem.length) points.set(one.id, known(one.id, stored, diem))
+    const places = placesOf(stored)
+    if (places.length) points.set(one.id, known(one.id, stored, places))
   }
   loaded = true
 }

@@ -67,7 +67,7 @@ const tones = { ok: 'text-success', warn: 'text-warning-emphasis', bad: 'text-da
 let table: Table | undefined
 let count = 0
 
-const canonical = (diem: readonly Place[]) => JSON.stringify(diem.map(({ lat, lng, ten }) => ({ lat, lng, ten })))
+const canonical = (places: readonly Place[]) => JSON.stringify(places.map(({ lat, lng, ten }) => ({ lat, lng, ten })))
 const newRow = (text = '', ten = ''): Row => ({ id: `dtn-${++count}`, text, ten, note: QUIET, locating: false })
 
 function blocksNow(): Block[] {
@@ -91,9 +91,9 @@ function blocksNow(): Block[] {
   ]
   return all
     .map((one): Block => {
-      const diem = points.get(one.id)?.diem ?? []
-      const rows = diem.length ? diem.map((place) => newRow(pairOf(place), place.ten)) : [newRow()]
-      return { ...one, teamName: doiName(one.team) || one.team, saved: canonical(diem), rows }
+      const places = points.get(one.id)?.diem ?? []
+      const rows = places.length ? places.map((place) => newRow(pairOf(place), place.ten)) : [newRow()]
+      return { ...one, teamName: doiName(one.team) || one.team, saved: canonical(places), rows }
     })
     .sort((a, b) => compareText(a.teamName, b.teamName) || compareText(a.name, b.name))
 }
@@ -108,11 +108,11 @@ function rowAt(at: Row | Element): [Row, Block] | undefined {
   return undefined
 }
 
-export function themDiem(at: Block | Element, text = '', ten = '') {
+export function themDiem(at: Block | Element, text = '', name = '') {
   const id = at instanceof Element ? idAt(at, 'point') : at.id
   const block = table?.blocks?.find((one) => one.id === id)
   if (!block) return undefined
-  const row = newRow(text, ten)
+  const row = newRow(text, name)
   block.rows.push(row)
   if (text) kiemO(row)
   table!.dialog.changed = true
@@ -210,11 +210,11 @@ async function save({ blocks }: Table) {
   const changes: { block: Block; diem: Place[] }[] = []
   for (const block of blocks) {
     const read = block.rows.filter(({ text }) => text.trim()).map((row) => ({ row, place: docToaDo(row.text) }))
-    const diem = read.flatMap(({ row, place }) =>
+    const places = read.flatMap(({ row, place }) =>
       place && place.loi === undefined ? [{ lat: place.lat, lng: place.lng, ten: row.ten.trim() }] : [],
     )
-    if (diem.length < read.length) wrong.push(block.label)
-    else if (canonical(diem) !== block.saved) changes.push({ block, diem })
+    if (places.length < read.length) wrong.push(block.label)
+    else if (canonical(places) !== block.saved) changes.push({ block, diem: places })
   }
   if (wrong.length) {
     const text = `Còn ô toạ độ sai ở ${wrong.length} điểm tiếp nhận (${some(wrong, 3)}) — sửa hoặc xoá trắng rồi lưu lại`

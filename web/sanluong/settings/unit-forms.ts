@@ -111,31 +111,31 @@ async function saveDoi(dialog: Dialog) {
     return false
   }
   const loai_donvi = (typed('doi_loai') || 'sanxuat') as Kind
-  const [ten_doi, idphongban] = [typed('doi_ten'), typed('doi_ma')]
+  const [ten_doi, teamId] = [typed('doi_ten'), typed('doi_ma')]
   if (!ten_doi) return refuse('Nhập tên đơn vị')
-  if (!idphongban) return refuse('Nhập mã đơn vị')
-  if (!unit && unitOf(idphongban)) return refuse(`Mã ${idphongban} đã tồn tại.`)
-  if (!unit && problemOfCode(idphongban)) return refuse(problemOfCode(idphongban))
+  if (!teamId) return refuse('Nhập mã đơn vị')
+  if (!unit && unitOf(teamId)) return refuse(`Mã ${teamId} đã tồn tại.`)
+  if (!unit && problemOfCode(teamId)) return refuse(problemOfCode(teamId))
   const prefix = loai_donvi === 'phongban' ? '' : typed('doi_prefix').toUpperCase()
   const others = ALLDOIS.filter((one) => one !== unit)
-  const fault = unitFault({ idphongban, ten_doi, prefix }, others, unit && { ...unit, ...shown })
+  const fault = unitFault({ idphongban: teamId, ten_doi, prefix }, others, unit && { ...unit, ...shown })
   if (fault) return refuse(fault)
   const record = {
-    idphongban,
+    idphongban: teamId,
     ...ownPart({ ten_doi }, shown),
     ...ownPart({ loai_donvi, prefix }, shown),
     updatedAt: new Date().toISOString(),
   }
   try {
     const former = 'ten_doi' in record && shown?.ten_doi
-    await store(COL.doi, unit?.id ?? idphongban, { ...record, ...(former && { tenCu: arrayUnion(former) }) })
+    await store(COL.doi, unit?.id ?? teamId, { ...record, ...(former && { tenCu: arrayUnion(former) }) })
     if (former) unit!.tenCu = [...(unit!.tenCu ?? []), former]
   } catch (error) {
     return refuse(`Lỗi lưu đơn vị: ${reasonOf(error)}`)
   }
-  const known = unitOf(idphongban)
+  const known = unitOf(teamId)
   if (known) Object.assign(known, record)
-  else ALLDOIS.push({ id: idphongban, ...record })
+  else ALLDOIS.push({ id: teamId, ...record })
   changed()
 }
 
@@ -195,34 +195,34 @@ async function saveTo(dialog: Dialog) {
     dialog.problem = problem
     return false
   }
-  const [idphongban, ten_to, idbophan] = [typed('to_doi'), typed('to_ten'), typed('to_ma')]
+  const [idphongban, ten_to, pointId] = [typed('to_doi'), typed('to_ten'), typed('to_ma')]
   if (!idphongban) return refuse('Chọn đội')
   if (!ten_to) return refuse('Nhập tên điểm tiếp nhận')
-  if (!idbophan) return refuse('Nhập mã điểm tiếp nhận')
-  if (!point && receptionPointOf(idbophan)) return refuse(`Mã điểm tiếp nhận ${idbophan} đã tồn tại.`)
-  if (!point && problemOfCode(idbophan)) return refuse(problemOfCode(idbophan))
+  if (!pointId) return refuse('Nhập mã điểm tiếp nhận')
+  if (!point && receptionPointOf(pointId)) return refuse(`Mã điểm tiếp nhận ${pointId} đã tồn tại.`)
+  if (!point && problemOfCode(pointId)) return refuse(problemOfCode(pointId))
   const fold = (text = '') => text.toLowerCase().replace(/\s+/g, '')
   const twin = TOS.find(
     (one) =>
       one !== point &&
-      ((!point && fold(one.idbophan) === fold(idbophan)) ||
+      ((!point && fold(one.idbophan) === fold(pointId)) ||
         (one.idphongban === idphongban && fold(one.ten_to) === fold(ten_to) && fold(ten_to) !== fold(point?.ten_to))),
   )
   if (twin) return refuse(`Đã có điểm tiếp nhận ${twin.ten_to || ''} (mã ${twin.idbophan}) của đơn vị này.`)
   const record = {
-    idbophan,
+    idbophan: pointId,
     ...ownPart({ idphongban }, shown),
     ...ownPart({ ten_to }, shown),
     updatedAt: new Date().toISOString(),
   }
   try {
-    await store(COL.to, point?.id ?? idbophan, record)
+    await store(COL.to, point?.id ?? pointId, record)
   } catch (error) {
     return refuse(`Lỗi lưu điểm tiếp nhận: ${reasonOf(error)}`)
   }
-  const known = receptionPointOf(idbophan)
+  const known = receptionPointOf(pointId)
   if (known) Object.assign(known, record)
-  else TOS.push({ id: idbophan, idphongban, ...record })
+  else TOS.push({ id: pointId, idphongban, ...record })
   changed()
 }
 

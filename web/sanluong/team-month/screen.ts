@@ -191,7 +191,7 @@ function appendix(key: 'p3' | 'p4') {
       return html`<div class="row g-2 mb-2 align-items-center">
         <div class="col-8 col-lg-3">${at + 1}. ${n} <span class="text-secondary">(tối đa ${max})</span></div>
         <div class="col-4 col-lg-1">
-          ${number(score.diem, (diem) => (score.diem = diem), { label: `Điểm ${n}`, id: `kl_${key}_${at}` })}
+          ${number(score.diem, (points) => (score.diem = points), { label: `Điểm ${n}`, id: `kl_${key}_${at}` })}
         </div>
         <div class="col-12 col-lg-8">
           ${area(score.nx, (nx) => (score.nx = nx), { label: `Nhận xét ${n}`, id: `klnx_${key}_${at}` })}

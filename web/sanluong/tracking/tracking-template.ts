@@ -16,13 +16,13 @@ import { SanluongTheoDoi, shownYear, yearOf } from './tracking'
 
 const pointNumber = (code: string | undefined) => /\d+/.exec(receptionPointOf(code)?.ten_to ?? '')?.[0] ?? ''
 
-function blank(nam: number): YieldTracking {
-  const { actuals, plan = {} } = yearOf(nam)
+function blank(year: number): YieldTracking {
+  const { actuals, plan = {} } = yearOf(year)
   const lo = LOS.flatMap((lot): LotRow[] => {
     const loKey = _loKeyOf(lot.idvc_danhmuc_lo)
     const doi = DOI.find((code) => loKey.startsWith(code))
     const begun = Number(lot.namCaoThucTe) || 0
-    if (!doi || !begun || begun > nam) return []
+    if (!doi || !begun || begun > year) return []
     return [
       {
         loKey,
@@ -30,22 +30,22 @@ function blank(nam: number): YieldTracking {
         doi,
         to: pointNumber(lot.idbophan),
         dienTich: readNumber(lot.dienTich),
-        tuoi: nam - begun + 1,
+        tuoi: year - begun + 1,
         thang: THANG.map(() => 0),
       },
     ]
   }).sort(byText(({ ma }) => ma))
   return {
-    nam,
+    nam: year,
     ngayCuoi: actuals?.ngayCuoi ?? '',
     hsNam: null,
     kh: plan,
     uoc: {},
-    mua: { [nam]: Object.fromEntries(SEASON.map((share, at) => [at + 1, share])) },
+    mua: { [year]: Object.fromEntries(SEASON.map((share, at) => [at + 1, share])) },
     curve: [],
     hsLn: null,
     mhThamSo: {},
-    ngay: daysOfYear(nam).map((d) => ({
+    ngay: daysOfYear(year).map((d) => ({
       d,
       ...Object.fromEntries([COMPANY, ...DOI].map((column) => [column, actuals?.ngay[d]?.[column] ?? 0])),
     })),
@@ -54,10 +54,10 @@ function blank(nam: number): YieldTracking {
 }
 
 export async function saveTrackingTemplate() {
-  const nam = shownYear()
+  const year = shownYear()
   // What is missing here would come back as zeros with the filled-in workbook.
-  await Promise.all([SanluongTheoDoi.taiThuc(nam), SanluongTheoDoi.taiKH(nam), SanluongTheoDoi.load(nam)])
-  if (yearOf(nam).failed.size)
-    return showAlert(`Chưa tải đủ số liệu năm ${nam} nên chưa tạo được file mẫu. Bấm ↻ rồi thử lại.`)
-  return saveSheets(trackingSheets(yearOf(nam).record ?? blank(nam)), `theo-doi-san-luong-${nam}.xlsx`)
+  await Promise.all([SanluongTheoDoi.taiThuc(year), SanluongTheoDoi.taiKH(year), SanluongTheoDoi.load(year)])
+  if (yearOf(year).failed.size)
+    return showAlert(`Chưa tải đủ số liệu năm ${year} nên chưa tạo được file mẫu. Bấm ↻ rồi thử lại.`)
+  return saveSheets(trackingSheets(yearOf(year).record ?? blank(year)), `theo-doi-san-luong-${year}.xlsx`)
 }

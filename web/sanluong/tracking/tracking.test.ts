@@ -15,10 +15,10 @@ import { SanluongTheoDoi, shown } from './tracking'
 import { SanluongTdImport } from './tracking-import'
 
 const even = Object.fromEntries(SEASON.map((_, at) => [at + 1, at ? 8 : 12]))
-const lot = (ma: string, first: number, to = '1') => ({
-  loKey: _loKeyOf(ma),
-  ma,
-  doi: ma.slice(0, 2),
+const lot = (code: string, first: number, to = '1') => ({
+  loKey: _loKeyOf(code),
+  ma: code,
+  doi: code.slice(0, 2),
   to,
   dienTich: 10,
   tuoi: 5,

@@ -40,9 +40,9 @@ interface Year {
   failed: Set<keyof typeof warnings>
 }
 const years = new Map<number, Year>()
-export function yearOf(nam: number) {
-  const year = years.get(nam) ?? { failed: new Set() }
-  years.set(nam, year)
+export function yearOf(inYear: number) {
+  const year = years.get(inYear) ?? { failed: new Set() }
+  years.set(inYear, year)
   return year
 }
 
@@ -58,17 +58,17 @@ function listOf<Item>(text: string | null | undefined): Item[] | null {
 const coming = new Map<string, Promise<unknown>>()
 const read = new Set<string>()
 /** Is something of the year on its way that nobody has seen yet? */
-export const isComing = (nam: number) => [...coming.keys()].some((key) => key.endsWith(` ${nam}`) && !read.has(key))
+export const isComing = (year: number) => [...coming.keys()].some((key) => key.endsWith(` ${year}`) && !read.has(key))
 
 /** A failure is told on the tab, keeps what was there, and the next call tries again. */
 async function keep<Part extends keyof typeof warnings>(
   part: Part,
-  nam: number,
+  inYear: number,
   force: boolean,
   ask: () => Promise<Year[Part]>,
 ): Promise<Year[Part]> {
-  const key = `${part} ${nam}`
-  const year = yearOf(nam)
+  const key = `${part} ${inYear}`
+  const year = yearOf(inYear)
   if (read.has(key) && !force) return year[part]
   let mine = force ? undefined : (coming.get(key) as Promise<Year[Part]> | undefined)
   if (!mine) {
@@ -106,15 +106,15 @@ export const SanluongTheoDoi = {
     redraw()
   },
   /** Another year on the tracking tab. */
-  show(nam: number, force = false) {
-    shown.nam = nam
+  show(year: number, force = false) {
+    shown.nam = year
     return SanluongTheoDoi.open(force)
   },
   render: redraw,
   /** What the workbook of the year says; undefined where there is none. */
-  load: (nam = shownYear(), force = false) =>
-    keep('record', nam, force, async () => {
-      const stored = (await getDocFromServer(doc(db, TRACKING, String(nam)))).data() as StoredTracking | undefined
+  load: (year = shownYear(), force = false) =>
+    keep('record', year, force, async () => {
+      const stored = (await getDocFromServer(doc(db, TRACKING, String(year)))).data() as StoredTracking | undefined
       return (
         stored && {
           ...stored,
@@ -125,16 +125,16 @@ export const SanluongTheoDoi = {
       )
     }),
   /** Accepted harvest by day and team. */
-  taiThuc: (nam: number, force = false) =>
-    keep('actuals', nam, force, async () => {
-      const { days } = await harvestSummary(nam, 12, force)
+  taiThuc: (year: number, force = false) =>
+    keep('actuals', year, force, async () => {
+      const { days } = await harvestSummary(year, 12, force)
       if (!days) throw new Error('không có dữ liệu')
-      return actualsOf(nam, days)
+      return actualsOf(year, days)
     }),
   /** The plan of the year in kg by team. */
-  taiKH: (nam: number, force = false) =>
-    keep('plan', nam, force, async () => {
-      const plan = (await getDocFromServer(doc(db, PLANS, String(nam)))).data() as YearPlan | undefined
+  taiKH: (year: number, force = false) =>
+    keep('plan', year, force, async () => {
+      const plan = (await getDocFromServer(doc(db, PLANS, String(year)))).data() as YearPlan | undefined
       return plan && planOf(plan, doiPrefix)
     }),
 
@@ -143,23 +143,23 @@ export const SanluongTheoDoi = {
     return seriesOf({ nam: shownYear(), actuals, plan, record, panels: PCS, keyOf: _loKeyOf }, shown.level, shown.unit)
   },
   /** Where the standard comes from. */
-  nguonChuan(nam = shownYear()) {
-    const { record } = yearOf(nam)
+  nguonChuan(year = shownYear()) {
+    const { record } = yearOf(year)
     if (hasModel(record)) return 'mô hình dự báo của công ty (sheet Model)'
-    if (record?.mua[nam]) return 'phân bổ sản lượng theo tháng trong file'
+    if (record?.mua[year]) return 'phân bổ sản lượng theo tháng trong file'
     return 'phân bổ mùa vụ bình quân 2023-2025 (mặc định của app)'
   },
 
   // What the forecast asks of a year.
-  thuc: (nam = shownYear()) => yearOf(nam).actuals,
-  khApp: (column = COMPANY, nam = shownYear()) => yearOf(nam).plan?.[column] ?? 0,
-  uocNam: (column = COMPANY, nam = shownYear()) => yearOf(nam).record?.uoc[column],
+  thuc: (year = shownYear()) => yearOf(year).actuals,
+  khApp: (column = COMPANY, year = shownYear()) => yearOf(year).plan?.[column] ?? 0,
+  uocNam: (column = COMPANY, year = shownYear()) => yearOf(year).record?.uoc[column],
   /** Percent by month, January first. */
-  muaChuan: (nam = shownYear()) => monthShares(yearOf(nam).record?.mua, nam, shown.standard),
-  curve: (nam = shownYear()) => yearOf(nam).record?.curve ?? [],
+  muaChuan: (year = shownYear()) => monthShares(yearOf(year).record?.mua, year, shown.standard),
+  curve: (year = shownYear()) => yearOf(year).record?.curve ?? [],
 }
 
-onChanged('trackedYear', (nam) => SanluongTheoDoi.show(nam, true))
+onChanged('trackedYear', (year) => SanluongTheoDoi.show(year, true))
 
 keepPresent(shown, 'nam', thisYear, { read: () => SanluongTheoDoi.open() })
 

@@ -121,7 +121,7 @@ function filters() {
       html`<option value="" .selected=${live(!filter.doi)}>Mọi đơn vị</option>
         ${units.map(({ group, items }) => html`<optgroup label=${group}>${choices(items, filter.doi)}</optgroup>`)}
         <option value=${NONE} .selected=${live(filter.doi === NONE)}>${NO_UNIT}</option>`,
-      (doi) => filterPlace(doi, ''),
+      (team) => filterPlace(team, ''),
     )}
     ${selectField('wkFilterTo', 'Điểm tiếp nhận', choices(points, filter.to, 'Mọi điểm tiếp nhận'), (to) =>
       filterPlace(filter.doi, to),

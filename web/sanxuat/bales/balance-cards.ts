@@ -286,7 +286,7 @@ function weights({ batch }: Card, rows: readonly TroughRow[]) {
   const part = missing.length
   return html`<div>
     📐 Quy khô
-    ${part ? html`<span title="Chưa tính ${missing.map((muong) => `M${muong}`).join(', ')}">của ${done.length} mương đã ra hết</span>` : ''}
+    ${part ? html`<span title="Chưa tính ${missing.map((trough) => `M${trough}`).join(', ')}">của ${done.length} mương đã ra hết</span>` : ''}
     <b>${showNumber(A, 0)} kg</b> → thành phẩm <b>${showNumber(pressed, 0)} kg</b>
     ${
       part

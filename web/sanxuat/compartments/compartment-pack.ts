@@ -60,10 +60,10 @@ export function changeExtra(key: string, at: number, change: Partial<Extra>) {
 }
 
 /** The last trolley of the range; the first one stays, or is the first that is free. */
-export function pickTo(key: string, stt: number) {
+export function pickTo(key: string, number: number) {
   const { from } = packOf(key)
-  const first = freeTrolleys(key)[0]?.stt ?? stt
-  changePack(key, { from: Math.min(from || first, stt), to: stt })
+  const first = freeTrolleys(key)[0]?.stt ?? number
+  changePack(key, { from: Math.min(from || first, number), to: number })
 }
 
 // ---- trolleys

@@ -33,8 +33,8 @@ const sheet = (shift: string, rolled: Record<number, string>, more: object = {},
   stageData: {
     canmu: {
       params: {
-        canmuChannels: Object.entries(rolled).map(([muong, tgBatDau]) => ({
-          muong: Number(muong),
+        canmuChannels: Object.entries(rolled).map(([trough, tgBatDau]) => ({
+          muong: Number(trough),
           tgBatDau,
           canDate: '2026-03-09',
         })),

@@ -52,12 +52,12 @@ export function trolleyRows(line: string, troughs: readonly Row[]): TrolleyRow[]
     const { before, trolley } = 'before' in one ? one : {}
     const { place } = one
     const value = (column: string, from: unknown) => typed().value(place, column, from)
-    const muong = value('muong', before?.muong ?? null) as number | null
+    const troughNo = value('muong', before?.muong ?? null) as number | null
     const trough =
-      muong === before?.muong
+      troughNo === before?.muong
         ? before
-        : (troughs.find((other) => other.muong === muong && other.coagulated === before?.coagulated) ??
-          troughs.find((other) => other.muong === muong))
+        : (troughs.find((other) => other.muong === troughNo && other.coagulated === before?.coagulated) ??
+          troughs.find((other) => other.muong === troughNo))
     const row = {
       trolleyNo: trolley ? trolley.trolleyNo : whole(value('thung', null)),
       fromBox: value('fromBox', trolley?.fromBox || null) as number | null,
@@ -70,7 +70,7 @@ export function trolleyRows(line: string, troughs: readonly Row[]): TrolleyRow[]
       row.fromBox !== (trolley.fromBox || null) ||
       row.toBox !== (trolley.toBox || null) ||
       row.xhTime !== (trolley.xhTime ?? '')
-    return { place, stored: trolley, ...row, muong, trough, before, changed }
+    return { place, stored: trolley, ...row, muong: troughNo, trough, before, changed }
   })
 }
 

@@ -156,12 +156,12 @@ export const LineRecordProcessor = {
    * Fails when the batches cannot be read: a record saved without its links would lose its origin.
    */
   async autoLinkMuongsToBatches(
-    muongNumbers: readonly number[] | null | undefined,
+    troughNumbers: readonly number[] | null | undefined,
     dateStr: string,
     factoryId: string,
   ): Promise<TroughLink[]> {
-    if (!muongNumbers?.length || !dateStr || !factoryId) return []
-    return batchLinks(await batchesOfDay(factoryId, dateStr), muongNumbers)
+    if (!troughNumbers?.length || !dateStr || !factoryId) return []
+    return batchLinks(await batchesOfDay(factoryId, dateStr), troughNumbers)
   },
 
   /**

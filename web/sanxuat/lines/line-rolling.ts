@@ -26,10 +26,10 @@ const starts = () => rollingRows().map((_, row) => startOf(row))
 /** Other troughs: the typed times stay with theirs, also of those that are unticked and ticked again. */
 function setRows(troughs: readonly number[], times = new Map<number, string>()) {
   const known = new Map([...((form.lists.canmuTimes ?? []) as [number, string][]), ...times])
-  for (const [row, muong] of rollingRows().entries()) if (!times.size) known.set(muong, startOf(row))
+  for (const [row, trough] of rollingRows().entries()) if (!times.size) known.set(trough, startOf(row))
   putList('canmuTimes', [...known])
   putList('canmuRows', troughs)
-  for (const [row, muong] of troughs.entries()) put(`canBD_${row}`, known.get(muong))
+  for (const [row, trough] of troughs.entries()) put(`canBD_${row}`, known.get(trough))
   banner('')
 }
 
@@ -108,9 +108,9 @@ async function _validateCanmuTimeOverlap(): Promise<boolean> {
   }
   const minute = minuteHere()
   const ends = rollingEnds(starts(), minute)
-  const mine = rollingRows().flatMap((muong, row): Rolling[] => {
+  const mine = rollingRows().flatMap((trough, row): Rolling[] => {
     const start = startOf(row)
-    return start ? [{ label: String(muong), start, end: ends[row] ?? null, from: minute(start)!, row }] : []
+    return start ? [{ label: String(trough), start, end: ends[row] ?? null, from: minute(start)!, row }] : []
   })
   const others = (sheet.batch ? [] : await sheetsBeside()).flatMap((record) => {
     const other = minuteOnSheet(record, windowsFor(record))
@@ -139,7 +139,7 @@ async function check() {
   const [blocked] = sheet.record
     ? blockedClears(
         [sheet.record],
-        rolled.filter((muong) => !kept.includes(muong)),
+        rolled.filter((trough) => !kept.includes(trough)),
       )
     : []
   if (blocked) return `✕ Mương ${blocked.muong} đã có ở khâu ${blocked.step}: không xóa được giờ cán.`
@@ -175,23 +175,23 @@ function table(from: number, to: number, ends: readonly (string | null)[]) {
       <tbody>
         ${rollingRows()
           .slice(from, to)
-          .map((muong, at) => {
+          .map((trough, at) => {
             const row = from + at
             return html`<tr>
-              <td><b>Mương ${muong}</b></td>
+              <td><b>Mương ${trough}</b></td>
               <td>
                 ${timeInput(`canBD_${row}`, undefined, {
                   small: true,
-                  label: `Bắt đầu cán mương ${muong}`,
+                  label: `Bắt đầu cán mương ${trough}`,
                   mark: wrong.includes(row) ? 'is-invalid' : '',
-                  data: { muong },
+                  data: { muong: trough },
                 })}
                 <input type="hidden" id="canKT_${row}" .value=${ends[row] ?? ''} />
               </td>
               ${
                 expected
                   ? html`<td class="text-secondary">
-                      ${_availableMuongData.find((one) => one.muong === muong)?.tgCanDuKien ?? ''}
+                      ${_availableMuongData.find((one) => one.muong === trough)?.tgCanDuKien ?? ''}
                     </td>`
                   : nothing
               }

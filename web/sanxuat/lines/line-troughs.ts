@@ -95,7 +95,7 @@ const own = () => (sameDay() ? recordTroughs(sheet.record) : [])
 
 /** What can be ticked: free troughs, and always the record's own, whatever became of their batch. */
 function offeredTroughs() {
-  const free = _availableMuongData.map(({ muong }) => muong).filter((muong) => !holders.has(muong))
+  const free = _availableMuongData.map(({ muong }) => muong).filter((trough) => !holders.has(trough))
   return [...new Set([...free, ...own()])].sort((a, b) => a - b)
 }
 
@@ -106,13 +106,13 @@ export function linkedBatches(): TroughLink[] {
   const wanted = new Set([...ticked, ...stored.flatMap(({ muongs }) => muongs).filter((one) => !own().includes(one))])
   const links = new Map<string, TroughLink>()
   const placed = new Set<number>()
-  const add = (batchId: string, batchNo: string, muong: number) => {
-    if (!wanted.has(muong) || placed.has(muong)) return
-    placed.add(muong)
+  const add = (batchId: string, batchNo: string, trough: number) => {
+    if (!wanted.has(trough) || placed.has(trough)) return
+    placed.add(trough)
     const link = links.get(batchId) ?? { batchId, batchNo, muongs: [] }
-    links.set(batchId, { ...link, muongs: [...link.muongs, muong].sort((a, b) => a - b) })
+    links.set(batchId, { ...link, muongs: [...link.muongs, trough].sort((a, b) => a - b) })
   }
-  for (const { batchId, batchNo, muongs } of stored) for (const muong of muongs) add(batchId, batchNo, Number(muong))
+  for (const { batchId, batchNo, muongs } of stored) for (const trough of muongs) add(batchId, batchNo, Number(trough))
   for (const { batchId, batchNo, muong } of _availableMuongData) if (batchId) add(batchId, batchNo, muong)
   return [...links.values()]
 }
@@ -139,13 +139,13 @@ export async function troughProblem(): Promise<string> {
 
 // ---- the view
 
-function choice(muong: number, locked: boolean) {
-  const on = tickedTroughs().includes(muong)
-  const trough = _availableMuongData.find((one) => one.muong === muong)
-  const link = sheet.record?.linkedBatches?.find(({ muongs }) => muongs.includes(muong))
+function choice(troughNo: number, locked: boolean) {
+  const on = tickedTroughs().includes(troughNo)
+  const trough = _availableMuongData.find((one) => one.muong === troughNo)
+  const link = sheet.record?.linkedBatches?.find(({ muongs }) => muongs.includes(troughNo))
   const change = ({ target }: Event) => {
-    const others = tickedTroughs().filter((one) => one !== muong)
-    tick((target as HTMLInputElement).checked ? [...others, muong] : others)
+    const others = tickedTroughs().filter((one) => one !== troughNo)
+    tick((target as HTMLInputElement).checked ? [...others, troughNo] : others)
   }
   // The day stands in the head already.
   const [batch] = (trough?.batchNo ?? link?.batchNo ?? '').split('_')
@@ -154,12 +154,12 @@ function choice(muong: number, locked: boolean) {
     ><input
       type="checkbox"
       class="form-check-input me-1"
-      value=${muong}
+      value=${troughNo}
       .checked=${on}
       ?disabled=${locked}
       @change=${change}
     />
-    <b>M${muong}</b> <small class="fw-normal text-secondary">${batch}</small></label
+    <b>M${troughNo}</b> <small class="fw-normal text-secondary">${batch}</small></label
   >`
 }
 
@@ -171,8 +171,8 @@ function list(locked: boolean) {
   if (offered.length)
     return repeat(
       offered,
-      (muong) => muong,
-      (muong) => choice(muong, locked),
+      (trough) => trough,
+      (trough) => choice(trough, locked),
     )
   if (state === 'unread') return nothing
   return _availableMuongData.length

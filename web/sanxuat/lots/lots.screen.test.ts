@@ -64,16 +64,16 @@ async function agreed<Result>(work: Promise<Result>): Promise<Result> {
 const day = '2026-03-04'
 /** A tank whose trolleys left the oven in two shifts. */
 function tank(id: string, product: string) {
-  const muong = Number(id.slice(1))
+  const trough = Number(id.slice(1))
   const trolley = (trolleyNo: number, timeOut: string) => ({
     trolleyNo,
-    muongNos: [muong],
+    muongNos: [trough],
     dateIn: day,
     timeIn: '05:00',
     timeOut,
   })
   const trolleyDrying = [trolley(1, '09:00'), trolley(2, '10:00'), trolley(3, '15:00')]
-  const linkedBatches = [{ batchId: id, muongs: [muong] }]
+  const linkedBatches = [{ batchId: id, muongs: [trough] }]
   return {
     [`productionBatches/${id}`]: {
       factory: 'A1',

@@ -65,11 +65,11 @@ test.each([
   [{ vfa: 0.05, koh: 0.5, drc: 34.1 }, 'b', [30, 34]],
   [{ vfa: 0.05, koh: 0.5, drc: 34 }, 'c', null],
   [{ mg: 60 }, '', null],
-] as const)('a feed tank with %j is case "%s"', (readings, ma, drcMuc) => {
-  expect(huongXuLyHo(readings, 'HA')).toMatchObject({ ma, drcMuc, phaLoang: !!drcMuc, dap: false })
+] as const)('a feed tank with %j is case "%s"', (readings, code, drcMuc) => {
+  expect(huongXuLyHo(readings, 'HA')).toMatchObject({ ma: code, drcMuc, phaLoang: !!drcMuc, dap: false })
   const withMagnesium = huongXuLyHo({ ...readings, mg: 60 }, 'HA')
-  expect(withMagnesium.dap).toBe(ma !== '')
-  expect(withMagnesium.moTa.includes('(d) Mg > 50 ppm')).toBe(ma !== '')
+  expect(withMagnesium.dap).toBe(code !== '')
+  expect(withMagnesium.moTa.includes('(d) Mg > 50 ppm')).toBe(code !== '')
 })
 
 test('water and ammonia of a feed tank', () => {

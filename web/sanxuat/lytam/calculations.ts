@@ -366,8 +366,8 @@ export const openLot = <Lot extends Pick<StorageLot, 'bon' | 'status' | 'ngayBat
     .sort((a, b) => compare(b.ngayBatDau, a.ngayBatDau) || b.lan - a.lan)[0]
 
 /** The days of a lot's fills, averaged by their mass; '' without fills. */
-export function ngaySinhNhat(nhap: StorageLot['nhap']): string {
-  const fills = Object.entries(nhap ?? {}).filter(([day, { kg }]) => isDay(day) && kg > 0)
+export function ngaySinhNhat(received: StorageLot['nhap']): string {
+  const fills = Object.entries(received ?? {}).filter(([day, { kg }]) => isDay(day) && kg > 0)
   const first = fills.map(([day]) => day).sort()[0]
   if (!first) return ''
   const weight = sum(fills.map(([, { kg }]) => kg))
@@ -388,8 +388,8 @@ function kyKiemKeTiep(birthday: string, lastTest?: string | null): string {
 export function checkState(lot: StorageLot, today: string) {
   const sn = ngaySinhNhat(lot.nhap)
   const waits = !sn || lot.status === 'nap' || lot.status === 'het'
-  const ke = waits ? '' : kyKiemKeTiep(sn, knGanNhat(lot)?.ngay)
-  return { sn, ke, tre: !!ke && today > ke, tuoi: sn ? daysBetween(sn, today) : null }
+  const nextDue = waits ? '' : kyKiemKeTiep(sn, knGanNhat(lot)?.ngay)
+  return { sn, ke: nextDue, tre: !!nextDue && today > nextDue, tuoi: sn ? daysBetween(sn, today) : null }
 }
 
 // ---- the balance of the centrifuges, in dry kg
@@ -463,12 +463,12 @@ export function tanksCountedTwice(
 /** `days` hold the documents from two days before `from` up to `to`. */
 export function canDoi(days: DaysByDate, from: string, to: string) {
   const rows: BalanceRow[] = []
-  for (const ngay of daysFrom(from, to)) {
-    const day = days[ngay]
+  for (const date of daysFrom(from, to)) {
+    const day = days[date]
     const fed = [-2, -1, 0].flatMap((before) => {
-      const { xe, ho } = days[addDays(ngay, before)] ?? {}
+      const { xe, ho } = days[addDays(date, before)] ?? {}
       return values(ho)
-        .filter(({ ngayLT }) => ngayLT === ngay)
+        .filter(({ ngayLT }) => ngayLT === date)
         .map((batch) => feedMass(batch, values(xe)))
     })
     const kg: PerKind = { HA: 0, LA: 0 }
@@ -485,7 +485,7 @@ export function canDoi(days: DaysByDate, from: string, to: string) {
     const thieuDRC = (['HA', 'LA'] as const).filter((kind) => kg[kind] > 0 && drc[kind] === null)
     const whole = fed.length && !hoThieuQk && (kg.HA || kg.LA) && !thieuDRC.length
     rows.push({
-      ngay,
+      ngay: date,
       soHo: fed.length,
       kgNL: sum(fed.map((one) => one.kg)),
       qkNL,

@@ -101,7 +101,7 @@ export function suggestedContent(
   const batches = [before, today].flatMap((one) => Object.values(one?.ho ?? {}).filter(({ ngayLT }) => ngayLT === day))
   const filling = lots.filter(({ status }) => status === 'nap')
   const machines = Object.entries(today.may ?? {}).flatMap(([number, { cyc }]) => (cyc?.length ? Number(number) : []))
-  const kind = (loai: LatexKind | undefined) => tenLoai(loai ?? 'HA')
+  const kind = (stored: LatexKind | undefined) => tenLoai(stored ?? 'HA')
   return [
     batches.length &&
       `Ly tâm hồ nạp liệu: ${batches

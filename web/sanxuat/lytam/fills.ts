@@ -44,9 +44,9 @@ export async function _dongBoNhap(day: string, lots: LotIds) {
 
 /** The next lot of a tank: `A2_2026_B07_1`, its year and its run in it. */
 export function lotIdOf(tank: number, day: string, known: readonly StorageLot[]) {
-  const nam = Number(day.slice(0, 4))
-  const lan = 1 + Math.max(0, ...known.filter((lot) => lot.bon === tank && lot.nam === nam).map((lot) => lot.lan))
-  return { id: `${FAC}_${nam}_B${String(tank).padStart(2, '0')}_${lan}`, nam, lan }
+  const year = Number(day.slice(0, 4))
+  const lan = 1 + Math.max(0, ...known.filter((lot) => lot.bon === tank && lot.nam === year).map((lot) => lot.lan))
+  return { id: `${FAC}_${year}_B${String(tank).padStart(2, '0')}_${lan}`, nam: year, lan }
 }
 
 /** Lots as they are stored at that moment; those that are not there are left out. */

@@ -50,11 +50,11 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
     if (id) vehicles.set(id, { deliveryId: id, soXe: soXe || truck.xe || '', ngay: ngay || day, tripNo: trip || 1, kg })
   }
 
-  const ngays = fillDays(lot).map((ngay): OriginDay => {
-    const book = days[ngay]
+  const ngays = fillDays(lot).map((day): OriginDay => {
+    const book = days[day]
     const one: OriginDay = {
-      ngay,
-      kgVaoLo: lot.nhap![ngay]!.kg,
+      ngay: day,
+      kgVaoLo: lot.nhap![day]!.kg,
       tc: Object.values(book?.tc ?? {}).filter(({ loId }) => loId === lot.id),
       may: Object.entries(book?.may ?? {})
         .map(([k, { cyc }]) => ({ k, hd: tongMay(cyc).hd }))
@@ -63,10 +63,10 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
       xe: [],
     }
     for (const before of [0, -1, -REST]) {
-      const _ngay = addDays(ngay, before)
+      const _ngay = addDays(day, before)
       const { ho, xe } = days[_ngay] ?? {}
       for (const batch of Object.values(ho ?? {})) {
-        if (batch.ngayLT !== ngay || (batch.loai && batch.loai !== lot.loai)) continue
+        if (batch.ngayLT !== day || (batch.loai && batch.loai !== lot.loai)) continue
         const trucks = Object.values(xe ?? {}).filter((truck) => !!truck.ho && String(truck.ho) === String(batch.hoSo))
         one.ho.push({ ...batch, _ngay, _xe: trucks })
         for (const truck of trucks) {

@@ -31,7 +31,7 @@ const noteOf = ({ minEx, maxEx }: Limit) =>
   minEx ? 'lớn hơn (không lấy bằng)' : maxEx ? 'nhỏ hơn (không lấy bằng)' : ''
 
 /** The limits of a set; a bound that a limit lacks cannot be given here. */
-const _bangBo = (pre: string, bo: LimitSet) =>
+const _bangBo = (pre: string, limits: LimitSet) =>
   html`<div class="k-scroll">
     <table class="table table-sm k-table m-0">
       <thead>
@@ -43,7 +43,7 @@ const _bangBo = (pre: string, bo: LimitSet) =>
         </tr>
       </thead>
       <tbody>
-        ${(Object.entries(bo) as [Indicator, Limit][]).map(([key, limit]) => {
+        ${(Object.entries(limits) as [Indicator, Limit][]).map(([key, limit]) => {
           const name = TEN_CT[key] ?? key
           const bound = (which: 'min' | 'max', label: string) =>
             limit[which] === undefined ? nothing : _oCH(`${pre}.${key}.${which}`, limit[which], `${name} ${label}`)
@@ -164,11 +164,12 @@ export async function luuCauHinh() {
   const read = readCells(cells.map((cell) => ({ path: cell.dataset.cf!, text: cell.value.trim() })))
   if ('wrong' in read) return refuse(`Số không hợp lệ: ${read.wrong}`)
   const density = _v('cfTyTrong').trim()
-  const tyTrong = so(density)
-  if (density && (tyTrong === null || !isNumber(density))) return refuse(`Số không hợp lệ: ${density}`)
-  if (tyTrong !== null && (tyTrong < 0.8 || tyTrong > 1.1)) return refuse('Tỷ trọng phải trong 0,8 – 1,1 kg/lít')
+  const densityTyped = so(density)
+  if (density && (densityTyped === null || !isNumber(density))) return refuse(`Số không hợp lệ: ${density}`)
+  if (densityTyped !== null && (densityTyped < 0.8 || densityTyped > 1.1))
+    return refuse('Tỷ trọng phải trong 0,8 – 1,1 kg/lít')
   if (!(await askOnce(cells.flatMap(farFromDefault), cells[0] ?? document))) return false
-  await store({ ...read.settings, TY_TRONG: tyTrong })
+  await store({ ...read.settings, TY_TRONG: densityTyped })
   toast('Đã lưu thông số QTCN — áp dụng ngay')
   return true
 }

@@ -52,32 +52,43 @@ const SETTLING = 8
 export function feedTanks(days: DaysByDate, today: string): Overview {
   const overview: Overview = { cho: [], dang: [], viec: [] }
   const wasMade = (day: string, kind: LatexKind) => transferTotals(Object.values(days[day]?.tc ?? {}), kind).kg > 0
-  for (const ngay of Object.keys(days).sort()) {
-    const { ho, xe } = days[ngay] ?? {}
+  for (const dates of Object.keys(days).sort()) {
+    const { ho, xe } = days[dates] ?? {}
     for (const batch of Object.values(ho ?? {})) {
       const { ngayLT = '', tgLangGio = null } = batch
-      const loai = batch.loai || 'HA'
-      const hoSo = batch.hoSo ?? ''
-      const tank = { ngay, hoSo, loai, ngayLT, ..._hoKgQk(batch, Object.values(xe ?? {})), tgLang: tgLangGio }
+      const type = batch.loai || 'HA'
+      const dossier = batch.hoSo ?? ''
+      const tank = {
+        ngay: dates,
+        hoSo: dossier,
+        loai: type,
+        ngayLT,
+        ..._hoKgQk(batch, Object.values(xe ?? {})),
+        tgLang: tgLangGio,
+      }
       const wait = (tt: string, loi = false) => overview.cho.push({ ...tank, tt, loi })
       const task = (so: BookKey, day: string, text: string) => overview.viec.push({ so, ngay: day, text })
       if (!ngayLT) {
         wait('Chưa ghi ngày ly tâm', true)
-        task('ho', ngay, `Hồ ${hoSo} (sổ ${dmy(ngay)}) chưa ghi "Ngày ly tâm"`)
+        task('ho', dates, `Hồ ${dossier} (sổ ${dmy(dates)}) chưa ghi "Ngày ly tâm"`)
         continue
       }
       if (ngayLT > today) wait(`Chờ ly tâm ${dmy(ngayLT)}`)
-      else if (wasMade(ngayLT, loai)) {
+      else if (wasMade(ngayLT, type)) {
         if (ngayLT === today) overview.dang.push({ ...tank, tt: 'Đang ly tâm hôm nay', loi: false })
         continue
       } else if (ngayLT === today) wait('Ly tâm hôm nay — chưa có bồn trung chuyển')
       else {
-        const kind = tenLoai(loai)
+        const kind = tenLoai(type)
         wait(`Quá ngày ly tâm ${dmy(ngayLT)} — chưa có bồn trung chuyển ${kind}`, true)
-        task('tc', ngayLT, `Hồ ${hoSo}: ngày ly tâm ${dmy(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`)
+        task(
+          'tc',
+          ngayLT,
+          `Hồ ${dossier}: ngày ly tâm ${dmy(ngayLT)} nhưng sổ bồn trung chuyển ngày đó chưa có ${kind}`,
+        )
       }
       if (tgLangGio !== null && tgLangGio < SETTLING && ngayLT <= addDays(today, 1))
-        task('ho', ngay, `Hồ ${hoSo} mới lắng ${fmt(tgLangGio, 1)} giờ (< ${SETTLING}) — chưa được ly tâm`)
+        task('ho', dates, `Hồ ${dossier} mới lắng ${fmt(tgLangGio, 1)} giờ (< ${SETTLING}) — chưa được ly tâm`)
     }
   }
   return overview

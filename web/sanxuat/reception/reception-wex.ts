@@ -94,15 +94,15 @@ const answerText = ({ message, harvestImported, purchaseImported }: HarvestImpor
   ].join('\n')
 
 export async function syncFactoryWexData() {
-  const [dvcs, ngay1, ngay2] = [typed('factoryWexDvcs'), typed('factoryWexDateFrom'), typed('factoryWexDateTo')]
+  const [dvcs, from, to] = [typed('factoryWexDvcs'), typed('factoryWexDateFrom'), typed('factoryWexDateTo')]
   const clearExisting = !!(document.getElementById('factoryWexClear') as HTMLInputElement | null)?.checked
-  if (!ngay1 || !ngay2) return showFactoryWexStatus('⚠️ Vui lòng chọn ngày', 'error')
-  if (ngay1 > ngay2) return showFactoryWexStatus('⚠️ Ngày bắt đầu phải nhỏ hơn ngày kết thúc', 'error')
+  if (!from || !to) return showFactoryWexStatus('⚠️ Vui lòng chọn ngày', 'error')
+  if (from > to) return showFactoryWexStatus('⚠️ Ngày bắt đầu phải nhỏ hơn ngày kết thúc', 'error')
   showFactoryWexStatus(`⏳ Đang kết nối WEX API (${dvcs})...`, 'loading')
   if (!auth.currentUser) return showFactoryWexStatus('❌ Vui lòng đăng nhập', 'error')
   const asked = dialog
   try {
-    const answer = await importHarvest({ dvcs, ngay1, ngay2, clearExisting })
+    const answer = await importHarvest({ dvcs, ngay1: from, ngay2: to, clearExisting })
     if (!answer?.success) return showFactoryWexStatus(`❌ ${answer?.message || 'Đồng bộ thất bại'}`, 'error')
     showFactoryWexStatus(answerText(answer), 'success')
   } catch (error) {
@@ -112,7 +112,7 @@ export async function syncFactoryWexData() {
   setTimeout(() => {
     asked?.close()
     const now = today()
-    showReceiptsOf(now >= ngay1 && now <= ngay2 ? now : ngay1)
+    showReceiptsOf(now >= from && now <= to ? now : from)
     showToast('Đồng bộ WEX thành công!', 'success')
   }, 1500)
 }

@@ -19,7 +19,11 @@ import { type Row, rowKey, typed } from './rolling-rows'
 function troughsOfSheet(record: LineRecord) {
   const pool = new Map(troughPool(batches, record.taodongDate || record.date || '').map((one) => [one.muong, one]))
   return recordTroughs(record)
-    .map((muong) => ({ muong, tgCanDuKien: pool.get(muong)?.tgCanDuKien ?? '', seq: pool.get(muong)?.seq ?? null }))
+    .map((trough) => ({
+      muong: trough,
+      tgCanDuKien: pool.get(trough)?.tgCanDuKien ?? '',
+      seq: pool.get(trough)?.seq ?? null,
+    }))
     .sort(byExpectedTime)
 }
 

@@ -72,12 +72,12 @@ function rowsOfBatch(line: string, coagulated: string, pool: readonly AvailableT
   const sheets = sheetsOfBatch(line, coagulated)
   const windows = windowsOf(line, coagulationDay())
   const states = rollingStates(sheets, () => windows)
-  const saved = (muong: number) => {
-    const state = states.get(muong)
+  const saved = (trough: number) => {
+    const state = states.get(trough)
     return state && { ...state, record: sheets.find(({ id }) => id === state.recordId)! }
   }
   const known = new Set(pool.map(({ muong }) => muong))
-  const others = [...states.keys()].filter((muong) => !known.has(muong)).sort((a, b) => a - b)
+  const others = [...states.keys()].filter((trough) => !known.has(trough)).sort((a, b) => a - b)
   return [
     ...pool.map((trough) => rowOf(line, coagulated, trough, saved(trough.muong))),
     ...others.map((muong) =>

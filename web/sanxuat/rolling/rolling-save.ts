@@ -77,7 +77,7 @@ function linksOf({ record, coagulated, muongNumbers }: SheetPlan): TroughLink[] 
   const known = new Set(links.flatMap(({ muongs }) => muongs))
   const stored = (record?.linkedBatches ?? []).map((link) => ({
     ...link,
-    muongs: link.muongs.filter((muong) => muongNumbers.includes(muong) && !known.has(muong)),
+    muongs: link.muongs.filter((trough) => muongNumbers.includes(trough) && !known.has(trough)),
   }))
   return [...links, ...stored.filter(({ muongs }) => muongs.length)]
 }

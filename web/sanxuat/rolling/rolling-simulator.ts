@@ -142,8 +142,8 @@ const states = {
   da: { sign: '✓', name: 'đã cán', colour: 'background:var(--k-ok-soft)' },
 }
 
-function strip(muong: number, run: TroughRun | undefined, minute: number) {
-  if (!run) return html`<span class="k-slot" title="Mương ${muong} · trống"><b>${muong}</b></span>`
+function strip(trough: number, run: TroughRun | undefined, minute: number) {
+  if (!run) return html`<span class="k-slot" title="Mương ${trough} · trống"><b>${trough}</b></span>`
   const reached = stateAt(run, minute)
   const { sign, name, colour } = states[reached]
   const { batchId, batchNo, recordId, startAbs, endAbs, order, dc, ca, crew, product, source, td, tgCanDuKien } = run
@@ -152,7 +152,7 @@ function strip(muong: number, run: TroughRun | undefined, minute: number) {
   const otherDay = reached === 'da' && rolled && rolled !== fromAbsoluteMinutes(minute).day ? showShortDay(rolled) : ''
   const traced = !!(batchId || recordId)
   const title = [
-    `Mương ${muong}`,
+    `Mương ${trough}`,
     name,
     batchNo && `Hồ ${batchNo}`,
     product,
@@ -165,7 +165,7 @@ function strip(muong: number, run: TroughRun | undefined, minute: number) {
     ca && `${shiftInfo(ca).name} ${crew}`.trim(),
     traced && 'bấm để truy xuất',
   ]
-  const content = html`<b>${muong}</b>${
+  const content = html`<b>${trough}</b>${
       order === null
         ? nothing
         : html`<span class="k-slot-mark" style="background:${run.seqColor}" title="Thứ tự cán, ${lineName(dc)}"
@@ -182,24 +182,24 @@ function strip(muong: number, run: TroughRun | undefined, minute: number) {
         style=${colour}
         title=${text}
         data-state=${reached}
-        @click=${() => CanmuSimulator.openTrace(recordId, muong, batchId)}
+        @click=${() => CanmuSimulator.openTrace(recordId, trough, batchId)}
       >
         ${content}
       </button>`
     : html`<span class="k-slot" style=${colour} title=${text} data-state=${reached}>${content}</span>`
 }
 
-const stripPending = (muong: number, { batchNo, batchId, td }: PendingTrough) =>
+const stripPending = (trough: number, { batchNo, batchId, td }: PendingTrough) =>
   html`<button
     type="button"
     class="k-slot cms-pending"
     style="background:var(--k-warn-soft);border-color:var(--k-c3)"
-    title="Mương ${muong} · Hồ ${batchNo} · đánh đông ${showDay(
+    title="Mương ${trough} · Hồ ${batchNo} · đánh đông ${showDay(
       td,
     )} · CHƯA bấm hoàn tất bước Tạo Đông ⇒ chưa vào bảng Cán · bấm để xem hồ"
-    @click=${() => CanmuSimulator.openTrace('', muong, batchId)}
+    @click=${() => CanmuSimulator.openTrace('', trough, batchId)}
   >
-    <b>${muong}</b>
+    <b>${trough}</b>
     <span class="d-block">${tankName(batchNo) || 'Hồ'} · chưa xong Tạo Đông</span>
   </button>`
 
@@ -209,9 +209,9 @@ function bank(first: number, last: number, { byMuong, pending }: Floor, minute: 
     <h4 class="cms-bank-head h6 mb-1">Mương ${first}–${last}</h4>
     <div class="cms-bank k-lane">
       <div class="k-lane-part flex-grow-1">
-        ${numbers.map((muong) => {
-          const waiting = byMuong.has(muong) ? undefined : pending.get(muong)
-          return waiting ? stripPending(muong, waiting) : strip(muong, byMuong.get(muong), minute)
+        ${numbers.map((trough) => {
+          const waiting = byMuong.has(trough) ? undefined : pending.get(trough)
+          return waiting ? stripPending(trough, waiting) : strip(trough, byMuong.get(trough), minute)
         })}
       </div>
     </div>
@@ -338,8 +338,8 @@ export const CanmuSimulator = {
     await gather()
   },
   /** Its tank, trucks and treatment. What nobody has rolled yet has only its batch. */
-  openTrace: (recordId: string | null, muong: number, batchId: string | null) =>
-    void openLineRecordTrace(recordId || null, null, muong, batchId || null),
+  openTrace: (recordId: string | null, trough: number, batchId: string | null) =>
+    void openLineRecordTrace(recordId || null, null, trough, batchId || null),
 }
 
 publish({ CanmuSimulator })

@@ -133,8 +133,8 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   const book = new Workbook()
   fillSheet(book.addWorksheet('T5'))
   const sheets = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer)
-  const ds = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
-  expect(ds[0]).toMatchObject({
+  const list = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
+  expect(list[0]).toMatchObject({
     tt: stored.tt,
     them: stored.them,
     giaiTrinh: stored.giaiTrinh,
@@ -142,7 +142,7 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   })
 
   documents.update(id, { tt: { old: 1 } })
-  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds, kiem: kiemLuyKe(ds) }
+  TabVatTu._nhap = { ten: 'a.xlsx', nam: 2026, ds: list, kiem: kiemLuyKe(list) }
   expect(await ghiNhap()).toBe(true)
   expect(documents.get(id)).toMatchObject({ sl: stored.sl, tt: stored.tt, nguon: 'excel', dmTay: { lt_nh3: 1830 } })
   expect(documents.get<SettledMonth>(id)!.tt).not.toHaveProperty('old')

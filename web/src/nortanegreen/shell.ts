@@ -323,12 +323,12 @@ async function napMau() {
 /** Starts the page, and starts it again after a sign-in or when the database was replaced. */
 export async function khoiDong(): Promise<void> {
   try {
-    const phien = (ctx.phien = await cho(() => api.phien.trangThai()))
-    khung.khoa = phien.co_tai_khoan ? !phien.nguoi_dung : api.LA_WEB
+    const session = (ctx.phien = await cho(() => api.phien.trangThai()))
+    khung.khoa = session.co_tai_khoan ? !session.nguoi_dung : api.LA_WEB
     if (khung.khoa) {
       khung.phu = ''
       dat('Đăng nhập', 'tai-khoan')
-      await DN.moKhoaPhien(phien)
+      await DN.moKhoaPhien(session)
       return await khoiDong()
     }
     const periods = await cho(async () => {

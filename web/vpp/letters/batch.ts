@@ -147,10 +147,10 @@ async function docMot(letter: Letter) {
       maxOutputTokens: 16_000,
       thinkingBudget: 1024,
     })
-    const kq = chuanHoaKetQuaAI(jsonInText(answer))
-    const donVi = khopDonVi(kq.don_vi, allDepartments)?.name ?? ''
-    const dong = kq.mat_hang.map((one): Line => ({ ...one, ...khopSanPham(one.ten, allProducts), bo: false }))
-    Object.assign(letter, { kq, model: answer.model ?? '', donVi, dong })
+    const result = chuanHoaKetQuaAI(jsonInText(answer))
+    const donVi = khopDonVi(result.don_vi, allDepartments)?.name ?? ''
+    const dong = result.mat_hang.map((one): Line => ({ ...one, ...khopSanPham(one.ten, allProducts), bo: false }))
+    Object.assign(letter, { kq: result, model: answer.model ?? '', donVi, dong })
     await findDuplicates(letter)
     matchOrder(letter)
     if ((letter.trangThai as State) !== 'bo') letter.trangThai = 'xong'

@@ -134,19 +134,19 @@ const orderChoices = () => [
 
 function veNoiDung(letter: Letter, at: number) {
   const { donVi, donKhop, dong, canhBao } = letter
-  const kq = letter.kq!
-  const signers = kq.nguoi_ky.map(
+  const result = letter.kq!
+  const signers = result.nguoi_ky.map(
     ({ chuc_danh, ho_ten, co_chu_ky }) => `${chuc_danh} ${ho_ten}${co_chu_ky ? '' : ' (chưa ký)'}`,
   )
   const facts: [string, string][] = [
-    ['Mã đăng ký', kq.ma_dk],
-    ['Số văn bản', kq.so_van_ban],
-    ['Ngày', kq.ngay_van_ban],
-    ['Trích yếu', kq.trich_yeu],
-    ['Kỳ hạn', kq.ky_han],
-    ['Người lập', kq.nguoi_lap],
+    ['Mã đăng ký', result.ma_dk],
+    ['Số văn bản', result.so_van_ban],
+    ['Ngày', result.ngay_van_ban],
+    ['Trích yếu', result.trich_yeu],
+    ['Kỳ hạn', result.ky_han],
+    ['Người lập', result.nguoi_lap],
     ['Người ký', signers.join('; ')],
-    ['AI ghi chú', kq.ghi_chu_ai],
+    ['AI ghi chú', result.ghi_chu_ai],
   ]
   return html`<dl class="k-facts mb-2">
       ${facts

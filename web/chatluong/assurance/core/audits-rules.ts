@@ -128,8 +128,8 @@ export const isOldCode = ({ ma, mucDo }: Finding) => {
 }
 
 /** The largest number of the level, and one: a code that was given is given to no other finding. */
-export function _adMaKeTiep(findings: readonly Finding[], mucDo: string, except?: Finding) {
-  const prefix = `${_adMucDo(mucDo).ma}-`
+export function _adMaKeTiep(findings: readonly Finding[], severity: string, except?: Finding) {
+  const prefix = `${_adMucDo(severity).ma}-`
   const numbers = findings
     .filter((one) => one !== except && one.ma?.startsWith(prefix))
     .map(({ ma }) => parseInt(ma.slice(prefix.length), 10) || 0)

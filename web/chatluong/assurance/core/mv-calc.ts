@@ -137,14 +137,14 @@ function grubbs(means: readonly number[]): Precision['grubbs'] {
   const spread = dlc(means)
   const Gp = (Math.max(...means) - middle) / spread
   const Gp1 = (middle - Math.min(...means)) / spread
-  const tra5 = grubbsTra(means.length, 0.05)
+  const limit5 = grubbsTra(means.length, 0.05)
   const tra1 = grubbsTra(means.length, 0.01)
   const g = Math.max(Gp, Gp1)
   const judge = (): Verdict => {
-    if (!spread || Number.isNaN(tra5)) return '—'
-    return g < tra5 ? 'Đạt' : g < tra1 ? '*' : 'số lạc'
+    if (!spread || Number.isNaN(limit5)) return '—'
+    return g < limit5 ? 'Đạt' : g < tra1 ? '*' : 'số lạc'
   }
-  return { Gp, Gp1, tra5, tra1, danhGia: judge() }
+  return { Gp, Gp1, tra5: limit5, tra1, danhGia: judge() }
 }
 
 /** The count of results that most analysts have; of equally frequent ones the smallest. */
@@ -160,15 +160,15 @@ function cochran(analysts: readonly Analyst[], fixed: unknown): Precision['cochr
   const C = sum ? Math.max(...variances) / sum : Number.NaN
   const n = usualCount(analysts)
   const given = numberOf(fixed)
-  const tra = Number.isFinite(given) ? given : cochranTra(analysts.length, n, 0.05)
-  const tra1 = cochranTra(analysts.length, n, 0.01)
+  const limit = Number.isFinite(given) ? given : cochranTra(analysts.length, n, 0.05)
+  const limit1 = cochranTra(analysts.length, n, 0.01)
   const judge = (): Verdict => {
-    if (Number.isNaN(C) || Number.isNaN(tra)) return '—'
-    if (C <= tra) return 'Đạt'
-    if (Number.isNaN(tra1)) return '—'
-    return C <= tra1 ? '*' : 'số lạc'
+    if (Number.isNaN(C) || Number.isNaN(limit)) return '—'
+    if (C <= limit) return 'Đạt'
+    if (Number.isNaN(limit1)) return '—'
+    return C <= limit1 ? '*' : 'số lạc'
   }
-  return { C, n, tra, tra1, danhGia: judge() }
+  return { C, n, tra: limit, tra1: limit1, danhGia: judge() }
 }
 
 /** `sets`: the results of each analyst. */

@@ -34,7 +34,7 @@ import { registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { showDay, today } from '#utils/dates'
 
-const labelOf = (ma: string) => _getIndicator(ma)?.label ?? ma
+const labelOf = (code: string) => _getIndicator(code)?.label ?? code
 const nameOf = ({ nam, dot, ...one }: PtRound) => `${groupOf(one)} đợt ${dot}/${nam}`
 const emptyRow = (ma: string): PtRow => ({
   ma,
@@ -138,9 +138,9 @@ function scores() {
         type: 'line',
         data: {
           labels: past.map(nameOf),
-          datasets: keys.map((ma) => ({
-            label: labelOf(ma),
-            data: past.map(({ chiTieu }) => chiTieu.find((row) => row.ma === ma)?.z ?? null),
+          datasets: keys.map((code) => ({
+            label: labelOf(code),
+            data: past.map(({ chiTieu }) => chiTieu.find((row) => row.ma === code)?.z ?? null),
             spanGaps: true,
           })),
         },

@@ -44,17 +44,17 @@ export function arlSoSanh(device: LabDevice): { dong: ArlRow; loi: string[] } | 
   const dong = arlLoai(device.name)
   if (!dong) return undefined
   const { hc, kt, ngoai } = dong
-  const loi: string[] = []
-  if (ngoai) return { dong, loi }
+  const problems: string[] = []
+  if (ngoai) return { dong, loi: problems }
   const plan = _tbKeHoach(device)
   const [calibration, verification, check] = (['hieuchuan', 'kiemdinh', 'kiemtra'] as const).map((work) => {
     const months = plan[work]?.chuKy ?? 0
     return months > 0 ? months : Infinity
   })
   const outside = Math.min(calibration!, verification!)
-  if (hc && outside === Infinity) loi.push(`chưa khai chu kỳ hiệu chuẩn / kiểm định (tối đa ${hc} tháng)`)
-  else if (hc && outside > hc) loi.push(`chu kỳ hiệu chuẩn / kiểm định ${outside} tháng > tối đa ${hc} tháng`)
-  if (kt && check === Infinity) loi.push(`chưa khai kiểm tra nội bộ định kỳ (tối đa ${kt} tháng)`)
-  else if (kt && check! > kt) loi.push(`chu kỳ kiểm tra ${check} tháng > tối đa ${kt} tháng`)
-  return { dong, loi }
+  if (hc && outside === Infinity) problems.push(`chưa khai chu kỳ hiệu chuẩn / kiểm định (tối đa ${hc} tháng)`)
+  else if (hc && outside > hc) problems.push(`chu kỳ hiệu chuẩn / kiểm định ${outside} tháng > tối đa ${hc} tháng`)
+  if (kt && check === Infinity) problems.push(`chưa khai kiểm tra nội bộ định kỳ (tối đa ${kt} tháng)`)
+  else if (kt && check! > kt) problems.push(`chu kỳ kiểm tra ${check} tháng > tối đa ${kt} tháng`)
+  return { dong, loi: problems }
 }

@@ -46,8 +46,8 @@ export function _tbKeHoach(
 
 /** Calibration, else verification. */
 export function mainOf(plan: ControlPlan): (PlanEntry & { ma: MainWork }) | undefined {
-  const ma = mainWorks.find((work) => plan[work])
-  return ma && { ma, ...plan[ma]! }
+  const code = mainWorks.find((work) => plan[work])
+  return code && { ma: code, ...plan[code]! }
 }
 
 /** The fields of a device that follow the main work of its plan. */
@@ -62,7 +62,7 @@ export function followingPlan(plan: ControlPlan) {
 }
 
 /** A month stands for its first day. */
-export const _tbMocDay = (moc = '') => (/^\d{4}-\d{2}$/.test(moc) ? `${moc}-01` : moc)
+export const _tbMocDay = (start = '') => (/^\d{4}-\d{2}$/.test(start) ? `${start}-01` : start)
 
 const monthNumber = (day: string) => +day.slice(0, 4) * 12 + +day.slice(5, 7)
 const isCycle = (months: number) => Number.isInteger(months) && months >= 1
@@ -71,13 +71,13 @@ const isCycle = (months: number) => Number.isInteger(months) && months >= 1
 const MOST_CYCLES = 400
 
 /** Month → day on which the work falls due in the year. The series runs backwards from the milestone, too. */
-export function _tbLichViec(moc: string, chuKy: number, year: number): Record<number, number> {
-  const from = _tbMocDay(moc)
+export function _tbLichViec(start: string, months: number, year: number): Record<number, number> {
+  const from = _tbMocDay(start)
   const due: Record<number, number> = {}
-  if (!isCycle(chuKy) || !isDay(from)) return due
+  if (!isCycle(months) || !isDay(from)) return due
   for (let month = 1; month <= 12; month++) {
     const away = year * 12 + month - monthNumber(from)
-    if (away % chuKy === 0 && away / chuKy <= MOST_CYCLES) due[month] = +congThang(from, away).slice(8)
+    if (away % months === 0 && away / months <= MOST_CYCLES) due[month] = +congThang(from, away).slice(8)
   }
   return due
 }
@@ -120,20 +120,25 @@ export function _tbLichNam(device: LabDevice, year: number): Partial<Record<Devi
 }
 
 /** "Tháng 4, 10" or "10/03 · 10/09" of this year, and what people read more softly behind it. */
-export function _tbMoTaDot(moc: string, chuKy: number, theoThang: boolean, year: number): [when: string, more: string] {
-  const from = _tbMocDay(moc)
-  if (!isDay(from) || !isCycle(chuKy)) return ['—', '']
-  const due = Object.entries(_tbLichViec(moc, chuKy, year))
+export function _tbMoTaDot(
+  start: string,
+  months: number,
+  byMonth: boolean,
+  year: number,
+): [when: string, more: string] {
+  const from = _tbMocDay(start)
+  if (!isDay(from) || !isCycle(months)) return ['—', '']
+  const due = Object.entries(_tbLichViec(start, months, year))
   if (due.length) {
     const two = (number: number | string) => String(number).padStart(2, '0')
-    const when = theoThang
+    const when = byMonth
       ? `Tháng ${due.map(([month]) => month).join(', ')}`
       : due.map(([month, day]) => `${two(day)}/${two(month)}`).join(' · ')
     return [when, ` · ${year}${due.length > 1 ? ` (${due.length} đợt)` : ''}`]
   }
-  const away = Math.ceil((year * 12 + 13 - monthNumber(from)) / chuKy) * chuKy
+  const away = Math.ceil((year * 12 + 13 - monthNumber(from)) / months) * months
   const next = congThang(from, away)
-  return ['', `kế tiếp ${theoThang ? _tbHienThang(next) : showDay(next)}`]
+  return ['', `kế tiếp ${byMonth ? _tbHienThang(next) : showDay(next)}`]
 }
 
 /** "Tháng 3/2026" */

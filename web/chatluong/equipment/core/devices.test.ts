@@ -4,8 +4,8 @@ import { _tbKeHoach, _tbLichNam, _tbLichViec, _tbMoTaDot, followingPlan, planFro
 import { _tbKetLuan, _tbSapXepMeCon, hangsBelow, isDue } from './devices'
 
 const device = (more: Partial<LabDevice> = {}): LabDevice => ({ id: 'd', code: 'CB-03', ...more })
-const months = (moc: string, chuKy: number, year: number) =>
-  Object.entries(_tbLichViec(moc, chuKy, year))
+const months = (start: string, interval: number, year: number) =>
+  Object.entries(_tbLichViec(start, interval, year))
     .map(([month, day]) => `${month}/${day}`)
     .join(' ')
 
@@ -20,7 +20,9 @@ describe('the control plan', () => {
     ['2026-13-01', 6, 2026, ''],
     ['2026-04-01', 0.5, 2026, ''],
     ['1026-04-01', 12, 2026, ''],
-  ])('%s, every %s months: in %s due on %s', (moc, chuKy, year, due) => expect(months(moc, chuKy, year)).toBe(due))
+  ])('%s, every %s months: in %s due on %s', (start, interval, year, due) =>
+    expect(months(start, interval, year)).toBe(due),
+  )
 
   test.each([
     ['2026-03-10', 6, false, '10/03 · 10/09 · 2026 (2 đợt)'],
@@ -28,8 +30,8 @@ describe('the control plan', () => {
     ['2025-05-10', 24, false, 'kế tiếp 10/05/2027'],
     ['2019-05-10', 24, false, 'kế tiếp 10/05/2027'], // never one that has passed
     ['', 6, false, '—'],
-  ])('says of %s, every %s months', (moc, chuKy, byMonth, text) =>
-    expect(_tbMoTaDot(moc, chuKy, byMonth, 2026).join('')).toBe(text),
+  ])('says of %s, every %s months', (start, months, byMonth, text) =>
+    expect(_tbMoTaDot(start, months, byMonth, 2026).join('')).toBe(text),
   )
 
   test.each<[DeviceWork, PlanEntry, string]>([

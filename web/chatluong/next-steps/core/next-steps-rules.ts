@@ -113,9 +113,9 @@ export function evaluateSteps<Row extends Pick<FollowedRecord, 'buocTiep'>, More
         continue
       }
       if (step.nhanh && branch !== undefined && step.nhanh !== branch) continue
-      const kq = result(step)
-      const goiY = kq.tt === 'xong' ? undefined : hint(step)
-      buoc.push({ buoc: step, kq: goiY ? { ...kq, goiY } : kq })
+      const answer = result(step)
+      const goiY = answer.tt === 'xong' ? undefined : hint(step)
+      buoc.push({ buoc: step, kq: goiY ? { ...answer, goiY } : answer })
     }
   } catch (error) {
     buoc.push({ buoc: { ma: '_loi', ten: 'Danh sách các bước' }, kq: failed(error) })

@@ -18,9 +18,9 @@ const seed = (
   trinhDo: string,
   kinhNghiem: string,
   daoTaoBB: string[],
-  kyNang: string[],
+  skills: string[],
   khac: string,
-): Requirements => ({ trinhDo, kinhNghiem, daoTaoBB: daoTaoBB.join('\n'), kyNang: kyNang.join('\n'), khac })
+): Requirements => ({ trinhDo, kinhNghiem, daoTaoBB: daoTaoBB.join('\n'), kyNang: skills.join('\n'), khac })
 
 /** By the position's key. */
 const COMPETENCE_SEED: Record<string, Requirements> = {

@@ -278,19 +278,19 @@ async function banHanh() {
   })
 }
 
-async function issue(dialog: Dialog, so: string, ngayApDung: string, rows: JobRow[]) {
+async function issue(dialog: Dialog, number: string, validFrom: string, rows: JobRow[]) {
   const stop = (message: string) => {
     dialog.problem = `✕ ${message}`
     showToast(message, 'error')
     return false
   }
-  if (!so) return stop('Chưa nhập số')
-  if (issued.some((one) => one.so === so)) return stop(`Số ${so}${SUFFIX} đã ban hành rồi`)
-  if (!isDay(ngayApDung)) return stop('Ngày phải dạng yyyy-mm-dd')
+  if (!number) return stop('Chưa nhập số')
+  if (issued.some((one) => one.so === number)) return stop(`Số ${number}${SUFFIX} đã ban hành rồi`)
+  if (!isDay(validFrom)) return stop('Ngày phải dạng yyyy-mm-dd')
   const [previous] = issued
   const open = lacks().length
   const text = [
-    `Ban hành Bảng phân công số ${so}${SUFFIX}, áp dụng từ ${showDay(ngayApDung)} cho ${rows.length} người?`,
+    `Ban hành Bảng phân công số ${number}${SUFFIX}, áp dụng từ ${showDay(validFrom)} cho ${rows.length} người?`,
     previous && `Bảng số ${previous.so}${SUFFIX} sẽ thành bản cũ (vẫn lưu làm hồ sơ).`,
     open && `⚠ Bảng còn ${open} mục chưa đạt ghi chú 1–2 (xem dải vàng). Vẫn ban hành?`,
   ]
@@ -301,8 +301,8 @@ async function issue(dialog: Dialog, so: string, ngayApDung: string, rows: JobRo
   const version = {
     loai: 'pccv' as const,
     mauBieu: FORM,
-    so,
-    ngayApDung,
+    so: number,
+    ngayApDung: validFrom,
     ngayLap: today(),
     rows,
     thayTheSo: previous?.so ?? null,
@@ -310,15 +310,15 @@ async function issue(dialog: Dialog, so: string, ngayApDung: string, rows: JobRo
     createdBy,
     createdByName: hoTen || name || email || null,
   }
-  const id = `${ISSUED_JOBS}${ngayApDung.replaceAll('-', '')}_${Date.now()}`
+  const id = `${ISSUED_JOBS}${validFrom.replaceAll('-', '')}_${Date.now()}`
   let saved: boolean
   try {
     saved = await whenSaved(setDoc(doc(db, LAB_SETTINGS, id), { ...version, createdAt: serverTimestamp() }))
   } catch (error) {
     return stop(`Không lưu được: ${reasonOf(error)}`)
   }
-  if (saved) showToast(`Đã ban hành bảng phân công số ${so}${SUFFIX}`)
-  else showToast(`Bảng phân công số ${so}${SUFFIX} đang lưu trên máy này, sẽ gửi khi có mạng`, 'warning')
+  if (saved) showToast(`Đã ban hành bảng phân công số ${number}${SUFFIX}`)
+  else showToast(`Bảng phân công số ${number}${SUFFIX} đang lưu trên máy này, sẽ gửi khi có mạng`, 'warning')
   issued = [{ ...version, id }, ...issued].sort(byDay)
   if (saved) void napBanHanh()
   dialog.close()

@@ -38,7 +38,7 @@ const idOf = (userId: string, of: number | string) => `${userId}_${of}`
 
 function verdict({ noiDung }: Assessment) {
   const judged = ASSESSED.map(([key]) => noiDung?.[key]?.dat)
-  const [passed, failed] = [true, false].map((one) => judged.filter((dat) => dat === one).length)
+  const [passed, failed] = [true, false].map((one) => judged.filter((passed) => passed === one).length)
   return `${passed} đạt${failed ? ` · ${failed} không đạt` : ''}`
 }
 
@@ -306,20 +306,20 @@ const item = (judgement: Judgement, key: string, label: string, disabled: boolea
     <span class="col-md-5">${label}</span>
     <span class="col-md-3 text-nowrap">
       ${([true, false] as const).map(
-        (dat) =>
+        (passed) =>
           html`<label class="form-check form-check-inline m-0 me-3">
             <input
               class="form-check-input opacity-100"
               type="radio"
               name=${key}
               ?disabled=${disabled}
-              .checked=${judgement.dat === dat}
+              .checked=${judgement.dat === passed}
               @change=${() => {
-                judgement.dat = dat
+                judgement.dat = passed
                 redraw()
               }}
             />
-            <span class="form-check-label opacity-100">${dat ? 'Đạt' : 'Không đạt'}</span>
+            <span class="form-check-label opacity-100">${passed ? 'Đạt' : 'Không đạt'}</span>
           </label>`,
       )}
     </span>

@@ -19,15 +19,21 @@ export const hanThat = (row: Chemical) => (row.khongHan ? undefined : _hanThat(r
 /** Months between two checks: as declared, up to the longest that is allowed. */
 export function chuKyKiem({ ten, khongHan, chuKyKiemThang }: Partial<Chemical>) {
   const name = fold(ten)
-  let toiDa = HALF_YEAR
-  let canCu = `${THU_TUC} bước 2 (6 tháng)`
+  let most = HALF_YEAR
+  let basis = `${THU_TUC} bước 2 (6 tháng)`
   if (khongHan && name.includes('qua can')) {
-    toiDa = 36
-    canCu = `${ARL05} — quả cân thép không gỉ / Ni-Cr: hiệu chuẩn tối đa 3 năm (hợp kim khác 1 năm)`
-  } else if (khongHan && name.includes('nhiet ke')) canCu = `${ARL05} — nhiệt kế chuẩn: kiểm tra 6 tháng (điểm băng)`
-  else if (khongHan) canCu = `ARL 05 không nêu loại chuẩn này → theo ${canCu}`
-  const khai = Math.max(0, Math.ceil(Number(chuKyKiemThang) || 0))
-  return { thang: khai && khai <= toiDa ? khai : toiDa, toiDa, khai, canCu, qua: khai > toiDa }
+    most = 36
+    basis = `${ARL05} — quả cân thép không gỉ / Ni-Cr: hiệu chuẩn tối đa 3 năm (hợp kim khác 1 năm)`
+  } else if (khongHan && name.includes('nhiet ke')) basis = `${ARL05} — nhiệt kế chuẩn: kiểm tra 6 tháng (điểm băng)`
+  else if (khongHan) basis = `ARL 05 không nêu loại chuẩn này → theo ${basis}`
+  const declared = Math.max(0, Math.ceil(Number(chuKyKiemThang) || 0))
+  return {
+    thang: declared && declared <= most ? declared : most,
+    toiDa: most,
+    khai: declared,
+    canCu: basis,
+    qua: declared > most,
+  }
 }
 
 const CHUNG: Step<Chemical>[] = [

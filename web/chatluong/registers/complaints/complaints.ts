@@ -75,8 +75,8 @@ const complaintNumber = () =>
   nextNumber('KHN', [...complaints.rows, ...lostComplaints], thisYear(), companyCode('unitSuffix'))
 const workNumber = () => nextNumber('KPH', [...works.rows, ...lostWorks], thisYear(), companyCode('unitSuffix'))
 
-const closing = (trangThai: string, missing: readonly string[]) =>
-  trangThai === 'dong' && missing.length > 0 && `Chưa đóng được, còn thiếu: ${missing.join(', ')}`
+const closing = (status: string, missing: readonly string[]) =>
+  status === 'dong' && missing.length > 0 && `Chưa đóng được, còn thiếu: ${missing.join(', ')}`
 
 export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
   ...common,

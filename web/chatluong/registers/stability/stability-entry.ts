@@ -23,15 +23,15 @@ export const ruleLines = (all: readonly RunRule[]) =>
 
 const alerts = { '': 'alert-light', dat: 'alert-success', canhbao: 'alert-warning', khongdat: 'alert-danger' }
 
-function preview(sheet: ControlSheet, soDoc: number | null) {
+function preview(sheet: ControlSheet, reading: number | null) {
   const { ts } = sheet
-  if (soDoc === null) return nothing
-  const giaTri = correctedValue(soDoc, ts)
-  const { ma, chu } = conclude(giaTri, ts)
+  if (reading === null) return nothing
+  const value = correctedValue(reading, ts)
+  const { ma, chu } = conclude(value, ts)
   return html`<div class="alert ${alerts[ma]} py-2 mb-0" role="status">
-    ${ts.shc ? html`<div>${typedNumber(soDoc)} + ${typedNumber(ts.shc)} = ${showValue(giaTri, ts)} ${ts.donVi}</div>` : nothing}
+    ${ts.shc ? html`<div>${typedNumber(reading)} + ${typedNumber(ts.shc)} = ${showValue(value, ts)} ${ts.donVi}</div>` : nothing}
     <b>${chu || 'Mẫu không có giới hạn: không kết luận được'}</b>
-    ${ruleLines(runRules([...inOrder(sheet.dongDo, dayOf), { giaTri }], ts))}
+    ${ruleLines(runRules([...inOrder(sheet.dongDo, dayOf), { giaTri: value }], ts))}
   </div>`
 }
 

@@ -36,7 +36,7 @@ const captions: Record<string, { code: string; files: string; expiry: string; un
     unit: 'g',
   },
 }
-const captionOf = (loai: string) => captions[loai] ?? captions.mau!
+const captionOf = (kind: string) => captions[kind] ?? captions.mau!
 /** A physical sample lives three months; the others as long as their reference is calibrated. */
 const MONTHS = 3
 

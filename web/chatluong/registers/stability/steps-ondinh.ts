@@ -35,16 +35,16 @@ const sections = {
 type Kind = keyof typeof sections
 const material: readonly Kind[] = ['mooney', 'po', 'mauvl']
 
-export function kieu(indicator: string | undefined, loai?: string): Kind {
+export function kieu(indicator: string | undefined, kind?: string): Kind {
   const name = fold(indicator)
   const word = (text: string) => new RegExp(`(^|[^a-z])${text}(?![a-z])`).test(name)
   if (name.includes('thu hoi') || name.includes('chung cat')) return 'chungcat'
   if (word('ph')) return 'ph'
-  if (loai === 'khoiluong' || name.includes('khoi luong') || word('can')) return 'can'
-  if (loai === 'nhietdo' || name.includes('nhiet do') || name.includes('tu say')) return 'tusay'
+  if (kind === 'khoiluong' || name.includes('khoi luong') || word('can')) return 'can'
+  if (kind === 'nhietdo' || name.includes('nhiet do') || name.includes('tu say')) return 'tusay'
   if (name.includes('mooney') || word('ml')) return 'mooney'
   if (word('po') || name.includes('do deo')) return 'po'
-  return loai === 'mau' ? 'mauvl' : 'khac'
+  return kind === 'mau' ? 'mauvl' : 'khac'
 }
 
 const register = async () => (await import('./stability')).QlclOnDinh
@@ -96,14 +96,14 @@ function shelfLife(sample: ControlSample | undefined): StepResult {
 function reference(sheet: ControlSheet, sample: ControlSample | undefined, kind: Kind): StepResult {
   if (!sample) return missing('mau', GONE)
   // Named on the sample later on, it counts for the sheets that are there.
-  const tbTheoDoiId = sheet.ts.tbTheoDoiId || sample.tbTheoDoiId
-  if (!tbTheoDoiId && (kind === 'can' || kind === 'tusay'))
+  const deviceId = sheet.ts.tbTheoDoiId || sample.tbTheoDoiId
+  if (!deviceId && (kind === 'can' || kind === 'tusay'))
     return missing('mau', `Phiếu chưa ghi ${kind === 'can' ? 'quả cân chuẩn' : 'nhiệt kế chuẩn'} dùng để kiểm.`)
   if (!sample.tepBienBan?.length)
     return missing('mau', `Chuẩn ${sample.maMau} chưa đính kèm giấy chứng nhận / hồ sơ gốc.`)
-  const device = _tbTim(tbTheoDoiId)
+  const device = _tbTim(deviceId)
   const due = device?.nextCalibDate
-  const name = tenMay(tbTheoDoiId)
+  const name = tenMay(deviceId)
   if (due && due < today() && !hasEnded(sheet))
     return missing('mau', `${name} hết hiệu lực hiệu chuẩn từ ${showDay(due)} — số đo không dùng để kết luận được.`)
   return done([sample.maMau, name && `${name}${due ? ` (hiệu lực ${showDay(due)})` : ''}`].filter(Boolean).join(' · '))

@@ -52,16 +52,16 @@ export function dailyReports(
   return [...groups]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .map(([group, lots]) => {
-      const [sampleDate, khoi] = group.split('|') as [string, Block]
-      const earlier = reports.filter((one) => one.auto && one.sampleDate === sampleDate && one.khoi === khoi)
+      const [sampleDate, block] = group.split('|') as [string, Block]
+      const earlier = reports.filter((one) => one.auto && one.sampleDate === sampleDate && one.khoi === block)
       const lan = earlier.length ? Math.max(...earlier.map((one) => one.lan ?? 0)) + 1 : 0
       const note = `Hệ thống tự lập từ ${lots.length} lô đủ kết quả`
       return {
         type: 'SVR',
         auto: true,
-        khoi,
+        khoi: block,
         ...(lan && { lan }),
-        factory: blockFactories[khoi],
+        factory: blockFactories[block],
         materialSource: '',
         sampleDate,
         standard,

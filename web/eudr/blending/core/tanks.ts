@@ -22,8 +22,8 @@ export const ofFactory = ({ factory }: Pick<BlendingTank, 'factory'>, wanted: st
 
 const areaOfFactory = (factory: unknown) => factories[String(factory) as FactoryCode]?.area ?? ''
 /** Where the latex was received; an allocation that does not say it has the area of its tank's factory. */
-export const areaOf = (wexDvcs: unknown, factory?: unknown) => {
-  const area = String(wexDvcs ?? '')
+export const areaOf = (site: unknown, factory?: unknown) => {
+  const area = String(site ?? '')
     .trim()
     .toUpperCase()
   return areaOfFactory(area) || (area === 'ALL' ? '' : area) || areaOfFactory(factory)

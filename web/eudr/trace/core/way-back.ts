@@ -145,9 +145,9 @@ export interface Trip {
 export function tripsOf(tanks: readonly BlendingTank[]): Map<string, Trip> {
   const trips = new Map<string, Trip>()
   const add = (day = '', vehicle = '', doi = '', id = '') => {
-    const [ngay, xe] = [day.trim(), vehicle.trim()]
-    const key = `${ngay}|${xe.toUpperCase()}`
-    if ((ngay || xe) && !trips.has(key)) trips.set(key, { ngay, xe: vehicle, doi, id })
+    const [date, truck] = [day.trim(), vehicle.trim()]
+    const key = `${date}|${truck.toUpperCase()}`
+    if ((date || truck) && !trips.has(key)) trips.set(key, { ngay: date, xe: vehicle, doi, id })
   }
   for (const tank of tanks) {
     for (const { ngay, soXe, doi, deliveryId } of tank.allocations ?? []) add(ngay, soXe, doi, deliveryId)

@@ -54,7 +54,7 @@ test('each tapper stands beside his last delivery, the steepest fall first', () 
 })
 
 test('a delivery is compared with the last one of the same tapping session', () => {
-  const of = (ngay: string, nuoc: number, idphiencao: string) => slip('a', nuoc, ngay, { idphiencao })
+  const of = (day: string, nuoc: number, idphiencao: string) => slip('a', nuoc, day, { idphiencao })
   const slips = [of(day, 9, 'C'), of('2026-11-18', 3, 'B'), of('2026-11-15', 10, 'C')]
   const { nuoc, _doiChieu } = production(slips, rules)
   expect([nuoc[0]!.truoc, nuoc[0]!.truocNgay, _doiChieu.nuoc!.tongNgay]).toEqual([10, '2026-11-15', 10])

@@ -52,8 +52,8 @@ function totals(slips: readonly Weighing[], kind: ProductionKind, { counts, lotO
   for (const slip of slips) {
     const kg = amount(slip, kind)
     const { idnhanvien: ma = '' } = slip
-    const lo = lotOf(slip, kind)
-    if (kg <= 0 || !ma || !counts(lo, kind)) continue
+    const lot = lotOf(slip, kind)
+    if (kg <= 0 || !ma || !counts(lot, kind)) continue
     const all = laTrangThung(slip) ? rinsed : workers
     let total = all.get(ma)
     const ten = slip.ten_nvns || (all === rinsed ? ma : nameOf(ma))
@@ -61,7 +61,7 @@ function totals(slips: readonly Weighing[], kind: ProductionKind, { counts, lotO
     total.kg += kg
     total.chen += kgOf(slip.chen)
     total.dong += kgOf(slip.dong)
-    total.lo ||= lo
+    total.lo ||= lot
     total.phien ||= sessionOf(slip, kind)
   }
   return { workers, rinsed }

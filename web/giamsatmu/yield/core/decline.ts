@@ -50,9 +50,9 @@ export function trends(
   }
   return [...workers]
     .map(([id, { doiId, toId, ...days }]) => {
-      const [truoc, nay] = [average(days.truoc), average(days.nay)]
-      const delta = truoc > 0 ? round(((nay - truoc) / truoc) * 100, 9) : nay > 0 ? 100 : 0
-      return { id, doiId, toId, td: days.truoc.size, nd: days.nay.size, truoc, nay, delta }
+      const [before, now] = [average(days.truoc), average(days.nay)]
+      const delta = before > 0 ? round(((now - before) / before) * 100, 9) : now > 0 ? 100 : 0
+      return { id, doiId, toId, td: days.truoc.size, nd: days.nay.size, truoc: before, nay: now, delta }
     })
     .filter(({ td, truoc }) => td >= 2 && truoc >= 5)
 }

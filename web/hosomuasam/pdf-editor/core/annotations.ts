@@ -54,13 +54,13 @@ export function diemXoay({ x, y, goc = 0 }: Pick<Chu, 'x' | 'y' | 'goc'>, dx: nu
 }
 
 /** A quarter turn of the page, whose frame was `rong` by `cao` before: everything stays on the same spot of the paper. */
-export function xoayChuThich({ chu }: { chu: ChuThich[] }, phai: boolean, rong: number, cao: number) {
-  const turned = ([x, y]: [number, number]): [number, number] => (phai ? [cao - y, x] : [y, rong - x])
+export function xoayChuThich({ chu }: { chu: ChuThich[] }, clockwise: boolean, width: number, height: number) {
+  const turned = ([x, y]: [number, number]): [number, number] => (clockwise ? [height - y, x] : [y, width - x])
   for (const one of chu)
     if (one.loai === 've') one.diem = one.diem.map(turned)
     else if (one.loai === 'chu' || one.loai === 'anh') {
       ;[one.x, one.y] = turned([one.x, one.y])
-      one.goc = ((one.goc ?? 0) + (phai ? 90 : 270)) % 360
+      one.goc = ((one.goc ?? 0) + (clockwise ? 90 : 270)) % 360
     } else {
       const [a, b] = [turned([one.x, one.y]), turned([one.x + one.w, one.y + one.h])]
       ;[one.x, one.y] = [Math.min(a[0], b[0]), Math.min(a[1], b[1])]

@@ -28,9 +28,9 @@ const sign = (line: StatementLine) =>
   )
 
 /** Lines that were read again and again; those without any number always stay. */
-export function boDongTrung(dong: readonly StatementLine[]): StatementLine[] {
+export function boDongTrung(lines: readonly StatementLine[]): StatementLine[] {
   const seen = new Set<string>()
-  return dong.filter((line) => {
+  return lines.filter((line) => {
     if (!String(line.so_hd ?? '').trim() && !String(line.so_bn ?? '').trim()) return true
     const key = sign(line)
     return !seen.has(key) && !!seen.add(key)
@@ -53,15 +53,15 @@ export interface OtherStatement {
   hoaDon: string[]
 }
 
-export function kiemBangKe(bk: Statement, others: readonly OtherStatement[]): StatementFinding[] {
+export function kiemBangKe(statement: Statement, others: readonly OtherStatement[]): StatementFinding[] {
   const findings: StatementFinding[] = []
-  for (const [at, line] of bk.dong.entries()) {
-    const say = (muc: StatementFinding['muc'], noi: string) =>
-      findings.push({ muc, noi: `Dòng ${at + 1}${line.ncc ? ` (${line.ncc})` : ''}: ${noi}` })
+  for (const [at, line] of statement.dong.entries()) {
+    const say = (muc: StatementFinding['muc'], text: string) =>
+      findings.push({ muc, noi: `Dòng ${at + 1}${line.ncc ? ` (${line.ncc})` : ''}: ${text}` })
     const number = String(line.so_hd ?? '').trim()
     const twin = number && others.find(({ hoaDon }) => hoaDon.includes(number))
     if (twin) say('loi', `hoá đơn ${number} đã có ở bộ “${twin.ten}” — kiểm để không thanh toán hai lần`)
-    const suggested = tyGiaGoiY(bk, line)
+    const suggested = tyGiaGoiY(statement, line)
     const rate = so(line.ty_gia)
     if (!vndDong(line) && so(line.so_tien)) say('loi', `chưa có tỷ giá ${tienTe(line)} — số tiền VNĐ đang là 0`)
     else if (suggested && rate && rate !== suggested)
@@ -69,7 +69,8 @@ export function kiemBangKe(bk: Statement, others: readonly OtherStatement[]): St
         'luuy',
         `tỷ giá ${dinhDangSo(rate)} khác Vietcombank ngày ${ddmm(line.ngay_tt)} — ngân hàng là ${dinhDangSo(suggested)}`,
       )
-    if (!line.nguoi?.trim() && !(bk.gop_mot_nguoi && bk.nguoi_nhan_gop)) say('luuy', 'chưa chọn người thanh toán')
+    if (!line.nguoi?.trim() && !(statement.gop_mot_nguoi && statement.nguoi_nhan_gop))
+      say('luuy', 'chưa chọn người thanh toán')
   }
   return findings
 }

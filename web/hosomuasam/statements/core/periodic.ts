@@ -16,8 +16,8 @@ export function dauHieuDinhKy({ ten_goi, tep_bg, bao_gia }: Pick<Goi, 'ten_goi' 
   )
   const count = new Set(files.map(({ ten }) => ten)).size
   if (count) signs.push(`${count} file hoá đơn / biên nhận đưa vào ô báo giá`)
-  const firms = new Set((bao_gia ?? []).map(({ ten }) => (ten ?? '').trim()).filter((ten) => NCC_DINH_KY.test(ten)))
-  if (firms.size) signs.push(`đơn vị báo giá ${[...firms].map((ten) => `“${ten}”`).join(', ')}`)
+  const firms = new Set((bao_gia ?? []).map(({ ten }) => (ten ?? '').trim()).filter((firm) => NCC_DINH_KY.test(firm)))
+  if (firms.size) signs.push(`đơn vị báo giá ${[...firms].map((firm) => `“${firm}”`).join(', ')}`)
   return signs
 }
 

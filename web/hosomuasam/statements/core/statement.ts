@@ -9,10 +9,10 @@ import type { Policy, RateRecord, Statement, StatementLine, Voucher } from '#rec
 export const tienTe = ({ tien_te }: Pick<StatementLine, 'tien_te'>) => tien_te?.trim().toUpperCase() || 'USD'
 
 /** Whole dong: the printed lines add up to the printed total. */
-export function vndDong(dong: Pick<StatementLine, 'tien_te' | 'so_tien' | 'ty_gia' | 'vnd_sao_ke'>): number {
-  if (tienTe(dong) === 'VND') return so(dong.so_tien)
-  const charged = so(dong.vnd_sao_ke)
-  return charged > 0 ? charged : lamTron(so(dong.so_tien) * so(dong.ty_gia))
+export function vndDong(lines: Pick<StatementLine, 'tien_te' | 'so_tien' | 'ty_gia' | 'vnd_sao_ke'>): number {
+  if (tienTe(lines) === 'VND') return so(lines.so_tien)
+  const charged = so(lines.vnd_sao_ke)
+  return charged > 0 ? charged : lamTron(so(lines.so_tien) * so(lines.ty_gia))
 }
 
 export type CountedLine = StatementLine & { stt: number; vnd: number }
@@ -23,17 +23,17 @@ export interface Payee {
   tong: number
 }
 
-export function tinhBangKe(bk: Statement) {
-  const dong = bk.dong.map((line, at): CountedLine => ({ ...line, stt: at + 1, vnd: vndDong(line) }))
+export function tinhBangKe(statement: Statement) {
+  const lines = statement.dong.map((line, at): CountedLine => ({ ...line, stt: at + 1, vnd: vndDong(line) }))
   const groups = new Map<string, Payee>()
-  for (const line of dong) {
-    const nguoi = (bk.gop_mot_nguoi && bk.nguoi_nhan_gop) || line.nguoi || ''
-    const group = groups.get(nguoi) ?? { nguoi, dong: [], tong: 0 }
+  for (const line of lines) {
+    const person = (statement.gop_mot_nguoi && statement.nguoi_nhan_gop) || line.nguoi || ''
+    const group = groups.get(person) ?? { nguoi: person, dong: [], tong: 0 }
     group.dong.push(line)
     group.tong += line.vnd
-    groups.set(nguoi, group)
+    groups.set(person, group)
   }
-  return { dong, tong: dong.reduce((sum, { vnd }) => sum + vnd, 0), theoNguoi: [...groups.values()] }
+  return { dong: lines, tong: lines.reduce((sum, { vnd }) => sum + vnd, 0), theoNguoi: [...groups.values()] }
 }
 
 /** "a, b; c" or a list, without blanks and empty parts. */
@@ -55,12 +55,15 @@ export function chuTruongCua(
 }
 
 /** The lines of a person's payment sheet: one for each policy, or supplier without one. */
-export function dienGiaiNguoi({ dong }: Pick<Payee, 'dong'>, bk: Statement): { dien_giai: string; tien: number }[] {
-  const [year, month] = (bk.thang || '').split('-')
+export function dienGiaiNguoi(
+  { dong }: Pick<Payee, 'dong'>,
+  statement: Statement,
+): { dien_giai: string; tien: number }[] {
+  const [year, month] = (statement.thang || '').split('-')
   const period = month ? `tháng ${month} năm ${year}` : ''
   const gathered = new Map<unknown, { ct?: Policy; dong: CountedLine[] }>()
   for (const line of dong) {
-    const ct = chuTruongCua(line, bk)
+    const ct = chuTruongCua(line, statement)
     const key = ct ?? boDau(line.ncc)
     const found = gathered.get(key) ?? { ct, dong: [] }
     found.dong.push(line)
@@ -82,8 +85,8 @@ export function dienGiaiNguoi({ dong }: Pick<Payee, 'dong'>, bk: Statement): { d
   })
 }
 
-export function bangKeMoi(thang: string, truoc?: Statement): Statement {
-  const { ten = '', chu_truong = [], nguoi = [], gop_mot_nguoi = false, nguoi_nhan_gop = '' } = truoc ?? {}
+export function bangKeMoi(thang: string, before?: Statement): Statement {
+  const { ten = '', chu_truong = [], nguoi = [], gop_mot_nguoi = false, nguoi_nhan_gop = '' } = before ?? {}
   return {
     thang,
     ten,
@@ -93,30 +96,30 @@ export function bangKeMoi(thang: string, truoc?: Statement): Statement {
     nguoi_nhan_gop,
     dong: [],
     tep: [],
-    loai_ty_gia: truoc?.loai_ty_gia ?? 'chuyen_khoan',
+    loai_ty_gia: before?.loai_ty_gia ?? 'chuyen_khoan',
     vcb: {},
-    ghi_chu_ty_gia: truoc?.ghi_chu_ty_gia ?? GHI_CHU_TY_GIA,
+    ghi_chu_ty_gia: before?.ghi_chu_ty_gia ?? GHI_CHU_TY_GIA,
   }
 }
 
 // ---- the bank's rates
 
 /** Where a day's rates stand in `vcb`. Those of USD have always stood under the day alone. */
-export const khoaTyGia = (ngay: string, currency: string) => (currency === 'USD' ? ngay : `${ngay}_${currency}`)
+export const khoaTyGia = (day: string, currency: string) => (currency === 'USD' ? day : `${day}_${currency}`)
 
-export function tyGiaGoiY(bk: Pick<Statement, 'vcb' | 'loai_ty_gia'>, line: StatementLine): number {
+export function tyGiaGoiY(statement: Pick<Statement, 'vcb' | 'loai_ty_gia'>, line: StatementLine): number {
   const currency = tienTe(line)
   if (currency === 'VND' || !line.ngay_tt) return 0
-  const rates: Partial<RateRecord> | undefined = bk.vcb[khoaTyGia(line.ngay_tt, currency)]
-  return so(rates?.[bk.loai_ty_gia])
+  const rates: Partial<RateRecord> | undefined = statement.vcb[khoaTyGia(line.ngay_tt, currency)]
+  return so(rates?.[statement.loai_ty_gia])
 }
 
 /** Answers how many lines got the bank's rate; `ghiDe`: also those that have another one. */
-export function dienTyGia(bk: Statement, ghiDe: boolean): number {
+export function dienTyGia(statement: Statement, overwrite: boolean): number {
   let filled = 0
-  for (const line of bk.dong) {
-    const rate = tyGiaGoiY(bk, line)
-    if (!rate || (!ghiDe && so(line.ty_gia) > 0)) continue
+  for (const line of statement.dong) {
+    const rate = tyGiaGoiY(statement, line)
+    if (!rate || (!overwrite && so(line.ty_gia) > 0)) continue
     line.ty_gia = rate
     filled++
   }

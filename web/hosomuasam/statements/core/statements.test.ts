@@ -15,13 +15,13 @@ test('dong of a line: the amount, what the card was charged with, or by the rate
     [520_003, { so_tien: 20, ty_gia: 26_000.13 }],
     [0, { so_tien: 20 }],
   ]
-  for (const [vnd, dong] of cases) expect(vndDong(line(dong)), JSON.stringify(dong)).toBe(vnd)
+  for (const [vnd, lines] of cases) expect(vndDong(line(lines)), JSON.stringify(lines)).toBe(vnd)
 })
 
 test('payment sheets: one text for a policy or a supplier, by whoever gets the money', () => {
   const policy = { id: 'a', ten: 'phí AI', can_cu: 'Tờ trình 12', ncc_khop: 'Anthropic; open ai', nguoi: '' }
   const vnd = (ncc: string, so_tien: number, more = {}) => line({ ncc, so_tien, tien_te: 'VND', nguoi: 'Lan', ...more })
-  const bk = statement({
+  const own = statement({
     chu_truong: [policy],
     dong: [
       vnd('ANTHROPIC, PBC', 100, { ngay_tt: '2026-08-05' }),
@@ -31,14 +31,14 @@ test('payment sheets: one text for a policy or a supplier, by whoever gets the m
       vnd('anthropic', 6, { ct: 'deleted' }),
     ],
   })
-  const { tong, theoNguoi } = tinhBangKe(bk)
+  const { tong, theoNguoi } = tinhBangKe(own)
   expect([tong, theoNguoi.map((one) => [one.nguoi, one.tong])]).toEqual([148, [['Lan', 141], ['', 7]]]) // prettier-ignore
-  expect(dienGiaiNguoi(theoNguoi[0]!, bk)).toEqual([
+  expect(dienGiaiNguoi(theoNguoi[0]!, own)).toEqual([
     { dien_giai: 'Thanh toán phí AI tháng 08 năm 2026 (thanh toán ngày 05/08, 17/08) theo Tờ trình 12', tien: 130 },
     { dien_giai: 'Thanh toán chi phí Anthropic tháng 08 năm 2026', tien: 11 },
   ])
-  expect(tinhBangKe({ ...bk, gop_mot_nguoi: true }).theoNguoi).toHaveLength(2) // nobody was named
-  expect(tinhBangKe({ ...bk, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }).theoNguoi.map((one) => one.tong)).toEqual([148]) // prettier-ignore
+  expect(tinhBangKe({ ...own, gop_mot_nguoi: true }).theoNguoi).toHaveLength(2) // nobody was named
+  expect(tinhBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }).theoNguoi.map((one) => one.tong)).toEqual([148]) // prettier-ignore
 })
 
 test('a receipt finds its invoice by number, else by amount within 31 days', () => {
@@ -55,7 +55,7 @@ test('a receipt finds its invoice by number, else by amount within 31 days', () 
     ['nothing', [], [invoice('A1', 0), receipt(0)]],
     ['currency', [], [invoice('A1', 20, '', { tien_te: 'EUR' }), receipt(20)]],
   ] // prettier-ignore
-  for (const [what, pairs, dong] of cases) expect(timCapTach(dong), what).toEqual(pairs)
+  for (const [what, pairs, lines] of cases) expect(timCapTach(lines), what).toEqual(pairs)
 
   const { dong, soCap } = gopCapTach([
     line({ ncc: 'Khác' }),
@@ -84,20 +84,20 @@ test('what the AI read becomes lines; two papers of one number are one', () => {
 test('rates by day and currency; those kept under the day alone are of USD', () => {
   const rate = (chuyen_khoan: number) => ({ chuyen_khoan, tien_mat: 1, ban: 2 })
   const paid = { ngay_tt: '2026-08-05', so_tien: 1 }
-  const bk = statement({
+  const own = statement({
     vcb: { '2026-08-05': rate(26_000), '2026-08-05_EUR': rate(30_000) },
     dong: [line(paid), line({ ...paid, tien_te: 'EUR' }), line({ ...paid, ty_gia: 25_000 }), line({ ...paid, tien_te: 'SGD' })],
   }) // prettier-ignore
-  expect(dienTyGia(bk, false)).toBe(2)
-  expect(bk.dong.map(({ ty_gia }) => ty_gia)).toEqual([26_000, 30_000, 25_000, ''])
-  bk.dong[0]!.so_hd = 'INV-1'
-  const findings = kiemBangKe({ ...bk, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }, [{ ten: 'Tháng 7', hoaDon: ['INV-1'] }]) // prettier-ignore
+  expect(dienTyGia(own, false)).toBe(2)
+  expect(own.dong.map(({ ty_gia }) => ty_gia)).toEqual([26_000, 30_000, 25_000, ''])
+  own.dong[0]!.so_hd = 'INV-1'
+  const findings = kiemBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }, [{ ten: 'Tháng 7', hoaDon: ['INV-1'] }]) // prettier-ignore
   expect(findings.map(({ muc, noi }) => `${muc} ${noi.slice(0, 6)}`)).toEqual([
     'loi Dòng 1',
     'luuy Dòng 3',
     'loi Dòng 4',
   ])
-  expect(dienTyGia(bk, true)).toBe(3)
+  expect(dienTyGia(own, true)).toBe(3)
 })
 
 test('tidying: repeated lines, records that are no person, the order of vouchers', () => {
@@ -115,12 +115,12 @@ test('tidying: repeated lines, records that are no person, the order of vouchers
 })
 
 test('packages that are really periodic payments, and their month', () => {
-  const goi = (ten_goi: string, more = {}) => ({ ten_goi, bao_gia: [], ...more })
-  expect(dauHieuDinhKy(goi('Thanh toán cước dịch vụ AI tháng 8/2026'))).toHaveLength(1)
+  const pack = (ten_goi: string, more = {}) => ({ ten_goi, bao_gia: [], ...more })
+  expect(dauHieuDinhKy(pack('Thanh toán cước dịch vụ AI tháng 8/2026'))).toHaveLength(1)
   for (const name of ['Chi phí hai máy bơm', 'Mua máy chủ cloud', 'Thanh toán tiền điện'])
-    expect(dauHieuDinhKy(goi(name)), name).toEqual([])
+    expect(dauHieuDinhKy(pack(name)), name).toEqual([])
   const tep_bg = ['Invoice-1.pdf', 'Invoice-1.pdf', 'báo giá.pdf'].map((ten) => ({ ten, cot: ['0'], path: '', co: 1, kieu: '', luc: '', boi: '' })) // prettier-ignore
-  expect(dauHieuDinhKy(goi('mua máy', { tep_bg, bao_gia: [{ ten: ' OpenAI ' }] }))).toEqual([
+  expect(dauHieuDinhKy(pack('mua máy', { tep_bg, bao_gia: [{ ten: ' OpenAI ' }] }))).toEqual([
     '1 file hoá đơn / biên nhận đưa vào ô báo giá',
     'đơn vị báo giá “OpenAI”',
   ])

@@ -90,10 +90,10 @@ function distance(invoice: StatementLine, receipt: StatementLine) {
 }
 
 /** Positions of invoices with their receipts: by number first, then by amount and date. */
-export function timCapTach(dong: readonly StatementLine[]): [invoice: number, receipt: number][] {
-  const at = dong.map((_, position) => position)
-  const invoices = at.filter((n) => gonSo(dong[n]!.so_hd) && !text(dong[n]!.so_bn))
-  const receipts = at.filter((n) => text(dong[n]!.so_bn))
+export function timCapTach(lines: readonly StatementLine[]): [invoice: number, receipt: number][] {
+  const at = lines.map((_, position) => position)
+  const invoices = at.filter((n) => gonSo(lines[n]!.so_hd) && !text(lines[n]!.so_bn))
+  const receipts = at.filter((n) => text(lines[n]!.so_bn))
   const pairs: [number, number][] = []
   const taken = new Set<number>()
   const pair = (invoice: number, receipt: number) => {
@@ -101,21 +101,21 @@ export function timCapTach(dong: readonly StatementLine[]): [invoice: number, re
     taken.add(invoice).add(receipt)
   }
   for (const invoice of invoices) {
-    const number = gonSo(dong[invoice]!.so_hd)
-    const receipt = receipts.find((n) => !taken.has(n) && gonSo(dong[n]!.so_hd) === number)
+    const number = gonSo(lines[invoice]!.so_hd)
+    const receipt = receipts.find((n) => !taken.has(n) && gonSo(lines[n]!.so_hd) === number)
     if (receipt !== undefined) pair(invoice, receipt)
   }
   for (const receipt of receipts) {
-    const paid = dong[receipt]!
+    const paid = lines[receipt]!
     if (taken.has(receipt) || gonSo(paid.so_hd)) continue
     const [nearest] = invoices
       .filter((n) => {
-        const amount = so(dong[n]!.so_tien)
+        const amount = so(lines[n]!.so_tien)
         // The difference of two decimals is never exact.
         const same = Math.abs(amount - so(paid.so_tien)) <= TOLERANCE + 1e-9
-        return !taken.has(n) && amount > 0 && same && tienTe(dong[n]!) === tienTe(paid)
+        return !taken.has(n) && amount > 0 && same && tienTe(lines[n]!) === tienTe(paid)
       })
-      .map((n) => ({ n, days: distance(dong[n]!, paid) }))
+      .map((n) => ({ n, days: distance(lines[n]!, paid) }))
       .filter(({ days }) => days <= FARTHEST)
       .sort((a, b) => a.days - b.days || a.n - b.n)
     if (nearest) pair(nearest.n, receipt)
@@ -127,11 +127,11 @@ const OF_RECEIPT = ['so_bn', 'ngay_tt', 'the4', 'nguoi', 'ty_gia', 'vnd_sao_ke',
 const FROM_RECEIPT = ['ncc', 'mo_ta', 'ky_dv', 'ngay_hd'] as const
 
 /** Each pair becomes one line in the invoice's place; amount and currency are the invoice's. */
-export function gopCapTach(dong: readonly StatementLine[]): { dong: StatementLine[]; soCap: number } {
-  const pairs = new Map(timCapTach(dong))
+export function gopCapTach(lines: readonly StatementLine[]): { dong: StatementLine[]; soCap: number } {
+  const pairs = new Map(timCapTach(lines))
   const gone = new Set(pairs.values())
-  const merged = dong.map((invoice, at) => {
-    const receipt = dong[pairs.get(at) ?? -1]
+  const merged = lines.map((invoice, at) => {
+    const receipt = lines[pairs.get(at) ?? -1]
     if (!receipt) return invoice
     const line = { ...receipt, ...invoice }
     for (const field of OF_RECEIPT) if (text(receipt[field])) Object.assign(line, { [field]: receipt[field] })

@@ -23,17 +23,18 @@ function place(text: string, edit: Edit) {
 }
 
 /** The accepted edits in text order; of two that collide the one that begins first wins, then the shorter. */
-export function chotSua(text: string, edits: readonly Edit[], chon?: Choices) {
-  const loi: Verdict[] = []
+export function chotSua(text: string, edits: readonly Edit[], choices?: Choices) {
+  const problems: Verdict[] = []
   const canhBao: Verdict[] = []
   const placed: PlacedEdit[] = []
   edits.forEach((edit, sua) => {
-    if (chon?.[sua] === false) return
+    if (choices?.[sua] === false) return
     const { found, e } = place(text, edit)
-    if (!found) return loi.push({ sua, lyDo: 'Không tìm thấy đoạn gốc trong văn bản (AI chép sai nguyên văn)' })
+    if (!found) return problems.push({ sua, lyDo: 'Không tìm thấy đoạn gốc trong văn bản (AI chép sai nguyên văn)' })
     const { start, end, soLan } = found
     const old = text.slice(start, end)
-    if (e.kind === 'replace' && old === e.replace) return loi.push({ sua, lyDo: 'Nội dung mới giống hệt nội dung cũ' })
+    if (e.kind === 'replace' && old === e.replace)
+      return problems.push({ sua, lyDo: 'Nội dung mới giống hệt nội dung cũ' })
     if (soLan > 1) canhBao.push({ sua, lyDo: `Đoạn gốc xuất hiện ${soLan} lần — đã sửa ở chỗ ĐẦU TIÊN, cần xem lại` })
     if (e.kind === 'insert_after') return placed.push({ sua, a: end, b: end, e })
     if (e.kind === 'delete') return placed.push({ sua, a: start, b: end, e: { ...e, replace: '' } })
@@ -41,28 +42,28 @@ export function chotSua(text: string, edits: readonly Edit[], chon?: Choices) {
     const replace = e.replace.slice(dau, e.replace.length - cuoi)
     placed.push({ sua, a: start + dau, b: end - cuoi, e: { ...e, replace } })
   })
-  const chot: PlacedEdit[] = []
+  const settled: PlacedEdit[] = []
   let reached = 0
   for (const edit of placed.sort((x, y) => x.a - y.a || x.b - y.b)) {
     if (edit.a < reached) {
-      const lyDo = `Chồng lên chỗ sửa ${chot.at(-1)!.sua + 1} — bỏ chọn một trong hai`
-      loi.push({ sua: edit.sua, lyDo })
+      const lyDo = `Chồng lên chỗ sửa ${settled.at(-1)!.sua + 1} — bỏ chọn một trong hai`
+      problems.push({ sua: edit.sua, lyDo })
       continue
     }
-    chot.push(edit)
+    settled.push(edit)
     reached = edit.b
   }
-  return { chot, loi: loi.sort((x, y) => x.sua - y.sua), canhBao }
+  return { chot: settled, loi: problems.sort((x, y) => x.sua - y.sua), canhBao }
 }
 
-export function apDungSua(text: string, edits: readonly Edit[], chon?: Choices) {
-  const { chot, loi, canhBao } = chotSua(text, edits, chon)
-  const doan: Segment[] = []
+export function apDungSua(text: string, edits: readonly Edit[], choices?: Choices) {
+  const { chot, loi, canhBao } = chotSua(text, edits, choices)
+  const segments: Segment[] = []
   const add = (loai: Segment['loai'], piece: string, sua: number) => {
-    const last = doan.at(-1)
+    const last = segments.at(-1)
     if (!piece) return
     if (last?.loai === loai && last.sua === sua) last.text += piece
-    else doan.push({ loai, text: piece, sua })
+    else segments.push({ loai, text: piece, sua })
   }
   let at = 0
   for (const { sua, a, b, e } of chot) {
@@ -72,5 +73,5 @@ export function apDungSua(text: string, edits: readonly Edit[], chon?: Choices) 
     at = b
   }
   add('giu', text.slice(at), -1)
-  return { doan, daAp: chot.map(({ sua }) => sua).sort((x, y) => x - y), loi, canhBao }
+  return { doan: segments, daAp: chot.map(({ sua }) => sua).sort((x, y) => x - y), loi, canhBao }
 }

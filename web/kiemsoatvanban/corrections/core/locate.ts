@@ -67,11 +67,11 @@ const isBoundary = (sign: string | undefined) => /[\s.,;:!?)\]”"'…]/.test(si
 /** How much of the beginning and of the end two passages share, in whole words. */
 export function _phanChung(before: string, after: string): { dau: number; cuoi: number } {
   const most = Math.min(before.length, after.length)
-  let dau = 0
-  while (dau < most && before[dau] === after[dau]) dau++
-  while (dau > 0 && dau < before.length && !isBoundary(before[dau])) dau--
+  let start = 0
+  while (start < most && before[start] === after[start]) start++
+  while (start > 0 && start < before.length && !isBoundary(before[start])) start--
   let cuoi = 0
-  while (cuoi < most - dau && before.at(-1 - cuoi) === after.at(-1 - cuoi)) cuoi++
+  while (cuoi < most - start && before.at(-1 - cuoi) === after.at(-1 - cuoi)) cuoi++
   while (cuoi > 0 && !isBoundary(before[before.length - cuoi])) cuoi--
-  return { dau, cuoi }
+  return { dau: start, cuoi }
 }

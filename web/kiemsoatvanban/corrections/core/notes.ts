@@ -30,5 +30,5 @@ export const _tcTacGia = (name: string) => name && `${name} (AI rà soát)`
 export const baseName = (fileName: string) =>
   (fileName === 'unknown' ? '' : fileName.replace(/\.[^.]*$/, '')) || 'VanBan'
 
-export const _tenWord = (fileName: string, danhDau: boolean) =>
-  `${baseName(fileName)}${danhDau ? '_danh-dau-sua' : '_ban-sach'}.docx`
+export const _tenWord = (fileName: string, marked: boolean) =>
+  `${baseName(fileName)}${marked ? '_danh-dau-sua' : '_ban-sach'}.docx`

@@ -62,15 +62,15 @@ export function daySummary(
   }
 
   const byName = byText(({ ten }: { ten: string }) => ten)
-  const doiList = [...teams].map(([dk, points]): DayTeam => {
+  const teamList = [...teams].map(([teamKey, points]): DayTeam => {
     const tos = [...points].map(([tk, found]): DayPoint => {
       const workers = [...found.values()].sort(byName)
       const nghi = workers.filter((worker) => worker.nghi).length
       return { tk, ten: toName(tk) || tk, workers, total: workers.length, nghi, dilam: workers.length - nghi }
     })
-    return { dk, ten: doiName(dk) || dk, tos: tos.sort(byName), ...added(tos) }
+    return { dk: teamKey, ten: doiName(teamKey) || teamKey, tos: tos.sort(byName), ...added(tos) }
   })
-  return { doiList: doiList.sort(byName), ...added(doiList) }
+  return { doiList: teamList.sort(byName), ...added(teamList) }
 }
 
 /** Whole percent at work. */

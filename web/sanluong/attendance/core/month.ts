@@ -100,8 +100,8 @@ export function monthTable(
     rows(): Omit<AttendanceMonth, 'tinhLuc'>[] {
       return [...workers].flatMap(([id, days]) => {
         const cells: Marks = {}
-        for (const [ngay, { weighed, leave }] of days)
-          if (weighed || leave || ngay < today) cells[String(Number(ngay.slice(8)))] = weighed ? 'X' : 'N'
+        for (const [day, { weighed, leave }] of days)
+          if (weighed || leave || day < today) cells[String(Number(day.slice(8)))] = weighed ? 'X' : 'N'
         if (!Object.keys(cells).length) return []
         const inOrder = [...days].sort(([one], [other]) => (one < other ? -1 : 1)).map(([, day]) => day)
         const { doi, to } = inOrder.at(-1)!.place

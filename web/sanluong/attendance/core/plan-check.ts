@@ -117,8 +117,8 @@ export function planCheck(
   /** The worker of each planned panel, by the panel's key. */
   const planned = new Map<string, string>()
   const pairs = new Map<string, Pair>()
-  function rowOf(id: string, ten: string | undefined, to: string) {
-    const row = rows.get(id) ?? newRow(id, nameOf(id) || ten || id, to)
+  function rowOf(id: string, name: string | undefined, to: string) {
+    const row = rows.get(id) ?? newRow(id, nameOf(id) || name || id, to)
     rows.set(id, row)
     return row
   }

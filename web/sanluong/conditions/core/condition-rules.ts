@@ -46,9 +46,9 @@ const count = (value: unknown) => readAmount(value) ?? 0
 
 /** Groups 1 and 2 have prices of their own, so the groups must make up the total exactly. */
 export function check(entries: Trees) {
-  const tong = GROUPS.reduce((sum, name) => sum + count(entries[name]), 0)
+  const total = GROUPS.reduce((sum, name) => sum + count(entries[name]), 0)
   const caykk = count(entries.caykk)
-  return { ok: tong === caykk, tong, caykk, lech: caykk - tong }
+  return { ok: total === caykk, tong: total, caykk, lech: caykk - total }
 }
 
 /** Were the trees counted? */
@@ -59,14 +59,20 @@ const isMissing = (value: unknown) => value === undefined || value === null || v
 export function diffRec(before?: Partial<LotCondition> | null, after?: Partial<LotCondition> | null): FieldChange[] {
   if (!before || !after) return []
   return WATCH.flatMap((field): FieldChange[] => {
-    const [cu, moi] = [before[field.k], after[field.k]]
-    if (isMissing(cu) && isMissing(moi)) return []
-    if (isMissing(cu)) return [{ ...field, cu: null, moi, loai: 'moi', delta: null }]
-    if (isMissing(moi)) return [{ ...field, cu, moi: null, loai: 'thieu', delta: null }]
-    if (String(cu) === String(moi)) return []
-    const [from, to] = [readNumber(cu), readNumber(moi)]
+    const [old, next] = [before[field.k], after[field.k]]
+    if (isMissing(old) && isMissing(next)) return []
+    if (isMissing(old)) return [{ ...field, cu: null, moi: next, loai: 'moi', delta: null }]
+    if (isMissing(next)) return [{ ...field, cu: old, moi: null, loai: 'thieu', delta: null }]
+    if (String(old) === String(next)) return []
+    const [from, to] = [readNumber(old), readNumber(next)]
     return [
-      { ...field, cu, moi, loai: 'doi', delta: from === null || to === null ? null : round(to - from, field.dec) },
+      {
+        ...field,
+        cu: old,
+        moi: next,
+        loai: 'doi',
+        delta: from === null || to === null ? null : round(to - from, field.dec),
+      },
     ]
   })
 }

@@ -12,17 +12,17 @@ export function readMonths(typed: string): Months {
   const text = typed.trim().toLowerCase()
   if (['*', 'hằng tháng', 'hang thang'].includes(text)) return { dot: [], hangThang: true, loi: '' }
   const dot: MonthWindow[] = []
-  let loi = ''
+  let problem = ''
   for (const part of text.split(/[;,]/).map((one) => one.trim().replace(/^t/, ''))) {
     if (!part) continue
     const [, first, last] = /^(\d{1,2})(?:\s*[-–]\s*t?\s*(\d{1,2}))?$/.exec(part) ?? []
     const window = { tu: Number(first), den: Number(last ?? first) }
-    if (!first) loi = `Không hiểu "${part}"`
+    if (!first) problem = `Không hiểu "${part}"`
     else if (window.tu < 1 || window.den > 12 || window.tu > window.den)
-      loi = `Đợt "${part}" sai: tháng 1–12, từ ≤ đến (đợt qua năm mới thì tách 2 đợt, vd "12; 1-4")`
+      problem = `Đợt "${part}" sai: tháng 1–12, từ ≤ đến (đợt qua năm mới thì tách 2 đợt, vd "12; 1-4")`
     else dot.push(window)
   }
-  return { dot, hangThang: false, loi: loi || (dot.length ? '' : 'Nhập ít nhất một đợt tháng') }
+  return { dot, hangThang: false, loi: problem || (dot.length ? '' : 'Nhập ít nhất một đợt tháng') }
 }
 
 export const showMonths = ({ dot = [], hangThang }: { dot?: readonly MonthWindow[]; hangThang?: boolean }) =>

@@ -91,18 +91,18 @@ export function merged(old: readonly FarmingTask[], fresh: readonly FarmingTask[
       known.set(task, stored)
       left.delete(stored)
     }
-  const viec = fresh.map((task): FarmingTask => {
+  const work = fresh.map((task): FarmingTask => {
     const stored = known.get(task)
     if (stored) return { ...stored, ...task }
     return task.den < today ? { ...task, truocLap: true } : task
   })
   const kept = [...left].filter(isSaid)
   for (const task of kept) {
-    const taken = viec.filter(({ ma }) => ma === task.ma).map(({ lan }) => lan)
-    viec.push(taken.includes(task.lan) ? { ...task, lan: Math.max(...taken) + 1 } : task)
+    const taken = work.filter(({ ma }) => ma === task.ma).map(({ lan }) => lan)
+    work.push(taken.includes(task.lan) ? { ...task, lan: Math.max(...taken) + 1 } : task)
   }
   const [them, bo, giu] = [fresh.length - known.size, left.size - kept.length, kept.length]
-  return { viec: viec.sort(inOrder), them, bo, giu }
+  return { viec: work.sort(inOrder), them, bo, giu }
 }
 
 // ---- accepted by minutes, done by the diary
@@ -132,10 +132,10 @@ function accepts(minutes: AcceptedBy, task: FarmingTask, { loaiBB, bbBenh }: Far
 export type Templates = ReadonlyMap<string, FarmingTemplate>
 
 /** The minutes of a lot on the tasks of its plan; each accepts one at most. */
-export function acceptance(viec: readonly FarmingTask[], minutes: readonly AcceptedBy[], templates: Templates) {
+export function acceptance(tasks: readonly FarmingTask[], minutes: readonly AcceptedBy[], templates: Templates) {
   const free = [...minutes].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
   const found = new Map<FarmingTask, AcceptedBy>()
-  for (const task of [...viec].sort((a, b) => (a.tu < b.tu ? -1 : a.tu > b.tu ? 1 : a.lan - b.lan))) {
+  for (const task of [...tasks].sort((a, b) => (a.tu < b.tu ? -1 : a.tu > b.tu ? 1 : a.lan - b.lan))) {
     const template = templates.get(task.ma)
     const at = template?.loaiBB ? free.findIndex((one) => accepts(one, task, template)) : -1
     if (at >= 0) found.set(task, free.splice(at, 1)[0]!)

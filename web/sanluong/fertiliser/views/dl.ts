@@ -318,7 +318,7 @@ function transferTable({ dieuChuyenDT }: YearConfig) {
                 <td>${select(teams, row.tu, (tu) => _dcSua(at, { tu }), 'Đội giao', '—')}</td>
                 <td>${select(teams, row.den, (den) => _dcSua(at, { den }), 'Đội nhận', '—')}</td>
                 <td>
-                  ${select(['KD', 'KTCB'], row.nhom, (nhom) => _dcSua(at, { nhom: nhom as 'KD' }), 'Nhóm vườn', '—')}
+                  ${select(['KD', 'KTCB'], row.nhom, (group) => _dcSua(at, { nhom: group as 'KD' }), 'Nhóm vườn', '—')}
                 </td>
                 <td>${number(row.ha, (ha) => _dcSua(at, { ha }), 'Hecta', { decimals: 2 })}</td>
                 <td>${words(row.ghiChu, (ghiChu) => _dcSua(at, { ghiChu }), 'Ghi chú', '12rem')}</td>

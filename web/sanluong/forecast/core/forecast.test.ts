@@ -4,10 +4,10 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { SEASON } from '#sanluong/tracking/constants'
 import { anchorOf, forecastOf, lossesOf, yieldOf, yieldTable } from './forecast'
 
-const link = (maLo: string, dienTich: number, more: Partial<PlanningLink> = {}): PlanningLink => ({
-  maLo,
-  loKey: maLo,
-  doi: maLo.slice(0, 2),
+const link = (lotCode: string, dienTich: number, more: Partial<PlanningLink> = {}): PlanningLink => ({
+  maLo: lotCode,
+  loKey: lotCode,
+  doi: lotCode.slice(0, 2),
   dienTich,
   namTrong: 2010,
   ...more,

@@ -39,10 +39,10 @@ export interface ForecastRow {
   doi: Map<string, { ha: number; kg: number }>
 }
 
-function rawRow(links: readonly PlanningLink[], nam: number, table: YieldTable): ForecastRow {
-  const row: ForecastRow = { nam, ha: 0, kgTho: 0, kg: 0, ns: 0, doi: new Map() }
+function rawRow(links: readonly PlanningLink[], year: number, table: YieldTable): ForecastRow {
+  const row: ForecastRow = { nam: year, ha: 0, kgTho: 0, kg: 0, ns: 0, doi: new Map() }
   for (const link of links) {
-    const ns = isTapped(link, nam) ? yieldOf(link, nam, table) : 0
+    const ns = isTapped(link, year) ? yieldOf(link, year, table) : 0
     if (!ns) continue
     const team = row.doi.get(teamOf(link)) ?? { ha: 0, kg: 0 }
     row.doi.set(teamOf(link), team)
@@ -79,15 +79,22 @@ export interface Known {
 export function anchorOf({ actuals, estimate, plan = 0, shares }: Known): Anchor {
   const { ngay = {}, ngayCuoi = '', nam = 0 } = actuals ?? {}
   if (!ngayCuoi) return LOOSE
-  let thuc = 0
-  for (const [day, sums] of Object.entries(ngay)) if (day <= ngayCuoi) thuc += sums[COMPANY] ?? 0
-  if (thuc <= 0) return LOOSE
-  const on = (uoc: number, nguon: string): Anchor => ({ co: true, thuc, uoc, pct: (thuc / uoc) * 100, nam, nguon })
+  let actual = 0
+  for (const [day, sums] of Object.entries(ngay)) if (day <= ngayCuoi) actual += sums[COMPANY] ?? 0
+  if (actual <= 0) return LOOSE
+  const on = (uoc: number, nguon: string): Anchor => ({
+    co: true,
+    thuc: actual,
+    uoc,
+    pct: (actual / uoc) * 100,
+    nam,
+    nguon,
+  })
   if (estimate && estimate > 0) return on(estimate, 'ước chính thức của phòng Kỹ thuật')
   if (plan > 0) return on(plan, 'kế hoạch sản lượng năm trong app')
   const share = shares ? passed(shares, ngayCuoi) : 0
   if (share < TOO_EARLY) return LOOSE
-  return on((thuc * 100) / share, 'ước từ nghiệm thu Wex + mô hình mùa vụ')
+  return on((actual * 100) / share, 'ước từ nghiệm thu Wex + mô hình mùa vụ')
 }
 
 export interface Forecast {
@@ -99,13 +106,18 @@ export interface Forecast {
 }
 
 /** `manual` counts only while nothing real is known. */
-export function forecastOf(links: readonly PlanningLink[], table: YieldTable, neo: Anchor, manual: number): Forecast {
+export function forecastOf(
+  links: readonly PlanningLink[],
+  table: YieldTable,
+  anchor: Anchor,
+  manual: number,
+): Forecast {
   const years = Array.from({ length: NAM_CUOI - NAM_DAU + 1 }, (_, at) => NAM_DAU + at)
-  const rows = years.map((nam) => rawRow(links, nam, table))
-  const base = rows.find(({ nam }) => nam === neo.nam) ?? rows[0]!
-  const hs = neo.co && base.kgTho > 0 ? neo.uoc / base.kgTho : manual
+  const rows = years.map((year) => rawRow(links, year, table))
+  const base = rows.find(({ nam }) => nam === anchor.nam) ?? rows[0]!
+  const hs = anchor.co && base.kgTho > 0 ? anchor.uoc / base.kgTho : manual
   for (const row of rows) row.kg = row.kgTho * hs
-  return { rows, goc: rows[0]!, neo, hs }
+  return { rows, goc: rows[0]!, neo: anchor, hs }
 }
 
 // ---- what the handovers take
@@ -133,7 +145,7 @@ export function lossesOf(
   panels: readonly Tapped[],
   keyOf: (code: unknown) => string,
   table: YieldTable,
-  hs: number,
+  factor: number,
 ) {
   const lots = new Map<string, { cn: Set<string>; cay: number }>()
   for (const { idvc_danhmuc_lo, idnhanvien, so_cay_cao } of panels) {
@@ -148,23 +160,23 @@ export function lossesOf(
   const teams = new Map<string, TeamLoss>()
   const none = (): Loss => ({ ha: 0, kg: 0, lo: new Set(), cn: new Set(), cay: 0 })
   for (const link of links) {
-    const nam = Number(link.namBanGiao) || 0
-    if (link.laConLai || !nam) continue
-    const doi = teamOf(link)
-    const year = years.get(nam) ?? { nam, ...none() }
-    const team = teams.get(doi) ?? { doi, theoNam: new Map<number, number>(), ...none() }
-    years.set(nam, year)
-    teams.set(doi, team)
+    const inYear = Number(link.namBanGiao) || 0
+    if (link.laConLai || !inYear) continue
+    const teamCode = teamOf(link)
+    const year = years.get(inYear) ?? { nam: inYear, ...none() }
+    const team = teams.get(teamCode) ?? { doi: teamCode, theoNam: new Map<number, number>(), ...none() }
+    years.set(inYear, year)
+    teams.set(teamCode, team)
     const key = link.loKey || keyOf(link.maLo)
     const lot = lots.get(key)
     for (const loss of [year, team]) {
       loss.ha += area(link)
-      loss.kg += area(link) * yieldOf(link, nam - 1, table) * hs // the last year in which it would have been tapped
+      loss.kg += area(link) * yieldOf(link, inYear - 1, table) * factor // the last year in which it would have been tapped
       if (!loss.lo.has(key)) loss.cay += lot?.cay ?? 0 // a lot that goes in parts has its trees once
       loss.lo.add(key)
       for (const worker of lot?.cn ?? []) loss.cn.add(worker)
     }
-    team.theoNam.set(nam, (team.theoNam.get(nam) ?? 0) + area(link))
+    team.theoNam.set(inYear, (team.theoNam.get(inYear) ?? 0) + area(link))
   }
   return {
     nam: [...years.values()].sort((a, b) => a.nam - b.nam),

@@ -32,12 +32,12 @@ export function _buildSyncLo(lots: readonly Row<Lot>[], plots: readonly Plot[]):
   const known = byKey(lots)
   const found = new Map<string, { lot: SyncLot; areas: number[] }>()
   for (const plot of plots) {
-    const ma = _loKeyOf(plot.code)
-    if (!plot.geometry || !ma) continue
-    const old = known.get(ma)
-    if (!found.has(ma)) {
+    const code = _loKeyOf(plot.code)
+    if (!plot.geometry || !code) continue
+    const old = known.get(code)
+    if (!found.has(code)) {
       const lot: SyncLot = {
-        ma,
+        ma: code,
         ten_lo: plot.name || old?.ten_lo || '',
         idphongban: plot.idphongban || old?.idphongban || _findDoiId(plot.team),
         namTrong: '',
@@ -48,9 +48,9 @@ export function _buildSyncLo(lots: readonly Row<Lot>[], plots: readonly Plot[]):
         isNew: !old,
         oldCode: old ? old.idvc_danhmuc_lo || old.id : '',
       }
-      found.set(ma, { lot, areas: [] })
+      found.set(code, { lot, areas: [] })
     }
-    const { lot, areas } = found.get(ma)!
+    const { lot, areas } = found.get(code)!
     lot.namTrong ||= plot.year ? String(plot.year) : ''
     lot.giong ||= plot.giong ?? ''
     lot.chung_chi ||= plot.certificate ?? ''

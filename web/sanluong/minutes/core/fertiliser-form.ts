@@ -14,24 +14,24 @@ export interface Entries {
 }
 
 /** Nothing typed is nothing counted; NaN for what is no number. */
-export const bagsOf = (bao: readonly string[]) => bao.map((text) => Number(text.trim().replace(',', '.')))
+export const bagsOf = (bags: readonly string[]) => bags.map((text) => Number(text.trim().replace(',', '.')))
 
 /** Why these minutes cannot be sent; '' : they can. */
-export function refusal({ team, lot, lan, ngay, bao }: Entries, nam: number, today: string): string {
+export function refusal({ team, lot, lan, ngay, bao }: Entries, year: number, today: string): string {
   const counts = bagsOf(bao)
   if (!team) return 'Chọn đội sản xuất.'
   if (!lot) return 'Chọn tên lô.'
   if (!lan) return 'Chọn lần bón.'
   if (!isDay(ngay)) return 'Nhập ngày bón.'
   if (ngay > today) return 'Ngày bón không được sau hôm nay.'
-  if (!ngay.startsWith(String(nam))) return `Ngày bón phải thuộc năm ${nam}.`
+  if (!ngay.startsWith(String(year))) return `Ngày bón phải thuộc năm ${year}.`
   if (counts.some((count) => !Number.isInteger(count) || count < 0))
     return 'Số bao phải là số nguyên ≥ 0 (nhập 0 nếu không có).'
   return counts.some((count) => count > 0) ? '' : 'Nhập số bao phân giám sát được.'
 }
 
-export const summary = (lan: number, bao: readonly number[], remarks = '') => {
-  const counts = TEN_NGAN.map((name, kind) => `${name} ${bao[kind]}`).join(', ')
+export const summary = (lan: number, bags: readonly number[], remarks = '') => {
+  const counts = TEN_NGAN.map((name, kind) => `${name} ${bags[kind]}`).join(', ')
   return `Giám sát bón phân lần ${lan}: ${counts} bao${remarks && `. ${remarks}`}`
 }
 

@@ -30,11 +30,11 @@ export function doiChieu({ loKey, lan, ngay, bao }: Witnessed, diary: readonly E
     const nearest = rows.reduce((best, row) => (far(row) < far(best) ? row : best))
     return { kq: 'khacngay', doi: _arr4(nearest.bao), ngayDoi: nearest.ngay }
   }
-  const doi = sameDay.reduce((sum, row) => plus(sum, _arr4(row.bao)), [0, 0, 0, 0])
+  const counted = sameDay.reduce((sum, row) => plus(sum, _arr4(row.bao)), [0, 0, 0, 0])
   const lech = TEN.flatMap((name, kind) =>
-    bao[kind] === doi[kind] ? [] : [`${name}: GS ${bao[kind]} / đội ${doi[kind]}`],
+    bao[kind] === counted[kind] ? [] : [`${name}: GS ${bao[kind]} / đội ${counted[kind]}`],
   )
-  return { kq: lech.length ? 'lech' : 'khop', doi, lech }
+  return { kq: lech.length ? 'lech' : 'khop', doi: counted, lech }
 }
 
 export interface Coverage {
@@ -46,7 +46,7 @@ export interface Coverage {
 }
 
 export function doPhu(minutes: readonly Omit<Witnessed, 'bao'>[], diary: readonly Entered[]): Coverage {
-  const key = (lot: string, lan: unknown, ngay: string) => [lot, lanOf(lan), ngay].join('|')
+  const key = (lot: string, lan: unknown, day: string) => [lot, lanOf(lan), day].join('|')
   const seen = new Set(minutes.map(({ loKey, lan, ngay }) => key(loKey, lan, ngay)))
   const all = [...new Set(diary.map((row) => key(keyOf(row), row.lan, row.ngay)))]
   const gs = all.filter((one) => seen.has(one)).length

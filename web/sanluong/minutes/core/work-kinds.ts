@@ -258,31 +258,32 @@ export function kiem(key: string, values: Values, lotArea: number) {
   const { f, mot } = _loai(key)
   const number = numberIn(values, f)
   const text = (name: string) => String((values[name] ?? '') as string).trim()
-  const loi: string[] = []
+  const problems: string[] = []
   const canh: string[] = []
   for (const { k, n, kieu, bb, le, tinh: reckoned } of f) {
     if (reckoned) continue
     if (!text(k)) {
-      if (bb) loi.push(`Nhập "${n}".`)
+      if (bb) problems.push(`Nhập "${n}".`)
       continue
     }
     if (kieu !== 'chu') {
-      if (!NUMBER.test(text(k)) || readNumber(text(k)) === null) loi.push(`"${n}" phải là số.`)
-      else if (number(k) < 0) loi.push(`"${n}" không được âm.`)
-      else if (kieu === 'so' && !Number.isInteger(number(k))) loi.push(`"${n}" phải là số nguyên.`)
+      if (!NUMBER.test(text(k)) || readNumber(text(k)) === null) problems.push(`"${n}" phải là số.`)
+      else if (number(k) < 0) problems.push(`"${n}" không được âm.`)
+      else if (kieu === 'so' && !Number.isInteger(number(k))) problems.push(`"${n}" phải là số nguyên.`)
     }
     const limit = f.find((field) => field.k === le)
     if (limit && number(limit.k) > 0 && number(k) > number(limit.k))
-      loi.push(`"${n}" (${showNumber(number(k))}) lớn hơn "${limit.n}" (${showNumber(number(limit.k))}).`)
+      problems.push(`"${n}" (${showNumber(number(k))}) lớn hơn "${limit.n}" (${showNumber(number(limit.k))}).`)
   }
-  if (mot && !f.some((field) => field.kieu !== 'chu' && number(field.k) > 0)) loi.push('Nhập ít nhất một số lượng.')
+  if (mot && !f.some((field) => field.kieu !== 'chu' && number(field.k) > 0))
+    problems.push('Nhập ít nhất một số lượng.')
   if (key === 'benh') {
     const graded = number('cap1') + number('cap2') + number('cap3')
     if (graded > 0 && number('cayBenh') > 0 && graded !== number('cayBenh'))
       canh.push(`Cộng cây bệnh theo cấp (${graded}) khác số cây bệnh (${number('cayBenh')}).`)
-    if (number('ptNT') > 100) loi.push('"% nghiệm thu" không quá 100.')
+    if (number('ptNT') > 100) problems.push('"% nghiệm thu" không quá 100.')
   }
   const beyond = beyondLot(number('dt'), lotArea)
-  if (beyond) (beyond.impossible ? loi : canh).push(beyond.text)
-  return { loi, canh }
+  if (beyond) (beyond.impossible ? problems : canh).push(beyond.text)
+  return { loi: problems, canh }
 }

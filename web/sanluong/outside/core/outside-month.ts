@@ -61,12 +61,12 @@ export function totalOf(all: Iterable<GardenKg>) {
 export function gardenMonths(records: readonly DayRecords[], gardens: readonly RegisteredGarden[]): GardenMonth[] {
   const lookup = gardenLookup(gardens.map((data) => ({ id: data.ma, data })))
   const lines = new Map<string, GardenDay>()
-  function add(ngay: string, code: string, kg: Partial<GardenKg>, vehicle = '') {
+  function add(day: string, code: string, kg: Partial<GardenKg>, vehicle = '') {
     const key = normCode(code)
     if (!key || NOT_GARDENS.has(key)) return
-    const ma = lookup.get(key)?.code ?? key
-    const line = lines.get(`${ma}|${ngay}`) ?? { ngay, ma, xe: [], ...none() }
-    lines.set(`${ma}|${ngay}`, line)
+    const itsCode = lookup.get(key)?.code ?? key
+    const line = lines.get(`${itsCode}|${day}`) ?? { ngay: day, ma: itsCode, xe: [], ...none() }
+    lines.set(`${itsCode}|${day}`, line)
     for (const [name, value] of Object.entries(kg)) line[name as keyof GardenKg] += value
     if (vehicle) line.xe.push(vehicle)
   }

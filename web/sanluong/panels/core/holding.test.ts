@@ -23,8 +23,8 @@ test.each([
     'het_hl',
     '2026-10-09',
   ],
-])('state of a holding period %#', (ky, trangThai, denNgay) =>
-  expect(_kyTrangThai(ky, now)).toMatchObject({ trangThai, denNgay }),
+])('state of a holding period %#', (holding, trangThai, denNgay) =>
+  expect(_kyTrangThai(holding, now)).toMatchObject({ trangThai, denNgay }),
 )
 
 test('the ledger knows of changes within a period, the catalog of what was before the ledger', () => {
@@ -44,9 +44,9 @@ test('the ledger knows of changes within a period, the catalog of what was befor
     panel('2026-01-01', null, { idnhanvien: 'CN2' }), // taken over from CN1 in May
   ]
   const lines = [line('CN1', '2026-01-01', '2026-04-30'), line('CN2', '2026-05-01', null)]
-  const shown = holdings(panels, lines).map((ky) => {
-    const { tuNgay, denNgay } = _kyTrangThai(ky, now)!
-    return `${ky[0]!.idnhanvien} ${tuNgay}–${denNgay}`
+  const shown = holdings(panels, lines).map((holding) => {
+    const { tuNgay, denNgay } = _kyTrangThai(holding, now)!
+    return `${holding[0]!.idnhanvien} ${tuNgay}–${denNgay}`
   })
   expect(shown).toEqual(['CN2 2026-05-01–', 'CN1 2025-01-01–2026-04-30'])
 })

@@ -20,20 +20,20 @@ export interface Holding {
 }
 
 /** The state of a period that several panel records make up; undefined for none. */
-export function _kyTrangThai(ky: readonly Panel[], today: string): Holding | undefined {
-  const [head] = ky
+export function _kyTrangThai(holding: readonly Panel[], today: string): Holding | undefined {
+  const [head] = holding
   if (!head) return undefined
-  const open = ky.some((panel) => !last(panel) || last(panel) >= today)
-  const newest = [...ky].sort((one, other) => (last(one) < last(other) ? 1 : -1))[0]!
+  const open = holding.some((panel) => !last(panel) || last(panel) >= today)
+  const newest = [...holding].sort((one, other) => (last(one) < last(other) ? 1 : -1))[0]!
   const trangThai = !open
     ? newest.ketThucLyDo
       ? 'closed'
       : 'het_hl'
-    : ky.every((panel) => first(panel) > today)
+    : holding.every((panel) => first(panel) > today)
       ? 'chua_toi'
       : 'active'
   return {
-    tuNgay: ky.map(first).sort()[0]!,
+    tuNgay: holding.map(first).sort()[0]!,
     denNgay: open ? '' : last(newest),
     trangThai,
     lo: head.idvc_danhmuc_lo ?? '',

@@ -164,9 +164,9 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
       return value
     }
 
-    const ma = text(cells.ma)
+    const code = text(cells.ma)
     const written = text(cells.lo)
-    const { lot, several } = findLot(written, team(text(cells.doi)), ma)
+    const { lot, several } = findLot(written, team(text(cells.doi)), code)
     must(
       lot,
       !written
@@ -182,15 +182,15 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     const group = fold(cells.loai)
     const isPhu = group.includes('phu')
     must(!group || isPhu || group.includes('chinh'), `Nhóm "${text(cells.loai)}" không phải Phần chính hay Phần phụ`)
-    const phien = text(cells.phien).toUpperCase()
-    must(PHIEN_SET.includes(phien), phien ? `Phiên "${phien}" không có trong danh mục` : 'Thiếu phiên cạo')
-    const stt = readAmount(cells.stt)
-    const counted = Number.isInteger(stt) && stt! > 0
+    const session = text(cells.phien).toUpperCase()
+    must(PHIEN_SET.includes(session), session ? `Phiên "${session}" không có trong danh mục` : 'Thiếu phiên cạo')
+    const order = readAmount(cells.stt)
+    const counted = Number.isInteger(order) && order! > 0
     must(counted, 'Stt phần cạo phải là số từ 1')
-    const expected = lot && counted && phien ? genMaPhanCao(loCode, isPhu, phien, stt!) : ''
-    must(ma, 'Thiếu mã phần cạo')
-    must(!ma || !expected || ma === expected, `Mã đúng quy tắc là ${expected}`)
-    const key = panelKey(ma)
+    const expected = lot && counted && session ? genMaPhanCao(loCode, isPhu, session, order!) : ''
+    must(code, 'Thiếu mã phần cạo')
+    must(!code || !expected || code === expected, `Mã đúng quy tắc là ${expected}`)
+    const key = panelKey(code)
     must(!key || !codes.has(key), `Mã này đã có ở dòng ${codes.get(key)} với nội dung khác`)
     if (key && !codes.has(key)) codes.set(key, cells.line)
 
@@ -201,11 +201,11 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     must(cn || !tencn, `Có tên "${tencn}" nhưng thiếu mã công nhân`)
     should(!wk || !tencn || fold(tencn) === fold(wk.ten_nhanvien), `Mã ${cn} là của ${wk?.ten_nhanvien}`)
 
-    const ngay = _impDate(cells.ngay)
-    const dated = isDay(ngay) && ngay >= '2000'
-    must(!ngay || dated, `Ngày hiệu lực "${text(cells.ngay)}" không đọc được`)
-    should(ngay, 'Không có ngày hiệu lực: tính từ hôm nay')
-    should(!dated || ngay <= addDays(now, 366), `Ngày hiệu lực ${showDay(ngay)} còn hơn một năm nữa`)
+    const day = _impDate(cells.ngay)
+    const dated = isDay(day) && day >= '2000'
+    must(!day || dated, `Ngày hiệu lực "${text(cells.ngay)}" không đọc được`)
+    should(day, 'Không có ngày hiệu lực: tính từ hôm nay')
+    should(!dated || day <= addDays(now, 366), `Ngày hiệu lực ${showDay(day)} còn hơn một năm nữa`)
     const ends = _impDate(cells.ngayhet)
     must(
       !ends || ends >= now,
@@ -213,15 +213,15 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
     )
     should(!ends || ends < now, 'Ngày hết hiệu lực không được nhập: kỳ mới để mở')
     const left = wk?.ngay_nghi_viec
-    should(!left || left > (dated ? ngay : now), `${wk?.ten_nhanvien} đã nghỉ việc ${showDay(left)}`)
+    should(!left || left > (dated ? day : now), `${wk?.ten_nhanvien} đã nghỉ việc ${showDay(left)}`)
     if (wk && lot && !isPhu) {
-      const place = [wk.idnhanvien, loCode, phien].join('|')
+      const place = [wk.idnhanvien, loCode, session].join('|')
       should(!mains.has(place), `${wk.ten_nhanvien} đã có phần chính ${mains.get(place)} trên lô này, cùng phiên`)
-      if (!mains.has(place)) mains.set(place, ma)
+      if (!mains.has(place)) mains.set(place, code)
     }
     return {
       idx: cells.line,
-      ma,
+      ma: code,
       expected,
       loCode,
       doiId,
@@ -229,14 +229,14 @@ export function readPanelSheet(sheet: readonly (readonly unknown[])[]) {
       toId,
       toNm: toId ? toName(toId) || toId : NO_POINT,
       isPhu,
-      phien,
-      stt: counted ? stt : null,
+      phien: session,
+      stt: counted ? order : null,
       cn: wk?.idnhanvien ?? cn,
       tencn,
       wk,
       dt: number(cells.dt, readNumber, 'Diện tích', 'dien_tich'),
       socay: number(cells.socay, readAmount, 'Số cây', 'so_cay_cao'),
-      ngay,
+      ngay: day,
       errs,
       warns,
     }

@@ -27,7 +27,7 @@ export function filtered(links: readonly PlanningLink[], { nam, nhom, doi, tim }
 export const lotOf = ({ loKey, maLo }: PlanningLink) => loKey || maLo
 const year = ({ namBanGiao }: PlanningLink) => Number(namBanGiao) || 0
 const area = ({ dienTich }: PlanningLink) => Number(dienTich) || 0
-const lastWithout = (nam: number) => nam || Infinity
+const lastWithout = (year: number) => year || Infinity
 
 export interface ProjectGroup {
   duAn: string
@@ -76,9 +76,9 @@ export interface TeamGroup {
 export function _byDoi(rows: readonly PlanningLink[]) {
   const teams = new Map<string, TeamGroup>()
   for (const row of rows) {
-    const doi = row.doi || '(chưa rõ)'
-    const team = teams.get(doi) ?? { doi, lots: new Set(), kept: 0, taken: 0, nam: new Map() }
-    teams.set(doi, team)
+    const teamCode = row.doi || '(chưa rõ)'
+    const team = teams.get(teamCode) ?? { doi: teamCode, lots: new Set(), kept: 0, taken: 0, nam: new Map() }
+    teams.set(teamCode, team)
     team.lots.add(lotOf(row))
     if (row.laConLai) team.kept += area(row)
     else {
@@ -186,15 +186,16 @@ export function reviewOf(
   const lots = new Map(rows.map((row) => [lotOf(row), row]))
   const review: PlanningReview = { missing: [], apart: [], bare: [], undated: [] }
   for (const [key, row] of [...lots].sort(([, a], [, b]) => compareText(a.maLo, b.maLo))) {
-    const dt = round(parts.get(key) ?? 0, 4)
+    const area = round(parts.get(key) ?? 0, 4)
     const lot = catalog.get(key)
     if (lot) {
-      const so = readNumber(lot.dienTich) ?? 0
-      const lech = round(dt - so, 2)
-      if (so && Math.abs(dt - so) >= SAME && lech) review.apart.push({ ma: row.maLo, parts: dt, so, lech })
-    } else review.missing.push({ ma: row.maLo, dt, goiY: _goiYLo(key, dt, catalog) })
+      const hectares = readNumber(lot.dienTich) ?? 0
+      const lech = round(area - hectares, 2)
+      if (hectares && Math.abs(area - hectares) >= SAME && lech)
+        review.apart.push({ ma: row.maLo, parts: area, so: hectares, lech })
+    } else review.missing.push({ ma: row.maLo, dt: area, goiY: _goiYLo(key, area, catalog) })
     if (Number(lot ? lot.namTrong : row.namTrong) === 0 && String((lot ?? row).namTrong ?? '') !== '')
-      review.bare.push({ ma: row.maLo, dt })
+      review.bare.push({ ma: row.maLo, dt: area })
   }
   review.apart.sort((a, b) => Math.abs(b.lech) - Math.abs(a.lech))
   review.undated = _byDuAn(rows.filter((row) => !row.laConLai && !year(row))).map(({ duAn, dt }) => ({ duAn, dt }))

@@ -100,24 +100,24 @@ export function readPlanning(
   for (const row of rows) {
     const maLo = textOf(row.maLo)
     const kept = fold(row.duAn) === fold(CON_LAI)
-    const duAn = kept ? CON_LAI : textOf(row.duAn)
+    const period = kept ? CON_LAI : textOf(row.duAn)
     const namBanGiao = handoverYear(row.banGiao)
-    let project = projects.get(fold(duAn))
+    let project = projects.get(fold(period))
     if (!project) {
-      const base = projectId(duAn)
+      const base = projectId(period)
       let id = base
       for (let count = 2; taken.has(id); count++) id = `${base}_${count}` // long names may begin alike
       taken.add(id)
-      project = { id, ten: duAn, nhom: nhomOf(duAn), namBanGiao }
-      projects.set(fold(duAn), project)
+      project = { id, ten: period, nhom: nhomOf(period), namBanGiao }
+      projects.set(fold(period), project)
     } else if (namBanGiao && (!project.namBanGiao || namBanGiao < project.namBanGiao)) project.namBanGiao = namBanGiao
-    const loKey = keyOf(maLo)
-    const place = `${loKey}|${project.id}`
-    const dienTich = areaOf(row.dienTich) ?? 0
+    const lotKey = keyOf(maLo)
+    const place = `${lotKey}|${project.id}`
+    const area = areaOf(row.dienTich) ?? 0
     const soManh = Math.max(readNumber(row.soManh) ?? 1, 1) // a row of the filled-in form holds all pieces of the lot
     const link = links.get(place)
     if (link) {
-      link.dienTich = round(link.dienTich + dienTich, 4)
+      link.dienTich = round(link.dienTich + area, 4)
       link.soManh = (link.soManh ?? 1) + soManh
       if (namBanGiao && namBanGiao > (link.namBanGiao ?? 0))
         Object.assign(link, { namBanGiao, namBanGiaoRaw: textOf(row.banGiao) })
@@ -126,15 +126,15 @@ export function readPlanning(
     }
     links.set(place, {
       maLo,
-      loKey,
+      loKey: lotKey,
       tenLo: textOf(row.tenLo),
-      doi: textOf(row.doi).toUpperCase() || /^[A-Z]{2}/.exec(loKey)?.[0] || '',
+      doi: textOf(row.doi).toUpperCase() || /^[A-Z]{2}/.exec(lotKey)?.[0] || '',
       duAn: project.ten,
       duAnId: project.id,
       nhom: project.nhom,
       namBanGiao,
       namBanGiaoRaw: textOf(row.banGiao),
-      dienTich: round(dienTich, 4),
+      dienTich: round(area, 4),
       soManh,
       laConLai: kept,
       namTrong: typeof row.namTrong === 'number' ? row.namTrong : textOf(row.namTrong),
@@ -143,7 +143,7 @@ export function readPlanning(
       xa: textOf(row.xa),
       huyen: textOf(row.huyen),
       xaMoi: textOf(row.xaMoi),
-      _coTrongApp: known.has(loKey),
+      _coTrongApp: known.has(lotKey),
     })
   }
 
@@ -180,9 +180,9 @@ export function byYear(links: readonly PlanningLink[]) {
   const years = new Map<number, { nam: number; soLo: number; dt: number; duAn: Set<string> }>()
   for (const { laConLai, namBanGiao, dienTich, duAn = '' } of links) {
     if (laConLai) continue
-    const nam = namBanGiao || 0
-    const year = years.get(nam) ?? { nam, soLo: 0, dt: 0, duAn: new Set() }
-    years.set(nam, year)
+    const inYear = namBanGiao || 0
+    const year = years.get(inYear) ?? { nam: inYear, soLo: 0, dt: 0, duAn: new Set() }
+    years.set(inYear, year)
     year.soLo++
     year.dt += dienTich
     year.duAn.add(duAn)

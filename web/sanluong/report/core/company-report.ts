@@ -156,8 +156,8 @@ export function companyReport(source: ReportSource, live: readonly Unit[]): Comp
 }
 
 /** One row of them all; `khNam` is the sum of their plans. */
-export function total(rows: readonly ReportRow[], ten: string): ReportRow {
-  const all = blank(ten)
+export function total(rows: readonly ReportRow[], label: string): ReportRow {
+  const all = blank(label)
   for (const row of rows)
     for (const name of [...KINDS, 'tongM', 'lkNam', 'qtNam', 'khNam'] as const) all[name] += row[name]
   return withDrc(all)

@@ -32,14 +32,14 @@ export function judge(obs: readonly Observation[], day: string): Omit<LotCanopy,
   const between = (from: number, to: number) =>
     obs.filter(({ d }) => d > addDays(day, -from) && d <= addDays(day, -to)).map(({ v }) => v)
   const recent = between(60, 0)
-  const moc = median(between(213, 61))
+  const reference = median(between(213, 61))
   const last = obs.at(-1)
   if (!last || recent.length < 2) return { trangThai: 'chua_du', ...(last && { hienTai: last.v, anhMoiNhat: last.d }) }
   // One picture alone may show the shadow of a cloud.
   const now = Math.max(...recent.slice(-2))
   const trangThai: CanopyClass =
-    now < BARE ? ((moc ?? 0) >= BARE ? 'mat_tan' : 'trong') : now < 0.58 ? 'thua' : now < 0.7 ? 'tb' : 'tot'
-  return { trangThai, hienTai: now, anhMoiNhat: last.d, ...(moc !== undefined && { moc }) }
+    now < BARE ? ((reference ?? 0) >= BARE ? 'mat_tan' : 'trong') : now < 0.58 ? 'thua' : now < 0.7 ? 'tb' : 'tot'
+  return { trangThai, hienTai: now, anhMoiNhat: last.d, ...(reference !== undefined && { moc: reference }) }
 }
 
 // ---- pictures to choose from

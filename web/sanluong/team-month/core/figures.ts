@@ -20,31 +20,34 @@ export interface Team {
 
 export function outputOf(days: HarvestDays, month: string, team: string, teams: readonly Team[]): TeamOutput {
   const none = { nuoc: 0, chen: 0, day: 0, dong: 0, nuocF: 0, chenF: 0, dayF: 0, dongF: 0 }
-  const sl: TeamOutput = { ...none, tong: 0, thuong: 0, cn: 0, ngay: 0, donVi: [] }
+  const output: TeamOutput = { ...none, tong: 0, thuong: 0, cn: 0, ngay: 0, donVi: [] }
   const names = new Set<string>()
   for (const [date, units] of Object.entries(days)) {
     if (!date.startsWith(month)) continue
     const own = Object.entries(units).filter(
       ([name]) => name !== PURCHASES && teamOfUnit(name, teams)?.idphongban === team,
     )
-    if (own.length) sl.ngay++
+    if (own.length) output.ngay++
     for (const [name, sums] of own) {
       names.add(name)
-      sl.nuoc += sums.qkn
-      sl.nuocF += sums.mn
-      sl.chen += sums.chenQ
-      sl.chenF += sums.chenF
-      sl.day += sums.dayQ
-      sl.dayF += sums.dayF
-      sl.dong += sums.dongQ
-      sl.dongF += sums.dongF
+      output.nuoc += sums.qkn
+      output.nuocF += sums.mn
+      output.chen += sums.chenQ
+      output.chenF += sums.chenF
+      output.day += sums.dayQ
+      output.dayF += sums.dayF
+      output.dong += sums.dongQ
+      output.dongF += sums.dongF
       const all = sums.t || sums.qkn + sums.chenQ + sums.dayQ + sums.dongQ
-      sl.tong += all
-      if (weekdayNumber(date) === 0) sl.cn += all
-      else sl.thuong += all
+      output.tong += all
+      if (weekdayNumber(date) === 0) output.cn += all
+      else output.thuong += all
     }
   }
-  const rounded = Object.entries(sl).map(([key, value]) => [key, typeof value === 'number' ? round(value, 2) : value])
+  const rounded = Object.entries(output).map(([key, value]) => [
+    key,
+    typeof value === 'number' ? round(value, 2) : value,
+  ])
   return { ...(Object.fromEntries(rounded) as TeamOutput), donVi: [...names] }
 }
 

@@ -16,13 +16,13 @@ const sharesOf = (year: Record<string, number> | undefined): Shares => MONTHS.ma
 const WHOLE_MODEL = 300
 export const hasModel = (record: Pick<YieldTracking, 'hsLn'> | undefined) => (record?.hsLn?.length ?? 0) > WHOLE_MODEL
 
-export function monthShares(mua: YieldTracking['mua'] = {}, year: number, standard: Standard): Shares {
-  const own = mua[year]
+export function monthShares(harvest: YieldTracking['mua'] = {}, year: number, standard: Standard): Shares {
+  const own = harvest[year]
   if (standard === 'kh' && own) return sharesOf(own)
-  const before = Object.keys(mua).filter((one) => Number(one) < year)
+  const before = Object.keys(harvest).filter((one) => Number(one) < year)
   if (!before.length) return own ? sharesOf(own) : SEASON
   return MONTHS.map((month) =>
-    round(before.reduce((total, one) => total + (Number(mua[one]![month]) || 0), 0) / before.length, 3),
+    round(before.reduce((total, one) => total + (Number(harvest[one]![month]) || 0), 0) / before.length, 3),
   )
 }
 

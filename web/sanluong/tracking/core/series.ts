@@ -25,21 +25,21 @@ const named = DOI.map((code) => ({ code, ten_doi: teams[code] }))
 
 /** Accepted harvest by day and team. What is bought is not the company's own; units of no team count in the company. */
 export function actualsOf(nam: number, days: HarvestDays): Actuals {
-  const ngay: Actuals['ngay'] = {}
+  const date: Actuals['ngay'] = {}
   const codes = new Map<string, string | undefined>()
   for (const [day, units] of Object.entries(days))
     for (const [unit, { t }] of Object.entries(units)) {
       const kg = Number(t) || 0
       if (unit === PURCHASES || !kg) continue
       if (!codes.has(unit)) codes.set(unit, teamOfUnit(unit, named)?.code)
-      const sums = (ngay[day] ??= {})
+      const sums = (date[day] ??= {})
       for (const column of [COMPANY, codes.get(unit)]) if (column) sums[column] = (sums[column] ?? 0) + kg
     }
-  const last = Object.keys(ngay)
-    .filter((day) => ngay[day]![COMPANY]! > 0)
+  const last = Object.keys(date)
+    .filter((day) => date[day]![COMPANY]! > 0)
     .sort()
     .at(-1)
-  return { nam, ngay, ngayCuoi: last ?? '' }
+  return { nam, ngay: date, ngayCuoi: last ?? '' }
 }
 
 /** The year's plan in kg by column; the company's own is stored in tonnes, and goes before the teams' sum. */
@@ -111,16 +111,16 @@ export function seriesOf(sources: Sources, level: Level, unit: string): Series |
     const column = level === 'cty' ? COMPANY : unit
     if (!column) return undefined
     const planned = plan?.[column] || record?.kh[column] || 0
-    const ten = level === 'cty' ? 'Toàn công ty' : `Đội ${teamName(column)}`
+    const name = level === 'cty' ? 'Toàn công ty' : `Đội ${teamName(column)}`
     if (actuals && Object.keys(actuals.ngay).length) {
       const days = daysOfYear(nam)
       const kg = days.map((day) => actuals.ngay[day]?.[column] ?? 0)
-      return daily(ten, days, kg, planned)
+      return daily(name, days, kg, planned)
     }
     const rows: readonly DayRow[] = record?.ngay ?? []
     const days = rows.map(({ d }) => d)
     const kg = rows.map((row) => Number(row[column]) || 0)
-    return daily(ten, days, kg, planned)
+    return daily(name, days, kg, planned)
   }
   if (!record) return { ...monthly('Điểm tiếp nhận / Lô / Công nhân', []), thieuFile: true }
   const den = record.ngayCuoi
@@ -130,8 +130,8 @@ export function seriesOf(sources: Sources, level: Level, unit: string): Series |
     level === 'to' ? lot.doi === team && lot.to === point : lot.loKey === unit || lot.ma === unit,
   )
   if (!lots.length) return undefined
-  const ten = level === 'to' ? `Điểm tiếp nhận ${unit.replace('|', ' — ')}` : `Lô ${lots[0]!.ma || unit}`
-  return { ...monthly(ten, months(lots)), den }
+  const name = level === 'to' ? `Điểm tiếp nhận ${unit.replace('|', ' — ')}` : `Lô ${lots[0]!.ma || unit}`
+  return { ...monthly(name, months(lots)), den }
 }
 
 /** A worker's part of a lot is that of the panels' area. */

@@ -114,15 +114,15 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
   let skipped = 0
   for (const record of table.records) {
     const ma = textOf(record.ma)
-    const loKey = keyOf(ma)
-    const prefix = DOI.find((code) => loKey.startsWith(code))
-    if (!prefix || !/\d/.test(loKey)) {
+    const lotKey = keyOf(ma)
+    const prefix = DOI.find((code) => lotKey.startsWith(code))
+    if (!prefix || !/\d/.test(lotKey)) {
       skipped++
       continue
     }
     const doi = DOI.find((code) => fold(code) === fold(record.doi)) ?? prefix
     lo.push({
-      loKey,
+      loKey: lotKey,
       ma,
       doi,
       to: textOf(record.to),
@@ -181,32 +181,34 @@ export function readTracking(
     if (!rows) throw new Error(`Không thấy sheet "${name}".`)
     return rows
   }) as [unknown[][], unknown[][], unknown[][]]
-  const ngay = readDays(days)
-  const nam = Number(ngay[0]?.d.slice(0, 4)) || 0
-  const ngayCuoi = ngay.reduce((last, row) => (Number(row[COMPANY]) > 0 ? row.d : last), '')
+  const dates = readDays(days)
+  const nam = Number(dates[0]?.d.slice(0, 4)) || 0
+  const lastDay = dates.reduce((last, row) => (Number(row[COMPANY]) > 0 ? row.d : last), '')
   const { kh, uoc, mua } = readPlans(plans)
   const { lo, skipped } = readLots(lots, keyOf)
   const hsNam = valueOf(days, 'Hệ số năm')
-  const part = hsNam ?? (ngayCuoi ? passed(monthShares(mua, nam, 'kh'), ngayCuoi) / 100 : 0)
+  const part = hsNam ?? (lastDay ? passed(monthShares(mua, nam, 'kh'), lastDay) / 100 : 0)
   return {
     nam,
-    ngayCuoi,
+    ngayCuoi: lastDay,
     hsNam,
     kh,
     mua,
     uoc,
-    ngay,
+    ngay: dates,
     lo,
     curve: curveOf(lo, part),
     ...readModel(sheetOf(sheets, 'Model')),
     stat: {
-      soNgay: ngay.length,
+      soNgay: dates.length,
       soLo: lo.length,
       khopLo: lo.filter(({ loKey }) => known.has(loKey)).length,
       khCty: kh[COMPANY] ?? 0,
-      thCty: sum(ngay.map((row) => Number(row[COMPANY]))),
+      thCty: sum(dates.map((row) => Number(row[COMPANY]))),
     },
-    lechMa: [...new Map(lo.map(({ loKey, ma }) => [loKey, ma]))].flatMap(([key, ma]) => (known.has(key) ? [] : [ma])),
+    lechMa: [...new Map(lo.map(({ loKey, ma }) => [loKey, ma]))].flatMap(([key, code]) =>
+      known.has(key) ? [] : [code],
+    ),
     boQua: skipped,
   }
 }

@@ -68,7 +68,7 @@ export function tankAllocations(month: string, tanks: Iterable<BlendingTank>): O
 
 // ---- vehicles and teams
 
-const plateOf = (soXe: string) => vehicleKey(readWexVehicle(soXe).plate)
+const plateOf = (plate: string) => vehicleKey(readWexVehicle(plate).plate)
 /** The teams' tank trucks, and their trucks for mixed rubber. */
 const isTeamVehicle = (plate: string) => /^\d+[AT]$/.test(plate)
 const NO_PLATE = '(không số xe)'

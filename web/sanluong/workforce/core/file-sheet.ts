@@ -36,11 +36,11 @@ export interface Finder {
 /** Where the file puts somebody. Without a column of departments nothing is said about it. */
 export function placeIn({ phongBan, boPhan }: FileRecord, find: Finder, now?: Worker) {
   if (phongBan === undefined) return {}
-  const idphongban = phongBan && find.unit(phongBan)
+  const teamId = phongBan && find.unit(phongBan)
   // Without a column of sections people stay at their point, unless it belongs to another unit.
-  const kept = now?.idphongban === idphongban ? now.idbophan : ''
-  const idbophan = boPhan === undefined ? (kept ?? '') : idphongban && boPhan && find.point(boPhan, idphongban)
-  return { idphongban, idbophan }
+  const kept = now?.idphongban === teamId ? now.idbophan : ''
+  const idbophan = boPhan === undefined ? (kept ?? '') : teamId && boPhan && find.point(boPhan, teamId)
+  return { idphongban: teamId, idbophan }
 }
 
 /** What the register of workers takes over from a file. */

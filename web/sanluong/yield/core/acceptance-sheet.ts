@@ -45,11 +45,11 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
   const all = column((text) => text.includes('tong') && text.includes('kho'))
 
   return rows.flatMap((row, at) => {
-    const donVi = String(row[unit] ?? '')
+    const unitName = String(row[unit] ?? '')
       .normalize('NFC')
       .trim()
-    if (at <= heading || !donVi || /tổng|cộng/i.test(donVi)) return []
-    const where = `Dòng ${at + 1} (${donVi})`
+    if (at <= heading || !unitName || /tổng|cộng/i.test(unitName)) return []
+    const where = `Dòng ${at + 1} (${unitName})`
     const kg = (place: number) => (place < 0 ? 0 : numberIn(row[place], readAmount, where))
     let drc = numberIn(row[drcAt], readNumber, where)
     // A cell formatted as percent holds 0.225 where people see 22,5%.
@@ -58,7 +58,7 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
     const qkMuNuoc = kg(dry)
     return [
       {
-        donVi,
+        donVi: unitName,
         muNuoc: kg(fresh),
         drc,
         qkMuNuoc,

@@ -49,12 +49,12 @@ export function collected(lots: readonly ShownLot[], catalog: readonly Lot[], pa
     const key = _loKeyOf(code)
     const lot = known.get(key)
     const count = counts.get(key) ?? 0
-    const dt = dienTich || kgOf(lot?.dienTich)
-    const cay = kgOf(lot?.slcc)
+    const area = dienTich || kgOf(lot?.dienTich)
+    const trees = kgOf(lot?.slcc)
     if (lot?.loaiVuon?.toUpperCase() !== 'KD' || !count || n / count < GS_LAN_CAN_TOI_THIEU) return []
-    if (!(dt > 0 && qk > 0 && cay > 0)) return []
+    if (!(area > 0 && qk > 0 && trees > 0)) return []
     const names = { code, ten: ten_lo, doi: idphongban, nhom: lot.nhomVuon || '?', namTrong: lot.namTrong ?? '' }
-    return [{ ...names, dt, cay, qk, kgha: qk / dt, kgcay: qk / cay, matDo: cay / dt }]
+    return [{ ...names, dt: area, cay: trees, qk, kgha: qk / area, kgcay: qk / trees, matDo: trees / area }]
   })
 }
 
@@ -73,8 +73,13 @@ export function judged(lots: readonly Collected[]): Judged[] {
   return lots
     .map((lot) => {
       const chuan = standards.get(lot.nhom)!
-      const dat = (lot.kgcay / chuan) * 100
-      return { ...lot, chuan, dat, band: dat < bands.red ? 'red' : dat < bands.yellow ? 'yellow' : ('green' as Band) }
+      const share = (lot.kgcay / chuan) * 100
+      return {
+        ...lot,
+        chuan,
+        dat: share,
+        band: share < bands.red ? 'red' : share < bands.yellow ? 'yellow' : ('green' as Band),
+      }
     })
     .sort((a, b) => a.dat - b.dat)
 }

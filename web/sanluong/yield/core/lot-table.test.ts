@@ -45,11 +45,11 @@ test('the table closes before the day of its computation, and each later day com
 
 test('a search finds lots by code and name, and by whoever had a panel there in those days', () => {
   const lots = [lot('JV1.22010', 1), lot('JV2.22011', 2), lot('KV1.22010', 3, { idphongban: 'K', idbophan: 'K.1' })]
-  const panel = (lo: string, idnhanvien: string, ten_congnhan: string, from: string, to?: string): Panel => ({
-    idvc_phancao: `${lo}_A1`,
-    idvc_danhmuc_lo: lo,
-    idphongban: `${lo[0]}`,
-    idbophan: `${lo[0]}.1`,
+  const panel = (lot: string, idnhanvien: string, ten_congnhan: string, from: string, to?: string): Panel => ({
+    idvc_phancao: `${lot}_A1`,
+    idvc_danhmuc_lo: lot,
+    idphongban: `${lot[0]}`,
+    idbophan: `${lot[0]}.1`,
     idnhanvien,
     ten_congnhan,
     ngay_hieuluc: from,

@@ -202,12 +202,12 @@ export function createYieldEngine() {
       const { period, rules } = await fetchPeriod(from, to)
       const workers = new Map<string, WorkerYield>()
       allocateToWorkers(period, teams, rules, (pair, kind, kg) => {
-        const idnhanvien = pair.split('~~')[0]!
-        if (without?.has(idnhanvien)) return
-        let worker = workers.get(idnhanvien)
+        const workerId = pair.split('~~')[0]!
+        if (without?.has(workerId)) return
+        let worker = workers.get(workerId)
         if (!worker) {
-          worker = { idnhanvien, ten: '', idphongban: '', idbophan: '', qk: 0, byLoai: noKg() }
-          workers.set(idnhanvien, worker)
+          worker = { idnhanvien: workerId, ten: '', idphongban: '', idbophan: '', qk: 0, byLoai: noKg() }
+          workers.set(workerId, worker)
         }
         worker.qk += kg
         worker.byLoai[kind] += kg

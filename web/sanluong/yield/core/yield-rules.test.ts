@@ -87,8 +87,8 @@ test('over a season, old rules and new ones, every accepted kilogram of each day
     gardenLookup(gardens.map((data) => ({ id: data.ma, data: data }))),
   )
   const balance = new Map<string, number>()
-  const add = (ngay: string, team: string, kg: number) =>
-    balance.set(`${ngay} ${team}`, (balance.get(`${ngay} ${team}`) ?? 0) + kg)
+  const add = (day: string, team: string, kg: number) =>
+    balance.set(`${day} ${team}`, (balance.get(`${day} ${team}`) ?? 0) + kg)
   for (const one of harvest) if (one.source === 'WEX') add(one.importDate, one.maKH!, officialOf(one))
   const official = new Map(balance)
   const result = allocateToLots(period, {}, teams, factors, (_lot, _kind, kg, at) => add(at.day, at.team, -kg))

@@ -146,11 +146,18 @@ export function troughRows(
   return [...new Set(numbers)]
     .filter(Boolean)
     .sort((a, b) => a - b)
-    .map((muong) => {
-      const trolleys = all.filter(({ muongs }) => muongs.includes(muong)).sort((a, b) => a.trolleyNo - b.trolleyNo)
-      const expected = muongThung[muong] || trolleys.length
+    .map((trough) => {
+      const trolleys = all.filter(({ muongs }) => muongs.includes(trough)).sort((a, b) => a.trolleyNo - b.trolleyNo)
+      const expected = muongThung[trough] || trolleys.length
       const out = trolleys.filter(isOut).length
-      return { muong, trolleys, expected, out, waiting: Math.max(0, expected - trolleys.length), crumbed: expected > 0 }
+      return {
+        muong: trough,
+        trolleys,
+        expected,
+        out,
+        waiting: Math.max(0, expected - trolleys.length),
+        crumbed: expected > 0,
+      }
     })
 }
 
@@ -180,7 +187,7 @@ const MOST_DEVIATION = 0.05
 export function dryShare(
   batch: Pick<ProductionBatch, 'stageData' | 'techParams'>,
   chosen: Record<number, boolean | undefined>,
-  hoDry: number,
+  tankDry: number,
 ): DryShare {
   const channels = troughsOf(batch)
   const picked = channels.filter(({ muong }) => chosen[Number(muong)])
@@ -193,13 +200,13 @@ export function dryShare(
     [picked.length, channels.length],
   ] as const
   const [part, whole] = shares.find(([some, all]) => some > 0 && all > 0) ?? [0, 1]
-  const scaled = hoDry > 0 && part > 0
-  const dev = hoDry > 0 && rawAll > 0 ? (rawAll - hoDry) / hoDry : 0
+  const scaled = tankDry > 0 && part > 0
+  const dev = tankDry > 0 && rawAll > 0 ? (rawAll - tankDry) / tankDry : 0
   return {
-    A: scaled ? round(hoDry * Math.min(part / whole, 1), 1) : raw,
+    A: scaled ? round(tankDry * Math.min(part / whole, 1), 1) : raw,
     raw,
     rawAll,
-    hoDry,
+    hoDry: tankDry,
     based: scaled ? 'ho' : 'muong',
     dev,
     warn: Math.abs(dev) > MOST_DEVIATION,

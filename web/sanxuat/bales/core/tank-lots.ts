@@ -51,12 +51,12 @@ export function baleLines(
 ): BaleLine[] {
   const { product, baleTypeId: own = '', hoBanhExtra = [], soBanhByCa = {} } = batch
   const found = new Map<string, BaleLine>()
-  const add = (grade: string, baleTypeId: string, banh: number, counts: readonly (readonly [string, unknown])[]) => {
-    if (!banh || !grade) return
+  const add = (grade: string, baleTypeId: string, bales: number, counts: readonly (readonly [string, unknown])[]) => {
+    if (!bales || !grade) return
     const key = `${gradeKey(grade)}|${baleTypeId}`
     const line = found.get(key) ?? { grade, baleTypeId, banh: 0, packed: 0, remain: 0, lots: [], counts: new Map() }
     found.set(key, line)
-    line.banh += banh
+    line.banh += bales
     for (const [shift, count] of counts)
       line.counts.set(shift, (line.counts.get(shift) ?? 0) + Math.max(0, wholeNumber(count)))
   }
@@ -190,7 +190,7 @@ function balesOfTrolleys(
     const shares = balesByTrolley(
       from.map(({ trolleyNo, muongs }) => ({
         trolleyNo,
-        dryKg: muongs.reduce((sum, muong) => sum + (dry.get(muong) ?? 0), 0),
+        dryKg: muongs.reduce((sum, trough) => sum + (dry.get(trough) ?? 0), 0),
       })),
       count,
     )

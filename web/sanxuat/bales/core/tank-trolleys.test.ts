@@ -18,13 +18,13 @@ const sheet = (id: string, productionLine: string, muongs: number[], trolleyDryi
 })
 const trolley = (
   trolleyNo: number,
-  muong: number,
+  trough: number,
   timeIn: string,
   timeOut = '',
   more: Partial<DryingTrolley> = {},
 ) => ({
   trolleyNo,
-  muongNos: [muong],
+  muongNos: [trough],
   timeIn,
   timeOut,
   ...more,

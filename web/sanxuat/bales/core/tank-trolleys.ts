@@ -53,15 +53,15 @@ function tankFinder(records: readonly LineRecord[]) {
   const byDay = new Map<string, string>()
   for (const { taodongDate, linkedBatches = [] } of records)
     for (const { batchId, muongs = [] } of linkedBatches)
-      for (const muong of muongs) {
-        const place = `${taodongDate}|${Number(muong)}`
+      for (const trough of muongs) {
+        const place = `${taodongDate}|${Number(trough)}`
         if (!byDay.has(place)) byDay.set(place, batchId)
       }
-  return (record: LineRecord, muong: number) => {
+  return (record: LineRecord, trough: number) => {
     const links = record.linkedBatches ?? []
     return (
-      links.find(({ muongs }) => muongs?.some((one) => Number(one) === muong))?.batchId ??
-      byDay.get(`${record.taodongDate}|${muong}`) ??
+      links.find(({ muongs }) => muongs?.some((one) => Number(one) === trough))?.batchId ??
+      byDay.get(`${record.taodongDate}|${trough}`) ??
       // Older sheets name their only batch without its troughs.
       (links.length === 1 && !links[0]!.muongs?.length ? links[0]!.batchId : undefined)
     )
@@ -82,11 +82,11 @@ export function trolleysByTank(all: readonly LineRecord[]): Record<string, TankT
     )
     if (!counts.size)
       for (const { troughs } of trolleyLoads(filled?.trolleys).values())
-        for (const muong of troughs) counts.set(muong, (counts.get(muong) ?? 0) + 1)
-    for (const [muong, count] of counts) {
-      const id = count && tankOf(record, muong)
+        for (const trough of troughs) counts.set(trough, (counts.get(trough) ?? 0) + 1)
+    for (const [trough, count] of counts) {
+      const id = count && tankOf(record, trough)
       // What two sheets say of one trough is the same trolleys.
-      if (id) tank(id).muongThung[muong] = Math.max(count, tank(id).muongThung[muong] ?? 0)
+      if (id) tank(id).muongThung[trough] = Math.max(count, tank(id).muongThung[trough] ?? 0)
     }
   }
 
@@ -130,13 +130,13 @@ export function trolleysByTank(all: readonly LineRecord[]): Record<string, TankT
         ovenStartMins,
         exitMins,
       }
-      for (const muong of muongs) {
-        const id = tankOf(source, muong)
+      for (const trough of muongs) {
+        const id = tankOf(source, trough)
         if (!id) continue
         const { thungs } = tank(id)
         const key = `${record.id}|${trolleyNo}`
-        if (thungs[key]) thungs[key].muongs.push(muong)
-        else thungs[key] = { ...found, muongs: [muong] }
+        if (thungs[key]) thungs[key].muongs.push(trough)
+        else thungs[key] = { ...found, muongs: [trough] }
       }
     }
   }

@@ -22,7 +22,7 @@ const sheet = (
   stageData: {
     canmu: {
       params: {
-        canmuChannels: Object.entries(rolled).map(([muong, tgBatDau]) => ({ muong: Number(muong), tgBatDau })),
+        canmuChannels: Object.entries(rolled).map(([trough, tgBatDau]) => ({ muong: Number(trough), tgBatDau })),
       },
     },
     taohat: { params: { trolleys } },
@@ -124,7 +124,7 @@ test('trolleys that were only counted get the numbers that the oven gave them', 
 })
 
 test('trolleys filled at the start of their trough go with its corrected time', () => {
-  const at = (trolleyNo: number, muong: number, xhTime: string) => filled(trolleyNo, muong, { xhTime })
+  const at = (trolleyNo: number, trough: number, xhTime: string) => filled(trolleyNo, trough, { xhTime })
   const record = sheet('SX-1', { 3: '05:00', 4: '05:00' }, [at(1, 3, '05:00'), at(2, 3, '09:10'), at(3, 4, '05:00')])
   const rolled = (start: string) => [
     { muong: 3, tgBatDau: start },

@@ -15,7 +15,7 @@ import { troughChoices } from '#sanxuat/rolling/core/troughs'
 export const MOST_FROM_TROUGH = 40
 
 /** Two batches may each have a trough 3. */
-const troughKey = (coagulated: string, muong: number) => `${coagulated}|${muong}`
+const troughKey = (coagulated: string, trough: number) => `${coagulated}|${trough}`
 
 /** Its times stand on a sheet of the oven. */
 const hasEntered = ({ timeIn, timeOut }: DryingTrolley) => !!timeIn || !!timeOut
@@ -55,28 +55,28 @@ export function crumbedTroughs(
   const found = [...new Set(live.map(({ taodongDate = '' }) => taodongDate))].flatMap((coagulated) => {
     const sheets = live.filter((record) => (record.taodongDate ?? '') === coagulated)
     const troughs = new Map<number, Pick<CrumbedTrough, 'sheet' | 'start' | 'absolute'>>()
-    for (const [muong, { recordId, tgBatDau, absolute }] of rollingStates(sheets, windowsOf))
-      troughs.set(muong, { sheet: sheets.find(({ id }) => id === recordId)!, start: tgBatDau, absolute })
+    for (const [trough, { recordId, tgBatDau, absolute }] of rollingStates(sheets, windowsOf))
+      troughs.set(trough, { sheet: sheets.find(({ id }) => id === recordId)!, start: tgBatDau, absolute })
     for (const sheet of sheets)
       if (!rolledTroughs(sheet).length)
-        for (const muong of troughChoices(sheet.muongNumbers ?? []))
-          if (!troughs.has(muong)) troughs.set(muong, { sheet, start: '', absolute: null })
-    return [...troughs].map(([muong, rolled]): CrumbedTrough => {
+        for (const trough of troughChoices(sheet.muongNumbers ?? []))
+          if (!troughs.has(trough)) troughs.set(trough, { sheet, start: '', absolute: null })
+    return [...troughs].map(([trough, rolled]): CrumbedTrough => {
       // Its own sheet first: what another one repeats is the same trolley.
       const places = [rolled.sheet, ...sheets.filter((sheet) => sheet !== rolled.sheet)]
-      const trolleys = trolleysOf(places, muong)
+      const trolleys = trolleysOf(places, trough)
       const counted = places.flatMap(({ stageData }) => stageData?.taohat?.params?.muongThung ?? [])
-      const count = trolleys.listed || Number(counted.find((one) => Number(one.muong) === muong)?.soThung) || 0
+      const count = trolleys.listed || Number(counted.find((one) => Number(one.muong) === trough)?.soThung) || 0
       const elsewhere = others
         .flatMap(dryingTrolleys)
         .filter(
           ({ transferred, fromRecordId, muongNos }) =>
-            transferred && fromRecordId === rolled.sheet.id && muongNos?.map(Number).includes(muong),
+            transferred && fromRecordId === rolled.sheet.id && muongNos?.map(Number).includes(trough),
         ).length
       return {
-        key: troughKey(coagulated, muong),
+        key: troughKey(coagulated, trough),
         coagulated,
-        muong,
+        muong: trough,
         ...rolled,
         trolleys: trolleys.list,
         count,
@@ -92,7 +92,7 @@ export function crumbedTroughs(
   )
 }
 
-function trolleysOf(sheets: readonly LineRecord[], muong: number) {
+function trolleysOf(sheets: readonly LineRecord[], trough: number) {
   const known = new Set<string>()
   const once = (trolley: FilledTrolley) => {
     const place = `${numberOf(trolley)}|${trolley.fromBox || ''}|${trolley.toBox || ''}`
@@ -107,7 +107,7 @@ function trolleysOf(sheets: readonly LineRecord[], muong: number) {
   })
   const listed = sheets.flatMap((sheet) =>
     filledTrolleys(sheet.stageData?.taohat?.params?.trolleys)
-      .filter((trolley) => Number(trolley.muongNo) === muong && once(trolley))
+      .filter((trolley) => Number(trolley.muongNo) === trough && once(trolley))
       .map((trolley) => placed(sheet, trolley)),
   )
   // Where only their number was entered, the oven may have named them already.
@@ -115,8 +115,8 @@ function trolleysOf(sheets: readonly LineRecord[], muong: number) {
     ? listed
     : sheets.flatMap((sheet) =>
         dryingTrolleys(sheet)
-          .filter(({ transferred, muongNos }) => !transferred && muongNos?.map(Number).includes(muong))
-          .map(({ trolleyNo, xhTime }) => placed(sheet, { trolleyNo, muongNo: muong, ...(xhTime && { xhTime }) }))
+          .filter(({ transferred, muongNos }) => !transferred && muongNos?.map(Number).includes(trough))
+          .map(({ trolleyNo, xhTime }) => placed(sheet, { trolleyNo, muongNo: trough, ...(xhTime && { xhTime }) }))
           .filter(once),
       )
   return { list: named.sort((a, b) => numberOf(a) - numberOf(b)), listed: listed.length }
@@ -194,7 +194,7 @@ export function planCrumbing(
     const others = stored.filter(({ muongNo }) => !known.has(Number(muongNo)))
     const trolleys = sorted([...others, ...own.flatMap(({ key }) => filled.get(key)!)])
     const removed = troughChoices(stored.map(({ muongNo }) => muongNo)).filter(
-      (muong) => known.has(muong) && !own.some((trough) => trough.muong === muong),
+      (troughNo) => known.has(troughNo) && !own.some((trough) => trough.muong === troughNo),
     )
     const muongThung = countsOf(trolleys)
     const counted = record.stageData?.taohat?.params?.muongThung
@@ -217,11 +217,11 @@ export function countsOf(
 ) {
   const counts = new Map(stored.map(({ muong, soThung }) => [Number(muong), Number(soThung) || 0]))
   for (const { muongNo } of trolleys) {
-    const muong = Number(muongNo)
-    if (muong) counts.set(muong, (counts.get(muong) ?? 0) + 1)
+    const trough = Number(muongNo)
+    if (trough) counts.set(trough, (counts.get(trough) ?? 0) + 1)
   }
   return [...counts]
-    .filter(([, soThung]) => soThung > 0)
+    .filter(([, count]) => count > 0)
     .sort(([a], [b]) => a - b)
     .map(([muong, soThung]) => ({ muong, soThung }))
 }
@@ -295,7 +295,7 @@ function followInOven(drafts: readonly Draft[]) {
         (other) =>
           other !== draft &&
           other.record.taodongDate === draft.record.taodongDate &&
-          draft.removed.some((muong) => trolley.muongNos?.map(Number).includes(muong)) &&
+          draft.removed.some((trough) => trolley.muongNos?.map(Number).includes(trough)) &&
           holds(other, number) &&
           !dryingTrolleys(other.record).some((one) => numberOf(one) === number),
       )

@@ -167,14 +167,14 @@ export function crossOffers(records: readonly LineRecord[], line: string, day: s
     const waiting = tableTrolleys(records, other, day, { filled: true }).filter((one) => !one.carried && isWaiting(one))
     const offers = new Map<string, CrossOffer>()
     for (const { record, load, stored } of waiting) {
-      const [muong] = load.troughs
-      if (!muong || stored?.transferred) continue
-      const key = `${record.id}|${muong}`
+      const [trough] = load.troughs
+      if (!trough || stored?.transferred) continue
+      const key = `${record.id}|${trough}`
       const rolled =
-        record.stageData?.canmu?.params?.canmuChannels?.find((one) => Number(one.muong) === muong)?.tgBatDau ?? ''
+        record.stageData?.canmu?.params?.canmuChannels?.find((one) => Number(one.muong) === trough)?.tgBatDau ?? ''
       const offer = offers.get(key) ?? {
         line: other,
-        muong,
+        muong: trough,
         coagulated: record.taodongDate ?? '',
         remaining: 0,
         record,

@@ -123,8 +123,8 @@ test('places: from the entry while trolleys come in, towards the exit when they 
       placed ? `${cell}:${placed.trolley.trolleyNo}${placed.overdue ? '!' : ''}` : [],
     )
   expect(cells(entries(3, '06:24'), '06:30')).toEqual(['0:3', '1:2', '2:1'])
-  const ten = cells(entries(10, '08:00'), '09:00')
-  expect([ten[0], ten.at(-1)]).toEqual(['5:10', '14:1'])
+  const name = cells(entries(10, '08:00'), '09:00')
+  expect([name[0], name.at(-1)]).toEqual(['5:10', '14:1'])
   expect(cells(entries(1, '06:00'), '10:48')).toEqual(['23:1!'])
   const full = cells(entries(26, '12:00'), '12:00')
   expect([full.length, full.at(-1)]).toEqual([24, '23:3'])

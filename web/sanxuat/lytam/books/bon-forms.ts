@@ -136,8 +136,8 @@ async function _luuMaLo(id: string, shown: StorageLot) {
 
 // ---- test results
 
-function moKN(loId: string, knId = '') {
-  const lot = loById(loId)
+function moKN(lotId: string, knId = '') {
+  const lot = loById(lotId)
   const shown = lot?.kn?.[knId]
   if (!lot || (knId && !shown) || !chan(knId ? 'edit' : 'create', 'bon')) return
   const num = { type: 'num' } as const
@@ -165,7 +165,7 @@ function moKN(loId: string, knId = '') {
     _o('km_nguoi', 'Kiểm nghiệm viên', shown?.nguoiTest),
     _o('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, { save: () => _luuKN(loId, knId, shown), failed })
+  moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, { save: () => _luuKN(lotId, knId, shown), failed })
 }
 
 /** Nobody tests or treats a lot before its first latex came; a day that stood there before stays. */
@@ -175,7 +175,7 @@ function early(id: string, day: string, before?: string) {
   return day !== before && day < first ? `Ngày ${dmy(day)} trước ngày lô ${lot!.code} bắt đầu nạp (${dmy(first)})` : ''
 }
 
-async function _luuKN(loId: string, knId: string, shown?: LotResult) {
+async function _luuKN(lotId: string, knId: string, shown?: LotResult) {
   const row: LotResult = {
     ngay: _v('km_ngay'),
     loaiMau: _v('km_loai') as LotResult['loaiMau'],
@@ -200,22 +200,22 @@ async function _luuKN(loId: string, knId: string, shown?: LotResult) {
     },
   }
   if (!row.ngay) return refuse('Chọn ngày kiểm')
-  const tooEarly = early(loId, row.ngay, shown?.ngay)
+  const tooEarly = early(lotId, row.ngay, shown?.ngay)
   if (tooEarly) return refuse(tooEarly)
   if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
     return refuse('DRC không thể lớn hơn TSC')
-  if (shown && !loById(loId)?.kn?.[knId]) return refuse('Kết quả này vừa bị người khác xoá.')
+  if (shown && !loById(lotId)?.kn?.[knId]) return refuse('Kết quả này vừa bị người khác xoá.')
   // A result of the quality laboratory that was changed here is the factory's own.
   const origin = shown ? { pkn: deleteField(), nguon: deleteField() } : {}
   const entry = { ...(shown ? changesOf(row, shown) : row), ...origin, ...rowStamps() }
-  const write = setDoc(lotRef(loId), { kn: { [knId || idMoi('k')]: entry } } as never, { merge: true })
+  const write = setDoc(lotRef(lotId), { kn: { [knId || idMoi('k')]: entry } } as never, { merge: true })
   told(await whenSaved(write), 'Đã lưu kết quả kiểm nghiệm')
   return true
 }
 
-async function xoaKN(loId: string, knId: string) {
+async function xoaKN(lotId: string, knId: string) {
   if (!chan('delete', 'bon')) return
-  const remove = () => whenSaved(updateDoc(lotRef(loId), new FieldPath('kn', knId), deleteField()))
+  const remove = () => whenSaved(updateDoc(lotRef(lotId), new FieldPath('kn', knId), deleteField()))
   await removing('Xoá kết quả kiểm nghiệm này?', remove, { failed })
 }
 

@@ -206,9 +206,9 @@ export function _veQLCL(lot: StorageLot) {
 }
 
 /** Takes a sample's results over as a test result of the lot. */
-async function nhanKQQLCL(loId: string, sampleId: string) {
+async function nhanKQQLCL(lotId: string, sampleId: string) {
   if (!chan('edit', 'bon')) return
-  const sample = kept.get(loId)?.samples.find(({ id }) => id === sampleId)
+  const sample = kept.get(lotId)?.samples.find(({ id }) => id === sampleId)
   if (!sample) return
   const { pkn, means, prepDate, ngay, loaiMau, status } = sample
   const values = readings.map(([key, , , decimals]) => {
@@ -230,8 +230,8 @@ async function nhanKQQLCL(loId: string, sampleId: string) {
   try {
     // Once, also after two presses; a result that the factory has changed since stays beside it.
     const own = `kQLCL${sampleId}`
-    const id = loById(loId)?.kn?.[own] ? idMoi('k') : own
-    await whenSaved(updateDoc(lotRef(loId), new FieldPath('kn', id), result))
+    const id = loById(lotId)?.kn?.[own] ? idMoi('k') : own
+    await whenSaved(updateDoc(lotRef(lotId), new FieldPath('kn', id), result))
     toast(`Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
   } catch (error) {
     console.error('[LyTam]', error)

@@ -237,14 +237,14 @@ interface Open {
 
 export async function luuPTN(id: string | undefined, test: string, { day, shown, names }: Open) {
   if (!chan(id ? 'edit' : 'create', 'ptn')) return false
-  const mau = _v('pMau')
-  if (!mau) return refuse('Chọn mẫu')
-  const tenMau = mau === OTHER ? _s('pTen') : (names.get(mau) ?? mau)
-  if (!tenMau) return refuse('Ghi tên mẫu')
+  const sample = _v('pMau')
+  if (!sample) return refuse('Chọn mẫu')
+  const sampleName = sample === OTHER ? _s('pTen') : (names.get(sample) ?? sample)
+  if (!sampleName) return refuse('Ghi tên mẫu')
   const typed = {
     loai: test,
-    mau,
-    tenMau,
+    mau: sample,
+    tenMau: sampleName,
     lan: _n('pLan'),
     nguoiTest: _s('pNguoi'),
     kiemTra: _s('pKiem'),
@@ -264,8 +264,8 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     id && shown
       ? await _suaDong('ptn', id, typed as LabRun, { day, shown, follows })
       : await _ghiDong('ptn', idMoi('p'), run, day)
-  told(stored, `Đã lưu ${testOf(test).ten} — ${tenMau}`)
-  await apply([mau, shown?.mau], day, !stored, 'Lỗi lưu')
+  told(stored, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
+  await apply([sample, shown?.mau], day, !stored, 'Lỗi lưu')
   return true
 }
 

@@ -25,13 +25,13 @@ interface Window {
 let seen: Window | undefined
 
 export async function _taiTQ() {
-  const den = TabLyTam._ngay
-  const dau = `${den.slice(0, 7)}-01`
-  const mine: Window = { den, dau, docs: {}, dang: true, xong: false }
+  const to = TabLyTam._ngay
+  const dau = `${to.slice(0, 7)}-01`
+  const mine: Window = { den: to, dau, docs: {}, dang: true, xong: false }
   seen = mine
   redraw()
   try {
-    mine.docs = await readDays(addDays(dau, -6), addDays(den, -1))
+    mine.docs = await readDays(addDays(dau, -6), addDays(to, -1))
     mine.xong = true
   } catch (error) {
     // Without some of the days, tanks that are long empty would seem to wait.

@@ -37,11 +37,25 @@ export function compartmentRows(
     if (bin.deletedAt || !isCompartment(bin) || !ofFactory(bin, factory) || mo > to || cuoi < from) return []
     const { B = 0, C = 0, lots = 0, hh = null } = balances[id] ?? {}
     const A = readNumber(bin.inputDryKg) ?? 0
-    const xong = status === 'done' || hh !== null
-    const D = xong ? A - B : A - B - C
-    const loss = xong && A > 0 ? (D / A) * 100 : null
+    const done = status === 'done' || hh !== null
+    const D = done ? A - B : A - B - C
+    const loss = done && A > 0 ? (D / A) * 100 : null
     return [
-      { id, ngan: binLabel(bin), source: sourceType, status, mo, cuoi, A, B, lots, C: xong ? 0 : C, D, hh: loss, xong },
+      {
+        id,
+        ngan: binLabel(bin),
+        source: sourceType,
+        status,
+        mo,
+        cuoi,
+        A,
+        B,
+        lots,
+        C: done ? 0 : C,
+        D,
+        hh: loss,
+        xong: done,
+      },
     ]
   })
   return rows.sort((a, b) => (a.mo < b.mo ? -1 : a.mo > b.mo ? 1 : 0))

@@ -23,8 +23,8 @@ const sheet = (shift: string, times: Record<number, string>, crumbed: number[] =
   stageData: {
     canmu: {
       params: {
-        canmuChannels: Object.entries(times).flatMap(([muong, tgBatDau]) =>
-          tgBatDau ? [{ muong: Number(muong), tgBatDau, canDate: day }] : [],
+        canmuChannels: Object.entries(times).flatMap(([trough, tgBatDau]) =>
+          tgBatDau ? [{ muong: Number(trough), tgBatDau, canDate: day }] : [],
         ),
       },
     },

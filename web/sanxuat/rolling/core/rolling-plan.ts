@@ -64,9 +64,9 @@ export function planRolling(
   const drafts = records.filter(({ deletedAt }) => !deletedAt).map(draftOf)
   const refused: HeldTrough[] = []
   const kept: HeldTrough[] = []
-  const release = (draft: Draft, muong: number) => {
-    draft.rolled.delete(muong)
-    draft.troughs.delete(muong)
+  const release = (draft: Draft, trough: number) => {
+    draft.rolled.delete(trough)
+    draft.troughs.delete(trough)
     draft.changed = true
   }
 

@@ -47,7 +47,7 @@ test('the earliest start counts, and one after midnight lies on the next day', (
     runsOf(24, [batch(24, [7, 8, 10])], sheets),
     day(24),
   )
-  expect([7, 8, 9, 10].map((muong) => brief(byMuong.get(muong)))).toEqual([
+  expect([7, 8, 9, 10].map((trough) => brief(byMuong.get(trough)))).toEqual([
     [day(24), at(25, '23:20'), 'MN2', 2],
     [day(24), at(26, '01:10'), 'MN1', 1],
     [day(24), at(25, '22:00'), 'MN2', 1],
@@ -79,7 +79,7 @@ test('a trough that still waits keeps its old latex; a rolled one was filled aga
     { ...row, muong: 6, td: day(24) }, // the latex of another day
     { ...row, muong: 9, td: day(24), startAbs: null },
   ])
-  expect([5, 6, 9].map((muong) => runs.get(muong)!.startAbs)).toEqual([at(25, '22:30'), null, null])
+  expect([5, 6, 9].map((trough) => runs.get(trough)!.startAbs)).toEqual([at(25, '22:30'), null, null])
 
   const open = [batch(26, [9, 11], 'processing'), batch(27, [12], 'processing')]
   expect([...pendingTroughs([...open, ...batches], [day(24), day(25)], runs).keys()]).toEqual([11])

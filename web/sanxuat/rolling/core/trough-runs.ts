@@ -81,10 +81,10 @@ export function troughRuns(
     if (record.deletedAt || (record.taodongDate || '') !== day) continue
     const minute = minuteOf(record)
     for (const [at, rolled] of rolledTroughs(record).entries()) {
-      const [muong, startAbs] = [Number(troughOf(rolled, at)), minute(rolled.tgBatDau)]
+      const [trough, startAbs] = [Number(troughOf(rolled, at)), minute(rolled.tgBatDau)]
       if (startAbs === null) continue
-      const run = runs.get(muong) ?? runOf(muong, day)
-      runs.set(muong, run)
+      const run = runs.get(trough) ?? runOf(trough, day)
+      runs.set(trough, run)
       if (run.startAbs !== null && run.startAbs <= startAbs) continue
       const { productionLine: dc = '', shift: ca = '', crew = '', id: recordId } = record
       Object.assign(run, { startAbs, tgBatDau: rolled.tgBatDau, dc, ca, crew, recordId })
@@ -97,9 +97,9 @@ export function troughRuns(
 export function mergeRuns(days: readonly ReadonlyMap<number, TroughRun>[]): Map<number, TroughRun> {
   const merged = new Map<number, TroughRun>()
   for (const runs of days)
-    for (const [muong, run] of runs) {
-      const older = merged.get(muong)
-      if (!older || older.startAbs !== null) merged.set(muong, run)
+    for (const [trough, run] of runs) {
+      const older = merged.get(trough)
+      if (!older || older.startAbs !== null) merged.set(trough, run)
     }
   return merged
 }
@@ -134,8 +134,8 @@ const groupsBy = (runs: readonly TroughRun[], key: (run: TroughRun) => string) =
 }
 
 /** `main`: the newest day of coagulation. */
-export function troughFloor(byMuong: Map<number, TroughRun>, main: string): TroughFloor {
-  const runs = [...byMuong.values()]
+export function troughFloor(byTrough: Map<number, TroughRun>, main: string): TroughFloor {
+  const runs = [...byTrough.values()]
   const expected = ({ td, tgCanDuKien }: TroughRun) => expectedMinute(td || main, tgCanDuKien)
   const inTime = (minute: (run: TroughRun) => number | null) => (a: TroughRun, b: TroughRun) => {
     const [first, second] = [minute(a) ?? Infinity, minute(b) ?? Infinity]
@@ -164,8 +164,8 @@ export function troughFloor(byMuong: Map<number, TroughRun>, main: string): Trou
       ? [Math.min(...times), Math.max(...times) + LAST_ROLLING]
       : [midnight + 22 * 60 + MARGIN, midnight + 28 * 60 - MARGIN]
   return {
-    byMuong,
-    maxMuong: Math.max(LEAST_TROUGHS, ...byMuong.keys()),
+    byMuong: byTrough,
+    maxMuong: Math.max(LEAST_TROUGHS, ...byTrough.keys()),
     winStartAbs: from - MARGIN,
     winEndAbs: to + MARGIN,
   }
@@ -198,9 +198,9 @@ export function pendingTroughs(
   for (const batch of batches) {
     const td = batchDay(batch)
     if (batch.deletedAt || batch.status === 'taodong_done' || batch.status === 'completed' || !wanted.has(td)) continue
-    for (const muong of troughChoices(troughsOf(batch).map((trough) => trough.muong)))
-      if (!runs.has(muong) && !pending.has(muong))
-        pending.set(muong, { batchId: batch.id, batchNo: batch.batchNo || '', td })
+    for (const troughNo of troughChoices(troughsOf(batch).map((trough) => trough.muong)))
+      if (!runs.has(troughNo) && !pending.has(troughNo))
+        pending.set(troughNo, { batchId: batch.id, batchNo: batch.batchNo || '', td })
   }
   return pending
 }

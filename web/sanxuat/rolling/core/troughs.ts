@@ -54,7 +54,7 @@ export function recordTroughs(record: Partial<LineRecord> | null | undefined): n
 export function batchLinks(batches: readonly ProductionBatch[], numbers: readonly number[]): TroughLink[] {
   const wanted = new Set(numbers.map(Number))
   return batches.flatMap((batch) => {
-    const held = troughChoices(troughsOf(batch).map(({ muong }) => muong)).filter((muong) => wanted.has(muong))
+    const held = troughChoices(troughsOf(batch).map(({ muong }) => muong)).filter((trough) => wanted.has(trough))
     return held.length ? [{ batchId: batch.id, batchNo: batch.batchNo || batch.id, muongs: held }] : []
   })
 }

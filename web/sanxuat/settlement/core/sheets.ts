@@ -100,8 +100,8 @@ export const docFileQT = (sheets: readonly { ten: string; aoa: readonly (readonl
       const named = /^\s*t\s*(\d{1,2})\s*$/i.exec(ten)
       if (!named) return []
       const month = docSheetQT(aoa)
-      const thang = month.thang ?? Number(named[1])
-      return thang >= 1 && thang <= 12 ? [{ ...month, thang, sheet: ten.trim() }] : []
+      const monthKey = month.thang ?? Number(named[1])
+      return monthKey >= 1 && monthKey <= 12 ? [{ ...month, thang: monthKey, sheet: ten.trim() }] : []
     })
     .sort((a, b) => a.thang - b.thang)
 
@@ -118,13 +118,13 @@ export interface Check {
   tong: number
 }
 /** Do the months add up to what the last sheet says from January on? */
-export function kiemLuyKe(ds: readonly SheetMonth[]): Check {
+export function kiemLuyKe(list: readonly SheetMonth[]): Check {
   const check: Check = { lech: [], tong: 0 }
-  const last = ds.at(-1)
+  const last = list.at(-1)
   for (const [id, { tt: excel }] of Object.entries(last?.lk ?? {})) {
     if (excel === null) continue
     check.tong++
-    const tuCong = sum(ds.map(({ tt }) => tt[id]))
+    const tuCong = sum(list.map(({ tt }) => tt[id]))
     if (Math.abs(tuCong - excel) > 0.5)
       check.lech.push({ id, ten: DM_BY[id]?.t ?? last!.them[id]?.t ?? id, tuCong: round(tuCong, 2), excel })
   }

@@ -11,8 +11,8 @@ const madeOf = (base: Base): readonly Output[] =>
   Object.hasOwn(SUMS, base) ? SUMS[base as keyof typeof SUMS] : [base as Output]
 
 /** Each output and its sums, in tonnes; what was not entered counts as nothing. */
-export function coSo(sl: SettledMonth['sl']): Quantities {
-  const of = (base: Base) => sum(madeOf(base).map((key) => so(sl?.[key])))
+export function coSo(output: SettledMonth['sl']): Quantities {
+  const of = (base: Base) => sum(madeOf(base).map((key) => so(output?.[key])))
   return Object.fromEntries(
     [...SL.map(({ k }) => k), ...(Object.keys(SUMS) as Base[])].map((base) => [base, of(base)]),
   ) as Quantities
@@ -33,24 +33,24 @@ export function dinhMucDong(id: string, ch: MaterialNorms): Norm {
 }
 
 /** None while no output on which the norm rests has been entered. */
-export function dmTinh(id: string, sl: SettledMonth['sl'], ch: MaterialNorms): number | null {
+export function dmTinh(id: string, output: SettledMonth['sl'], ch: MaterialNorms): number | null {
   const { d } = dinhMucDong(id, ch)
-  const known = d.some(([base]) => madeOf(base).some((key) => so(sl?.[key]) !== null))
+  const known = d.some(([base]) => madeOf(base).some((key) => so(output?.[key]) !== null))
   if (!known) return null
-  const made = coSo(sl)
+  const made = coSo(output)
   return round(sum(d.map(([base, norm]) => made[base] * norm)), 4)
 }
 
 export type NormSource = 'tay' | 'tt' | 'dm' | 'thieu'
 function dmHieuLuc(
   id: string,
-  thang: SettledMonth | undefined,
+  month: SettledMonth | undefined,
   ch: MaterialNorms,
 ): { v: number | null; nguon: NormSource } {
-  const typed = so(thang?.dmTay?.[id])
+  const typed = so(month?.dmTay?.[id])
   if (typed !== null) return { v: typed, nguon: 'tay' }
-  if (dinhMucDong(id, ch).cach === 'tt') return { v: so(thang?.tt?.[id]), nguon: 'tt' }
-  const v = dmTinh(id, thang?.sl, ch)
+  if (dinhMucDong(id, ch).cach === 'tt') return { v: so(month?.tt?.[id]), nguon: 'tt' }
+  const v = dmTinh(id, month?.sl, ch)
   return { v, nguon: v === null ? 'thieu' : 'dm' }
 }
 
@@ -64,8 +64,8 @@ export interface MonthRow {
   them?: boolean
 }
 /** The rows of a month as they are printed. */
-function dongCuaThang(thang: SettledMonth | undefined): MonthRow[] {
-  const own = Object.entries(thang?.them ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
+function dongCuaThang(month: SettledMonth | undefined): MonthRow[] {
+  const own = Object.entries(month?.them ?? {}).sort(([a], [b]) => (a < b ? -1 : 1))
   return SEC.flatMap((section) =>
     section.g.flatMap(([group]) => [
       ...DM.filter(({ s, g }) => s === section.k && g === group).map(({ id, s, g, t, dv }) => ({ id, s, g, t, dv })),
@@ -95,11 +95,11 @@ export interface SettlementRow extends MonthRow {
 }
 
 /** `thangs`: the months of the year that have a record. */
-export function bangQT(thangs: Months, thang: number, ch: MaterialNorms): SettlementRow[] {
-  const past = Array.from({ length: thang }, (_, at) => thangs[at + 1]).filter((month) => !!month)
-  return dongCuaThang(thangs[thang]).map((row) => {
-    const tt = so(thangs[thang]?.tt?.[row.id])
-    const { v: dm, nguon: dmNguon } = dmHieuLuc(row.id, thangs[thang], ch)
+export function bangQT(thangs: Months, monthNo: number, ch: MaterialNorms): SettlementRow[] {
+  const past = Array.from({ length: monthNo }, (_, at) => thangs[at + 1]).filter((month) => !!month)
+  return dongCuaThang(thangs[monthNo]).map((row) => {
+    const tt = so(thangs[monthNo]?.tt?.[row.id])
+    const { v: dm, nguon: dmNguon } = dmHieuLuc(row.id, thangs[monthNo], ch)
     const used = past.map((month) => so(month.tt?.[row.id]))
     const allowed = past.map((month) => dmHieuLuc(row.id, month, ch).v)
     const any = [...used, ...allowed].some((value) => value !== null)
@@ -114,7 +114,7 @@ export const isOver = (difference: number | null | undefined, norm: number | nul
 
 /** The month that is settled now: the last one until the 15th. */
 export function monthInWork(today: string): { nam: number; thang: number } {
-  const [nam = 0, thang = 1, day = 1] = today.split('-').map(Number)
-  if (day > 15) return { nam, thang }
-  return thang === 1 ? { nam: nam - 1, thang: 12 } : { nam, thang: thang - 1 }
+  const [nam = 0, month = 1, day = 1] = today.split('-').map(Number)
+  if (day > 15) return { nam, thang: month }
+  return month === 1 ? { nam: nam - 1, thang: 12 } : { nam, thang: month - 1 }
 }

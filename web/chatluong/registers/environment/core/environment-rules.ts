@@ -122,7 +122,7 @@ export const sheetCode = (day: string, area: string) =>
 export const watcherOf = (area: Partial<EnvArea> | undefined) => area?.nguoiTheoDoi || 'Kiểm nghiệm viên'
 
 /** What a sheet keeps of its area: what is changed there later never changes the sheet's verdicts. */
-export function copyOfArea(area: EnvArea, hanHC: string, nguoiTheoDoi = ''): EnvSheet['ts'] {
+export function copyOfArea(area: EnvArea, hanHC: string, keeper = ''): EnvSheet['ts'] {
   const { id = '', ten, moTa, tMin, tMax, hMin, hMax, soLanNgay, thietBiId } = area
   return {
     khuVucId: id,
@@ -134,7 +134,7 @@ export function copyOfArea(area: EnvArea, hanHC: string, nguoiTheoDoi = ''): Env
     hMax: hMax ?? null,
     ...correctionsOf(area),
     soLanNgay: soLanNgay || null,
-    nguoiTheoDoi: nguoiTheoDoi.trim() || watcherOf(area),
+    nguoiTheoDoi: keeper.trim() || watcherOf(area),
     thietBiId: thietBiId || '',
     hanHC,
   }
