@@ -164,7 +164,8 @@ let jobs = 0
 /** As if the signing service had signed the stored `file` for this person and step; its copy lies where a page puts it. */
 export async function signFor({ documents, files }: Backend, uid: string, purpose: string, file?: string, copy = '') {
   const jobId = `job${++jobs}`
-  const name = copy || `iso/${jobId}.pdf`
+  const [, id] = /\/(\S+) /.exec(purpose) ?? []
+  const name = copy || `iso/${id}/${jobId}.pdf`
   const { sha256 } = await files.put(name, `%PDF ${jobId}`, 'application/pdf', { by: uid })
   documents.set(sentToSign(jobId), { uid, purpose, ...(file && { file }), at: new Date(), copy: sha256 })
   return { jobId, pdfPath: name, pdfUrl: files.url(name)! }

@@ -1,10 +1,13 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
 import { ALERTS, ALERTS_HELD, type GardenAlert } from '#records/alerts'
 import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
+import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Rules } from './index'
-import { changed, mayWrite, staff } from './people'
+import { changed, isLight, mayWrite, staff } from './people'
 
+/** Letters; its photos are stored files. */
+const LARGEST = 30_000
 const read = (ask: Parameters<typeof staff>[0]) => !!staff(ask)
 
 export const rules: Rules = {
@@ -13,8 +16,9 @@ export const rules: Rules = {
     read,
     write(ask) {
       const { doc, next, caller } = ask
-      if (!next || !mayWrite(ask)) return false
-      if (!doc) return next.createdBy === caller!.uid && ['active', 'assigned'].includes(String(next.status))
+      if (!next || !mayWrite(ask) || !isLight(ask, LARGEST)) return false
+      if (!doc)
+        return signs(ask, next.createdBy, next.createdByName) && ['active', 'assigned'].includes(String(next.status))
       const names = changed(ask)
       if (names.every((name) => name === 'updatedAt')) return true // somebody commented
       const alert = doc as unknown as GardenAlert
@@ -25,6 +29,7 @@ export const rules: Rules = {
   },
   [`${ALERTS}/{alert}/comments`]: {
     read,
-    write: (ask) => !ask.doc && !!ask.next && ask.next.by === ask.caller?.uid && mayWrite(ask),
+    write: (ask) =>
+      !ask.doc && !!ask.next && isLight(ask, LARGEST) && signs(ask, ask.next.by, ask.next.byName) && mayWrite(ask),
   },
 }

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
 const low = { uid: 'an', role: 'user', department: 'kt' } as const
@@ -43,7 +43,8 @@ test('an audit is answered by its auditor until it is completed, and its questio
   expect(documents.get('isoAuditPlans/own')).toMatchObject({ status: 'completed' })
 })
 
-const step = (action: string, by = 'an') => ({ at: '2026-11-20T01:00:00.000Z', action, by, note: '' })
+const now = new Date().toISOString()
+const step = (action: string, by = 'an') => ({ at: now, action, by, note: '' })
 
 test('a nonconformity is changed by its own people, step by step, and deleted by administrators', async () => {
   const ncr = {
@@ -86,6 +87,10 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
       'a step in the name of somebody else',
       () => own({ status: 'corrective_action', history: history(step('start', 'binh')) }),
     ],
+    [
+      'a step of last year',
+      () => own({ status: 'corrective_action', history: history({ ...step('start'), at: '2020-01-05T01:00:00Z' }) }),
+    ],
     ['a history that is shortened', () => own({ history: [] })],
     ['a number', () => own({ ncrCode: 'NCR-2026-009' })],
     ['a deletion', () => deleteDoc(at('isoNCRs/own'))],
@@ -100,6 +105,10 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
     ['a new one for the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, domain: 'lab17025' })],
   ]
   for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
+  // Two of one commit would lead each other on, until there are no numbers left.
+  const far = writeBatch(db)
+  for (const number of ['99800', '99899']) far.set(at(`isoNCRs/${number}`), { ...fresh, ncrCode: `NCR-2026-${number}` })
+  await expect(far.commit()).rejects.toMatchObject(refused)
   await setDoc(at('isoNCRs/new'), fresh)
   await own({ rootCause: 'X', status: 'corrective_action', history: history(step('start')) })
 })

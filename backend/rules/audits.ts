@@ -13,6 +13,7 @@ import {
   QUESTION_SETS,
 } from '#records/iso-audits'
 import type { NonconformingWork } from '#records/laboratory-registers'
+import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
 import { ISO_NCRS } from '#records/shared-register'
 import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules'
 import type { Ask, Rules } from './index'
@@ -20,7 +21,8 @@ import { isIsoAdmin, isIsoOwner } from './iso'
 import { staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
 import { ownTicks } from './next-steps'
-import { changed, isJustNow, mayWrite, staff } from './people'
+import { isNow } from './iso-traces'
+import { changed, isJustNow, isLately, isLight, mayWrite, staff } from './people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
 
@@ -47,30 +49,38 @@ const FIXED = ['ncrCode', 'domain', 'labKind', 'createdAt', 'createdBy', 'source
 /** What is told of the check of a corrective action. */
 const CONCLUSION = ['effectiveness', 'verifiedBy', 'verifiedAtStr', 'verifiedAt']
 
-const NUMBER = /^NCR-(\d{4})-(\d{3,5})$/
-/** Numbers that a copy which was put back has lost are skipped. */
-const MOST_SKIPPED = 100
+const NUMBER = /^NCR-(\d{4})-(\d{3,9})$/
+/** The page may still know entries that were deleted a moment ago. */
+const MOST_SKIPPED = 5
 /**
  * Who makes an entry takes the next number of this register, or one soon after: behind the last that there can be nobody
  * would find another. A backup brings its entries with theirs.
  */
-function hasFreeNumber({ doc, next, find }: Ask) {
+function hasFreeNumber({ doc, next, find, earlier, get }: Ask) {
   if (doc || !next || isLaboratory(next) || !isJustNow(next.createdAt)) return true
   const code = String(next.ncrCode)
   const [, year = '', number] = NUMBER.exec(code) ?? []
-  const others = find(ISO_NCRS, 'ncrCode', '>=', `NCR-${year}-`).map(({ ncrCode }) => String(ncrCode))
-  const [, , proposed] = NUMBER.exec(nextNcrCode(others, year)) ?? []
-  return !!number && !others.includes(code) && Number(number) <= Number(proposed) + MOST_SKIPPED
+  const lost = (get(`${LOST_NUMBERS}/${ISO_NCRS}`) as unknown as LostNumbers | null)?.rows ?? []
+  // As it was before: two entries of one commit would lead each other on.
+  const before = [...earlier(ISO_NCRS, 'ncrCode', '>=', `NCR-${year}-`), ...lost].map(({ ncrCode }) => String(ncrCode))
+  const [, , proposed] = NUMBER.exec(nextNcrCode(before, year)) ?? []
+  const isFree = !find(ISO_NCRS, 'ncrCode', '==', code).length
+  return !!number && isFree && Number(number) <= Number(proposed) + MOST_SKIPPED
 }
 
 /** The history is only added to, in one's own name. */
 function addsHistory(uid: string, { history: before = [] }: Nonconformity, { history: now = [] }: Nonconformity) {
   const added = now.slice(before.length)
-  return isDeepStrictEqual(now.slice(0, before.length), before) && added.length === 1 && added[0]!.by === uid
+  const [entry, ...more] = added
+  if (!entry || more.length || !isDeepStrictEqual(now.slice(0, before.length), before)) return false
+  return entry.by === uid && isLately(entry.at)
 }
 
+/** Letters of an entry with all its texts and its history. */
+const LARGEST = 100_000
+
 function writesNonconformity(ask: Ask) {
-  if (!mayWrite(ask) || !ask.next) return false
+  if (!mayWrite(ask) || !ask.next || !isLight(ask, LARGEST)) return false
   const uid = uidOf(ask)
   const ncr = ask.doc as Nonconformity | null
   const next = ask.next as unknown as Nonconformity
@@ -112,7 +122,9 @@ function answersAudit(ask: Ask) {
   if (!mayWrite(ask) || !plan || !next || !mayRun(plan, uidOf(ask), isIsoOwner(ask))) return false
   const ends = next.status === 'completed'
   return (
-    (ends ? next.completedBy === uidOf(ask) : next.status === 'in_progress' && !next.completedBy) &&
+    (ends
+      ? next.completedBy === uidOf(ask) && isNow(next.completedAt)
+      : next.status === 'in_progress' && !next.completedBy) &&
     changed(ask).every((name) => ANSWERED.includes(name)) &&
     isDeepStrictEqual(questions(next), questions(plan))
   )

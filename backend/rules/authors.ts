@@ -1,13 +1,28 @@
 // Whose name a record bears, and who may judge a team's work.
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { COL } from '#records/garden'
-import { PERSONNEL } from '#records/personnel'
+import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
+import { fold } from '#utils/text'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { isAdmin, staff } from './people'
+
+const isOfAnother = ({ earlier }: Ask, uid: unknown, name: unknown) =>
+  ['hoTen', 'name'].some((field) => earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== uid))
+
+/** Is this person called so? For what others sign or approve by: a title or a remark beside the name is none. */
+export function isNameOf(ask: Ask, uid: unknown, name: unknown): boolean {
+  const person = uid ? (ask.get(`${PERSONNEL}/${String(uid)}`) as (Personnel & { ten?: string }) | null) : null
+  if (!person || typeof name !== 'string' || !name) return false
+  const { hoTen, ten, username, email } = person
+  const names = [hoTen, person.name, ten, username, email, userName(person), personLabel(person)]
+  // An accent may have been corrected since.
+  return names.includes(name) || (names.some((one) => fold(one) === fold(name)) && !isOfAnother(ask, uid, name))
+}
 
 /**
  * One's own account, and nobody else's name. A name that nobody has may be one's own of before it was corrected: what
@@ -15,10 +30,7 @@ import { isAdmin, staff } from './people'
  */
 export function signs(ask: Ask, uid: unknown, name?: unknown): boolean {
   if (!ask.caller || uid !== ask.caller.uid) return false
-  if (!name || name === userName(staff(ask))) return true
-  return !['hoTen', 'name'].some((field) =>
-    ask.earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== ask.caller!.uid),
-  )
+  return !name || isNameOf(ask, uid, name) || !isOfAnother(ask, uid, name)
 }
 
 interface Place {

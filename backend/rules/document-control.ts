@@ -13,6 +13,7 @@ import {
 import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT } from '#records/document-revisions'
 import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
 import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
+import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite } from './people'
 
@@ -43,7 +44,7 @@ function writesCase(ask: Ask) {
   // Otherwise it moves by a round alone, which is written with it.
   const round = ask.after(`${caseAt(ask.id)}/${ROUNDS}/${next.totalRounds}`) as Round | null
   if (round?.score !== next.latestScore || next.totalRounds !== (doc?.totalRounds ?? 0) + 1) return false
-  if (!doc) return next.status === 'in_progress' && isMine(ask, next.createdBy) && !next.approvedBy
+  if (!doc) return next.status === 'in_progress' && signs(ask, next.createdBy, next.createdByName) && !next.approvedBy
   const status = next.latestScore >= GOOD_SCORE ? 'pending_approval' : 'in_progress'
   return next.status === status && only(ask, 'latestScore', 'totalRounds', 'status', 'updatedAt')
 }
@@ -53,8 +54,13 @@ function writesRound(ask: Ask) {
   const path = caseAt(ask.above.case!)
   const after = ask.after(path)
   if (!ask.next) return !after && (isAdmin(ask) || isMine(ask, ask.get(path)?.createdBy))
-  const { roundNumber, analyzedBy } = ask.next as unknown as Round
-  return !ask.doc && ask.id === String(roundNumber) && after?.totalRounds === roundNumber && isMine(ask, analyzedBy)
+  const { roundNumber, analyzedBy, analyzedByName } = ask.next as unknown as Round
+  return (
+    !ask.doc &&
+    ask.id === String(roundNumber) &&
+    after?.totalRounds === roundNumber &&
+    signs(ask, analyzedBy, analyzedByName)
+  )
 }
 
 function writesRevision(ask: Ask) {
@@ -82,7 +88,9 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       writes(ask) &&
-      (ask.next ? !ask.doc && isMine(ask, ask.next.analyzedBy) : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
+      (ask.next
+        ? !ask.doc && signs(ask, ask.next.analyzedBy, ask.next.analyzedByName)
+        : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
   },
   [ASSESSMENT_CASES]: { holds: CASE_HELD, read, write: writesCase },
   [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read, write: writesRound },

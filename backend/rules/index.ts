@@ -11,7 +11,7 @@ import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
-import { gainedBy, rightsHeldBy } from './kept-rights'
+import { gainedBy, handOf, rightsHeldBy } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/rights'
 import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
@@ -47,6 +47,8 @@ export interface Ask {
   earlier: (collection: string, ...where: Condition) => Data[]
   /** May the caller read whatever a collection holds? */
   readsAll: (collection: string) => boolean
+  /** May this person sign in as the other one? He made that account, or once set its password. */
+  mayKnow: (uid: string, other: string) => boolean
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
   file: Files['findByUrl']
   /** A value of the real-time tree, by its path. */
@@ -275,7 +277,8 @@ export class Judge {
       return where === collection ? found.filter(({ id }) => id !== about.id) : found
     }
     const readsAll: Ask['readsAll'] = (name) => this.mayQuery({ collection: name, group: false, branches: [[]] })
-    const shown = { caller, may, get, after, stored, find, earlier, readsAll, ...others }
+    const mayKnow: Ask['mayKnow'] = (uid, other) => handOf(this.store, uid).has(other)
+    const shown = { caller, may, get, after, stored, find, earlier, readsAll, mayKnow, ...others }
     const ask = Object.defineProperties(shown as Ask, {
       ...Object.getOwnPropertyDescriptors(about),
       above: {

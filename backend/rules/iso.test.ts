@@ -50,7 +50,7 @@ test('a confidential record reaches only its own people, also in a list of all',
 
 test('what a record says stays: its people give it another file, confirm it, or propose its disposal', async () => {
   const record = { documentId: 'd', status: 'active', createdBy: 'an', filledBy: 'an', isConfidential: false }
-  await withBackend(
+  const { files } = await withBackend(
     {
       'isoDocuments/d': { docCode: 'TT-01', status: 'active' },
       'isoRecords/own': { ...record, formData: { x: 1 }, signatures: [{ uid: 'binh' }] },
@@ -63,7 +63,12 @@ test('what a record says stays: its people give it another file, confirm it, or 
   const change = (id: string, data: object) => updateDoc(doc(db, `isoRecords/${id}`), data)
   const times = { createdAt: serverTimestamp(), filledAt: serverTimestamp() }
   const add = (id: string, data: object) => setDoc(doc(db, `isoRecords/${id}`), { ...record, ...times, ...data })
-  const mine = { uid: 'an', name: 'an', role: 'Người lập' }
+  const mine = { uid: 'an', name: 'an', role: 'Người lập', at: new Date().toISOString() }
+  const store = async (filePath: string) => {
+    await files.put(filePath, 'x', 'application/pdf')
+    return { fileUrl: files.url(filePath)!, filePath }
+  }
+  const b = await store('iso/records/filed/b')
   const refusals: [string, () => Promise<unknown>][] = [
     ['other values', () => change('own', { formData: { x: 2 } })],
     [
@@ -80,8 +85,13 @@ test('what a record says stays: its people give it another file, confirm it, or 
     ['a disposal that nobody approved', () => change('own', { status: 'disposed' })],
     ['a deletion of what others have confirmed', () => deleteDoc(doc(db, 'isoRecords/own'))],
     ['another address for its file', () => change('filed', { fileUrl: 'b' })],
-    ['a file without the one before', () => change('filed', { fileUrl: 'b', filePath: 'iso/records/filed/b' })],
-    ['a file that is not its own', () => change('own', { filePath: 'iso/d/TT-01.pdf' })],
+    ['a file without the one before', () => change('filed', b)],
+    ['a file that is not its own', async () => change('own', await store('iso/d/TT-01.pdf'))],
+    ['an address that shows another file', () => change('own', { ...b, filePath: 'iso/records/own/b' })],
+    [
+      'a confirmation dated back',
+      () => change('own', { signatures: [{ uid: 'binh' }, { ...mine, at: '2020-01-05' }] }),
+    ],
     ['a file for the record of somebody else', () => change('other', { fileName: 'a.pdf' })],
     ['a record made in the name of somebody else', () => add('a', { filledBy: 'binh' })],
     ['a record that does not say whether it is confidential', () => add('b', { isConfidential: null })],
@@ -90,14 +100,14 @@ test('what a record says stays: its people give it another file, confirm it, or 
   ]
   for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
   const newer = writeBatch(db)
-  newer.update(doc(db, 'isoRecords/filed'), { fileUrl: 'b', filePath: 'iso/records/filed/b' })
+  newer.update(doc(db, 'isoRecords/filed'), b)
   const older = { parentRecordId: 'filed', archivedBy: 'an', pdfUrl: 'a', pdfPath: 'iso/records/filed/a' }
   newer.set(doc(db, 'isoRecordVersions/v1'), older)
   await newer.commit()
-  await add('new', { filePath: 'iso/d/records/new/a.pdf' })
+  await add('new', await store('iso/d/records/new/a.pdf'))
   await change('own', { signatures: [{ uid: 'binh' }, mine] })
   await change('other', { signatures: [mine], updatedBy: 'an' })
-  await change('own', { filePath: 'iso/records/own/v2.pdf', versionCount: 2 })
+  await change('own', { ...(await store('iso/records/own/v2.pdf')), versionCount: 2 })
   await change('own', { status: 'pending_disposal', dispositionRequestedBy: 'an', dispositionReason: 'Hết hạn' })
   await expect(change('own', { status: 'active' })).rejects.toMatchObject(refused)
 })
@@ -242,9 +252,10 @@ test('each step with a document is taken by whose turn it is', async () => {
       setDoc(doc(db, 'isoApprovalSteps/x'), { documentId: 'active', ...step }),
       step.step,
     ).rejects.toMatchObject(refused)
-  const version = { parentDocId: 'active', version: '00', status: 'expired', createdBy: 'an', pdfUrl: '/other.pdf' }
+  const version = { parentDocId: 'active', version: '00', status: 'expired', createdBy: 'an', pdfUrl: '/a.pdf' }
   await setDoc(doc(db, 'isoDocumentVersions/past'), version)
   const smuggled = { ...version, isSignatureBackup: true, signRole: 'approver' }
+  await expect(setDoc(doc(db, 'isoDocumentVersions/x'), { ...version, pdfUrl: '/other.pdf' })).rejects.toThrow()
   await expect(setDoc(doc(db, 'isoDocumentVersions/x'), smuggled)).rejects.toMatchObject(refused)
   const ack = { documentId: 'active', userId: 'an', version: '00' }
   await setDoc(doc(db, 'isoDocReadAcks/active_an_v00'), ack)
@@ -278,8 +289,10 @@ test('who withdraws a signature or brings in a revision changes nothing else on 
     await expect(updateDoc(place('a'), { ...back, ...more }), Object.keys(more)[0]).rejects.toMatchObject(refused)
   await updateDoc(place('a'), { ...back, pdfUrl: '/before.pdf' })
 
-  const merge = (more: object, done: object | null) => {
+  const filed = { parentDocId: 'p', version: '00', status: 'expired', createdBy: 'an', pdfUrl: '/old.pdf' }
+  const merge = (more: object, done: object | null, earlier: object | null = filed) => {
     const batch = writeBatch(db)
+    if (earlier) batch.set(doc(db, 'isoDocumentVersions/p'), earlier)
     const { title, pdfUrl, currentVersion } = revision
     const approval = { approvedBy: 'an', pendingFor: null }
     batch.update(place('p'), { title, pdfUrl, currentVersion, ...approval, mergedFromRevision: 'r', ...more })
@@ -288,8 +301,73 @@ test('who withdraws a signature or brings in a revision changes nothing else on 
   }
   await expect(merge({ pdfUrl: '/other.pdf' }, {}), 'a file that nobody reviewed').rejects.toMatchObject(refused)
   await expect(merge({}, null), 'a revision that he has not approved').rejects.toMatchObject(refused)
+  await expect(merge({}, {}, null), 'without the version of before').rejects.toMatchObject(refused)
   await merge({}, {})
   expect(documents.get('isoDocuments/p')).toMatchObject({ pdfUrl: '/signed.pdf', currentVersion: '01' })
+})
+
+test('what people have approved stays the file that they saw, in their own names and with its own number', async () => {
+  const names = { binh: 'Trần Văn Bình', chi: 'Phan Quốc Trị' }
+  const people = Object.entries(names).map(([uid, hoTen]) => [`categoryPersonnel/${uid}`, { hoTen, username: uid }])
+  const sent = { docCode: 'TT-KT-01', title: 'Bón phân', createdBy: 'binh', currentVersion: '01', pdfUrl: '/a.pdf' }
+  const { files, documents } = await withBackend(
+    {
+      ...Object.fromEntries(people),
+      'isoDocuments/p': { ...sent, owner: 'an', status: 'active' },
+      'isoDocuments/mine': { ...sent, docCode: 'TT-KT-02', status: 'approved', pendingFor: 'an' },
+      'isoDocumentVersions/v': { parentDocId: 'p', version: '00' },
+    },
+    { as: { ...low, hoTen: 'Nguyễn Văn An' } },
+  )
+  const store = async (pdfPath: string) => {
+    await files.put(pdfPath, '%PDF', 'application/pdf')
+    return { pdfUrl: files.url(pdfPath)!, pdfPath }
+  }
+  const [own, elsewhere] = [await store('iso/d/a.pdf'), await store('iso/nowhere/a.pdf')]
+  const draft = { docCode: 'TT-KT-03', createdBy: 'an', status: 'draft', ...own }
+  const write = (path: string, data: object) => setDoc(doc(db, path), data)
+  const revision = { ...draft, docCode: 'TT-KT-01', revisionOfDocId: 'p' }
+  const approve = (data: object) =>
+    updateDoc(doc(db, 'isoDocuments/mine'), { status: 'active', pendingFor: null, approvedBy: 'an', ...data })
+  const step = { documentId: 'mine', step: 'comment', fromUid: 'an' }
+  const notice = {
+    targetIds: ['binh'],
+    title: '🎉 ISO: Tài liệu đã được ban hành',
+    content: 'TT-KT-02 — Bón phân (ban hành bởi Nguyễn Văn An)',
+    relatedAppId: 'iso-hoso',
+    relatedDocId: 'mine',
+    createdBy: 'an',
+    type: 'iso_workflow',
+  }
+  const refusals: [string, () => Promise<unknown>][] = [
+    ['a file that its sender may take away', () => write('isoDocuments/d', { ...draft, ...elsewhere })],
+    ['an address that shows another file', () => write('isoDocuments/d', { ...draft, pdfUrl: elsewhere.pdfUrl })],
+    ['an annex elsewhere', () => write('isoDocuments/d', { ...draft, attachments: [{ filePath: elsewhere.pdfPath }] })],
+    ['a code that looks like another', () => write('isoDocuments/d', { ...draft, docCode: 'ТT-KT-01' })],
+    [
+      'a draft that comes signed',
+      () => write('isoDocuments/d', { ...draft, digitalSignatureDrafter: { signedBy: 'chi' } }),
+    ],
+    ['a revision with the number in force', () => write('isoDocuments/r', { ...revision, currentVersion: '01' })],
+    ['a revision with an earlier number', () => write('isoDocuments/r', { ...revision, currentVersion: '00' })],
+    ['an approval dated back', () => approve({ approvedAt: new Date('2020-01-05') })],
+    ['an entry in another name', () => write('isoApprovalSteps/x', { ...step, fromName: 'Phan Quốc Trị' })],
+    ['an entry of last year', () => write('isoApprovalSteps/x', { ...step, timestamp: new Date('2020-01-05') })],
+    ['a notice in own words', () => write('notifications/x', { ...notice, content: 'Chuyển tiền' })],
+    ['a notice to anybody', () => write('notifications/x', { ...notice, targetIds: ['chi'] })],
+  ]
+  for (const [what, attempt] of refusals) await expect(attempt(), what).rejects.toMatchObject(refused)
+  await write('isoDocuments/d', { ...draft, createdAt: serverTimestamp() })
+  await write('isoDocuments/r', { ...revision, pdfUrl: null, pdfPath: null, currentVersion: '02' })
+  // Of an earlier round, with another file than was reviewed.
+  documents.update('isoDocuments/d', { status: 'rejected', reviewerSignedBy: 'chi' })
+  const again = { status: 'review', reviewerUid: 'binh', pendingFor: 'binh' }
+  await expect(updateDoc(doc(db, 'isoDocuments/d'), again)).rejects.toMatchObject(refused)
+  await updateDoc(doc(db, 'isoDocuments/d'), { ...again, reviewerSignedBy: deleteField() })
+  documents.update('isoDocuments/mine', { approverUid: 'an' })
+  await approve({ approvedAt: serverTimestamp() })
+  await write('isoApprovalSteps/x', { ...step, fromName: 'Nguyễn Văn An', timestamp: serverTimestamp() })
+  await write('notifications/x', { ...notice, createdAt: serverTimestamp() })
 })
 
 test('a department arranges its own documents in folders, and nothing else of them', async () => {

@@ -2,9 +2,10 @@
 // turn it is. A confidential record reaches only who made or filled it, and the administrators.
 import { isDeepStrictEqual } from 'node:util'
 import type { FileAsk, FileRule } from '#backend/files/contract'
-import type { Data } from '#backend/services'
 import { personLabel } from '#iso/core/person-name'
-import { codeOf } from '#iso/documents/core/codes'
+import { ISO_APP } from '#iso/core/roles'
+import { codeOf, isCode } from '#iso/documents/core/codes'
+import { isNoticeOf } from '#iso/documents/core/notice-texts'
 import { SIGNATURE_FIELDS, signatureOf, type Signer, SIGNERS } from '#iso/documents/core/signatures'
 import {
   drafterOf,
@@ -49,7 +50,9 @@ import { POSITIONS } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isAdmin, isJustNow, mayWrite, positionOf, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, positionOf, staff } from './people'
+import { docAt, hasNewVersion, isFiled, isNow, isOwnName, keepsDecisions, namesOwnFiles } from './iso-traces'
+import { isOwnFile, isSameFile } from './own-files'
 import { insist } from './refusal'
 import { hasSigned, isRequestOf } from './signatures'
 
@@ -81,9 +84,6 @@ const OTHERS = ['approverUid', ...REVIEWED, ...APPROVED]
 const SIGNED = ['drafterSignedBy', 'drafterSignedAt', 'digitalSignatureDrafter', ...OTHERS]
 const FIXED = ['createdAt', 'createdBy', 'drafterUid', 'revisionOfDocId', 'mergedInto', 'mergedFromRevision']
 
-const docAt = (ask: Asker, id: unknown) =>
-  id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
-
 /** Signed by this person in this role: the file that stood there, whose signed copy takes its place. */
 function isOwnSignature(ask: Ask, role: Signer) {
   const { doc, next } = ask
@@ -92,7 +92,11 @@ function isOwnSignature(ask: Ask, role: Signer) {
   // Addresses from before the move open nothing; these files are never written over.
   const file = ask.file(pdfUrl ?? '') ?? (pdfPath ? { name: pdfPath, updated: 0 } : null)
   const copy = next?.pdfUrl as string | undefined
-  return signedBy === uidOf(ask) && hasSigned(ask, { collection: ISO_DOCUMENTS, step: role, jobId, file, copy })
+  return (
+    signedBy === uidOf(ask) &&
+    isOwnFile(ask, [`iso/${ask.id}/`], { url: copy, path: next?.pdfPath }) &&
+    hasSigned(ask, { collection: ISO_DOCUMENTS, step: role, jobId, file, copy })
+  )
 }
 
 /** Somebody whom the document can wait for. */
@@ -104,13 +108,17 @@ function isRecipient(ask: Ask, uid: unknown) {
   )
 }
 
-/** Sent: with its official file, to a reviewer who is named, and signed where the document asks for it. */
+/**
+ * Sent: with its official file, to a reviewer who is named, and signed where the document asks for it. What earlier rounds
+ * have left stands for another file.
+ */
 const isSent = (ask: Ask, doc: IsoDocument) =>
+  OTHERS.every((name) => ask.next![name] == null) &&
   !!doc.reviewerUid &&
   doc.pendingFor === doc.reviewerUid &&
   isRecipient(ask, doc.reviewerUid) &&
   !!doc.pdfUrl &&
-  (!doc.requireSign || isOwnSignature(ask, 'drafter'))
+  (doc.requireSign || signatureOf(doc, 'drafter') ? isOwnSignature(ask, 'drafter') : !doc.drafterSignedBy)
 
 /** The file changes only with a signature, and without one nothing goes on that has to be signed. */
 function isSigned(ask: Ask, doc: IsoDocument, role: 'reviewer' | 'approver') {
@@ -123,15 +131,18 @@ function isSigned(ask: Ask, doc: IsoDocument, role: 'reviewer' | 'approver') {
 const maySetDepartment = (ask: Ask, { department }: IsoDocument) =>
   !department || department === staff(ask)?.department || isIsoOwner(ask)
 const isFreeCode = (ask: Ask, { docCode }: IsoDocument) =>
-  !!docCode && docCode === codeOf(docCode) && !ask.find(ISO_DOCUMENTS, 'docCode', '==', docCode).length
+  !!docCode && isCode(docCode) && !ask.find(ISO_DOCUMENTS, 'docCode', '==', docCode).length
 
 function begins(ask: Ask, next: IsoDocument) {
   const uid = uidOf(ask)
   if (next.createdBy !== uid || (next.drafterUid ?? uid) !== uid) return false
-  if ([...OTHERS, 'mergedInto', 'mergedFromRevision'].some((name) => ask.next![name] != null)) return false
-  if (next.status !== 'draft' && !(next.status === 'review' && isSent(ask, next))) return false
+  if (['mergedInto', 'mergedFromRevision'].some((name) => ask.next![name] != null) || !isNow(next.createdAt))
+    return false
+  const parent = docAt(ask, next.revisionOfDocId)
+  if (!namesOwnFiles(ask, ask.id, next, [parent])) return false
+  if (next.status === 'draft' ? SIGNED.some((name) => ask.next![name] != null) : next.status !== 'review') return false
+  if (next.status === 'review' && !isSent(ask, next)) return false
   if (next.revisionOfDocId) {
-    const parent = docAt(ask, next.revisionOfDocId)
     return parent?.status === 'active' && parent.docCode === next.docCode && mayRevise(parent, { uid }, isIsoOwner(ask))
   }
   return maySetDepartment(ask, next) && isFreeCode(ask, next)
@@ -150,6 +161,7 @@ function isMerged(ask: Ask, doc: IsoDocument, next: IsoDocument) {
     mayTake('approve', revision, { uid: uidOf(ask) }) &&
     approved?.status === 'merged' &&
     REVISION_MERGE_FIELDS.every((name) => isDeepStrictEqual(next[name] ?? null, approved[name] ?? null)) &&
+    isFiled(ask, doc) &&
     changed(ask).every((name) => fields.includes(name))
   )
 }
@@ -184,19 +196,21 @@ function withdraws(uid: string, doc: IsoDocument, next: IsoDocument) {
 }
 
 /**
- * Whoever made an account may be the one who signs in with it: it approves nothing of his. Who leads others was appointed
- * by somebody else, and one officer may have made all accounts.
+ * Whoever made an account, or once set its password, may be the one who signs in with it: it approves nothing of his. Who
+ * leads others was appointed by somebody else, and one officer may have made all accounts.
  */
-function mayName(ask: Ask, doc: IsoDocument, approver: string) {
-  if (!mayApproveFor(doc, approver, { uid: uidOf(ask) })) return false
-  const person = (approver.includes('/') ? null : ask.get(`${PERSONNEL}/${approver}`)) as Personnel | null
-  const isOfOwnMaking = !!person?.createdBy && [uidOf(ask), drafterOf(doc)].includes(person.createdBy)
-  const level = isOfOwnMaking && (ask.get(`${POSITIONS}/${positionOf(person) || '-'}`)?.level as number | undefined)
+function isIndependent(ask: Ask, doc: IsoDocument, approver: string) {
+  const person = ask.get(`${PERSONNEL}/${approver}`) as Personnel | null
+  const isInHand = [doc.reviewerUid ?? '', drafterOf(doc)].some((one) => ask.mayKnow(one, approver))
+  const level =
+    isInHand && person && (ask.get(`${POSITIONS}/${positionOf(person) || '-'}`)?.level as number | undefined)
   return insist(
-    !isOfOwnMaking || (!!level && level <= HEADS + 1), // deputies, too
-    'Tài khoản của người duyệt do chính người soạn lập: chọn người duyệt khác.',
+    !isInHand || (!!level && level <= HEADS + 1), // deputies, too
+    'Tài khoản của người duyệt do chính người soạn hoặc người xem xét lập, hay đặt mật khẩu: chọn người duyệt khác.',
   )
 }
+const mayName = (ask: Ask, doc: IsoDocument, approver: string) =>
+  mayApproveFor(doc, approver, { uid: uidOf(ask) }) && isIndependent(ask, doc, approver)
 
 /** Who sent it on takes it back, or gives it to somebody else. */
 function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
@@ -263,33 +277,23 @@ function keepsCode(ask: Ask) {
   return insist(!others.some((one) => !one.revisionOfDocId), `Mã tài liệu "${next.docCode}" đã có trong hệ thống`)
 }
 
-const DECISIONS_OF = {
-  drafterSignedBy: 'drafterSignedAt',
-  reviewerSignedBy: 'reviewerSignedAt',
-  approvedBy: 'approvedAt',
-}
-/**
- * Nobody decides for others. A backup that brings back decisions of others is played back by the company's administrators,
- * and what they bring lies in the past; those that a revision takes along are known.
- */
-const keepsDecisions = (ask: Ask) =>
-  Object.entries(DECISIONS_OF).every(([who, when]) => {
-    const { doc, next } = ask
-    if (!next?.[who] || next[who] === uidOf(ask)) return true
-    const revision = docAt(ask, next.mergedFromRevision) as Data | null
-    const isKnown = [doc, revision].some(
-      (one) => one?.[who] === next[who] && isDeepStrictEqual(one?.[when] ?? null, next[when] ?? null),
-    )
-    return insist(isKnown || (isAdmin(ask) && !isJustNow(next[when])), 'Không ghi quyết định thay người khác.')
-  })
+/** It is a draft again when all have withdrawn their signatures. */
+const wasInForce = (ask: Ask) =>
+  (ask.earlier(ISO_STEPS, 'documentId', '==', ask.id) as Partial<IsoStep>[]).some(
+    ({ step }) => step === 'approve' || step === 'create_active',
+  )
 
-function writesDocument(ask: Ask) {
-  if (!mayWrite(ask)) return false
-  if (isIsoAdmin(ask)) return keepsSignatures(ask) && keepsDecisions(ask) && keepsCode(ask)
+/** The ordinary way of a document, each step by whose turn it is. */
+function takesStep(ask: Ask) {
   const doc = ask.doc as IsoDocument | null
   const next = ask.next as IsoDocument | null
   const actor = { uid: uidOf(ask) }
-  if (!next) return !!doc && mayDelete(doc, actor)
+  if (!next)
+    return (
+      !!doc &&
+      mayDelete(doc, actor) &&
+      insist(!wasInForce(ask), 'Tài liệu đã từng ban hành: chỉ quản trị ISO xoá được.')
+    )
   if (!doc) return begins(ask, next)
   if (isMerged(ask, doc, next)) return true
   const names = changed(ask)
@@ -298,12 +302,16 @@ function writesDocument(ask: Ask) {
   if (arranges(ask, doc.department) && only(['folderId', ...TRACES])) return true
   if (withdraws(actor.uid, doc, next)) return onlyTakesBack(ask, doc)
   if (redirects(ask, doc, next)) return true
+  if (!namesOwnFiles(ask, ask.id, next, [doc, docAt(ask, doc.revisionOfDocId)])) return false
   if (mayTake('submit', doc, actor)) {
     if (names.includes('docCode') && (doc.revisionOfDocId || !isFreeCode(ask, next))) return false
     if (names.includes('department') && !maySetDepartment(ask, next)) return false
-    if (names.some((name) => OTHERS.includes(name) && ask.next![name] != null) || names.includes('mergedInto'))
-      return false
-    return next.status === doc.status || next.status === 'draft' || (next.status === 'review' && isSent(ask, next))
+    if (names.includes('mergedInto')) return false
+    if (next.status === 'review') return isSent(ask, next)
+    return (
+      (next.status === doc.status || next.status === 'draft') &&
+      !names.some((name) => SIGNED.includes(name) && ask.next![name] != null)
+    )
   }
   if (mayTake('review_pass', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
@@ -315,12 +323,24 @@ function writesDocument(ask: Ask) {
   if (mayTake('approve', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
     if (next.approvedBy !== actor.uid || next.pendingFor || !isSigned(ask, doc, 'approver')) return false
+    if (!isIndependent(ask, doc, actor.uid)) return false // a password may have been set since he was named
     if (!doc.revisionOfDocId) return next.status === 'active' && only(SENT, PDF, APPROVED)
+    const parent = ask.after(`${ISO_DOCUMENTS}/${doc.revisionOfDocId}`)
     const merged = next.status === 'merged' && next.mergedInto === doc.revisionOfDocId
-    return merged && only(SENT, PDF, APPROVED, ['mergedInto', 'mergedAt'])
+    return merged && parent?.mergedFromRevision === ask.id && only(SENT, PDF, APPROVED, ['mergedInto', 'mergedAt'])
   }
   return false
 }
+
+/** Letters, with the online forms of its annexes. */
+const LARGEST = 400_000
+
+const writesDocument = (ask: Ask) =>
+  mayWrite(ask) &&
+  isLight(ask, LARGEST) &&
+  (isIsoAdmin(ask) ? keepsSignatures(ask) && keepsCode(ask) : takesStep(ask)) &&
+  keepsDecisions(ask) &&
+  hasNewVersion(ask)
 
 /** Who has, or had, a part in this document. */
 function takesPart(ask: Ask, doc: IsoDocument | null) {
@@ -346,9 +366,10 @@ function writesVersion(ask: Ask) {
   if (!ask.next) return !!parent && mayDelete(parent, { uid: uidOf(ask) })
   if (ask.doc || !parent || version!.createdBy !== uidOf(ask)) return false
   if (version!.isSignatureBackup && !isReplaced(ask, version!)) return false
+  if (!namesOwnFiles(ask, version!.parentDocId, version!, [parent])) return false
   const merging = () =>
     ask
-      .find(ISO_DOCUMENTS, 'revisionOfDocId', '==', version!.parentDocId)
+      .earlier(ISO_DOCUMENTS, 'revisionOfDocId', '==', version!.parentDocId)
       .some((revision) => mayTake('approve', revision, { uid: uidOf(ask) }))
   return takesPart(ask, parent) || merging()
 }
@@ -364,18 +385,42 @@ const DECISIONS = [
   'take_back',
 ]
 
+const LONGEST_ENTRY = 20_000
+
 /** The history is added to by who takes part; a backup that is played back changes nothing of it. */
 function writesStep(ask: Ask) {
   const step = ask.next as IsoStep | null
   if (!mayWrite(ask) || !step) return false
   if (ask.doc) return !changed(ask).length
-  // A backup brings the entries of others; everybody else tells of what he did himself.
-  if (isIsoAdmin(ask)) return isAdmin(ask) || step.fromUid === uidOf(ask)
+  if (isAdmin(ask)) return true // a backup brings the entries of others
+  // Everybody else tells of what he did himself, just now.
+  if (step.fromUid !== uidOf(ask) || !isOwnName(ask, step.fromName) || !isNow(step.timestamp)) return false
+  if (!isLight(ask, LONGEST_ENTRY)) return false
+  if (isIsoAdmin(ask)) return true
   const path = `${ISO_DOCUMENTS}/${step.documentId}`
   const parts = [ask.get(path), ask.after(path)]
   if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false
   if (step.step === 'hand_over' && parts[0]?.pendingFor === parts[1]?.pendingFor) return false
-  return step.fromUid === uidOf(ask) && parts.some((doc) => takesPart(ask, doc as IsoDocument | null))
+  return parts.some((doc) => takesPart(ask, doc as IsoDocument | null))
+}
+
+const NOTICE = 'targetIds title content relatedAppId relatedDocId createdAt createdBy type'.split(' ')
+/** Who has a part in a document tells another one of them where it stands. A page goes on when its notice is refused. */
+function notifies(ask: Ask) {
+  const notice = ask.next as Notice | null
+  if (!mayWrite(ask) || ask.doc || !notice) return false
+  const doc = docAt(ask, notice.relatedDocId)
+  const uid = uidOf(ask)
+  if (!doc || notice.createdBy !== uid || !isNow(notice.createdAt) || notice.targetIds?.length !== 1) return false
+  const steps = ask.earlier(ISO_STEPS, 'documentId', '==', notice.relatedDocId) as Partial<IsoStep>[]
+  return (
+    Object.keys(notice).every((name) => NOTICE.includes(name)) &&
+    notice.relatedAppId === ISO_APP &&
+    notice.type === 'iso_workflow' &&
+    [personLabel({ ...staff(ask)!, id: uid }), uid].some((name) => isNoticeOf(notice, doc, name)) && // before people are loaded
+    (isIsoAdmin(ask) || takesPart(ask, doc)) &&
+    [drafterOf(doc), ...steps.map(({ toUid }) => toUid)].includes(notice.targetIds[0])
+  )
 }
 
 /** In the reader's own name, of the revision that is in force. */
@@ -386,6 +431,8 @@ function acknowledges(ask: Ask) {
   const doc = docAt(ask, ack.documentId)
   return (
     ack.userId === uidOf(ask) &&
+    isOwnName(ask, ack.userName) &&
+    isNow(ack.readAt) &&
     doc?.status === 'active' &&
     String(ack.version) === String(doc.currentVersion || 0) &&
     ask.id === `${ack.documentId}_${ack.userId}_v${ack.version}`
@@ -408,16 +455,20 @@ const NEW_FILE = [...RECORD_FILE, 'versionCount', 'lastUpdatedNote', 'lastUpdate
 const DISPOSAL = ['status', 'dispositionRequestedBy', 'dispositionRequestedAt', 'dispositionReason']
 
 /** Its file lies in its own folder: who disposes of a record removes what it names. */
-export const namesOwnFile = (id: string, { filePath, documentId }: IsoRecord) =>
-  !filePath || [`iso/${documentId}/records/${id}/`, `iso/records/${id}/`].some((folder) => filePath.startsWith(folder))
+const foldersOf = (id: string, { documentId }: IsoRecord) => [`iso/${documentId}/records/${id}/`, `iso/records/${id}/`]
+export const namesOwnFile = (id: string, record: IsoRecord) =>
+  !record.filePath || foldersOf(id, record).some((folder) => record.filePath!.startsWith(folder))
+const filePlace = (record: IsoRecord | null) => ({ url: record?.fileUrl, path: record?.filePath })
+
+/** Days that a confirmation may wait on a device without a network. */
+const LONGEST_WAIT = 31
 
 /** Confirmations are added in one's own name, which prints carry; those that there are stay. */
 function confirms(ask: Ask, { signatures: before = [] }: IsoRecord, { signatures: now = [] }: IsoRecord) {
-  const uid = uidOf(ask)
-  const names = [personLabel({ ...staff(ask)!, id: uid }), ask.caller?.email, 'Người dùng']
-  const added = now.slice(before.length)
+  const [added, ...more] = now.slice(before.length)
   const kept = JSON.stringify(now.slice(0, before.length)) === JSON.stringify(before)
-  return kept && added.length === 1 && added[0]!.uid === uid && names.includes(added[0]!.name)
+  if (!kept || !added || more.length) return false
+  return added.uid === uidOf(ask) && !!added.name && isOwnName(ask, added.name) && isLately(added.at, LONGEST_WAIT)
 }
 
 /** What happens to a record later, each by whose step it is. */
@@ -440,7 +491,8 @@ function writesRecord(ask: Ask) {
   const doc = ask.doc as IsoRecord | null
   const next = ask.next as IsoRecord | null
   if (!next) return !!doc && mayDeleteRecord(doc, uid)
-  if (next.filePath !== doc?.filePath && !namesOwnFile(ask.id, next)) return false
+  if (!isSameFile(filePlace(doc), filePlace(next)) && !isOwnFile(ask, foldersOf(ask.id, next), filePlace(next)))
+    return false
   if (!doc) {
     const own = next.createdBy === uid && next.filledBy === uid && LATER.every((name) => ask.next![name] == null)
     const now = isJustNow(next.createdAt) && isJustNow(next.filledAt)
@@ -474,11 +526,14 @@ function adds(ask: Ask, fits: (before: IsoRecord, after: IsoRecord | null) => bo
   if (!mayWrite(ask) || !ask.next) return false
   if (isIsoAdmin(ask)) return !ask.doc || !changed(ask).length // a backup that is played back
   if (ask.doc) return false
-  const { recordId, parentRecordId, fromUid, archivedBy } = ask.next as Partial<IsoRecordStep & IsoRecordVersion>
+  const entry = ask.next as Partial<IsoRecordStep & IsoRecordVersion>
+  const { recordId, parentRecordId, fromUid, archivedBy } = entry
   const id = recordId ?? parentRecordId
   const before = recordAt(ask, id)
   return (
     (fromUid ?? archivedBy) === uidOf(ask) &&
+    isOwnName(ask, entry.fromName) &&
+    isNow(entry.timestamp ?? entry.archivedAt) &&
     !!before &&
     isOpenTo(ask, () => before) &&
     fits(before, ask.after(`${ISO_RECORDS}/${id}`) as IsoRecord | null)
@@ -532,7 +587,7 @@ export const rules: Rules = {
   [ISO_RECORD_TEMPLATES]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
   [NOTIFICATIONS]: {
     read: (ask) => !!staff(ask) && ((ask.doc as Notice | null)?.targetIds ?? []).includes(uidOf(ask)),
-    write: (ask) => mayWrite(ask) && !ask.doc && ask.next?.createdBy === uidOf(ask),
+    write: notifies,
   },
 }
 

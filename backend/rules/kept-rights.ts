@@ -54,7 +54,7 @@ export function readerOf(store: Store): Reader {
 }
 
 /** The accounts that somebody made or gave a password; older records name their maker themselves. */
-function handOf(store: Store, by: string): Hand {
+export function handOf(store: Store, by: string): Hand {
   const [reader, identity] = [readerOf(store), passwords.get(store)]
   return {
     has: (uid) => !!identity?.makersOf(uid).includes(by) || reader.get(`${PERSONNEL}/${uid}`)?.createdBy === by,

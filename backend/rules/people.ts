@@ -5,7 +5,9 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRightsDocument, isAtFact
 import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess, PositionRole } from '#records/rights'
 import { applications, mayOpen } from '#utils/applications'
+import { addDays, dayOf, today } from '#utils/dates'
 import { ALL, type May } from '#utils/rights'
+import { insist } from './refusal'
 
 export interface Asker {
   caller: Caller | null
@@ -47,6 +49,16 @@ export const isOwn = ({ caller, id }: { caller: Caller | null; id: string }) => 
 const JUST_NOW = 5 * 60_000
 /** A time that the server gave just now, not one of former days. */
 export const isJustNow = (time: unknown) => time instanceof Date && Math.abs(Date.now() - +time) < JUST_NOW
+
+/** A text of the writer's own clock, which may be a day wrong; `days`: how long it may have waited for the network. */
+export function isLately(time: unknown, days = 1): boolean {
+  const day = typeof time === 'string' ? dayOf(time) : ''
+  const isRight = day >= addDays(today(), -days) && day <= addDays(today(), 1)
+  return insist(isRight, 'Ngày giờ trên máy này không đúng: chỉnh lại đồng hồ rồi thử lại.')
+}
+
+/** Lists of such records lie on everybody's device: no single one fills it. `most`: letters of the whole record. */
+export const isLight = ({ next }: { next: Data | null }, most: number) => JSON.stringify(next).length <= most
 
 /** The names of the top-level fields that a write changes. */
 export function changed({ doc, next }: { doc: Data | null; next: Data | null }): string[] {

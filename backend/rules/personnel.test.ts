@@ -35,6 +35,7 @@ test('a disabled account reaches nothing but what is kept about the person', asy
         find: () => [],
         earlier: () => [],
         readsAll: () => false,
+        mayKnow: () => false,
         file: () => null,
         live: () => null,
         may: () => false,

@@ -25,8 +25,12 @@ import {
   type SupervisionMinutes,
 } from '#records/supervision-minutes'
 import { addDays, isDay, today } from '#utils/dates'
+import { documentId } from '#utils/text'
+import { isNameOf } from './authors'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, mayWrite, staff } from './people'
+import { isOwnFile } from './own-files'
+import { changed, isAdmin, isLately, mayWrite, staff } from './people'
+import { insist } from './refusal'
 
 const PDF = ['pdfUrl', 'pdfPath', 'pdfVersion', 'pdfPages', 'oKy', 'pdfLuc']
 const GROUP = ['toTruongUid', 'toTruongTen', 'thanhVien', 'thanhVienUids', 'dsxUids']
@@ -45,6 +49,41 @@ const isMirrored = (next: SupervisionMinutes) => {
   return isDeepStrictEqual([next.thanhVienUids, next.dsxUids], [thanhVienUids, dsxUids])
 }
 
+/**
+ * Members sign under the names that stand here: nobody enters himself as the head of a team. Names of before stay as they
+ * were written.
+ */
+const WRONG_NAME = 'Tên trong tổ giám sát không khớp với hồ sơ nhân sự: lập lại tổ giám sát.'
+function isNamed(ask: Ask, next: SupervisionMinutes) {
+  const people = ({ toTruongUid = '', toTruongTen = '', thanhVien = [] }: Partial<SupervisionMinutes>) => [
+    { uid: toTruongUid, ten: toTruongTen },
+    ...thanhVien,
+  ]
+  const before = people((ask.doc ?? {}) as Partial<SupervisionMinutes>)
+  return insist(
+    people(next).every(
+      ({ uid, ten }) => before.some((one) => one.uid === uid && one.ten === ten) || isNameOf(ask, uid, ten),
+    ),
+    WRONG_NAME,
+  )
+}
+
+/** The file that people sign lies with the minutes, where nobody takes it away. */
+const hasOwnPdf = (ask: Ask, { pdfUrl: url, pdfPath: path }: SupervisionMinutes) =>
+  (!url && !path) || isOwnFile(ask, [`${SUPERVISION_MINUTES}/${ask.id}/`], { url, path })
+
+/** A code ends with a number that was given out: with an invented one nobody else would get the next. */
+function hasGivenCode(ask: Ask, { maBienBan: code }: SupervisionMinutes) {
+  const [, start, number] = /^(.+-)(\d+)$/.exec(code) ?? []
+  if (!code) return true
+  const given = start && ask.after(`${MINUTES_NUMBERS}/${documentId(start)}`)?.so
+  return (
+    Number(number) > 0 &&
+    Number(number) <= Number(given) &&
+    !ask.find(SUPERVISION_MINUTES, 'maBienBan', '==', code).length
+  )
+}
+
 /** A log only gets entries of the person who writes; two of the same second are one. */
 function growsBy<Entry extends { uid: string }>(before: Entry[] = [], after: Entry[] = [], uid: string) {
   return (
@@ -61,10 +100,14 @@ const isWhole = (next: SupervisionMinutes) =>
   TEXTS.split(' ').every((name) => isText(next[name as keyof SupervisionMinutes])) &&
   Number.isFinite(next.createdAtMs)
 
-function mayBegin(next: SupervisionMinutes, uid: string) {
+function mayBegin(ask: Ask) {
+  const { uid } = ask.caller!
+  const next = ask.next as unknown as SupervisionMinutes
   const { trangThai, chuKy, pdfUrl, xacNhan, lichSuKy } = next
   const isDraft = trangThai === 'nhap' && !Object.keys(chuKy ?? {}).length && !pdfUrl && !xacNhan && !lichSuKy
-  return isDraft && next.uid === uid && isWhole(next) && isMirrored(next)
+  return (
+    isDraft && next.uid === uid && isWhole(next) && isMirrored(next) && hasGivenCode(ask, next) && isNamed(ask, next)
+  )
 }
 
 /** Blocks belong to who enters them; the production side adds its comments. */
@@ -80,12 +123,14 @@ function maySaveBlocks(before: SupervisionMinutes, next: SupervisionMinutes, nam
 }
 
 /** One's own rows, with a confirmation that claims no digital signature. */
-function maySign(before: SupervisionMinutes, next: SupervisionMinutes, names: string[], uid: string) {
+function maySign(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes, names: string[]) {
+  const { uid } = ask.caller!
   if (bbTrangThai(before) !== 'choKy' || !within(names, ['chuKy', ...TRACES])) return false
   return changed({ doc: before.chuKy, next: next.chuKy }).every((key) => {
     const row = bbDanhSachKy(before).find(({ kyKey }) => kyKey === key)
-    const { cach, vai } = (next.chuKy[key] ?? {}) as Partial<MinutesSignature>
-    return row?.uid === uid && !signatureOf(before, row) && cach === 'dientu' && key === bbKyKey(uid, vai!)
+    const { cach, vai, ten, luc } = (next.chuKy[key] ?? {}) as Partial<MinutesSignature>
+    const isOwnRow = row?.uid === uid && !signatureOf(before, row) && key === bbKyKey(uid, vai!)
+    return isOwnRow && cach === 'dientu' && isNameOf(ask, uid, ten) && isLately(luc)
   })
 }
 
@@ -104,6 +149,10 @@ function mayChange(ask: Ask) {
         bbTrangThai(before) === 'nhap' &&
         unsigned &&
         next.xacNhan?.uid === uid &&
+        isNameOf(ask, uid, next.xacNhan.boi) &&
+        isLately(next.xacNhan.luc) &&
+        hasOwnPdf(ask, next) &&
+        (!names.includes('maBienBan') || hasGivenCode(ask, next)) &&
         next.thanhVien.length > 0 &&
         within(names, ['trangThai', 'soBienBan', 'xacNhan', 'maBienBan', ...PDF, ...TRACES])
       )
@@ -117,7 +166,7 @@ function mayChange(ask: Ask) {
       within(names, ['trangThai', 'chuKy', 'lichSuKy', ...PDF, ...TRACES])
     )
   }
-  if (names.includes('chuKy')) return maySign(before, next, names, uid)
+  if (names.includes('chuKy')) return maySign(ask, before, next, names)
   if (names.some((name) => name in BB_KHOI)) return maySaveBlocks(before, next, names, uid)
   // A new version of the PDF, before anybody has signed one.
   if (names.includes('pdfVersion'))
@@ -126,10 +175,17 @@ function mayChange(ask: Ask) {
       bbTrangThai(before) === 'choKy' &&
       unsigned &&
       next.pdfVersion === (before.pdfVersion ?? 0) + 1 &&
+      hasOwnPdf(ask, next) &&
       within(names, [...PDF, ...TRACES])
     )
-  if (names.includes('maBienBan')) return leads && !before.maBienBan && within(names, ['maBienBan', ...TRACES])
-  return mayArrange(before, uid) && within(names, [...GROUP, 'phanCong', ...TRACES]) && isMirrored(next)
+  if (names.includes('maBienBan'))
+    return leads && !before.maBienBan && within(names, ['maBienBan', ...TRACES]) && hasGivenCode(ask, next)
+  return (
+    mayArrange(before, uid) &&
+    within(names, [...GROUP, 'phanCong', ...TRACES]) &&
+    isMirrored(next) &&
+    isNamed(ask, next)
+  )
 }
 
 const MOST_A_DAY = 20
@@ -142,7 +198,7 @@ export const rules: Rules = {
       if (!mayWrite(ask)) return false
       const { uid } = ask.caller!
       if (!ask.next) return bbXoaDuoc(ask.doc, uid, isAdmin(ask))
-      if (!ask.doc) return ask.may('open.giamsatmu') && mayBegin(ask.next as unknown as SupervisionMinutes, uid)
+      if (!ask.doc) return ask.may('open.giamsatmu') && mayBegin(ask)
       return mayChange(ask)
     },
   },
@@ -153,6 +209,7 @@ export const rules: Rules = {
       mayWrite(ask) &&
       ask.may('open.giamsatmu') &&
       Number.isInteger(ask.next?.so) &&
+      Object.keys(ask.next!).length === 1 &&
       isNext(Number(ask.next!.so), Number(ask.doc?.so ?? 0)),
   },
 }

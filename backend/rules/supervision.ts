@@ -3,14 +3,18 @@ import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
 import { FINDINGS, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import type { Data } from '#backend/contract'
 import { isDay } from '#utils/dates'
-import { mayCheck } from './authors'
+import { mayCheck, signs } from './authors'
 import type { Ask, Rules } from './index'
-import { mayWrite, staff } from './people'
+import { isLight, mayWrite, staff } from './people'
 import { insist } from './refusal'
 
 /** Written by the weighing application: past these rules. */
 const outside = { read: (ask: Ask) => !!staff(ask), write: () => false }
 
+/** Letters of a sheet with all its trees, many times over. */
+const LARGEST = 50_000
+/** A clock that runs further ahead than this would keep an entry on top of all lists. */
+const DAY = 86_400_000
 const isText = (value: unknown) => typeof value === 'string'
 const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
 
@@ -18,7 +22,7 @@ const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiCh
 function isEntry(next: Data) {
   const { ngay, doiId, soCay, createdAtMs, loai, viPham, demLoi, diemTru, xepLoai } = next
   if (!isDay(ngay) || !doiId || ![doiId, ...TEXTS.map((name) => next[name])].every(isText)) return false
-  if (![soCay, createdAtMs].every(Number.isFinite)) return false
+  if (![soCay, createdAtMs].every(Number.isFinite) || (createdAtMs as number) > Date.now() + DAY) return false
   if (loai !== 'kiemtra') return loai === undefined && Array.isArray(viPham) && viPham.every(isText)
   const counts = demLoi && typeof demLoi === 'object' ? Object.values(demLoi) : [undefined]
   return isText(xepLoai) && [diemTru, ...counts].every(Number.isFinite)
@@ -36,8 +40,9 @@ export const rules: Rules = {
       ask.may('open.giamsatmu') &&
       !ask.doc &&
       !!ask.next &&
+      isLight(ask, LARGEST) &&
       isEntry(ask.next) &&
-      ask.next.uid === ask.caller?.uid &&
+      signs(ask, ask.next.uid, ask.next.nguoiNhap) &&
       insist(
         mayCheck(ask, { idphongban: ask.next.doiId, idbophan: ask.next.toId }),
         'Chỉ tổ giám sát và người phụ trách đội mới ghi được lỗi của công nhân.',

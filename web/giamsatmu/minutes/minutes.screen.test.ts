@@ -1,10 +1,16 @@
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { dates, initDates } from '#giamsatmu/page'
-import { MINUTES_NUMBERS, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import {
+  MINUTES_NUMBERS,
+  type MinutesMember,
+  SUPERVISION_MINUTES,
+  type SupervisionMinutes,
+} from '#records/supervision-minutes'
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
-import { bbKyKey } from './core/rights'
+import { bbKyKey, membership } from './core/rights'
+import { stamp } from './core/values'
 import { bbLoad, bbThuDOM, empty, form, turnDay, type, valueOf } from './minutes'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKy } from './signing'
@@ -83,11 +89,19 @@ test('past the page, a person writes only what the state of the minutes leaves t
   const ref = doc(db, path)
   const log = { khoi: 'm1', boi: 'Bình', uid: 'u', luc: '' }
   const block = (key: string, fields: object) => ({ [key]: fields, lichSu: [...data.lichSu!, log] })
-  const signature = { ten: 'Bình', vai: 'tv', luc: '', cach: 'dientu' }
-  const members = [
+  const signature = { ten: 'Bình', vai: 'tv', luc: stamp(), cach: 'dientu' }
+  const members: MinutesMember[] = [
     { uid: 'other', ten: 'An', vai: 'tt' },
     { uid: 'u', ten: 'Bình', vai: 'tv' },
   ]
+  const pdfPath = `${path}/bienban_v1_1.pdf`
+  await backend.files.put(pdfPath, '%PDF', 'application/pdf')
+  const confirmed = {
+    trangThai: 'choKy',
+    soBienBan: '1',
+    xacNhan: { luc: stamp(), boi: 'Bình', uid: 'u' },
+    pdfVersion: 1,
+  }
   const asMember = { toTruongUid: 'other', thanhVien: members, thanhVienUids: ['other', 'u'], phanCong: { m4: 'u' } }
   const cases: [state: object, change: object, allowed: boolean][] = [
     [{}, block('m4', { nhanXet: 'x', _boi: 'u' }), true],
@@ -100,7 +114,14 @@ test('past the page, a person writes only what the state of the minutes leaves t
     [{ dsxUids: ['u'] }, block('m1', { ...data.m1, gioCao: '03:00', yKienDSX: 'Đồng ý' }), false],
     [{ trangThai: 'choKy' }, block('m4', { nhanXet: 'x', _boi: 'u' }), false],
     [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('u', 'tv')]: signature } }, true],
+    [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('u', 'tv')]: { ...signature, ten: 'An' } } }, false],
+    [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('u', 'tv')]: { ...signature, luc: '2020-01-01T07:00:00' } } }, false],
     [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('u', 'tv')]: { ...signature, cach: 'pki' } } }, false],
+    // Nobody signs as the head of a team whom he has entered himself as.
+    [{ toTruongUid: 'u' }, membership([...members, { uid: 'u', ten: 'Đội trưởng An', vai: 'doi' }]), false],
+    [{ toTruongUid: 'u' }, membership([...members, { uid: 'u', ten: 'Bình', vai: 'doi' }]), true],
+    [{ toTruongUid: 'u' }, { ...confirmed, pdfUrl: '/elsewhere.pdf', pdfPath: 'iso/x/a.pdf' }, false],
+    [{ toTruongUid: 'u' }, { ...confirmed, pdfUrl: backend.files.url(pdfPath), pdfPath }, true],
     [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('other', 'tt')]: { ...signature, vai: 'tt' } } }, false],
     [{ trangThai: 'choKy' }, { trangThai: 'hoanThanh' }, false],
     [{ toTruongUid: 'u' }, block('m1', { nhanXet: 'x', _boi: 'u' }), true],
@@ -122,6 +143,9 @@ test('past the page, a person writes only what the state of the minutes leaves t
   backend.documents.set(path, { ...data, ...asMember })
   await expect(deleteDoc(ref)).rejects.toThrow()
   await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, uid: 'other' })).rejects.toThrow()
+  // Behind an invented number nobody else would get the next.
+  const invented = data.maBienBan.replace(/\d+$/, '999')
+  await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, maBienBan: invented })).rejects.toThrow()
   await expect(setDoc(doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-'), { so: 0 })).rejects.toThrow()
 })
 

@@ -147,6 +147,7 @@ export async function openNewVersionModal(id: string) {
 export async function startRevision(document: IsoDocument, form: VersionForm) {
   const version = form.version.trim()
   if (!version || !form.from) throw new Error('Điền lần soát xét và ngày ban hành')
+  if (version === document.currentVersion) throw new Error(`Lần soát xét ${version} đang có hiệu lực: ghi số khác.`)
   const all = collection(db, ISO_DOCUMENTS)
   const { docs } = await getDocsFromServer(query(all, where('revisionOfDocId', '==', document.id)))
   if (

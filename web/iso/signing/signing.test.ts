@@ -135,9 +135,9 @@ test('a signed document goes on once, and only while it is what was signed', asy
 test('administrators sign like everybody else, and never for others', async () => {
   const admin = { ...low, appRolesCache: { 'iso-hoso': { roles: ['iso_admin'], scopes: { departments: [] } } } }
   const backend = await withBackend({ 'isoDocuments/a': { ...waiting, status: 'approved' } }, { as: admin })
-  const approve = (digitalSignature: object, pdfUrl = '/a.pdf') =>
-    updateDoc(doc(db, 'isoDocuments/a'), { status: 'active', pendingFor: null, digitalSignature, pdfUrl })
-  const { jobId, pdfUrl } = await signFor(backend, 'an', 'isoDocuments/a approver', 'iso/a/a.pdf')
+  const approve = (digitalSignature: object, pdf: object = {}) =>
+    updateDoc(doc(db, 'isoDocuments/a'), { status: 'active', pendingFor: null, digitalSignature, ...pdf })
+  const { jobId, ...pdf } = await signFor(backend, 'an', 'isoDocuments/a approver', 'iso/a/a.pdf')
   const refused = { code: 'permission-denied' }
   for (const signature of [
     { signedBy: 'giamdoc', jobId: 'x' },
@@ -146,7 +146,9 @@ test('administrators sign like everybody else, and never for others', async () =
     await expect(approve(signature)).rejects.toMatchObject(refused)
   for (const approvedAt of [serverTimestamp(), new Date('2026-01-05')])
     await expect(updateDoc(doc(db, 'isoDocuments/a'), { approvedBy: 'giamdoc', approvedAt })).rejects.toThrow('thay')
-  await approve({ signedBy: 'an', jobId }, pdfUrl)
+  // Pages open a file by its path: it must be the signed copy's.
+  await expect(approve({ signedBy: 'an', jobId }, { ...pdf, pdfPath: 'iso/a/a.pdf' })).rejects.toMatchObject(refused)
+  await approve({ signedBy: 'an', jobId }, pdf)
   const same = { ...waiting, createdAt: serverTimestamp() }
   await expect(setDoc(doc(db, 'isoDocuments/b'), same)).rejects.toThrow('đã có trong hệ thống')
 })

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { ALERTS, type GardenAlert } from '#records/alerts'
-import { doc, db, updateDoc } from '#utils/db'
+import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { SanluongAlerts } from './alerts'
 
@@ -62,6 +62,9 @@ test('whom an alert does not concern may comment, and change nothing', async () 
   await SanluongAlerts.addComment('a', { text: 'Tôi cũng thấy' })
   expect(await SanluongAlerts.loadComments('a')).toMatchObject([{ kind: 'comment', text: 'Tôi cũng thấy' }])
   await expect(updateDoc(doc(db, ALERTS, 'a'), { status: 'resolved' })).rejects.toThrow(/permission/i)
+  const filling = { createdBy: 'minh', status: 'active', more: 'x'.repeat(50_000) } // all telephones keep the list
+  await expect(setDoc(doc(db, ALERTS, 'b'), filling)).rejects.toThrow(/permission/i)
+  await setDoc(doc(db, ALERTS, 'b'), { ...filling, more: '' })
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser })
 })
 

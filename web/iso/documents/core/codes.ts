@@ -4,13 +4,22 @@ import { DOC_TYPE_PREFIX } from '#iso/constants'
 
 type Coded = Pick<IsoDocument, 'docCode' | 'department'>
 
-/** One code has one spelling: "tt-kt-01 " is TT-KT-01. */
+/** One code has one spelling: "tt-kt-01 " is TT-KT-01, also with the invisible signs that come along from Word. */
 export const codeOf = (typed: unknown) =>
   String(typed ?? '')
     .normalize('NFC')
+    .replace(/\p{Cf}/gu, '')
     .trim()
     .replace(/\s+/g, ' ')
     .toUpperCase()
+
+const LONGEST_CODE = 60
+/** Letters of another alphabet look like ours: a second "TT-KT-01" would pass for the first. */
+export const isCode = (code: string) =>
+  !!code &&
+  code === codeOf(code) &&
+  code.length <= LONGEST_CODE &&
+  !/[^\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}]/u.test(code)
 
 /** The letters by which a department's codes go: those most of its documents have. */
 export function _deptCodeAbbr(department: string, docs: readonly Coded[]): string {

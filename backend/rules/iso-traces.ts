@@ -1,0 +1,89 @@
+// What a controlled document tells of itself, and others rely on: its files, who decided what when, and the number by which
+// its readers confirm it.
+import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/services'
+import { ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument, type IsoVersion } from '#records/iso-documents'
+import { isNameOf } from './authors'
+import type { Ask } from './index'
+import { type FilePlace, isOwnFile, isSameFile } from './own-files'
+import { type Asker, isAdmin, isJustNow } from './people'
+import { insist } from './refusal'
+
+export const docAt = (ask: Asker, id: unknown) =>
+  id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
+
+/** The server's time of this moment; an entry without one claims none. */
+export const isNow = (time: unknown) => time === undefined || time === null || isJustNow(time)
+/** In one's own name: the account where the page has not loaded the people yet, "Người dùng" for who has none. */
+export const isOwnName = (ask: Ask, name: unknown) =>
+  !name || name === 'Người dùng' || name === ask.caller?.uid || isNameOf(ask, ask.caller?.uid, name)
+
+// ---- files
+
+const filesOf = (one: Partial<IsoDocument> | Partial<IsoVersion> | null): FilePlace[] =>
+  one
+    ? [
+        { url: one.pdfUrl, path: one.pdfPath },
+        { url: one.softUrl, path: one.softPath },
+        ...(one.attachments ?? []).map(({ fileUrl, filePath }) => ({ url: fileUrl, path: filePath })),
+      ]
+    : []
+
+/** Those of the document `id`, or of the records from which they were taken over. Files of records are as open as these. */
+export function namesOwnFiles(
+  ask: Ask,
+  id: string,
+  next: Partial<IsoDocument> | Partial<IsoVersion>,
+  from: readonly (IsoDocument | null)[],
+) {
+  const known = from.flatMap(filesOf)
+  const isRecords = ({ path }: FilePlace) => String(path).startsWith(`iso/${id}/records/`)
+  return filesOf(next).every(
+    (place) =>
+      known.some((one) => isSameFile(one, place)) || (!isRecords(place) && isOwnFile(ask, [`iso/${id}/`], place)),
+  )
+}
+
+// ---- decisions
+
+const DECISIONS_OF = {
+  drafterSignedBy: 'drafterSignedAt',
+  reviewerSignedBy: 'reviewerSignedAt',
+  approvedBy: 'approvedAt',
+}
+/**
+ * Nobody decides for others, or dates back. A backup that brings back earlier decisions is played back by the company's
+ * administrators, and what they bring lies in the past; those that a revision takes along are known.
+ */
+export const keepsDecisions = (ask: Ask) =>
+  Object.entries(DECISIONS_OF).every(([who, when]) => {
+    const { doc, next } = ask
+    if (!next?.[who]) return true
+    const revision = docAt(ask, next.mergedFromRevision) as Data | null
+    const isKnown = [doc, revision].some(
+      (one) => one?.[who] === next[who] && isDeepStrictEqual(one?.[when] ?? null, next[when] ?? null),
+    )
+    const isOwn = next[who] === ask.caller?.uid && isNow(next[when])
+    return insist(isKnown || isOwn || (isAdmin(ask) && !isJustNow(next[when])), 'Không ghi quyết định thay người khác.')
+  })
+
+// ---- versions
+
+const versionsOf = (ask: Ask, id: unknown) =>
+  (ask.earlier(ISO_VERSIONS, 'parentDocId', '==', id) as Partial<IsoVersion>[]).filter((one) => !one.isSignatureBackup)
+
+/** Who had read the version of that number would count as having read this one. A backup brings revisions as they were. */
+export function hasNewVersion(ask: Ask) {
+  const [doc, next] = [ask.doc, ask.next] as (IsoDocument | null)[]
+  if (!next?.revisionOfDocId || next.status === 'merged' || next.currentVersion === doc?.currentVersion) return true
+  if (!doc && !isNow(next.createdAt)) return true
+  const { revisionOfDocId: id, currentVersion = '' } = next
+  const used = [docAt(ask, id)?.currentVersion, ...versionsOf(ask, id).map(({ version }) => version)]
+  return insist(!used.includes(currentVersion), `Tài liệu đã có lần soát xét "${currentVersion}": ghi số khác.`)
+}
+
+/** What was in force until now is still found among the earlier versions. */
+export const isFiled = (ask: Ask, { pdfUrl }: IsoDocument) =>
+  (ask.stored(ISO_VERSIONS) as Partial<IsoVersion>[]).some(
+    (one) => one.parentDocId === ask.id && !one.isSignatureBackup && (one.pdfUrl || '') === (pdfUrl || ''),
+  )
