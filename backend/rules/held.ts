@@ -7,7 +7,7 @@ import { fromFields, toFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { addDays, today } from '#utils/dates'
-import { faultsOf } from '#utils/declared'
+import { faultsOf, isOther } from '#utils/declared'
 
 /** The documents as the commit leaves them, and what a collection held before. */
 interface Seen {
@@ -38,6 +38,10 @@ const newEntries = (rows: Data[], before: unknown) =>
         ),
       ),
   )
+
+/** Next steps are judged where they are confirmed. */
+const namesOf = ({ holds, texts = [], lists = [], maps = [], tables = [], server = [] }: Declaration) =>
+  new Set([...Object.keys(holds), ...texts, ...lists, ...maps, ...tables, ...server, 'buocTiep'])
 
 /** One commit's values. */
 export class Holdings {
@@ -84,8 +88,8 @@ export class Holdings {
 
     const folder = folderOf(path)
     const changed: Fields = {}
-    const { holds, texts = [], lists = [] } = declaration
-    for (const name of new Set([...Object.keys(holds), ...texts, ...lists]))
+    const { holds } = declaration
+    for (const name of namesOf(declaration))
       if (name in now && differ(old?.[name], now[name]) && (old || !this.brings(folder, name, now[name]!)))
         changed[name] = now[name]!
     const values = fromFields(changed)
@@ -97,6 +101,13 @@ export class Holdings {
     // A device whose clock runs ahead at midnight writes tomorrow.
     const fault = faultsOf(declaration, values, addDays(today(), 1), whole).find(({ unlikely }) => !unlikely)
     if (fault) return { text: fault.text }
+    if (declaration.others) {
+      const named = namesOf(declaration)
+      const other = Object.keys(now).find(
+        (name) => !named.has(name) && !isOther(plain(now[name])) && differ(old?.[name], now[name]),
+      )
+      if (other) return { text: `${other}: không phải là chữ` }
+    }
     for (const name in values) {
       const about = held[name]
       if (about?.is === 'reference' && values[name] && !this.at.after(`${about.to}/${values[name] as string}`))

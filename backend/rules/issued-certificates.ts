@@ -1,7 +1,7 @@
 // Quality certificates by the results of their lots: who may get one, and what its paper says.
 import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
-import type { LatexSample, SvrSample } from '#records/laboratory-samples'
+import type { LabSample, LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import type { LatexTable, StandardDocument } from '#records/laboratory-standards'
 import { gradeKey } from '#records/factories'
@@ -52,13 +52,16 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
   const { selectedLots, grade, productType } = order
   if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
   const failed: string[] = []
-  let made = ''
-  const know = (day = '') => void (made = day > made ? day : made)
+  let [made, prepared] = ['', '']
+  const know = ({ sampleDate = '', prepDate = '' }: LabSample) => {
+    if (sampleDate > made) made = sampleDate
+    if (prepDate > prepared) prepared = prepDate
+  }
   if (productType === 'Latex') {
     const { samples, specs, results } = latexResults(from, order)
-    for (const { sampleDate } of samples) know(sampleDate)
+    samples.forEach(know)
     for (const number of selectedLots) {
-      const sample = samples.find(({ batchPKN }) => batchPKN === number)
+      const sample = samples.find(({ batchPKN, deletedAt }) => batchPKN === number && !deletedAt)
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
@@ -73,11 +76,11 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
     const { sampleOf, statusOfLot, judge } = judgeLots(from, new Set(keys))
     for (const key of keys) {
       const sample = sampleOf(key)
-      if (!sample) {
+      if (!sample || sample.deletedAt) {
         failed.push(`${numberOf(key)} không có trong sổ mẫu`)
         continue
       }
-      know(sample.sampleDate)
+      know(sample)
       const wanted = grade || sample.grade || ''
       const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(wanted)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
@@ -89,7 +92,8 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
     }
   }
   if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
-  return certDate < made ? `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).` : ''
+  if (certDate < made) return `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).`
+  return certDate < prepared ? `Ngày cấp ${showDay(certDate)} trước ngày soạn mẫu của lô (${showDay(prepared)}).` : ''
 }
 
 /** What the paper of a line of the books says, by the results as they stand now. */

@@ -1,6 +1,6 @@
 // What the laboratory's registers rest on stays: rooms and control samples with their sheets, files that a record names.
 import type { Data } from '#backend/contract'
-import type { FileRule, FileRules } from '#backend/files/contract'
+import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { AUDIT_ROUNDS, METHOD_VALIDATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
 import {
@@ -31,6 +31,7 @@ import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { keeps } from './laboratory'
 import { isAdmin, isJustNow, mayWrite, opens, staff } from './people'
+import { insist } from './refusal'
 
 /** A record goes only when no sheet names it in this field. */
 const namedBy = (sheets: string, field: string): Rule => ({
@@ -53,6 +54,19 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   return { read: keeps.read, write: (ask) => keeps.write(ask) && isFirst(ask) }
 }
 
+/** Numbers that a register may leave out. */
+const MOST_SKIPPED = 100
+/** "KHN-2026-008": the next record gets the highest number and one. Behind one far beyond all others nobody would find any. */
+export function runsOn({ doc, next, find }: Ask, name: string, field: string) {
+  const code = next?.[field]
+  const [, start = '', number] = (code !== doc?.[field] && /^(.*-\d{4}-)(\d+)/.exec(String(code))) || []
+  if (!number || Number(number) <= MOST_SKIPPED) return true
+  const others = find(name, field, '>=', start).map((one) => String(one[field]))
+  const numbers = others.map((one) => (one.startsWith(start) ? Number.parseInt(one.slice(start.length), 10) || 0 : 0))
+  const highest = Math.max(0, ...numbers)
+  return insist(Number(number) <= highest + MOST_SKIPPED, `Số ${String(code)} cách xa số cuối của năm (${highest}).`)
+}
+
 /** What closed work rests on stays, also for who had it open before it was closed. */
 export function staysWhole({ doc, next }: Ask, lacks: (record: Data) => readonly string[]) {
   if (!doc || next?.trangThai !== 'dong') return true
@@ -65,7 +79,7 @@ export const rules: Rules = {
   [COMPLAINTS]: {
     holds: COMPLAINTS_HELD,
     read: keeps.read,
-    write: (ask) => keeps.write(ask) && staysWhole(ask, lacksOf),
+    write: (ask) => keeps.write(ask) && runsOn(ask, COMPLAINTS, 'so') && staysWhole(ask, lacksOf),
   },
   [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...namedBy(ENV_SHEETS, 'ts.khuVucId') },
   [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded) },
@@ -76,6 +90,10 @@ export const rules: Rules = {
   },
 }
 
+/** The factories see the laboratory's page; who has a task there keeps its papers. */
+const mayStore = (ask: FileAsk) =>
+  mayWrite(ask) && opens(ask, 'chatluong') && (isAdmin(ask) || !!ask.may?.('laboratory.work'))
+
 /** A file that its record names is neither replaced nor deleted: the page takes it out of the record first. */
 const filesOf = (folder: string, collection: string): [string, FileRule] => [
   folder,
@@ -84,7 +102,7 @@ const filesOf = (folder: string, collection: string): [string, FileRule] => [
     write(ask) {
       const path = JSON.stringify([folder, ...ask.rest].join('/'))
       const isNamed = () => JSON.stringify(ask.get(`${collection}/${ask.rest[0]}`) ?? '').includes(path)
-      return mayWrite(ask) && opens(ask, 'chatluong') && !(ask.file && isNamed())
+      return mayStore(ask) && !(ask.file && isNamed())
     },
   },
 ]
@@ -108,6 +126,6 @@ export const registerFiles: FileRules = {
   /** Certificates and sheets of devices stay when their entry goes. */
   'qlcl/equipmentRecords': {
     read: (ask) => !!staff(ask),
-    write: (ask) => (ask.next ? !ask.file && mayWrite(ask) && opens(ask, 'chatluong') : isAdmin(ask)),
+    write: (ask) => (ask.next ? !ask.file && mayStore(ask) : isAdmin(ask)),
   },
 }

@@ -12,6 +12,7 @@ import {
   TRAININGS_HELD,
 } from '#records/laboratory-people'
 import { assessmentLacks, seededPositions } from '#chatluong/people/core/competence'
+import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, worksInLab } from './laboratory'
@@ -32,16 +33,24 @@ const keepsPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR') || mayInLa
 
 const isSigned = (one: Data | null) => one?.status === 'signed'
 const content = ({ status: _status, kyTPQLCL: _by, updatedAt: _at, buocTiep: _ticks, ...rest }: Data) => rest
-/** Drafts are everybody's work. Who approves signs in his own name, and takes a signature back without other changes. */
+/** A person has one assessment a year: its name tells whose it is. */
+const isOfPerson = ({ id, next }: Ask) => id === `${String(next?.userId)}_${String(next?.nam)}`
+/**
+ * Drafts are everybody's work. Who approves signs in his own name, and takes a signature back without other changes; his
+ * own assessment is signed by somebody else.
+ */
 function assesses(ask: Ask) {
-  const { doc, next } = ask
+  const { doc, next, caller } = ask
+  if (next && changed(ask).some((name) => ['userId', 'nam'].includes(name)) && !isOfPerson(ask)) return false
   if (!next) return !isSigned(doc) && mayInLaboratory(ask, 'canApprove')
   if (!isSigned(doc) && !isSigned(next)) return !next.kyTPQLCL
   if (!mayInLaboratory(ask, 'canApprove')) return false
   if (isSigned(doc)) return !isSigned(next) && isDeepStrictEqual(content(doc!), content(next))
   const lacks = assessmentLacks(next as unknown as Assessment)
   insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
-  return (next.kyTPQLCL as { userId?: string } | null)?.userId === ask.caller?.uid
+  insist(next.userId !== caller?.uid, 'Phiếu đánh giá của chính mình: nhờ người khác có quyền phê duyệt ký.')
+  const { userId, ten } = (next.kyTPQLCL ?? {}) as Partial<NonNullable<Assessment['kyTPQLCL']>>
+  return signs(ask, userId, ten)
 }
 
 const someRows = (rows: unknown) => Array.isArray(rows) && rows.length > 0

@@ -1,13 +1,13 @@
 // The quality laboratory: its records are read by everybody who works here, and written by who uses its page.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
+import { sameFactory } from '#records/factories'
 import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
-import { DEVICE_RECORDS, DEVICES, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { DEVICE_RECORDS, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import {
   LAB_ASSIGNMENTS,
-  LAB_EQUIPMENT,
   LAB_RIGHTS,
   type LabAssignment,
   type LabPermission,
@@ -28,12 +28,20 @@ import {
   RECEIPT_OF_DAY_HELD,
   SAMPLE_HELD,
   SEASON_HELD,
+  TRACKING_HELD,
 } from '#records/laboratory-held'
-import type { SvrSample } from '#records/laboratory-samples'
+import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
-import { getGradeIndicatorsAt, SAMPLE_GRADE_OPTIONS, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
+import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
+import {
+  getGradeIndicatorsAt,
+  INTERNAL_QTY,
+  isInternalGrade,
+  SAMPLE_GRADE_OPTIONS,
+  SVR10_ML_FIXED_QTY,
+} from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
-import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
+import { lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS } from '#records/laboratory-jobs'
 import {
@@ -80,6 +88,7 @@ import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/valida
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { codeKey } from '#utils/text'
+import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
 import { ownTicks } from './next-steps'
@@ -164,6 +173,12 @@ export const isInTrash = (name: string, { id, stored }: Ask) =>
     ({ originalCollection, originalId }) => originalCollection === name && originalId === id,
   )
 
+/** Where nothing else was agreed: no plan asks for fewer samples. */
+function leastOf(flag: SvrFlag, grade: string | undefined) {
+  if (isInternalGrade(grade)) return INTERNAL_QTY
+  return grade === 'SVR 10' && flag === 'chkML' ? SVR10_ML_FIXED_QTY : getSampSizeTCVN(flag, 2, 'reduced')
+}
+
 /**
  * What a lot is tested for follows its grade, and how often the quantity table, or what was agreed before. Who may issue
  * quantities asks for less.
@@ -172,15 +187,16 @@ function asksEnough(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!sample || mayInLaboratory(ask, 'canEditSampleQty')) return true
   const { grade, factory, materialSource, sampleDate = '', batchNM } = sample
-  const isSame = old?.grade === grade
   const byGrade = getGradeIndicatorsAt(grade, sampleDate)
+  const before = getGradeIndicatorsAt(old?.grade, old?.sampleDate)
   return INDICATOR_KEYS.every((flag) => {
     const field = quantityOf(flag)
+    const isSame = old?.grade === grade && before?.[flag] === byGrade?.[flag]
     if (isSame && old?.[flag] === sample[flag] && old?.[field] === sample[field]) return true
     if (!sample[flag]) return !byGrade?.[flag] || (isSame && !old?.[flag])
-    const [now, before] = [sample[field], isSame && old?.[flag] ? Number(old[field]) || 0 : 0]
-    if (now === undefined || now === null || now >= Math.max(before, 1)) return true
-    if (flag === 'chkML' && grade === 'SVR 10' && now === SVR10_ML_FIXED_QTY) return true
+    const now = sample[field]
+    if (now === undefined || now === null || now >= ((isSame && old?.[flag] && old[field]) || leastOf(flag, grade)))
+      return true
     const table = new RuleBook(ask.earlier(QTY_RULES, 'indicator', '==', flag) as unknown as QtyRule[])
     const place = { day: sampleDate, number: productionNumber(batchNM) }
     return table.inForce(factory, grade, materialSource, flag, place)?.qty === now
@@ -201,7 +217,39 @@ function hasOwnNumber(ask: Ask) {
   if (!number || (old && lotKey(old) === lotKey(sample)) || isAdmin(ask)) return true
   const others = ask.find(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]
   const isFree = typeof number === 'string' && !others.some((one) => lotKey(one) === lotKey(sample))
-  return insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}.`)
+  return insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}.`) && runsOn(ask, sample!)
+}
+
+/** Numbers that a book may leave out. */
+const MOST_SKIPPED = 1000
+/** The next sample gets the highest number and one: behind one far beyond all others nobody would find any. */
+function runsOn({ find, earlier }: Ask, sample: SvrSample) {
+  const number = Number(sample.batchPKN)
+  const year = productionYear(sample)
+  insist(/^[1-9]\d{0,5}$/.test(sample.batchPKN!), `Số P.KN "${sample.batchPKN}": chỉ nhận số, từ 1.`)
+  const isOfYear = (one: Data) => productionYear(one as Numbered) === year
+  if (number <= MOST_SKIPPED || find(SAMPLES, 'batchPKN', '==', String(number - 1)).some(isOfYear)) return true
+  const book = earlier(SAMPLES, 'sampleDate', '>=', `${year}-`).filter(isOfYear)
+  const highest = Math.max(0, ...book.map(({ batchPKN }) => productionNumber(batchPKN)))
+  const isNear = !book.length || number <= highest + MOST_SKIPPED
+  return insist(isNear, `Số P.KN ${number} cách xa số cuối của năm ${year} (${highest}).`)
+}
+
+/** Buyers find the results of a lot by its factory and number: a second sample's would take their place. */
+function hasOwnLot(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!sample?.batchNM || sample.deletedAt || isAdmin(ask)) return true
+  const isSame = (one: SvrSample) =>
+    !one.deletedAt &&
+    one.batchNM === sample.batchNM &&
+    one.grade === sample.grade &&
+    productionYear(one) === productionYear(sample) &&
+    sameFactory(one.factory, sample.factory ?? '') &&
+    ((one.materialSuffix ?? '') === (sample.materialSuffix ?? '') ||
+      (one.materialSource ?? '') === (sample.materialSource ?? ''))
+  if (old && isSame(old)) return true
+  const other = (ask.find(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).find(isSame)
+  return insist(!other, `Lô NM ${sample.batchNM} hạng ${sample.grade} đã có mẫu số P.KN ${other?.batchPKN}.`)
 }
 
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
@@ -213,6 +261,7 @@ const sample: Rule = {
     (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
     hasGrade(ask) &&
     hasOwnNumber(ask) &&
+    hasOwnLot(ask) &&
     asksEnough(ask) &&
     keepsSettled(ask, sampleSettled),
 }
@@ -279,7 +328,7 @@ const trash: Rule = {
 /** Entries are added in one's own name, and never changed. */
 const log: Rule = {
   read: inLab,
-  write: (ask) => worksInLab(ask) && !ask.doc && ask.next?.userId === ask.caller?.uid,
+  write: (ask) => worksInLab(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
 }
 
 /**
@@ -355,6 +404,12 @@ function evaluates(ask: Ask) {
 }
 const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 
+/** Devices read a list again when its count has risen: from a text, or the largest number, it never would. */
+const countsOn = ({ doc, next }: Ask) => {
+  const [before, now] = [Number(doc?.n) || 0, next?.n]
+  return Number.isInteger(now) && (now as number) >= before && (now as number) <= before + MOST_SKIPPED
+}
+
 export const rules: Rules = {
   [OLDER_CORRECTIONS]: keeps,
   [OLDER_NONCONFORMING]: keeps,
@@ -378,8 +433,7 @@ export const rules: Rules = {
   [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
   [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),
   [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...record, holds: LATEX_RECEIPT_HELD }),
-  [SAMPLING_TRACKING]: tracking,
-  [LAB_EQUIPMENT]: { holds: DEVICES, ...intoTrash(LAB_EQUIPMENT, record) },
+  [SAMPLING_TRACKING]: { holds: TRACKING_HELD, ...tracking },
   [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, record) },
   [CALIBRATION_LIST]: { holds: CALIBRATION_ITEMS, ...intoTrash(CALIBRATION_LIST, record) },
   [PRODUCTS]: catalog,
@@ -397,7 +451,7 @@ export const rules: Rules = {
   // Standards and the rules of judgement decide every verdict.
   [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => (isAdmin(ask) || issuesJobs(ask)) && hasLimits(ask) },
   [UNCERTAINTY_SETTINGS.split('/')[0]!]: { holds: UNCERTAINTIES, read: (ask) => !!staff(ask), write: isAdmin },
-  [SYNC_EPOCH.split('/')[0]!]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next },
+  [SYNC_EPOCH.split('/')[0]!]: { read: record.read, write: (ask) => worksInLab(ask) && countsOn(ask) },
   [LAB_ASSIGNMENTS]: {
     holds: ASSIGNMENTS_HELD,
     ...intoTrash(LAB_ASSIGNMENTS, { read: (ask) => !!staff(ask), write: assigns }),

@@ -92,13 +92,20 @@ function quantities({ earlier }: Reader): Record<'required' | 'needed', Needed> 
 
 /** Tests are repeated for so long, in days. All sheets since an old lot would take the server a second. */
 const TESTED_FOR = 92
-function sheetsOf(from: Reader, days: readonly string[]) {
-  if (!days.length) return []
-  const last = addDays(days.at(-1)!, TESTED_FOR)
+/** On which days these lots can have been tested. */
+export function testDays(samples: readonly SvrSample[]): string[] {
+  const first = samples
+    .map(firstDay)
+    .filter((day) => !!day)
+    .sort()
+  if (!first.length) return []
+  const last = addDays(first.at(-1)!, TESTED_FOR)
   const all: string[] = []
-  for (let day = days[0]!; day <= last && day <= addDays(today(), 7); day = addDays(day, 1)) all.push(day)
-  return oneOf<TestSheet>(from, TESTS_SVR, 'testDate', all).filter((one) => !one.deletedAt)
+  for (let day = first[0]!; day <= last && day <= addDays(today(), 7); day = addDays(day, 1)) all.push(day)
+  return all
 }
+const sheetsOf = (from: Reader, samples: readonly SvrSample[]) =>
+  oneOf<TestSheet>(from, TESTS_SVR, 'testDate', testDays(samples)).filter((one) => !one.deletedAt)
 
 /** The first day on which a lot can have been tested. */
 const firstDay = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
@@ -109,10 +116,9 @@ export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: strin
   // Of all years: by them a row of a sheet finds its lot.
   const found = oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [...new Set([...keys].map(numberOf))])
   const book = new LotBook(found)
-  const first = found.filter((one) => keys.has(lotKey(one))).map(firstDay)
-  const days = first.filter(Boolean).sort()
+  const named = found.filter((one) => keys.has(lotKey(one)))
   const { required, needed } = quantities(from)
-  const own = { sheets: sheetsOf(from, days), book, needed, only: keys }
+  const own = { sheets: sheetsOf(from, named), book, needed, only: keys }
   const lots = gatherLots(own)
   const judges = judging(from, label)
   const statusOfLot = (key: LotKey) => {

@@ -24,6 +24,7 @@ function broughtAlong({ id, next, get, earlier }: Ask): Ticks {
 /** Is every step that this write confirms confirmed by the caller himself? Taking one back is for everybody. */
 export function ownTicks(ask: Ask): boolean {
   const { doc, next } = ask
+  if (typeof (next?.buocTiep ?? {}) !== 'object') return false
   const now = Object.entries(ticksOf(next))
   const before = ticksOf(doc)
   let news = now.filter(([step, tick]) => !isDeepStrictEqual(tick, before[step]))

@@ -3,12 +3,14 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import { SAMPLES } from '#records/laboratory'
+import { LAB_SETTINGS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import {
   APPROVAL_SETTINGS,
   isPublished,
   LOT_RESULTS,
   PUBLISHED_LOTS,
+  QUALITY_REPORT_HELD,
   QUALITY_REPORTS,
   type QualityReport,
   REPORT_NUMBERS,
@@ -16,6 +18,7 @@ import {
 } from '#records/quality-reports'
 import { isOtherLot, reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
 import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
@@ -38,6 +41,19 @@ const returned = new Set([
   'rejectedBy',
   'rejectedByName',
   'rejectedAt',
+  'history',
+  'updatedAt',
+])
+
+/** What an approver says beside the state: the file, what it names, and its number. */
+const approved = new Set([
+  'status',
+  'certNumber',
+  'publishedAt',
+  'finalPdfUrl',
+  'signAnchors',
+  'standard',
+  'lotsSnapshot',
   'history',
   'updatedAt',
 ])
@@ -101,6 +117,17 @@ function holdsOwnLots({ doc, next, earlier }: Ask) {
   return insist(!others.length, `Số P.KN ${numbers} nay là của lô khác. Trả lại báo cáo để lập lại.`)
 }
 
+/** A daily report gets its file only now, by the standard of today; what was signed before names its own. */
+function keepsTerms(ask: Ask) {
+  const { doc, next, get, find } = ask
+  const active = standardLabels[standardOf(get(`${LAB_SETTINGS}/activeStandard`)?.value)]
+  const hasStandard = next!.standard === doc!.standard || (!!doc!.auto && next!.standard === active)
+  const { certNumber } = next!
+  const isOwn =
+    !certNumber || certNumber === doc!.certNumber || !find(QUALITY_REPORTS, 'certNumber', '==', certNumber).length
+  return hasStandard && isOwn && changed(ask).every((field) => approved.has(field))
+}
+
 /** The signed copy takes the place that is its step's; daily reports, which the server draws up, are approved without one. */
 function isSignedDigitally(ask: Ask, step: 'signedPdfUrl' | 'finalPdfUrl') {
   const [before, after] = [ask.doc, ask.next] as unknown as [QualityReport, QualityReport]
@@ -128,15 +155,15 @@ function writes(ask: Ask) {
   if (!isNamed(ask, 'tpknUids') || (approves && answers(ask))) return false
   if (approves) {
     const signs = has(doc, 'PENDING_APPROVAL') || next.finalPdfUrl !== doc.finalPdfUrl
-    return (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) && holdsOwnLots(ask)
+    return (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) && keepsTerms(ask) && holdsOwnLots(ask)
   }
-  if (!isOut) return changed(ask).every((field) => returned.has(field))
+  if (!isOut) return has(next, String(doc.status), 'REJECTED') && changed(ask).every((field) => returned.has(field))
   return changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask)
 }
 
 const read = (ask: Ask) => !!staff(ask)
 export const rules: Rules = {
-  [QUALITY_REPORTS]: { read, write: writes },
+  [QUALITY_REPORTS]: { holds: QUALITY_REPORT_HELD, read, write: writes },
   // The server writes what buyers see, by the results of the lots.
   [LOT_RESULTS]: { read, write: () => false },
   [PUBLISHED_LOTS]: { read, write: () => false },

@@ -49,13 +49,14 @@ test('past the page nobody stores what cannot be measured, signs for another, or
     [row(9, 20.001), kept[1]!, row(3, 20.003)],
   ])
     await expect(write(...rows)).rejects.toThrow('có lý do')
-  const entry = (field: string, oldValue: unknown, more = {}) => ({
+  const entry = (field: string, oldValue: unknown, newValue: unknown, more = {}) => ({
     userId: 'lan',
     docId: 'svr_CB_20260512',
     lot: '91',
     sampleNo: 1,
     field,
     oldValue,
+    newValue,
     reason: 'Cân lại',
     ...more,
   })
@@ -65,9 +66,10 @@ test('past the page nobody stores what cannot be measured, signs for another, or
     for (const [at, one] of entries.entries()) batch.set(doc(db, TEST_CHANGES, `e${at}`), one)
     return batch.commit()
   }
-  await expect(explained(entry('m2', 20.001))).rejects.toThrow('có lý do')
-  await expect(explained(entry('m2', 20.001), entry('result', 0.01, { reason: ' ' }))).rejects.toThrow('có lý do')
-  await explained(entry('m2', 20.001), entry('result', 0.01))
+  const weighed = entry('m2', 20.001, 20.003)
+  for (const other of [[], [entry('result', 0.01, 0.03, { reason: ' ' })], [entry('result', 0.01, 0.02)]])
+    await expect(explained(weighed, ...other)).rejects.toThrow('có lý do')
+  await explained(weighed, entry('result', 0.01, 0.03))
   expect(backend.documents.get(path)!.rows).toMatchObject([{ m2: 20.003 }, {}, {}])
 })
 

@@ -13,18 +13,25 @@ import {
   TESTS_SVR,
 } from '#records/laboratory'
 import { type CellEdit, TEST_CHANGES } from '#records/laboratory-audit'
+import { TEST_SHEET_HELD } from '#records/laboratory-held'
+import type { LabSample, SvrSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { assignmentOn, mayEnter } from '#chatluong/frame/core/assignments'
-import { editKey, editsOf } from '#chatluong/sheets/core/edits'
+import { _auditDiffRows, editKey, removedRows } from '#chatluong/sheets/core/edits'
+import { filedAs } from '#chatluong/sheets/core/latex'
 import { followsReadings, rowFaults } from '#chatluong/sheets/core/possible'
 import { rowKey } from '#chatluong/sheets/core/sheet-merge'
-import { definitionOf, hasValue } from '#chatluong/terms/core/indicators'
-import { today } from '#utils/dates'
+import { sheetName } from '#chatluong/sheets/core/sheet-name'
+import { isMeasured, isPractice } from '#chatluong/sheets/core/typing'
+import { definitionOf, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
+import { LotBook, productionYear } from '#chatluong/terms/core/lot-identity'
+import { isDay, showDay, today } from '#utils/dates'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { intoTrash, isInTrash, mayInLaboratory, worksInLab } from './laboratory'
+import { testDays } from './lot-verdicts'
 import { changed, isAdmin, staff } from './people'
 import { insist, noted } from './refusal'
 
@@ -49,35 +56,72 @@ const rowsOf = (sheet: Data | null) => (Array.isArray(sheet?.rows) ? (sheet.rows
 const kept = new Set(['rows', 'updatedAt', '_syncAt', 'trimReason'])
 const lotLists = new Set(['equipAssignments', 'nungSessions'])
 const order = new Set(['grade', 'archived', 'archivedAt', 'archivedReason'])
-/** What a row says, whatever its order is; `moves`: also whichever number its lot has. */
-const readings = (row: TestRow, moves: boolean) =>
+/** What a row says, whatever its order is. */
+const readings = (row: TestRow) =>
   JSON.stringify(
     Object.entries(row)
-      .filter(([field]) => !order.has(field) && !(moves && field === 'lot'))
+      .filter(([field]) => !order.has(field))
       .sort(([one], [other]) => (one < other ? -1 : 1)),
   )
 
-/** Does the write leave every result as it was? Who may delete takes rows out and gives lots other numbers. */
-function keepsResults(ask: Ask) {
-  const { doc, next } = ask
-  const deletes = mayInLaboratory(ask, 'canDelete')
-  if (!doc || !next) return deletes // also brought back from the trash
-  if (!changed(ask).every((field) => kept.has(field) || (deletes && lotLists.has(field)))) return false
-  const [before, after] = [rowsOf(doc), rowsOf(next)].map((rows) => rows.map((row) => readings(row, deletes)))
-  if (!deletes) return before!.length === after!.length && after!.every((row, at) => row === before![at])
-  const there = new Set(before)
-  return after!.every((row) => there.has(row))
+/**
+ * Samples that get another number or day take their results along, in the same commit. Answers a row as it may stand after
+ * it, with the day of its sheet.
+ */
+function placesIn(ask: Ask, kind: Kind) {
+  const { doc, earlier, after, stored } = ask
+  const name = samplesOf[kind]
+  const testDate = String(doc?.testDate)
+  const known = new Map<string, readonly { lot: string; day: string }[]>()
+  const moves = stored(name).length > 0
+  const samplesNow = (lot: string) =>
+    earlier(name, 'batchPKN', '==', lot).flatMap(({ id }) => {
+      const sample = after(`${name}/${String(id)}`) as LabSample | null
+      const to = sample && filedAs(sample)
+      return to ? [{ lot: to.lot, day: testDate }, to] : []
+    })
+  return (row: TestRow) => {
+    const lot = String(row.lot)
+    if (moves && !known.has(lot)) known.set(lot, samplesNow(lot))
+    return [
+      `${testDate} ${readings(row)}`,
+      ...(known.get(lot) ?? []).map((to) => `${to.day} ${readings({ ...row, lot: to.lot })}`),
+    ]
+  }
 }
+
+/** Does the write leave every result as it was? Who may delete takes rows out and gives lots other numbers. */
+function keepsResults(ask: Ask, kind: Kind) {
+  const { doc, next, stored, earlier } = ask
+  const deletes = mayInLaboratory(ask, 'canDelete')
+  if (!next) return deletes
+  if (!doc) {
+    // Brought back from the trash, or of samples that have another day now.
+    const moved = () => earlier(nameOf[kind], 'indicator', '==', next.indicator).flatMap(rowsOf)
+    const there = new Set([...binned(ask, kind), ...(stored(samplesOf[kind]).length ? moved() : [])].map(withoutLot))
+    return deletes && rowsOf(next).every((one) => there.has(withoutLot(one)))
+  }
+  if (!changed(ask).every((field) => kept.has(field) || (deletes && lotLists.has(field)))) return false
+  const [before, after] = [rowsOf(doc), rowsOf(next)]
+  if (!deletes)
+    return before.length === after.length && after.every((one, at) => readings(one) === readings(before[at]!))
+  const there = new Set(before.flatMap(placesIn(ask, kind)))
+  return after.every((one) => there.has(`${String(next.testDate)} ${readings(one)}`))
+}
+const withoutLot = ({ lot: _any, ...row }: TestRow) => readings(row as TestRow)
 
 /** A sheet lies days from the production of its lots; the same number of another year, many months. */
 const NEAR = 60 * 86_400_000
 
-function isPublished({ get }: Ask, lot: string, testDate: string) {
+function isPublished({ get, earlier }: Ask, lot: string, testDate: string) {
+  const reportsOf = (year: string | number) =>
+    Object.values((get(`${PUBLISHED_LOTS}/${year}`) as PublishedLots | null)?.lots[lot] ?? {})
   const year = Number(testDate.slice(0, 4))
-  return [year, year - 1].some((one) => {
-    const reports = (get(`${PUBLISHED_LOTS}/${one}`) as PublishedLots | null)?.lots[lot] ?? {}
-    return Object.values(reports).some((day) => Math.abs(Date.parse(testDate) - Date.parse(day)) <= NEAR)
-  })
+  const isNear = (day: string) => Math.abs(Date.parse(testDate) - Date.parse(day)) <= NEAR
+  if ([year, year - 1].some((one) => reportsOf(one).some(isNear))) return true
+  // Tests are repeated for months: the sample book says whose results these would be.
+  const sample = new LotBook(earlier(SAMPLES, 'batchPKN', '==', lot) as unknown as SvrSample[]).ofRow(testDate, lot)
+  return !!sample && reportsOf(productionYear(sample)).length > 0
 }
 
 /** Results that buyers have been told stay as they are, for administrators too: the lot is withdrawn first. */
@@ -110,15 +154,40 @@ const samplesOf = { svr: SAMPLES, latex: LATEX_SAMPLES } as const
 const live = (sheet: Data | null) => (sheet?.deletedAt ? [] : rowsOf(sheet))
 const row = (one: unknown): one is TestRow => !!one && typeof one === 'object'
 
+const inBin = ({ id, earlier }: Ask, kind: Kind) =>
+  earlier(TRASH_COLLECTION, 'originalId', '==', id).filter(
+    ({ originalCollection }) => originalCollection === nameOf[kind],
+  )
 /** What the bin keeps of the sheet: what comes back from it was judged in its time. */
-const binned = ({ id, earlier }: Ask, kind: Kind) =>
-  earlier(TRASH_COLLECTION, 'originalId', '==', id)
-    .filter(({ originalCollection }) => originalCollection === nameOf[kind])
-    .flatMap(({ originalData }) => rowsOf(originalData as Data))
+const binned = (ask: Ask, kind: Kind) => inBin(ask, kind).flatMap(({ originalData }) => rowsOf(originalData as Data))
+
+/** One sheet has the results of an indicator and a day: those of a second one would stand in their place. */
+function hasOwnPlace(ask: Ask, kind: Kind) {
+  const { id, doc, next } = ask
+  if (doc || !next) return true
+  const { indicator, testDate } = next
+  const own = isDay(testDate) && id === sheetName(kind === 'svr' ? 'SVR' : 'LATEX', String(indicator), testDate)
+  return own || inBin(ask, kind).length > 0
+}
+
+/** Pages look for a lot in these lists. */
+const namesLots = ({ next }: Ask) =>
+  [...lotLists].every((name) => {
+    const runs = next?.[name] ?? []
+    return Array.isArray(runs) && (runs as (Data | null)[]).every((run) => Array.isArray(run?.lots ?? []))
+  })
 
 /** Administrators bring whole backups back as they were. */
 const isBackup = (ask: Ask) =>
   isAdmin(ask) && String(ask.next?.trimReason).startsWith('restore-') && ask.next?.trimReason !== ask.doc?.trimReason
+
+const isOut = ({ archived, generated }: TestRow) => !!archived || !!generated
+/** What was measured counts: only empty rows are taken out, or filled in for practice. */
+const counts = (definition: IndicatorDefinition, one: TestRow, was: TestRow | undefined) =>
+  !isOut(one) || !was || isOut(was) || !isMeasured(definition, was)
+
+/** From 1, as it is written: 0 or "01" would be one more sample, and be taken before the others. */
+const isNumbered = ({ sampleNo }: TestRow) => /^[1-9]\d{0,2}$/.test(String(sampleNo))
 
 /** Only what somebody changes is judged. Throws what the person reads. */
 function isMeasurable(ask: Ask, kind: Kind) {
@@ -126,17 +195,26 @@ function isMeasurable(ask: Ask, kind: Kind) {
   const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
   if (!next || !definition) return true
   const old = live(doc)
-  const same = new Set(old.map((one) => readings(one, true)))
+  const same = new Set(old.map(withoutLot))
+  const standing = (one: TestRow) => `${!!one.archived} ${withoutLot(one)}`
+  const stands = new Set(old.map(standing))
   const there = new Map(old.filter(row).map((one) => [rowKey(one), one]))
   const numbers = definition.columns.flatMap(({ field, type }) => (type === 'number' || type === 'result' ? field : []))
   for (const one of rowsOf(next)) {
-    if (!insist(row(one), 'Phiếu có dòng không đọc được.') || one.generated || same.has(readings(one, true))) continue
     const was = there.get(rowKey(one))
-    const fields = numbers.filter((field) => !isDeepStrictEqual(was?.[field] ?? null, one[field] ?? null))
+    const name = `Lô ${String(one.lot)}, mẫu ${String(one.sampleNo)}`
+    insist(
+      stands.has(standing(one)) || counts(definition, one, was),
+      `${name}: đã có kết quả, không bỏ ra khỏi phiếu được.`,
+    )
+    if (one.generated || same.has(withoutLot(one))) continue
+    const before = (field: string) => (isPractice(was, field) ? null : (was?.[field] ?? null))
+    const fields = numbers.filter((field) => !isDeepStrictEqual(before(field), one[field] ?? null))
     const fault = rowFaults(definition, one, fields).find(({ unlikely }) => !unlikely)
     const why = fault?.text ?? (fields.length && !followsReadings(definition, one) ? 'kết quả không khớp số đọc.' : '')
-    const isOld = () => binned(ask, kind).some((kept) => readings(kept, true) === readings(one, true))
-    insist(!why || isOld(), `Lô ${String(one.lot)}, mẫu ${String(one.sampleNo)}: ${why}`)
+    const numbered = kind === 'latex' || !hasValue(one.result) || isNumbered(one)
+    const isOld = () => binned(ask, kind).some((kept) => withoutLot(kept) === withoutLot(one))
+    insist((!why && numbered) || isOld(), `${name}: ${why || 'số mẫu đếm từ 1.'}`)
   }
   return true
 }
@@ -155,35 +233,66 @@ function isSigned(ask: Ask, kind: Kind) {
   return others.every(([key]) => there.has(key))
 }
 
-/** A stored value changes, or goes, only with its entry in the log: who, why, and what stood there. */
+/** A stored value changes, or goes, only with its entry in the log: who, why, what stood there and what stands there now. */
 function isExplained(ask: Ask, kind: Kind) {
   const { id, doc, next, stored } = ask
   const old = live(doc)
   const now = live(next)
   const indicator = String(doc?.indicator)
-  // Samples that get another number or day take their results along, also to another sheet.
-  const moves = mayInLaboratory(ask, 'canDelete') || stored(samplesOf[kind]).length > 0
-  const there = new Set(moves ? [...now, ...stored(nameOf[kind]).flatMap(live)].map((one) => readings(one, true)) : [])
-  const left = old.filter((one) => !there.has(readings(one, true)))
+  const sheets = stored(nameOf[kind]).filter((sheet) => sheet.indicator === doc?.indicator)
+  const there = new Set(
+    sheets.flatMap((sheet) => live(sheet).map((one) => `${String(sheet.testDate)} ${readings(one)}`)),
+  )
+  const places = placesIn(ask, kind)
+  const kept = new Set(old.flatMap(places))
+  const left = old.filter((one) => !places(one).some((place) => there.has(place)))
+  const other = now.filter((one) => !kept.has(`${String(next?.testDate)} ${readings(one)}`))
   // Who may delete clears the lots of a day; the bin keeps their sheets as they were.
-  const isKept = mayInLaboratory(ask, 'canDelete') && isInTrash(nameOf[kind], ask)
-  if (isKept && now.every((one) => there.has(readings(one, true)) && old.some((was) => same(was, one)))) return true
+  if (!other.length && mayInLaboratory(ask, 'canDelete') && isInTrash(nameOf[kind], ask)) return true
   const said = new Set(
     stored(TEST_CHANGES).flatMap((entry) =>
-      entry.docId === id && String(entry.reason ?? '').trim()
-        ? `${editKey(entry as unknown as CellEdit)}|${String(entry.oldValue)}`
-        : [],
+      entry.docId === id && String(entry.reason ?? '').trim() ? told(entry as unknown as CellEdit) : [],
     ),
   )
-  return editsOf(left, now, indicator).every((edit) => said.has(`${editKey(edit)}|${String(edit.oldValue)}`))
+  const edits = [..._auditDiffRows(old, other, indicator), ...removedRows(left, other, indicator)]
+  return edits.every((edit) => said.has(told(edit)))
 }
-const same = (one: TestRow, other: TestRow) => readings(one, true) === readings(other, true)
+const told = (edit: CellEdit) => [editKey(edit), edit.oldValue, edit.newValue ?? null].map(String).join('|')
+
+/** A sample has one result of an indicator: on a second sheet a better one would stand in its place, without a word. */
+function isFirst(ask: Ask) {
+  const { doc, next, find, after } = ask
+  const rows = (sheet: Data | null) => live(sheet).filter((one) => hasValue(one.result) && !isOut(one))
+  const places = placesIn(ask, 'svr')
+  const known = new Set(rows(doc).flatMap((one) => [rowKey(one), ...places(one)]))
+  const day = String(next?.testDate)
+  const fresh = rows(next).filter((one) => !known.has(rowKey(one)) && !known.has(`${day} ${readings(one)}`))
+  const books = new Map<string, LotBook<SvrSample>>()
+  const sampleOf = (testDate: string, lot: string) => {
+    if (!books.has(lot)) books.set(lot, new LotBook(find(SAMPLES, 'batchPKN', '==', lot) as unknown as SvrSample[]))
+    return books.get(lot)!.ofRow(testDate, lot)
+  }
+  if (!doc && inBin(ask, 'svr').length) return true // it was there before
+  const samples = new Map(fresh.map((one) => [rowKey(one), sampleOf(day, String(one.lot))]))
+  for (const testDate of testDays([...samples.values()].filter((one) => one !== undefined))) {
+    if (testDate === day) continue
+    const other = after(`${TESTS_SVR}/${sheetName('SVR', String(next?.indicator), testDate)}`)
+    for (const one of rows(other)) {
+      const sample = samples.get(rowKey(one))
+      const isTwice = !!sample && sampleOf(testDate, String(one.lot)) === sample
+      insist(!isTwice, `Lô ${one.lot}, mẫu ${one.sampleNo} đã có kết quả ở phiếu ngày ${showDay(testDate)}.`)
+    }
+  }
+  return true
+}
 
 const sheets = (kind: Kind): Rule => ({
+  holds: TEST_SHEET_HELD,
   read: (ask) => !!staff(ask),
   write(ask) {
     const { doc, next } = ask
     if (!worksInLab(ask) || !noted(keepsPlace(ask), 'a sheet of another day or indicator')) return false
+    if (!noted(namesLots(ask), 'instruments without a list of lots')) return false
     // Readings do not get lost by an old copy of a sheet: who takes rows out says why, each time anew.
     const isShorter = !!next && rowsOf(next).length < rowsOf(doc).length
     if (isShorter && (!next.trimReason || next.trimReason === doc?.trimReason)) return false
@@ -194,10 +303,12 @@ const sheets = (kind: Kind): Rule => ({
     if (isBackup(ask)) return true
     if (!isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name')) return false
     if (isAdmin(ask)) return true
+    if (!noted(hasOwnPlace(ask, kind), 'a second sheet of the day')) return false
     if (doc?.submittedBy) return false
     if (next?.submittedBy && next.submittedBy !== ask.caller?.uid) return false
-    if (!tests(ask, kind) && !keepsResults(ask)) return false
-    return insist(isExplained(ask, kind), 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
+    if (!tests(ask, kind) && !keepsResults(ask, kind)) return false
+    insist(isExplained(ask, kind), 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
+    return kind === 'latex' || isFirst(ask)
   },
 })
 

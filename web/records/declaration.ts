@@ -70,6 +70,11 @@ export interface Declaration<Record extends object = any> {
   /** Members that are text, and lists of texts: screens search and join them, and one of another kind would stop them. */
   texts?: readonly (keyof Record & string)[]
   lists?: readonly (keyof Record & string)[]
+  /** Members that are records, and lists of such. */
+  maps?: readonly (keyof Record & string)[]
+  tables?: readonly (keyof Record & string)[]
+  /** Whatever is not named here is text, a mark or a time: forms of many texts need not name them all. */
+  others?: 'text'
   /** What older records lack, and screens rely on. */
   lacking?: Partial<Record>
   /** Written by the server's own code alone. */

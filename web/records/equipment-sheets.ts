@@ -32,6 +32,7 @@ export interface EquipmentSheet {
 export const EQUIPMENT_SHEETS: Declaration<EquipmentSheet> = {
   name: equipmentSheets.KT,
   holds: { ngayThucHien: { is: 'day', label: 'Ngày thực hiện', from: '1990-01-01', ahead: 1 } },
+  others: 'text',
 }
 
 /** The register of a year as it was issued; later changes of a device leave it alone. */

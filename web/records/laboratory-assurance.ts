@@ -207,6 +207,7 @@ export const COMPANY_PROFILE = 'companyProfile/main'
 export const PLANS_HELD: Declaration<AssurancePlan> = {
   name: ASSURANCE_PLANS,
   holds: {
+    year: { is: 'year', label: 'Năm', from: 2000, ahead: 2, texts: true },
     planItems: {
       is: 'rows',
       label: 'Chỉ tiêu',
@@ -215,16 +216,21 @@ export const PLANS_HELD: Declaration<AssurancePlan> = {
       },
     },
   },
+  others: 'text',
 }
 
 export const EVALUATIONS_HELD: Declaration<Evaluation> = {
   name: EVALUATIONS,
   holds: { evalDate: pastDay('Ngày đánh giá') },
+  tables: ['rows'],
+  others: 'text',
 }
 
 export const VALIDATIONS_HELD: Declaration<MethodValidation> = {
   name: METHOD_VALIDATIONS,
   holds: { effectiveDate: { is: 'day', label: 'Ngày hiệu lực', from: '1990-01-01', ahead: 366 } },
+  maps: ['data', 'tinhToan', 'tepHoSo', 'plan', 'conditions', 'decision'],
+  others: 'text',
 }
 
 export const PT_ROUNDS_HELD: Declaration<PtRound> = {
@@ -246,6 +252,8 @@ export const PT_ROUNDS_HELD: Declaration<PtRound> = {
     },
   },
   rising: [['tuNgay', 'denNgay']],
+  tables: ['tepDangKy', 'tepPhanCong', 'tepBaoCao', 'tepKhac'],
+  others: 'text',
 }
 
 export const AUDIT_ROUNDS_HELD: Declaration<AuditRound> = {
@@ -257,4 +265,6 @@ export const AUDIT_ROUNDS_HELD: Declaration<AuditRound> = {
     denNgay: dueDay('Đến ngày', 2),
   },
   rising: [['tuNgay', 'denNgay']],
+  tables: ['phatHien', ...auditFiles],
+  others: 'text',
 }

@@ -41,7 +41,11 @@ export interface CalibrationItem {
 export const CALIBRATION_ITEMS: Declaration<CalibrationItem> = {
   name: CALIBRATION_LIST,
   holds: {
+    stt: { is: 'number', label: 'Số thứ tự' },
     year: { is: 'year', label: 'Năm', from: 2000, ahead: 2 },
     ngayCapNhat: { is: 'day', label: 'Ngày cập nhật', from: '1990-01-01', ahead: 1 },
   },
+  lists: ['chiTieuSD'],
+  tables: ['subItems'],
+  others: 'text',
 }

@@ -142,6 +142,9 @@ export const DEVICES: Declaration<LabDevice> = {
       of: { ngay: { is: 'day', label: 'Ngày', from: '1990-01-01', ahead: 1 } },
     },
   },
+  maps: ['plan', 'indicators'],
+  tables: ['tepNghiemThu'],
+  others: 'text',
 }
 
 export const DEVICE_RECORDS: Declaration<DeviceRecord> = {
@@ -155,4 +158,5 @@ export const DEVICE_RECORDS: Declaration<DeviceRecord> = {
     ketQua: { is: 'choice', label: 'Kết quả', of: ['Đạt', 'Không đạt', ''] },
   },
   rising: [['ngay', 'hanKeTiep']],
+  others: 'text',
 }

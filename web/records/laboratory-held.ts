@@ -1,8 +1,9 @@
 // What the laboratory's books and its sampling plan may hold.
 import type { Declaration } from './declaration'
-import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES } from './laboratory'
-import { QTY_RULES, type QtyRule, SAMPLING_SEASONS, type SamplingSeason } from './laboratory-plan'
+import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from './laboratory'
+import { QTY_RULES, type QtyRule, SAMPLING_SEASONS, type SamplingSeason, type Tracking } from './laboratory-plan'
 import type { LatexReceipt, LatexSample, SampleDelivery, SvrSample } from './laboratory-samples'
+import type { TestSheet } from './laboratory-sheets'
 
 const from = '2000-01-01'
 const day = (label: string, ahead = 0) => ({ is: 'day', label, from, ahead }) as const
@@ -11,6 +12,10 @@ const quantity = { is: 'number', label: 'Số mẫu', min: 0, max: 200, whole: t
 export const SAMPLE_HELD: Declaration<SvrSample> = {
   name: SAMPLES,
   holds: {
+    lotWeightTon: { is: 'number', label: 'Khối lượng lô', unit: 'tấn', min: 0, max: 1000 },
+    baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 2000 },
+    balesPerPackage: { is: 'number', label: 'Số bành một kiện', min: 0, max: 1000 },
+    packagesPerLot: { is: 'number', label: 'Số kiện một lô', min: 0, max: 1000 },
     sampleDate: day('Ngày sản xuất'),
     prepDate: day('Ngày soạn mẫu', 7),
     qtyCB: quantity,
@@ -22,14 +27,18 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
     qtyML: quantity,
   },
   rising: [['sampleDate', 'prepDate']],
+  tables: ['qtyAdjustLog'],
+  others: 'text',
 }
 export const RECEIPT_OF_DAY_HELD: Declaration<SampleDelivery> = {
   name: RECEIVE_LOG,
   holds: { receiveDate: day('Ngày nhận') },
+  others: 'text',
 }
 export const LATEX_SAMPLE_HELD: Declaration<LatexSample> = {
   name: LATEX_SAMPLES,
   holds: { sampleDate: day('Ngày soạn') },
+  others: 'text',
 }
 export const LATEX_RECEIPT_HELD: Declaration<LatexReceipt> = {
   name: LATEX_RECEIVE_LOG,
@@ -37,15 +46,31 @@ export const LATEX_RECEIPT_HELD: Declaration<LatexReceipt> = {
     receiveDate: day('Ngày nhận'),
     volume: { is: 'number', label: 'Thể tích lô', unit: 'lít', min: 0, max: 2_000_000, usual: [100, 200_000] },
   },
+  others: 'text',
 }
 export const QTY_RULE_HELD: Declaration<QtyRule> = {
   name: QTY_RULES,
   holds: {
+    fromBatchNM: { is: 'number', label: 'Từ lô', min: 0 },
     qty: { ...quantity, usual: [0, 30] },
     fromDate: { ...day('Áp dụng từ ngày', 366), usual: 62 },
   },
+  others: 'text',
+}
+export const TRACKING_HELD: Declaration<Tracking> = {
+  name: SAMPLING_TRACKING,
+  holds: { phase: { is: 'number', label: 'Giai đoạn', min: 1, max: 2, whole: true } },
+  others: 'text',
+}
+/** Rows are judged by what their indicator can measure. */
+export const TEST_SHEET_HELD: Declaration<TestSheet> = {
+  name: TESTS_SVR,
+  holds: {},
+  tables: ['rows', 'equipAssignments', 'nungSessions'],
+  others: 'text',
 }
 export const SEASON_HELD: Declaration<SamplingSeason> = {
   name: SAMPLING_SEASONS,
   holds: { startDate: { ...day('Ngày bắt đầu', 366), usual: 92 } },
+  others: 'text',
 }

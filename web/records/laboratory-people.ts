@@ -139,6 +139,9 @@ export const PROFILES_HELD: Declaration<LabProfile> = {
     accuracyTestRecords: { is: 'rows', label: 'Kiểm tra tay nghề', of: { ngay: pastDay('Ngày') } },
   },
   rising: [['supervisedFrom', 'supervisedUntil']],
+  maps: ['trinhDoChuyenMon'],
+  tables: ['quaTrinhCongTac', 'quaTrinhDaoTao', 'khenThuongKyLuat'],
+  others: 'text',
 }
 
 export const TRAININGS_HELD: Declaration<Training> = {
@@ -146,9 +149,13 @@ export const TRAININGS_HELD: Declaration<Training> = {
   // Some study for years.
   holds: { tuNgay: dueDay('Từ ngày', 3), denNgay: dueDay('Đến ngày', 7) },
   rising: [['tuNgay', 'denNgay']],
+  maps: ['danhGiaHieuQua'],
+  others: 'text',
 }
 
 export const ASSESSMENTS_HELD: Declaration<Assessment> = {
   name: LAB_ASSESSMENTS,
-  holds: { ngayDanhGia: pastDay('Ngày đánh giá') },
+  holds: { nam: { is: 'year', label: 'Năm', from: 2000, ahead: 1 }, ngayDanhGia: pastDay('Ngày đánh giá') },
+  maps: ['noiDung', 'kyTPQLCL'],
+  others: 'text',
 }

@@ -312,6 +312,7 @@ export const dueDay = (label: string, years: number): DayHeld => ({
   from: '1990-01-01',
   ahead: years * 366,
 })
+const figure = (label: string): NumberHeld => ({ is: 'number', label })
 const months = (label: string): NumberHeld => ({ is: 'number', label, unit: 'tháng', min: 0, max: 120, whole: true })
 
 export const SUPPLIERS_HELD: Declaration<Supplier> = {
@@ -321,6 +322,8 @@ export const SUPPLIERS_HELD: Declaration<Supplier> = {
     ngayDanhGiaLai: pastDay('Ngày đánh giá lại'),
     chuKyThang: months('Chu kỳ đánh giá'),
   },
+  tables: ['tepNangLuc'],
+  others: 'text',
 }
 
 export const CHEMICALS_HELD: Declaration<Chemical> = {
@@ -338,11 +341,15 @@ export const CHEMICALS_HELD: Declaration<Chemical> = {
     chuKyKiemThang: months('Chu kỳ kiểm tra'),
   },
   rising: [['ngayPha', 'hanTuPha']],
+  tables: ['tepCoA'],
+  others: 'text',
 }
 
 export const ENV_AREAS_HELD: Declaration<EnvArea> = {
   name: ENV_AREAS,
   holds: {
+    shcNhiet: { is: 'number', label: 'Số hiệu chính nhiệt độ', min: -50, max: 50 },
+    shcAm: { is: 'number', label: 'Số hiệu chính độ ẩm', min: -50, max: 50 },
     // From deep freezers to furnaces.
     tMin: { is: 'number', label: 'Nhiệt độ tối thiểu', unit: '°C', min: -100, max: 1200 },
     tMax: { is: 'number', label: 'Nhiệt độ tối đa', unit: '°C', min: -100, max: 1200 },
@@ -356,6 +363,7 @@ export const ENV_AREAS_HELD: Declaration<EnvArea> = {
     ['tMin', 'tMax'],
     ['hMin', 'hMax'],
   ],
+  others: 'text',
 }
 
 export const ENV_SHEETS_HELD: Declaration<EnvSheet> = {
@@ -364,12 +372,16 @@ export const ENV_SHEETS_HELD: Declaration<EnvSheet> = {
     ngayBatDau: dueDay('Ngày bắt đầu', 1),
     dongDo: { is: 'rows', label: 'Lần đo', of: { ngay: pastDay('Ngày') } },
   },
+  maps: ['ts'],
+  others: 'text',
 }
 
 export const COMMITMENTS_HELD: Declaration<Commitment> = {
   name: COMMITMENTS,
   holds: { ngayKy: pastDay('Ngày ký'), hieuLucDen: dueDay('Hiệu lực đến', 50) },
   rising: [['ngayKy', 'hieuLucDen']],
+  tables: ['tepCamKet'],
+  others: 'text',
 }
 
 export const RISK_ROUNDS_HELD: Declaration<RiskRound> = {
@@ -381,6 +393,8 @@ export const RISK_ROUNDS_HELD: Declaration<RiskRound> = {
     soRuiRo: { is: 'number', label: 'Số rủi ro', min: 0, max: 999, whole: true },
     soCoHoi: { is: 'number', label: 'Số cơ hội', min: 0, max: 999, whole: true },
   },
+  tables: ['tep'],
+  others: 'text',
 }
 
 export const REVIEWS_HELD: Declaration<ManagementReview> = {
@@ -390,12 +404,26 @@ export const REVIEWS_HELD: Declaration<ManagementReview> = {
     ngayHop: dueDay('Ngày họp', 1),
     quyetDinh: { is: 'rows', label: 'Quyết định', of: { hanHoanThanh: dueDay('Hạn hoàn thành', 5) } },
   },
+  maps: ['dauVao'],
+  tables: ['thanhPhan', 'tepBienBan'],
+  others: 'text',
 }
 
 export const CONTROL_SAMPLES_HELD: Declaration<ControlSample> = {
   name: CONTROL_SAMPLES,
-  holds: { ngayTao: pastDay('Ngày tạo'), hanDung: dueDay('Hạn dùng', 20) },
+  holds: {
+    buoc: figure('Bước'),
+    shc: figure('Số hiệu chính'),
+    u: figure('U'),
+    mean: figure('Giá trị trung bình'),
+    S: figure('S'),
+    ngayTao: pastDay('Ngày tạo'),
+    hanDung: dueDay('Hạn dùng', 20),
+  },
   rising: [['ngayTao', 'hanDung']],
+  lists: ['thietBiIds'],
+  tables: ['tepBienBan'],
+  others: 'text',
 }
 
 export const CONTROL_SHEETS_HELD: Declaration<ControlSheet> = {
@@ -404,12 +432,16 @@ export const CONTROL_SHEETS_HELD: Declaration<ControlSheet> = {
     ngayBatDau: dueDay('Thời gian bắt đầu kiểm soát', 1),
     dongDo: { is: 'rows', label: 'Lần đo', of: { ngay: pastDay('Ngày') } },
   },
+  maps: ['ts'],
+  others: 'text',
 }
 
 export const COMPLAINTS_HELD: Declaration<Complaint> = {
   name: COMPLAINTS,
   holds: { ngayNhan: pastDay('Ngày nhận'), ngayThongBao: pastDay('Ngày thông báo') },
   rising: [['ngayNhan', 'ngayThongBao']],
+  tables: ['tep'],
+  others: 'text',
 }
 
 /** In the shared register, whose other entries have none of these fields. */

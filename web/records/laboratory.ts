@@ -63,6 +63,8 @@ export const ASSIGNMENTS_HELD: Declaration<LabAssignment> = {
     validTo: { is: 'day', label: 'Đến ngày', from: '1990-01-01', ahead: 18_300 },
   },
   rising: [['validFrom', 'validTo']],
+  maps: ['svrIndicators', 'latexIndicators', 'congViec', 'permissions'],
+  others: 'text',
 }
 
 /** What an account may do by its assignments; the document's id is the account's. Written by the server alone. */

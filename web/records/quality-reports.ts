@@ -1,4 +1,5 @@
 // Quality reports of the laboratory: signed by two people, then published with the results of their lots.
+import type { Declaration } from './declaration'
 import type { SvrIndicator } from './laboratory-samples'
 
 export const QUALITY_REPORTS = 'qualityReports'
@@ -157,6 +158,13 @@ export interface LotResult {
   /** Of the whole report: it names other lots too, so strangers do not get it. */
   finalPdfUrl: string
   updatedAt: string
+}
+
+export const QUALITY_REPORT_HELD: Declaration<QualityReport> = {
+  name: QUALITY_REPORTS,
+  holds: { lan: { is: 'number', label: 'Bổ sung', min: 0, whole: true } },
+  tables: ['lotsSnapshot', 'signAnchors', 'history'],
+  others: 'text',
 }
 
 /** Of a production year: the published reports that hold a lot, with its production day, by the laboratory's number. */

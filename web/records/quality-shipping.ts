@@ -92,11 +92,15 @@ export const SVR_CERTIFICATE_HELD: Declaration<SvrCertificate> = {
   name: CERTIFICATES_SVR,
   holds: issued,
   server: ['printed'],
+  lists: ['selectedLots'],
+  others: 'text',
 }
 export const LATEX_CERTIFICATE_HELD: Declaration<LatexCertificate> = {
   name: CERTIFICATES_LATEX,
   holds: issued,
   server: ['printed'],
+  lists: ['selectedLots'],
+  others: 'text',
 }
 export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
   name: SHIPPING_ORDERS,
@@ -105,4 +109,6 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
     quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   },
+  lists: ['selectedLots'],
+  others: 'text',
 }

@@ -100,10 +100,16 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
 
 /** Letters that somebody types into one field; lists of such records lie on all devices. */
 const LONGEST = 20_000
+/** Older programs wrote an empty list for an empty record. */
+const isRecord = (value: unknown) =>
+  !!value && typeof value === 'object' && (!Array.isArray(value) || !value.length) && !(value instanceof Date)
 const isText = (value: unknown) => typeof value === 'string'
 const isTyped = (value: unknown) => String(value).length <= LONGEST
+/** What a member that is not declared may be in a record of texts, as the server reads it. */
+export const isOther = (value: unknown) =>
+  value === null || value instanceof Date || typeof value === 'boolean' || (isText(value) && isTyped(value))
 /** No form writes such a thing: what is said of it names the field as it is stored. */
-function ofOtherKind({ texts = [], lists = [] }: Declaration, changes: object): Fault[] {
+function ofOtherKind({ texts = [], lists = [], maps = [], tables = [] }: Declaration, changes: object): Fault[] {
   const is = (field: string, fits: (value: unknown) => boolean, text: string) => {
     const value = (changes as Record<string, unknown>)[field]
     return value === undefined || value === null || fits(value) ? [] : [{ field, text: `${field}: ${text}` }]
@@ -113,6 +119,10 @@ function ofOtherKind({ texts = [], lists = [] }: Declaration, changes: object): 
     ...texts.flatMap((field) => is(field, isTyped, `dài hơn ${LONGEST} chữ`)),
     ...lists.flatMap((field) =>
       is(field, (value) => Array.isArray(value) && value.every(isText), 'không phải là danh sách chữ'),
+    ),
+    ...maps.flatMap((field) => is(field, isRecord, 'không phải là bản ghi')),
+    ...tables.flatMap((field) =>
+      is(field, (value) => Array.isArray(value) && value.every(isRecord), 'không phải là danh sách bản ghi'),
     ),
   ]
 }

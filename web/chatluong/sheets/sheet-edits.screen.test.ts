@@ -67,7 +67,7 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
         createdAt: new Date(),
       },
       [path('CB')]: sheet('CB', [row(1, 20.01), row(2, 20.02)]),
-      [path('TRO')]: sheet('TRO', [row(1, 20.01)]),
+      [path('TRO')]: sheet('TRO', [row(1, 20.01), { lot: '91', sampleNo: 2 }]),
     },
     { as },
   )
@@ -113,15 +113,16 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
 
   const refused = expect.objectContaining({ code: 'permission-denied' })
   const ash = doc(db, path('TRO'))
-  const [other] = stored('TRO').rows!
-  await expect(updateDoc(ash, { rows: [{ ...other, m2: 21 }] })).rejects.toEqual(refused)
+  const [other, empty] = stored('TRO').rows!
+  await expect(updateDoc(ash, { rows: [{ ...other, m2: 21 }, empty] })).rejects.toEqual(refused)
   await expect(updateDoc(ash, { submittedBy: 'lan' })).rejects.toEqual(refused)
   await expect(setDoc(doc(db, path('PRI')), sheet('PRI', [row(1, 1)]))).rejects.toEqual(refused)
-  await updateDoc(ash, { rows: [{ ...other, grade: 'SVR 5', archived: true }] }) // what repairs do
+  await expect(updateDoc(ash, { rows: [{ ...other, archived: true }, empty] })).rejects.toThrow('đã có kết quả')
+  const repaired = [{ grade: 'SVR 5' }, { archived: true }]
+  await updateDoc(ash, { rows: [other, empty].map((one, at) => ({ ...one, ...repaired[at] })) })
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canDelete: true, canInput: false } })
   await expect(updateDoc(doc(db, path('CB')), { tester: 'x' })).rejects.toEqual(refused)
-  await updateDoc(ash, { rows: [{ ...other, lot: '58' }] })
-  await expect(updateDoc(ash, { rows: [{ ...other, lot: '58', m0: 1 }] })).rejects.toEqual(refused)
+  await expect(updateDoc(ash, { rows: [{ ...other, lot: '58' }, empty] })).rejects.toEqual(refused) // without its sample
 
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canInput: true } })
   const closing = submitSVRIndicator()

@@ -9,6 +9,7 @@ import { collection, db, getDocs, query, type QuerySnapshot, where } from '#util
 import { publish } from '#utils/modules'
 import { readWhole } from '#utils/whole-collection'
 import { changed } from '#utils/news'
+import { sheetName } from './core/sheet-name'
 import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering'
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
@@ -38,18 +39,14 @@ export const testsSVR = sheetLists.SVR.rows
 export const testsLatex = sheetLists.LATEX.rows
 export const samplesFor = (kind: SheetKind): readonly LabSample[] => (kind === 'SVR' ? samples : latexSamples)
 
-/** Whatever stands in the id must do in an address. */
-const named = (kind: SheetKind, indicator: string, testDate: string) =>
-  `${kind === 'SVR' ? 'svr' : 'latex'}_${indicator.replace(/[^A-Za-z0-9]/g, '_')}_${testDate.replaceAll('-', '')}`
-
 function _buildTestsSVRId(indicator: string, testDate: string) {
   if (!indicator || !testDate) throw new Error('_buildTestsSVRId: indicator + testDate bắt buộc')
-  return named('SVR', indicator, testDate)
+  return sheetName('SVR', indicator, testDate)
 }
 
 /** The stored sheet of an indicator and a day, or the id that a new one gets. */
 export function sheetId(kind: SheetKind, indicator: string, testDate: string) {
-  const id = kind === 'SVR' ? _buildTestsSVRId(indicator, testDate) : named(kind, indicator, testDate)
+  const id = kind === 'SVR' ? _buildTestsSVRId(indicator, testDate) : sheetName(kind, indicator, testDate)
   const { rows } = sheetLists[kind]
   const there = rows.filter((sheet) => sheet.indicator === indicator && sheet.testDate === testDate)
   return there.some((sheet) => sheet.id === id) ? id : (there[0]?.id ?? id)

@@ -23,7 +23,7 @@ const access = {
 }
 
 test('a record comes back from the trash as it was, and replaces none for good', async () => {
-  const record = { code: 'SVR 10', since: new Date('2026-01-02T03:04:05Z'), limits: [{ po: 30 }] }
+  const record = { code: 'SVR 10', since: new Date('2026-01-02T03:04:05Z'), tepNghiemThu: [{ ten: 'a.pdf' }] }
   const backend = await withBackend({ ...access, [`${LAB_EQUIPMENT}/a`]: record }, { as: worker })
   setCurrentUser('lan', { hoTen: 'Lan', role: 'user' })
   await expect(deleteDoc(doc(db, LAB_EQUIPMENT, 'a'))).rejects.toMatchObject({ code: 'permission-denied' })

@@ -1,0 +1,46 @@
+// The laboratory's devices: by when one may be used, its certificates say. Sheets and rooms warn by that day.
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/control-plan'
+import type { Ask, Rules } from './index'
+import { intoTrash, mayInLaboratory, worksInLab } from './laboratory'
+import { staff } from './people'
+import { insist } from './refusal'
+
+/**
+ * A device that is calibrated gets a later day, or none, with the certificate that says so. Who approves may enter it before
+ * the paper has come, and find a device fit that failed.
+ */
+function keepsCalibration(ask: Ask) {
+  const { id, find, earlier } = ask
+  const [old, device] = [ask.doc, ask.next] as unknown as [LabDevice | null, LabDevice | null]
+  if (!old || !device || mayInLaboratory(ask, 'canApprove')) return true
+  const [due, now] = [old.nextCalibDate || '', device.nextCalibDate || '']
+  const isFree = !due || (!!now && now <= due)
+  const isCleared = old.khongDat && (!device.khongDat || (device.conclusion === 'PH' && old.conclusion !== 'PH'))
+  if (isFree && !isCleared) return true
+
+  const records = find(EQUIPMENT_RECORDS, 'equipId', '==', id) as unknown as DeviceRecord[]
+  const said = planFromRecords({ ...old, id }, records).nextCalibDate
+  const isGone = () =>
+    !records.some(({ loai }) => isMain(loai)) &&
+    earlier(EQUIPMENT_RECORDS, 'equipId', '==', id).some(({ loai }) => isMain(String(loai)))
+  insist(
+    isFree || (now ? now <= said : isGone()),
+    'Hạn hiệu chuẩn mới theo giấy chứng nhận: nhập giấy vào hồ sơ thiết bị, hoặc nhờ người có quyền phê duyệt.',
+  )
+  return insist(
+    !isCleared || !hasFailed(records),
+    'Thiết bị không đạt ở lần hiệu chuẩn gần nhất: nhờ người có quyền phê duyệt.',
+  )
+}
+
+export const rules: Rules = {
+  [LAB_EQUIPMENT]: {
+    holds: DEVICES,
+    ...intoTrash(LAB_EQUIPMENT, {
+      read: (ask) => !!staff(ask),
+      write: (ask) => worksInLab(ask) && keepsCalibration(ask),
+    }),
+  },
+}
