@@ -18,7 +18,7 @@ import { ISO_NCRS } from '#records/shared-register'
 import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
-import { staysWhole } from './lab-registers'
+import { runsOn, staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
 import { ownTicks } from './next-steps'
 import { isNow } from './iso-traces'
@@ -39,7 +39,8 @@ const closesWhole = (ask: Ask) => ask.doc?.labKind !== 'nonconforming' || staysW
 function writesForLaboratory(ask: Ask) {
   const both = [ask.doc, ask.next].filter((one) => one !== null)
   if (!both.every(isLaboratory)) return false
-  return (!!ask.next || ask.doc?.labKind === 'nonconforming') && keeps.write(ask)
+  const mayGo = !!ask.next || ask.doc?.labKind === 'nonconforming'
+  return mayGo && keeps.write(ask) && ['carCode', 'so'].every((field) => runsOn(ask, ISO_NCRS, field))
 }
 
 const planAt = (ask: Ask, id: unknown) =>

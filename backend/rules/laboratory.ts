@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { sameFactory } from '#records/factories'
 import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
-import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
+import { ACTIONS_HELD, AUDIT_LOG_COLLECTION, TRASH_COLLECTION, TRASH_HELD } from '#records/lab-trash'
 import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { DEVICE_RECORDS, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import {
@@ -42,7 +42,7 @@ import {
 } from '#chatluong/terms/core/constants'
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
-import { TEST_CHANGES } from '#records/laboratory-audit'
+import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS } from '#records/laboratory-jobs'
 import {
   LAB_SETTINGS,
@@ -217,13 +217,13 @@ function hasOwnNumber(ask: Ask) {
   if (!number || (old && lotKey(old) === lotKey(sample)) || isAdmin(ask)) return true
   const others = ask.find(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]
   const isFree = typeof number === 'string' && !others.some((one) => lotKey(one) === lotKey(sample))
-  return insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}.`) && runsOn(ask, sample!)
+  return insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}.`) && isNear(ask, sample!)
 }
 
 /** Numbers that a book may leave out. */
 const MOST_SKIPPED = 1000
 /** The next sample gets the highest number and one: behind one far beyond all others nobody would find any. */
-function runsOn({ find, earlier }: Ask, sample: SvrSample) {
+function isNear({ find, earlier }: Ask, sample: SvrSample) {
   const number = Number(sample.batchPKN)
   const year = productionYear(sample)
   insist(/^[1-9]\d{0,5}$/.test(sample.batchPKN!), `Số P.KN "${sample.batchPKN}": chỉ nhận số, từ 1.`)
@@ -231,8 +231,8 @@ function runsOn({ find, earlier }: Ask, sample: SvrSample) {
   if (number <= MOST_SKIPPED || find(SAMPLES, 'batchPKN', '==', String(number - 1)).some(isOfYear)) return true
   const book = earlier(SAMPLES, 'sampleDate', '>=', `${year}-`).filter(isOfYear)
   const highest = Math.max(0, ...book.map(({ batchPKN }) => productionNumber(batchPKN)))
-  const isNear = !book.length || number <= highest + MOST_SKIPPED
-  return insist(isNear, `Số P.KN ${number} cách xa số cuối của năm ${year} (${highest}).`)
+  const follows = !book.length || number <= highest + MOST_SKIPPED
+  return insist(follows, `Số P.KN ${number} cách xa số cuối của năm ${year} (${highest}).`)
 }
 
 /** Buyers find the results of a lot by its factory and number: a second sample's would take their place. */
@@ -426,9 +426,9 @@ export const rules: Rules = {
   [METHOD_VALIDATIONS]: { holds: VALIDATIONS_HELD, ...validation },
   [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_HELD, ...signedBy('tepBanKy', keeps, withoutLinks) },
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
-  [TRASH_COLLECTION]: trash,
-  [AUDIT_LOG_COLLECTION]: log,
-  [TEST_CHANGES]: log,
+  [TRASH_COLLECTION]: { holds: TRASH_HELD, ...trash },
+  [AUDIT_LOG_COLLECTION]: { holds: ACTIONS_HELD, ...log },
+  [TEST_CHANGES]: { holds: CHANGES_HELD, ...log },
   [SAMPLES]: intoTrash(SAMPLES, sample),
   [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
   [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),

@@ -1,7 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { TRASH_COLLECTION } from '#records/lab-trash'
-import { LAB_ASSIGNMENTS, TESTS_SVR } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
 import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
@@ -101,4 +101,33 @@ test('who only sees the page writes nothing; an entry of the trash ends when its
   await setDoc(doc(db, TESTS_SVR, 'old'), over)
   backend.documents.delete(`${TRASH_COLLECTION}/t`)
   await expect(setDoc(doc(db, TESTS_SVR, 'other'), over)).rejects.toThrow('từ 0 đến 100')
+})
+
+test('a stored result counts until somebody says why not: no mark, second row, second sheet or other lot takes its place', async () => {
+  const sample = (batchPKN: string) => ({ batchPKN, sampleDate: '2026-05-10', prepDate: '2026-05-12', grade: 'SVR 3L' })
+  const backend = await start()
+  backend.documents.commit([
+    { set: `${SAMPLES}/91`, data: sample('91') },
+    { set: `${SAMPLES}/92`, data: sample('92') },
+    { update: path, data: { rows: [row(1, 20.05), row(2, 20.002, { lot: '92' }), { lot: '91', sampleNo: 3 }] } },
+  ])
+  const [failed, good, empty] = backend.documents.get(path)!.rows as [object, object, object]
+  const sheet = doc(db, path)
+  const say = (rows: object[]) => updateDoc(sheet, { rows, trimReason: String(Math.random()) })
+  await expect(say([{ ...failed, archived: true }, good, empty])).rejects.toThrow('đã có kết quả')
+  await expect(say([{ ...failed, generated: true }, good, empty])).rejects.toThrow('đã có kết quả')
+  await expect(say([row(0, 20.001), failed, good, empty])).rejects.toThrow('đếm từ 1')
+  await expect(say([row(1, 20.001), failed, good, empty])).rejects.toThrow('có lý do')
+  const swapped = [{ ...failed, lot: '92' }, { ...good, lot: '91' }, empty]
+  const batch = writeBatch(db)
+  batch.update(sheet, { rows: swapped })
+  batch.update(doc(db, SAMPLES, '91'), { preparer: 'Lan' }) // some sample, as when lots are numbered anew
+  await expect(batch.commit()).rejects.toThrow('có lý do')
+
+  const other = (id: string, testDate: string, ...rows: object[]) =>
+    setDoc(doc(db, TESTS_SVR, id), { indicator: 'CB', testDate, rows })
+  await expect(other('a', '2026-05-12', row(1, 20.001))).rejects.toEqual(refused)
+  await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
+  await other('svr_CB_20260513', '2026-05-13', row(4, 20.001)) // one more sample, tested the day after
+  await say([failed, good, { ...empty, archived: true }])
 })

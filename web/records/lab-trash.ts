@@ -1,4 +1,5 @@
 // The laboratory's trash, and the log of what people did to its records.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const TRASH_COLLECTION = '_trash'
@@ -18,6 +19,13 @@ export interface TrashEntry {
   expiresAt?: StoredDate
 }
 
+export const TRASH_HELD: Declaration<TrashEntry> = {
+  name: TRASH_COLLECTION,
+  holds: {},
+  maps: ['originalData'],
+  others: 'text',
+}
+
 /** Not `qualityAuditLog`, which holds the changes of test values. */
 export const AUDIT_LOG_COLLECTION = 'qualityActionLog'
 
@@ -33,4 +41,10 @@ export interface LabAction {
   metadata: Record<string, unknown> | null
   /** The record's last state; only where it was deleted for good. */
   snapshot?: Record<string, unknown>
+}
+export const ACTIONS_HELD: Declaration<LabAction> = {
+  name: AUDIT_LOG_COLLECTION,
+  holds: {},
+  maps: ['metadata', 'snapshot'],
+  others: 'text',
 }

@@ -1,4 +1,5 @@
 // Which stored test values were changed afterwards, by whom and why: one document for each cell, never changed.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const TEST_CHANGES = 'qualityAuditLog'
@@ -31,4 +32,21 @@ export interface TestChange extends CellEdit {
   testDate: string
   action: 'update'
   reason: string
+}
+
+export const CHANGES_HELD: Declaration<TestChange> = {
+  name: TEST_CHANGES,
+  holds: {},
+  texts: [
+    'lot',
+    'field',
+    'timestampLocal',
+    'userName',
+    'userEmail',
+    'collection',
+    'docId',
+    'indicator',
+    'testDate',
+    'reason',
+  ],
 }

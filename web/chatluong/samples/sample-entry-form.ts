@@ -253,14 +253,16 @@ const USUAL_LOTS = 40
 function isMeant(runs: readonly GradeRow[]) {
   const { edited, prepDate, sampleDate } = entry
   if (edited?.prepDate === prepDate && edited.sampleDate === sampleDate) return true
-  const [fault] = faultsOf(SAMPLE_HELD, { prepDate, sampleDate })
+  const faults = faultsOf(SAMPLE_HELD, { prepDate, sampleDate })
+  const fault = faults.find(({ unlikely }) => !unlikely)
   if (fault) throw new Error(fault.text)
   const wait = daysBetween(sampleDate, prepDate)
   const days = `Sản xuất ${showDay(sampleDate)}, soạn mẫu ${showDay(prepDate)}: cách nhau ${wait} ngày.`
   const many = runs
     .filter(({ qty }) => qty > USUAL_LOTS)
     .map(({ grade, from, to, qty }) => `${grade}: lô ${from} đến ${to} là ${qty} lô.`)
-  return askOnce([...(wait > USUAL_WAIT ? [days] : []), ...many], dialog)
+  const old = faults.map(({ text }) => text)
+  return askOnce([...old, ...(wait > USUAL_WAIT ? [days] : []), ...many], dialog)
 }
 
 async function confirmSaveSampleBatch() {

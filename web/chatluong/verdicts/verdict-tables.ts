@@ -8,6 +8,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { bounds } from '#components/stands'
 import { GRADE_LIMITS, type GradeSpec, type GradeTable, type Standard } from '#records/laboratory-standards'
+import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { mooneyBand, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard, defaultTable, gradeTable, saveActiveStandard, saveStandardTable } from './standards'
 import { _isAdminUser } from '#chatluong/frame/rights'
@@ -143,7 +144,12 @@ async function save(standard: Standard) {
   const without = Object.entries(table).flatMap(([grade, spec]) =>
     always.flatMap(([key, label]) => (spec[key] === null ? `${grade}: không có giới hạn ${label.toLowerCase()}` : [])),
   )
-  if (!(await askOnce(without, table))) return
+  // Renamed or taken out, it leaves the lots that have it without limits: they would all pass.
+  const gone = Object.keys(gradeTable(standard)).filter(
+    (grade) => SAMPLE_GRADE_OPTIONS.includes(grade) && !table[grade],
+  )
+  const lost = gone.map((grade) => `${grade}: không còn trong tiêu chuẩn, lô của hạng này sẽ không có giới hạn nào`)
+  if (!(await askOnce([...lost, ...without], table))) return
   await saveStandardTable(standard, table)
   delete edited[standard]
   redraw()

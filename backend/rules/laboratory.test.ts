@@ -1,0 +1,125 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, type LabPermission, SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { LAB_ASSESSMENTS } from '#records/laboratory-people'
+import { COMPLAINTS } from '#records/laboratory-registers'
+import { APPROVAL_SETTINGS, QUALITY_REPORTS } from '#records/quality-reports'
+import { SHIPPING_ORDERS } from '#records/quality-shipping'
+import { ASSESSED } from '#chatluong/people/core/competence'
+import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { today } from '#utils/dates'
+
+const refused = expect.objectContaining({ code: 'permission-denied' })
+
+/** "lan" works in the laboratory, with these rights. */
+async function start(documents: Record<string, object>, ...rights: LabPermission[]) {
+  vi.spyOn(console, 'info').mockReturnValue()
+  return withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', permissions: Object.fromEntries(rights.map((one) => [one, true])) },
+      ...documents,
+    },
+    { as: { uid: 'lan', hoTen: 'Lan', role: 'user', department: 'lab' } },
+  )
+}
+
+const tested = Object.fromEntries(
+  ['CB', 'TRO', 'BH', 'NITO', 'PRI'].flatMap((one) => [
+    [`chk${one}`, true],
+    [`qty${one}`, 13],
+  ]),
+)
+const sample = (batchPKN: string, batchNM: string, more = {}) => ({
+  ...tested,
+  batchPKN,
+  batchNM,
+  grade: 'SVR 5',
+  factory: 'A3',
+  materialSource: 'congty',
+  materialSuffix: '',
+  sampleDate: '2026-05-10',
+  prepDate: '2026-05-12',
+  ...more,
+})
+
+test('a lot has one sample, with the next number and as many tests as a plan asks for', async () => {
+  await start({ [`${SAMPLES}/a`]: sample('715', '107'), [`${SAMPLES}/b`]: sample('714', '106', { deletedAt: 'now' }) })
+  const add = (...fields: Parameters<typeof sample>) => setDoc(doc(db, SAMPLES, `x${fields[0]}`), sample(...fields))
+  await expect(add('716', '107')).rejects.toThrow('Lô NM 107 hạng SVR 5 đã có mẫu số P.KN 715')
+  await expect(add('716', '107', { materialSuffix: 'K' })).rejects.toThrow('P.KN 715')
+  await add('716', '106') // the other one was hidden
+  await add('717', '107', { factory: 'A1' })
+  await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
+  await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
+  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối của năm 2026 (718)')
+  await add('1500', '108')
+
+  const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
+  await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
+  await change({ qtyCB: null })
+  await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
+  await change({ qtyCB: 6 }) // reduced inspection
+  await expect(change({ preparer: 7 })).rejects.toThrow('preparer: không phải là chữ')
+})
+
+test('no record of the laboratory has a member of another kind, by which its pages would stop', async () => {
+  await start({}, 'canInput')
+  const add = (name: string, fields: object) => setDoc(doc(db, name, 'x'), fields)
+  await expect(add(SAMPLING_TRACKING, { date: 7 })).rejects.toThrow('date: không phải là chữ')
+  await expect(add(SHIPPING_ORDERS, { selectedLots: 7 })).rejects.toThrow('không phải là danh sách chữ')
+  await expect(add(COMPLAINTS, { so: 'KHN-2026-99999999999999999999' })).rejects.toThrow('cách xa số cuối')
+  await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
+})
+
+test('who approves signs the assessments of others, in his own name', async () => {
+  await start({}, 'canApprove')
+  const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
+  const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`) =>
+    setDoc(doc(db, LAB_ASSESSMENTS, id), {
+      userId,
+      nam: 2026,
+      noiDung,
+      ketLuan: 'Đạt',
+      status: 'signed',
+      kyTPQLCL: { userId: 'lan', ten, ngayKy: today() },
+    })
+  await expect(sign('lan')).rejects.toThrow('của chính mình')
+  await expect(sign('an', 'Lan', 'lan_2026')).rejects.toEqual(refused)
+  await sign('an')
+})
+
+test('a device is calibrated until the day that its certificate says', async () => {
+  const plan = (moc: string) => ({ plan: { hieuchuan: { chuKy: 12, moc } }, calibDate: moc })
+  const backend = await start(
+    { [`${LAB_EQUIPMENT}/can`]: { code: 'CAN-01', ...plan('2025-05-01'), nextCalibDate: '2026-05-01' } },
+    'canInput',
+  )
+  const device = doc(db, LAB_EQUIPMENT, 'can')
+  const next = { ...plan('2026-04-20'), nextCalibDate: '2027-04-20' }
+  await expect(updateDoc(device, next)).rejects.toThrow('theo giấy chứng nhận')
+  await expect(updateDoc(device, { plan: {}, nextCalibDate: '' })).rejects.toThrow('theo giấy chứng nhận')
+  await updateDoc(device, { location: 'Phòng cân' })
+  const batch = writeBatch(db)
+  const paper = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', hanKeTiep: '2027-04-20', ketQua: 'Đạt' }
+  batch.set(doc(db, EQUIPMENT_RECORDS, 'hc'), paper)
+  batch.update(device, next)
+  await batch.commit()
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canApprove: true } })
+  await updateDoc(device, { nextCalibDate: '2027-06-01' })
+})
+
+test('a daily report is approved for its own day, and goes back or out', async () => {
+  const report = { auto: true, status: 'PENDING_APPROVAL', sampleDate: '2026-05-10', standard: 'TCCS 112:2022' }
+  await start({
+    [APPROVAL_SETTINGS]: { tpknUids: ['lan'] },
+    [`${QUALITY_REPORTS}/r`]: { ...report, lotsSnapshot: [], history: [] },
+    [`${QUALITY_REPORTS}/old`]: { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot: [], history: [] },
+  })
+  const say = (fields: object) => updateDoc(doc(db, QUALITY_REPORTS, 'r'), fields)
+  for (const more of [{ sampleDate: '2025-05-10' }, { standard: 'TCVN 3769:2016' }, { certNumber: 'KN-2026-0001' }])
+    await expect(say({ status: 'PUBLISHED', ...more })).rejects.toEqual(refused)
+  await expect(say({ status: 'WAITING' })).rejects.toEqual(refused)
+  await say({ status: 'PUBLISHED', certNumber: 'KN-2026-0002' })
+})
