@@ -25,12 +25,14 @@ import { openFiles } from '#backend/files/index'
 import { fileRules } from '#backend/rules/files'
 import { rightsOf } from '#backend/rules/rights-of'
 import type { Data } from '#backend/services'
+import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { holds } from '#utils/rights'
 
 const people: Record<string, Data> = {
   'categoryPersonnel/lan': { role: 'user' },
   'categoryPersonnel/minh': { role: 'user', status: 'resigned' },
   'categoryPersonnel/giamsat': { role: 'auditor' },
+  [APPROVAL_SETTINGS]: { tkklUids: ['lan'] }, // who works in the laboratory
 }
 const get = (path: string) => people[path] ?? null
 const folder = mkdtempSync(join(tmpdir(), 'files-'))

@@ -1,6 +1,13 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, type LabPermission, SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
+import {
+  LAB_ASSIGNMENTS,
+  LAB_EQUIPMENT,
+  type LabPermission,
+  SAMPLES,
+  SAMPLING_TRACKING,
+  TESTS_SVR,
+} from '#records/laboratory'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
@@ -45,11 +52,20 @@ const sample = (batchPKN: string, batchNM: string, more = {}) => ({
 })
 
 test('a lot has one sample, with the next number and as many tests as a plan asks for', async () => {
-  await start({ [`${SAMPLES}/a`]: sample('715', '107'), [`${SAMPLES}/b`]: sample('714', '106', { deletedAt: 'now' }) })
+  const backend = await start({
+    [`${SAMPLES}/a`]: sample('715', '107'),
+    [`${SAMPLES}/b`]: sample('714', '106', { deletedAt: 'now' }),
+  })
   const add = (...fields: Parameters<typeof sample>) => setDoc(doc(db, SAMPLES, `x${fields[0]}`), sample(...fields))
   await expect(add('716', '107')).rejects.toThrow('Lô NM 107 hạng SVR 5 đã có mẫu số P.KN 715')
   await expect(add('716', '107', { materialSuffix: 'K' })).rejects.toThrow('P.KN 715')
   await add('716', '106') // the other one was hidden
+  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '713', sampleNo: 1, result: 0.5 }] }
+  backend.documents.commit([
+    { set: `${SAMPLES}/c`, data: sample('713', '105', { deletedAt: 'now' }) },
+    { set: `${TESTS_SVR}/svr_CB_20260512`, data: sheet },
+  ])
+  await expect(add('719', '105')).rejects.toThrow('đã có kết quả ở mẫu số P.KN 713')
   await add('717', '107', { factory: 'A1' })
   await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
   await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')

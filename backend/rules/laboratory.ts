@@ -91,6 +91,7 @@ import { codeKey } from '#utils/text'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-workbook'
+import { isTested } from './lot-verdicts'
 import { ownTicks } from './next-steps'
 import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
 import { insist, noted } from './refusal'
@@ -240,16 +241,20 @@ function hasOwnLot(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!sample?.batchNM || sample.deletedAt || isAdmin(ask)) return true
   const isSame = (one: SvrSample) =>
-    !one.deletedAt &&
     one.batchNM === sample.batchNM &&
     one.grade === sample.grade &&
     productionYear(one) === productionYear(sample) &&
     sameFactory(one.factory, sample.factory ?? '') &&
     ((one.materialSuffix ?? '') === (sample.materialSuffix ?? '') ||
       (one.materialSource ?? '') === (sample.materialSource ?? ''))
-  if (old && isSame(old)) return true
-  const other = (ask.find(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).find(isSame)
-  return insist(!other, `Lô NM ${sample.batchNM} hạng ${sample.grade} đã có mẫu số P.KN ${other?.batchPKN}.`)
+  if (old && !old.deletedAt && isSame(old)) return true
+  const others = (ask.find(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(isSame)
+  const name = `Lô NM ${sample.batchNM} hạng ${sample.grade}`
+  const other = others.find(({ deletedAt }) => !deletedAt)
+  insist(!other, `${name} đã có mẫu số P.KN ${other?.batchPKN}.`)
+  // Hidden, a sample would leave its results behind for better ones.
+  const hidden = !old && !mayInLaboratory(ask, 'canDelete') && others.find((one) => isTested(ask, one))
+  return insist(!hidden, `${name} đã có kết quả ở mẫu số P.KN ${hidden && hidden.batchPKN} đã ẩn: hiện lại mẫu đó.`)
 }
 
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */

@@ -10,7 +10,7 @@ import type { AllowableRange, DecisionDocument, GradeTable, StandardDocument } f
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import { INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
-import { flagOf, quantityOf } from '#chatluong/terms/core/indicators'
+import { flagOf, hasValue, quantityOf } from '#chatluong/terms/core/indicators'
 import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { gatherLots, type Needed, statusOf } from '#chatluong/verdicts/core/lot-status'
@@ -110,6 +110,20 @@ const sheetsOf = (from: Reader, samples: readonly SvrSample[]) =>
 /** The first day on which a lot can have been tested. */
 const firstDay = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
   [prepDate, sampleDate].filter(Boolean).sort()[0] ?? ''
+
+/** Has somebody measured anything of this very lot? */
+export function isTested(from: Reader, sample: SvrSample & { id?: string }): boolean {
+  const book = new LotBook(oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [sample.batchPKN ?? '']))
+  return sheetsOf(from, [sample]).some(({ testDate, rows = [] }) =>
+    rows.some(
+      (row) =>
+        String(row.lot) === sample.batchPKN &&
+        hasValue(row.result) &&
+        !row.generated &&
+        book.keyOfRow(testDate, row.lot) === lotKey(sample),
+    ),
+  )
+}
 
 /** These lots with their results and verdicts. */
 export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: string) {

@@ -239,13 +239,21 @@ function isExplained(ask: Ask, kind: Kind) {
   const old = live(doc)
   const now = live(next)
   const indicator = String(doc?.indicator)
-  const sheets = stored(nameOf[kind]).filter((sheet) => sheet.indicator === doc?.indicator)
-  const there = new Set(
-    sheets.flatMap((sheet) => live(sheet).map((one) => `${String(sheet.testDate)} ${readings(one)}`)),
-  )
   const places = placesIn(ask, kind)
   const kept = new Set(old.flatMap(places))
-  const left = old.filter((one) => !places(one).some((place) => there.has(place)))
+  const goneFrom = (rows: readonly TestRow[], sheets: readonly (Data | null)[]) => {
+    const there = new Set(
+      sheets.flatMap((sheet) => live(sheet).map((one) => `${String(sheet?.testDate)} ${readings(one)}`)),
+    )
+    return rows.filter((one) => !places(one).some((place) => there.has(place)))
+  }
+  let left = goneFrom(old, [next])
+  // Samples that get another day take their results to its sheet.
+  if (left.length && stored(samplesOf[kind]).length)
+    left = goneFrom(
+      left,
+      stored(nameOf[kind]).filter((sheet) => sheet.indicator === doc?.indicator),
+    )
   const other = now.filter((one) => !kept.has(`${String(next?.testDate)} ${readings(one)}`))
   // Who may delete clears the lots of a day; the bin keeps their sheets as they were.
   if (!other.length && mayInLaboratory(ask, 'canDelete') && isInTrash(nameOf[kind], ask)) return true

@@ -16,9 +16,8 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
     baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 2000 },
     balesPerPackage: { is: 'number', label: 'Số bành một kiện', min: 0, max: 1000 },
     packagesPerLot: { is: 'number', label: 'Số kiện một lô', min: 0, max: 1000 },
-    // In January people go on typing the old year, whose lots have numbers of their own.
-    sampleDate: { ...day('Ngày sản xuất'), usualPast: 92 },
-    prepDate: { ...day('Ngày soạn mẫu', 7), usualPast: 92 },
+    sampleDate: day('Ngày sản xuất'),
+    prepDate: day('Ngày soạn mẫu', 7),
     qtyCB: quantity,
     qtyTRO: quantity,
     qtyBH: quantity,

@@ -6,21 +6,21 @@ import { addDoc, collection, db, deleteDoc, doc, runTransaction, setDoc, updateD
 
 test('every way of writing stamps the large lists, and every way of deleting tells the other devices', async () => {
   const ids = ['set', 'merged', 'pairs', 'batch', 'chained', 'transaction']
-  const backend = await withBackend(Object.fromEntries(ids.map((id) => [`${SAMPLES}/${id}`, { n: 0 }])))
+  const backend = await withBackend(Object.fromEntries(ids.map((id) => [`${SAMPLES}/${id}`, { note: 'a' }])))
   const at = (id: string) => doc(db, SAMPLES, id)
-  const record = { n: 1 }
+  const record = { note: 'b' }
   await setDoc(at('set'), record)
-  await setDoc(at('merged'), record, { mergeFields: ['n'] })
-  await updateDoc(at('pairs'), 'n', 1)
+  await setDoc(at('merged'), record, { mergeFields: ['note'] })
+  await updateDoc(at('pairs'), 'note', 'b')
   await writeBatch(db).update(at('batch'), record).set(at('chained'), record).commit()
   await runTransaction(db, async (transaction) => transaction.update(at('transaction'), record))
   await addDoc(collection(db, SAMPLES), record)
   await addDoc(collection(db, 'qualityReceiveLog'), record)
-  expect(record).toEqual({ n: 1 })
+  expect(record).toEqual({ note: 'b' })
   const samples = backend.documents.list(SAMPLES).map(({ data }) => data)
   expect(samples).toHaveLength(7)
-  for (const sample of samples) expect(sample).toEqual({ n: 1, _syncAt: expect.any(Date) })
-  expect(backend.documents.list('qualityReceiveLog')[0]!.data).toEqual({ n: 1 })
+  for (const sample of samples) expect(sample).toEqual({ note: 'b', _syncAt: expect.any(Date) })
+  expect(backend.documents.list('qualityReceiveLog')[0]!.data).toEqual({ note: 'b' })
 
   const epoch = () => backend.documents.get(SYNC_EPOCH) as { n: number; why: string } | null
   expect(epoch()).toBeNull()

@@ -243,7 +243,7 @@ function body() {
 
 const lotsEntered = () => collectGradeRows(entry.rows).reduce((sum, { qty }) => sum + qty, 0)
 
-/** Days from production to the preparation of its sample, at most. */
+/** Days from production to the preparation of its sample, and from that to its entry, at most. */
 const USUAL_WAIT = 31
 
 /** Lots of one row, at most: "200 đến 2009" was meant for 209. */
@@ -253,16 +253,16 @@ const USUAL_LOTS = 40
 function isMeant(runs: readonly GradeRow[]) {
   const { edited, prepDate, sampleDate } = entry
   if (edited?.prepDate === prepDate && edited.sampleDate === sampleDate) return true
-  const faults = faultsOf(SAMPLE_HELD, { prepDate, sampleDate })
-  const fault = faults.find(({ unlikely }) => !unlikely)
+  const [fault] = faultsOf(SAMPLE_HELD, { prepDate, sampleDate })
   if (fault) throw new Error(fault.text)
   const wait = daysBetween(sampleDate, prepDate)
   const days = `Sản xuất ${showDay(sampleDate)}, soạn mẫu ${showDay(prepDate)}: cách nhau ${wait} ngày.`
   const many = runs
     .filter(({ qty }) => qty > USUAL_LOTS)
     .map(({ grade, from, to, qty }) => `${grade}: lô ${from} đến ${to} là ${qty} lô.`)
-  const old = faults.map(({ text }) => text)
-  return askOnce([...old, ...(wait > USUAL_WAIT ? [days] : []), ...many], dialog)
+  const isOld = daysBetween(prepDate, today()) > USUAL_WAIT
+  const old = `Soạn mẫu ${showDay(prepDate)}: đã lâu, xem lại năm.`
+  return askOnce([...(isOld ? [old] : []), ...(wait > USUAL_WAIT ? [days] : []), ...many], dialog)
 }
 
 async function confirmSaveSampleBatch() {
