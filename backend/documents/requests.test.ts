@@ -2,7 +2,7 @@
 import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
-import { collection, db, doc, getDocs, setDoc } from '#utils/db'
+import { collection, db, doc, getDoc, getDocs, setDoc } from '#utils/db'
 
 const PERSON: Person = { role: 'user', status: 'active' }
 
@@ -68,10 +68,19 @@ test('what each reader would take for something else is refused, and so is what 
       updateTransforms: [{ fieldPath: 'a', setToServerValue: 'REQUEST_TIME', increment: { integerValue: '1' } }],
     }),
     write(...many(6000, () => ({ delete: `${root}/auditLogs/a` }))),
+    // The pages' SDK gives up on these, for whoever reads the list in which they stand.
+    ...['+020000-01-01T00:00:00Z', '0000-01-01T00:00:00.000000Z', '2026-13-45T25:61:61.000000Z'].map((timestampValue) =>
+      write({ update: { ...update, fields: { a: { timestampValue } } } }),
+    ),
+    write({ update: { ...update, fields: { a: { referenceValue: `${root}/a//b` } } } }),
   ]
   for (const [method, body] of cases)
     expect(await ask(method as string, body as object), JSON.stringify(body).slice(0, 300)).toBe('INVALID_ARGUMENT')
   expect(await ask('runQuery', query({ where: equal })[1] as object)).toBe('OK')
+
+  const odd = { id: { stringValue: 'a' }, userId: { stringValue: 'an' }, bytes: { bytesValue: '*** é' } }
+  expect(await ask('commit', { writes: [{ update: { ...update, fields: odd } }] })).toBe('OK')
+  expect((await getDoc(doc(db, 'auditLogs/a'))).get('bytes')).toBeDefined()
 })
 
 test('a list of files names those of its folder, not of the neighbours', async () => {

@@ -32,6 +32,13 @@ export function parseTime(text: string): number {
 
 const wholeTime = /^\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{6}Z$/
 
+/** Pages read the years 1 to 9999: with another one in a list, all of a page's documents would be closed to it. */
+function storedTime(text: string): string {
+  const time = wholeTime.test(text) && !Number.isNaN(Date.parse(text)) ? text : timeText(parseTime(text))
+  if (!/^(?!0000)\d{4}-/.test(time)) throw invalid(`A time beyond all calendars: ${text}`)
+  return time
+}
+
 // ---- Order
 
 const ranks: Record<string, number> = {
@@ -182,15 +189,17 @@ export function clean(value: Value, depth = 0, inArray = false): Value {
         const number = Number(loose.doubleValue)
         return { doubleValue: Number.isFinite(number) ? number : String(number) }
       }
-      case 'timestampValue': {
-        const text = String(loose.timestampValue)
-        return { timestampValue: wholeTime.test(text) ? text : timeText(parseTime(text)) }
-      }
+      case 'timestampValue':
+        return { timestampValue: storedTime(String(loose.timestampValue)) }
       case 'stringValue':
         return { stringValue: wellFormed(String(loose.stringValue)) }
-      case 'bytesValue':
-      case 'referenceValue':
-        return { [key]: String(loose[key]) } as unknown as Value
+      case 'bytesValue': // in the one spelling that browsers read
+        return { bytesValue: Buffer.from(String(loose.bytesValue), 'base64').toString('base64') }
+      case 'referenceValue': {
+        const name = String(loose.referenceValue)
+        if (name.includes('//')) throw invalid(`Not the name of a document: ${name}`)
+        return { referenceValue: name }
+      }
       case 'geoPointValue': {
         const { latitude = 0, longitude = 0 } = loose.geoPointValue ?? {}
         if (!(Math.abs(latitude) <= 90 && Math.abs(longitude) <= 180)) throw invalid('Not a place on earth')
