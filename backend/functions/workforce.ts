@@ -146,6 +146,12 @@ callable('recodeWorker', writersOnly, (call) => {
     )
   if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
   const from = worker.idnhanvien
+  // Left by somebody whose worker is gone: his identity card and bank account would be this one's.
+  if (fileId(code) !== fileId(from) && documents.get(`${COL_HR.nhansu}/${fileId(code)}`))
+    throw new FunctionError(
+      'ALREADY_EXISTS',
+      `Mã ${code} đang có hồ sơ nhân sự của người khác. Hãy nhờ phòng nhân sự đổi mã.`,
+    )
   // Everything that names the code would follow this one of the two.
   const same = documents.list<Worker>(COL.workers, { where: [['idnhanvien', '==', from]] })
   if (same.some(({ path: other }) => other !== path) || (path !== `${COL.workers}/${from}` && workerNamed(call, from)))

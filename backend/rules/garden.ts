@@ -75,10 +75,10 @@ function mayWriteWorker(ask: Ask) {
   // The server's functions alone change a code: weighings, panels and files follow it.
   if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
   if (next.idnhanvien !== doc?.idnhanvien && isCodeTaken(ask)) return false
+  if (!doc && !!hrGrant(ask) && !keepsFileOf(ask)) return false
   if (isEditor) return true
   if (!staff(ask) || !isSigned(ask)) return false
   const names = changed(ask)
-  if (!doc && !keepsFileOf(ask)) return false
   if (!doc)
     return (
       keepsWorkersOf(ask, next.idphongban) || (!next.idphongban && !!next.phongBanHS && mayWrite(ask) && !!hrGrant(ask))
@@ -109,10 +109,10 @@ function isCodeTaken({ id, next, after, find }: Ask) {
     codes.some((code) => code && find(COL.workers, 'idnhanvien', '==', code).length)
   )
 }
-/** The file goes where the worker is: who makes the worker must keep it. */
+/** The file goes where the worker is, with identity card and bank account: who makes the worker there must keep it. */
 function keepsFileOf(ask: Ask) {
   const file = ask.get(`${COL_HR.nhansu}/${fileId(String(ask.next!.idnhanvien ?? '') || ask.id)}`)
-  return !file?.idphongban || keepsWorkersOf(ask, file.idphongban)
+  return !file || (!file.idphongban && !ask.next!.idphongban) || keepsWorkersOf(ask, file.idphongban)
 }
 
 /** Whoever keeps the workers of a team takes the panels of those who leave it, and gives them to nobody. */

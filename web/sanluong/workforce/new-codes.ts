@@ -1,5 +1,6 @@
 // Codes for new workers, and whether a code is in use: by the register, by a tapping panel, by a weighing.
 import { COL } from '#records/garden'
+import { COL_HR } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { WORKERS } from '#sanluong/page'
 import {
@@ -15,7 +16,7 @@ import {
   where,
 } from '#utils/db'
 import { lostRows } from '#utils/lost-numbers'
-import { codeOf, codesAfter, highestNumber, prefixOf } from './core/worker-codes'
+import { codeOf, codesAfter, fileId, highestNumber, prefixOf } from './core/worker-codes'
 
 /** Codes that are tried one after the other before somebody has to say that none is free. */
 const TRIES = 200
@@ -52,13 +53,20 @@ export async function _maCNTakenLive(typed: string) {
   }
 }
 
+/** Has somebody who is gone left his file under this code? Who may not see it is told by the server. */
+const hasFile = (code: string) =>
+  getDocFromServer(doc(db, COL_HR.nhansu, fileId(code))).then(
+    (file) => file.exists(),
+    () => false,
+  )
+
 /** The first free code of the kind; nothing when there is none among the next ones. */
 export async function _genMaCNUnique(kind: string) {
   const highest = highestNumber(codes(), kind)
   const known = new Set(codes().map((code) => code.toUpperCase()))
   for (let number = highest + 1; number <= highest + TRIES; number++) {
     const code = codeOf(kind, number)
-    if (!known.has(code) && !(await _maCNTakenLive(code))) return code
+    if (!known.has(code) && !(await _maCNTakenLive(code)) && !(await hasFile(code))) return code
   }
   return undefined
 }

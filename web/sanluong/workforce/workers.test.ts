@@ -98,6 +98,7 @@ test('whoever keeps the workers of a team adds and moves them there, and nowhere
       ...company,
       'sanluong_nhansu/CN00002': { idphongban: 'S' },
       'sanluong_nhansu/CN00003': { idphongban: 'S' },
+      'sanluong_nhansu/CN00004': { idphongban: '' },
       'sanluong_config/hr_access': { grants },
     },
     { as: { uid: 'hr', role: 'user' } },
@@ -126,7 +127,9 @@ test('whoever keeps the workers of a team adds and moves them there, and nowhere
   ).toEqual([no, no, 'ok', 'ok', no, no, no, no, no, no, no])
   // A code is one worker's: nobody takes another team's kilograms and files by naming it.
   const taken = (id: string, idnhanvien: string) => outcome(setDoc(worker(id), person('V', { idnhanvien })))
-  expect([await taken('X', 'CN00002'), await taken('Y', 'CN00003')]).toEqual([no, no])
+  expect([await taken('X', 'CN00002'), await taken('Y', 'CN00003'), await taken('Z', 'CN00004')]).toEqual([no, no, no])
+  const recoded = (code: string) => outcome(callFunction('recodeWorker', { id: 'CN00001', code, kind: 'cn' }))
+  expect([await recoded('CN00003'), await recoded('CN00004')]).toEqual(Array(2).fill('functions/already-exists'))
   backend.documents.set('cansanluong_workers/X', person('V', { idnhanvien: 'CN00002' })) // older catalogs hold such
   expect(backend.documents.get('sanluong_nhansu/CN00002')).toMatchObject({ idphongban: 'S' })
   expect(await outcome(callFunction('recodeWorker', { id: 'X', code: 'CN00077', kind: 'cn' }))).toBe(
