@@ -111,6 +111,7 @@ test('the log is for administrators, newest first', async () => {
     'auditLogs/1': entry(1, 'security.login'),
     'auditLogs/2': entry(2, 'data.export'),
     'auditLogs/3': entry(3, 'security'),
+    'auditLogs/4': entry(9e14, 'security'), // it would hide the others for ever
   }
   await withBackend(log)
   expect(await callFunction('getAuditLogs', { type: 'security', startTime: 1, userId: 'lan' })).toMatchObject({

@@ -152,6 +152,8 @@ callable('createPersonnel', writersOnly, async (call) => {
 })
 
 const MOST_LOGS = 10_000
+/** Pages write them by their own clocks, which may be wrong by a day, ms. */
+const AHEAD = 86_400_000
 
 /** The newest first, of the last ten thousand that fit. Times are milliseconds; "security" stands for "security.login", too. */
 callable('getAuditLogs', adminsOnly, ({ data, backend }) => {
@@ -159,7 +161,8 @@ callable('getAuditLogs', adminsOnly, ({ data, backend }) => {
     ['userId', '==', text(data.userId)],
     ['severity', '==', text(data.severity)],
     ['timestamp', '>=', Number(data.startTime)],
-    ['timestamp', '<=', Number(data.endTime)],
+    // Entries of a time to come would stand before all others for ever.
+    ['timestamp', '<=', Math.min(Number(data.endTime) || Infinity, Date.now() + AHEAD)],
   ]
   const type = text(data.type)
   const logs = backend.documents

@@ -15,6 +15,7 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import type { Worker } from '#records/workers'
 import { userName } from '#utils/current-user'
 import { instantOf, today } from '#utils/dates'
+import { isDocumentId } from '#utils/text'
 import { daily, onWrite } from './index'
 import { administrators } from './server-state'
 
@@ -106,8 +107,9 @@ daily('photos of check-ins', '00:25', async ({ documents, files }) => {
   for (;;) {
     const old = files.olderThan('checkin_evidence', +until, 200)
     for (const { name } of old) {
-      const checkin = `${CHECKINS}/${/_\d+_(.+)\.jpg$/.exec(name)?.[1]}`
-      if (documents.get(checkin)) documents.update(checkin, { evidencePhotoUrl: '' })
+      const id = /_\d+_(.+)\.jpg$/.exec(name)?.[1] ?? ''
+      const checkin = `${CHECKINS}/${id}`
+      if (isDocumentId(id) && documents.get(checkin)) documents.update(checkin, { evidencePhotoUrl: '' })
       await files.remove(name)
     }
     if (old.length < 200) return

@@ -85,11 +85,17 @@ test('push reaches every device of a person; one that has gone is forgotten', as
   const backend = await withBackend({
     'user_fcm_tokens/lan': { token: 'new' },
     'fcm_tokens/lan': { tokens: ['old', 'new'] },
+    'fcm_tokens/odd': { tokens: 7 },
   })
   const asked = outside(({ host }) =>
     host === 'token.example' ? [200, { access_token: 't', expires_in: 1 }] : [200, {}],
   )
-  await sendPush(backend, { to: ['lan', 'nobody'], title: 'Phiên mới', body: '…', data: { type: 'NEW_SESSION' } })
+  await sendPush(backend, {
+    to: ['odd', 'lan', 'nobody'],
+    title: 'Phiên mới',
+    body: '…',
+    data: { type: 'NEW_SESSION' },
+  })
   expect(asked.slice(1).map(({ body }) => body.message.token)).toEqual(['old', 'new'])
   outside(({ host }) => (host === 'token.example' ? [200, { access_token: 't', expires_in: 1 }] : [404, {}]))
   await sendPush(backend, { to: ['lan'], title: 'Phiên mới', body: '…' })

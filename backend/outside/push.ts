@@ -77,8 +77,9 @@ export async function sendPush(backend: Backend, push: Push): Promise<void> {
   const bearer = await accessToken(account)
   const sent = to.flatMap((uid) => {
     const last = documents.get<LastToken>(`${LAST_TOKEN}/${uid}`)?.token
-    const all = documents.get<AllTokens>(`${ALL_TOKENS}/${uid}`)?.tokens ?? []
-    const tokens = new Set([...all, ...(last ? [last] : [])])
+    const stored: unknown = documents.get<AllTokens>(`${ALL_TOKENS}/${uid}`)?.tokens
+    const all: unknown[] = Array.isArray(stored) ? stored : [] // pages write them: one person's must not keep the others' back
+    const tokens = new Set([...all, last].filter((one) => typeof one === 'string' && one))
     return [...tokens].map(async (device) => {
       const response = await fetch(`https://fcm.googleapis.com/v1/projects/${account.project_id}/messages:send`, {
         method: 'POST',

@@ -17,6 +17,7 @@ import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { isOwnPhoto, isToldIn, may } from './attendance'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
+import { SKEW } from './position-agreement'
 import { insist } from './refusal'
 import { accountAt, departmentOf, leadsUnit, unitOfFace } from './workplace'
 
@@ -41,11 +42,16 @@ const placeOf = ({ doc, get, find }: Pick<Ask, 'doc' | 'get' | 'find'>) =>
 const LATEST = 14
 const byFace = new Set(['FACE_ID_OFFLINE', 'PHOTO_RECOGNITION', 'FACE_ID_LIVE', 'FACE_ID_MULTIPLE', 'FACE_ID'])
 
-/** A device's clock may be wrong by hours; another day is for a reviewer. */
-const isOfLately = ({ checkinDate = '', checkinTime }: Checkin) =>
-  [checkinDate, checkinTime instanceof Date ? dayOf(checkinTime) : ''].every(
-    (day) => day >= addDays(today(), -LATEST) && day <= addDays(today(), 1),
-  )
+/**
+ * A device's clock may be wrong by hours; another day is for a reviewer, and so is one that is not the time's own. Around
+ * midnight the server's time may belong to the next one.
+ */
+function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
+  if (!(checkinTime instanceof Date)) return false
+  const near = (time: number) => [-SKEW, 0, SKEW].map((more) => dayOf(new Date(time + more)))
+  const [last] = near(Date.now()).slice(-1)
+  return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
+}
 
 /** Managers' lists show it: one with a time of its own would stand at their top for ever, one of another kind stop them. */
 const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, createdAt }: Checkin) =>

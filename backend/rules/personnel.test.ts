@@ -7,6 +7,7 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import {
   collection,
   db,
+  deleteDoc,
   doc,
   getDocFromServer,
   getDocsFromServer,
@@ -168,4 +169,29 @@ test('a number and a user name belong to one person, however they are written', 
   await expect(of('gone', { status: 'active' })).rejects.toThrow('đã là của')
   await of('gone', { status: 'active', employeeCode: 'NV3' })
   await of('b', { employeeCode: 'NV2' })
+})
+
+test('a record brings no foreign address or long text to everybody’s list; a team with people stays', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const change = (data: Data) =>
+    updateDoc(doc(db, 'categoryPersonnel/an'), data).then(
+      () => 'ok',
+      ({ code }: { code: string }) => code,
+    )
+  const backend = await withBackend({}, { as: { uid: 'an', role: 'user' } })
+  await backend.files.put('avatars/an/1.jpg', 'x', 'image/jpeg')
+  expect([
+    await change({ photoUrl: 'https://other.example/x.png' }),
+    await change({ personalEmail: 'x'.repeat(30_000) }),
+    await change({ photoUrl: backend.files.url('avatars/an/1.jpg'), personalEmail: 'an@mail.example' }),
+    await change({ photoUrl: '' }),
+  ]).toEqual(['permission-denied', 'permission-denied', 'ok', 'ok'])
+
+  await withBackend({
+    'categoryPersonnel/binh': { status: 'active', team: 't' },
+    'categoryTeams/t': { name: 'Tổ 1' },
+    'categoryTeams/u': { name: 'Tổ 2' },
+  })
+  await expect(deleteDoc(doc(db, 'categoryTeams/t'))).rejects.toThrow('Còn người')
+  await deleteDoc(doc(db, 'categoryTeams/u'))
 })

@@ -13,6 +13,7 @@ import {
   roleOf,
 } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
+import { isOwnPhoto } from './attendance'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
@@ -22,10 +23,15 @@ import { insist } from './refusal'
 import type { Right } from '#utils/rights'
 import { keepsUnitPeople } from './unit-people'
 
+/** Signs of one field, as stored: everybody's devices have the list of people. */
+const LONGEST = 20_000
+
 /** The attendance reads numbers in capitals: two people with one number are one there. A phone number with a letter in it reaches nobody. */
 function isWritable(ask: Ask) {
   const { employeeCode: code, phone, ...next } = (ask.next ?? {}) as Personnel
   const names = ask.next ? changed(ask) : []
+  const tooLong = names.find((name) => JSON.stringify(ask.next![name] ?? '').length > LONGEST)
+  insist(!tooLong, `${tooLong}: dài quá ${LONGEST} chữ.`)
   const isNew = names.includes('employeeCode')
   if (code && isEmployed(next) && ['employeeCode', 'status', 'disabled'].some((name) => names.includes(name))) {
     insist(!isNew || code === up(code), 'Mã NV viết chữ in hoa, không có khoảng trắng ở đầu và cuối.')
@@ -53,6 +59,12 @@ const ownFields = new Set(
   `phone personalEmail dateOfBirth gender maritalStatus placeOfBirth ethnicity religion permanentAddress currentAddress
   emergencyContact photoUrl lastLogin lastLoginDevice updatedAt updatedBy`.split(/\s+/),
 )
+
+/** One of his own from our store: colleagues' browsers ask for it wherever the person stands in a list. */
+const isOwnPicture = (ask: Ask) =>
+  !ask.next?.photoUrl ||
+  !changed(ask).includes('photoUrl') ||
+  isOwnPhoto(ask, ask.next.photoUrl, `avatars/${ask.id}`, () => true)
 
 // ---- the factories' own administrators: they keep the people and departments of the factories, and nobody else's rights
 
@@ -86,8 +98,8 @@ function keepsFactoryPeople(ask: Ask): boolean {
   return !higher && !back && names.every((name) => keptByFactory.has(name))
 }
 
-/** People who lose their department or position lose what follows from it, and nobody sees why. */
-const isFree = (ask: Ask, field: 'department' | 'position') =>
+/** People who lose their department, position or team lose what follows from it, and nobody sees why. */
+const isFree = (ask: Ask, field: 'department' | 'position' | 'team') =>
   !!ask.next ||
   insist(
     !(ask.find(PERSONNEL, field, '==', ask.id) as Personnel[]).some(isEmployed),
@@ -121,7 +133,8 @@ export const rules: Rules = {
             isOwn(ask) &&
             !!ask.doc &&
             !!ask.next &&
-            changed(ask).every((name) => ownFields.has(name)))) && isWritable(ask),
+            changed(ask).every((name) => ownFields.has(name)) &&
+            isOwnPicture(ask))) && isWritable(ask),
   },
   'categoryPersonnel/{uid}/private': {
     read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
@@ -163,7 +176,8 @@ export const rules: Rules = {
   [POSITIONS]: { ...catalog, write: (ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position') },
   [TEAMS]: {
     ...catalog,
-    write: (ask) => [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)),
+    write: (ask) =>
+      [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
   },
   [FACTORIES]: { ...catalog, write: (ask) => organises(ask) },
   [EMPLOYEE_POSITIONS]: { ...catalog, write: keepsPositions },

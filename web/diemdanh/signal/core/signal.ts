@@ -82,7 +82,7 @@ export function describeGuardSignal(record: LiveGuard | null | undefined, now = 
       '🔴',
       `Mất tín hiệu ${durationText(silent)}`,
       RED,
-      record.lostReason || guessLostReason(record),
+      String(record.lostReason || guessLostReason(record)), // telephones write what they like
       {
         lostMinutes: silent,
       },
