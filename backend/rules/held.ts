@@ -69,6 +69,16 @@ export class Holdings {
     return entry && toFields(entry.originalData as Data)
   }
 
+  /** What a new document was before: in the bin, or under another id that the same commit writes. */
+  earlierOnes({ path, before, after }: Change): StoredDocument[] {
+    if (before || !after) return []
+    const binned = this.fromBin(path)
+    return [
+      ...(binned ? [{ ...after, fields: binned }] : []),
+      ...this.changes.flatMap((one) => (folderOf(one.path) === folderOf(path) && one.before ? [one.before] : [])),
+    ]
+  }
+
   /** What the documents of the commit held before: a record that moves to another id, or begins a new period, brings it. */
   private brings(folder: string, name: string, value: Value) {
     this.known ??= new Set(

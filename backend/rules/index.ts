@@ -19,6 +19,7 @@ import { follows, isSource, OF_OWN_MAKING } from './rights-given'
 import type { Declaration } from '#records/declaration'
 import type { Asker } from './people'
 import { Holdings } from './held'
+import { ofOtherKind } from './kinds'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
 export interface Ask {
@@ -398,10 +399,12 @@ export class Judge {
     for (const { path, after } of changes) this.written.set(path, after)
     this.places.clear()
     this.holding.clear()
+    const holdings = new Holdings(changes, { after: this.after, earlier: this.search })
+    this.checkKinds(changes, holdings)
     for (const { path, before, after } of changes)
       if (!this.ask('write', path, before, after)) throw this.refused(after ? 'writing' : 'deleting', path)
     this.checkRights(changes)
-    this.checkHeld(changes)
+    this.checkHeld(changes, holdings)
   }
 
   /** Nobody brings about a right that he may not give. */
@@ -415,8 +418,19 @@ export class Judge {
     throw this.refused('writing', changes.find(({ path }) => isSource(folderOf(path)))!.path)
   }
 
-  private checkHeld(changes: Change[]) {
-    const holdings = new Holdings(changes, { after: this.after, earlier: this.search })
+  /** Asked first: rules may trust the kinds of what they look at. */
+  private checkKinds(changes: Change[], holdings: Holdings) {
+    for (const change of changes) {
+      const kind = pattern(folderOf(change.path))
+      const fault = ofOtherKind(kind, change)
+      if (!fault || holdings.earlierOnes(change).some((before) => !ofOtherKind(kind, { ...change, before }))) continue
+      noted(false, fault)
+      this.why = fault
+      throw this.refused('writing', change.path)
+    }
+  }
+
+  private checkHeld(changes: Change[], holdings: Holdings) {
     for (const change of changes) {
       const declaration = this.entries.get(pattern(folderOf(change.path)))?.rule.holds
       const offence = declaration && holdings.offenceOf(declaration, change)

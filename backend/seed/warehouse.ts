@@ -106,8 +106,8 @@ function shipped(records: SampleRecords): SampleRecords {
     ([, { factory, product }]) => factory === 'A1' && product === 'SVR3L',
   )
   const containers = (['shipped', 'packing'] as const).map((status, at): Container => {
-    const lotEntries = first.slice(at * 4, at * 4 + 4).map(([path, { totalBales = 0, totalWeight = 0 }]) => {
-      return { lotId: path.slice(FINISHED_LOTS.length + 1), bales: totalBales, weight: totalWeight }
+    const lotEntries = first.slice(at * 4, at * 4 + 4).map(([path, { totalBales = 0, totalWeight }]) => {
+      return { lotId: path.slice(FINISHED_LOTS.length + 1), bales: totalBales, weight: totalWeight ?? 0 }
     })
     return {
       id: `cont-${at + 1}`,

@@ -125,8 +125,11 @@ function rubberOrders({ documents }: Backend): SampleRecords {
       .list<FinishedLot>(FINISHED_LOTS)
       .filter(({ data }) => !data.deletedAt)
       .map(({ id, data }) => {
-        const { factory, product, productionDate, batchNM, totalWeight = 0 } = data
-        return [[factory, gradeOfProduct(product), productionDate, batchNM].join(), { id, tons: totalWeight / 1000 }]
+        const { factory, product, productionDate, batchNM, totalWeight } = data
+        return [
+          [factory, gradeOfProduct(product), productionDate, batchNM].join(),
+          { id, tons: (totalWeight ?? 0) / 1000 },
+        ]
       }),
   )
   const finished = ({ factory, grade, sampleDate, batchNM }: SvrSample) =>

@@ -67,8 +67,8 @@ export interface FinishedLot {
   totalBales?: number
   soBanh?: number
   /** Kilograms. */
-  totalWeight?: number
-  weightKg?: number
+  totalWeight?: number | null
+  weightKg?: number | null
   baleTypeId?: string
   baleTypeName?: string
   balesPerPackage?: number

@@ -65,6 +65,8 @@ export interface LiveGuard extends Named {
   /** Metres. */
   shiftDistanceM?: number
 }
+/** Its copy in the store, which keeps the server's time. */
+export type GuardStatus = Omit<LiveGuard, 'updatedAt'> & { updatedAt?: StoredDate }
 
 export interface GuardPoint {
   employeeId: string

@@ -130,7 +130,7 @@ export interface IsoDocument extends DocumentFiles {
   pendingFor?: string | null
   drafterUid?: string
   reviewerUid?: string
-  approverUid?: string
+  approverUid?: string | null
   drafterSignedBy?: string
   drafterSignedAt?: StoredDate
   digitalSignatureDrafter?: SignatureRecord | null

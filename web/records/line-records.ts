@@ -78,7 +78,7 @@ export interface TemperatureRow {
   /** Coagulum line: its day in a campaign of several days. */
   date?: string
   from?: string
-  to?: string
+  to?: string | null
   burner1?: number | null
   burner2?: number | null
   time?: string
@@ -144,7 +144,12 @@ export interface PackingStage extends StageEntry {
     warehouseId?: string
   }
   /** Bales of each trolley by package letter, A to H. */
-  crateAllocations?: { cells?: ({ trolleyNo: number | string } & Record<string, number | string | undefined>)[] }
+  crateAllocations?: {
+    cells?: ({ trolleyNo: number | string; muongNos?: number[] } & Record<
+      string,
+      number | string | number[] | undefined
+    >)[]
+  }
 }
 
 export interface LineStageData {

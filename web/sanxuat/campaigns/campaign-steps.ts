@@ -174,7 +174,7 @@ export const addTemperature = (line: string) =>
     'from',
     logRows(line)
       .filter((row) => isOfDay(line, row))
-      .at(-1)?.now.to,
+      .at(-1)?.now.to ?? undefined,
   )
 
 export function removeRow(place: string) {

@@ -1,0 +1,22 @@
+import { doc, setDoc, updateDoc } from 'firebase/firestore'
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db } from '#utils/db'
+
+test('a value of another kind than the records hold stops no page: it is not stored; an old one stays', async () => {
+  const old = { vehicleRefs: 7, plotCodes: ['L1'], totalWeight: 5 }
+  const { documents } = await withBackend({ 'eudrBlending/old': old })
+  const tank = { factory: 'A1', date: '2026-03-02', totalWeight: 1200.5, vehicleRefs: [], plotCodes: ['L1'] }
+  const wrong: [more: object, words: string][] = [
+    [{ vehicleRefs: 7 }, 'vehicleRefs: không phải là danh sách'],
+    [{ vehicleRefs: [null] }, 'vehicleRefs 1: không phải là nhóm mục'],
+    [{ allocations: [{ deliveryId: { a: 1 } }] }, 'allocations 1.deliveryId: không phải là chữ'],
+    [{ totalWeight: Number.NaN }, 'totalWeight: không phải là số'],
+    [{ plotCodes: {} }, 'plotCodes: không phải là danh sách'],
+  ]
+  for (const [more, words] of wrong)
+    await expect(setDoc(doc(db, 'eudrBlending/new'), { ...tank, ...more }), words).rejects.toThrow(words)
+  await setDoc(doc(db, 'eudrBlending/new'), tank)
+  await updateDoc(doc(db, 'eudrBlending/old'), { note: 'đã xem', vehicleRefs: 8 })
+  expect(documents.get('eudrBlending/old')).toMatchObject({ note: 'đã xem', plotCodes: ['L1'] })
+})

@@ -1,0 +1,68 @@
+// Of which kind each member of a record is: text, number, list … Pages search, join and add what records hold, so one
+// value of another kind would stop a screen for everybody. `npm run kinds` reads the kinds from the records' types.
+import { readFileSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
+import type { Change, Fields, Value } from '#backend/documents/contract'
+
+/** "text", "none|number", "any"; or with the kinds within lists and maps. */
+export type Kind = string | { is?: string; list?: Kind; map?: Record<string, Kind>; each?: Kind }
+
+const kinds = JSON.parse(readFileSync(`${import.meta.dirname}/kinds.json`, 'utf8')) as Record<string, Kind>
+const byPattern = new Map(
+  Object.entries(kinds).map(([collection, kind]) => [collection.replace(/\{\w+\}/g, '*'), kind] as const),
+)
+
+const OF_VALUE: Record<string, string> = {
+  stringValue: 'text',
+  integerValue: 'number',
+  doubleValue: 'number',
+  booleanValue: 'flag',
+  timestampValue: 'time',
+  nullValue: 'none',
+}
+const WORDS: Record<string, string> = { text: 'chữ', number: 'số', flag: 'có/không', time: 'thời điểm', none: 'trống' }
+const wordsOf = (kind: Kind) => {
+  const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  const words = is.split('|').flatMap((one) => WORDS[one] ?? [])
+  return [...words, ...(list ? ['danh sách'] : []), ...(map || each ? ['nhóm mục'] : [])].join(' hoặc ')
+}
+
+/** Where a value is of another kind, and what belongs there; undefined when all fits. */
+function misfit(kind: Kind, value: Value, at: string): string | undefined {
+  if (kind === 'any') return undefined
+  const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  const wrong = `${at}: không phải là ${wordsOf(kind)}`
+  if ('arrayValue' in value) {
+    if (!list) return wrong
+    for (const [row, one] of (value.arrayValue.values ?? []).entries()) {
+      const found = misfit(list, one, `${at} ${row + 1}`)
+      if (found) return found
+    }
+    return undefined
+  }
+  if ('mapValue' in value) {
+    if (!map && !each) return wrong
+    for (const [name, one] of Object.entries(value.mapValue.fields ?? {})) {
+      const inner = (map && Object.hasOwn(map, name) ? map[name] : undefined) ?? each
+      const found = inner && misfit(inner, one, `${at}.${name}`)
+      if (found) return found
+    }
+    return undefined
+  }
+  if ('doubleValue' in value && !Number.isFinite(Number(value.doubleValue))) return wrong
+  return is.split('|').includes(OF_VALUE[Object.keys(value)[0]!] ?? '') ? undefined : wrong
+}
+
+/** What a change writes that its collection's records never hold. What stood there before is no reason to refuse. */
+export function ofOtherKind(pattern: string, { before, after }: Change): string | undefined {
+  const kind = byPattern.get(pattern)
+  if (!after || typeof kind !== 'object' || !kind.map) return undefined
+  const old: Fields = before?.fields ?? {}
+  for (const [name, value] of Object.entries(after.fields)) {
+    const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
+    if (!member || (old[name] && isDeepStrictEqual(old[name], value))) continue
+    const found = misfit(member, value, name)
+    if (found && !(old[name] && misfit(member, old[name], name))) return found
+  }
+  return undefined
+}

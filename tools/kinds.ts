@@ -1,0 +1,75 @@
+// `npm run kinds` reads of which kind each member of a stored record is, as the types in `records/collections` have it,
+// and writes it into `backend/rules/kinds.json` for the server.
+import { writeFileSync } from 'node:fs'
+import { isInterfaceDeclaration } from 'typescript/ast/is'
+import { API, type Type, TypeFlags, type TypeReference } from 'typescript/sync'
+import type { Kind } from '#backend/rules/kinds'
+
+const HOME = `${import.meta.dirname}/..`
+const TYPES = `${HOME}/web/records/collections.ts`
+export const KINDS = `${HOME}/backend/rules/kinds.json`
+
+interface Parts {
+  is?: string
+  list?: Kind
+  map?: Record<string, Kind>
+  each?: Kind
+}
+const partsOf = (kind: Kind): Parts => (typeof kind === 'string' ? { is: kind } : kind)
+
+function either(first: Kind | undefined, second: Kind): Kind {
+  if (first === undefined || second === 'any') return second
+  if (first === 'any') return first
+  const [a, b] = [partsOf(first), partsOf(second)]
+  const is = [...new Set([a.is, b.is].flatMap((one) => one?.split('|') ?? []))].sort().join('|')
+  const map = { ...a.map }
+  for (const [name, kind] of Object.entries(b.map ?? {})) map[name] = either(map[name], kind)
+  const list = b.list ? either(a.list, b.list) : a.list
+  const each = b.each ? either(a.each, b.each) : a.each
+  if (!a.map && !b.map && !list && !each) return is
+  return { ...(is && { is }), ...(list && { list }), ...((a.map || b.map) && { map }), ...(each && { each }) }
+}
+
+/** Kinds of values as they are stored: members that may be missing are missing, never null. */
+export function readKinds(): Record<string, Kind> {
+  const api = new API()
+  const { options } = api.parseConfigFile(`${HOME}/tsconfig.json`)
+  const snapshot = api.createSnapshot({ createPrograms: [{ rootFiles: [TYPES], compilerOptions: options }] })
+  const program = snapshot.operation.createdPrograms[0]
+  const { checker } = program.getProject()
+
+  const SIMPLE = [
+    [TypeFlags.Any | TypeFlags.Unknown, 'any'],
+    [TypeFlags.StringLike, 'text'],
+    [TypeFlags.NumberLike, 'number'],
+    [TypeFlags.BooleanLike, 'flag'],
+    [TypeFlags.Null | TypeFlags.VoidLike, 'none'],
+  ] as const
+
+  function kindOf(type: Type, above: readonly number[] = []): Kind {
+    const simple = SIMPLE.find(([flags]) => type.flags & flags)?.[1]
+    if (simple) return simple
+    const inner = [...above, type.id]
+    const anyOf = (types: readonly Type[]) =>
+      types.reduce<Kind | undefined>((all, one) => either(all, kindOf(one, inner)), undefined)
+    if (type.isUnionType()) {
+      return anyOf(type.getTypes().filter(({ flags }) => !(flags & TypeFlags.Undefined))) ?? 'none'
+    }
+    if (checker.isArrayType(type) || type.isTupleType())
+      return { list: anyOf(checker.getTypeArguments(type as TypeReference)) ?? 'any' }
+    const members = type.getProperties()
+    if (members.some(({ name }) => name === 'toDate' || name === 'getTime')) return 'time'
+    if (above.includes(type.id) || type.getCallSignatures().length) return 'any'
+    const each = anyOf(type.getIndexInfos().map(({ valueType }) => valueType))
+    const map = Object.fromEntries(members.map((one) => [one.name, kindOf(checker.getTypeOfSymbol(one)!, inner)]))
+    return members.length || each ? { ...(members.length && { map }), ...(each && { each }) } : 'any'
+  }
+
+  const [declared] = program.getSourceFile(TYPES)!.statements.filter(isInterfaceDeclaration)
+  const collections = checker.getTypeAtLocation(declared!.name)!.getProperties()
+  return Object.fromEntries(collections.map((one) => [one.name, kindOf(checker.getTypeOfSymbol(one)!)]))
+}
+if (process.argv[1] === import.meta.filename) {
+  const lines = Object.entries(readKinds()).map(([name, kind]) => `  ${JSON.stringify(name)}: ${JSON.stringify(kind)}`)
+  writeFileSync(KINDS, `{\n${lines.join(',\n')}\n}\n`)
+}

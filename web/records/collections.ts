@@ -1,0 +1,326 @@
+// What the records of each collection are, by the collection's name. From these types `npm run kinds` reads of which
+// kind each member is (`kinds.json`), and the server refuses records of other kinds.
+import type { GardenAlert } from './alerts'
+import type { AssessmentCase, Round, StoredAnalysis } from './assessments'
+import type { AssignmentLine, TransferRecord } from './assignments'
+import type { AttendanceMonth } from './attendance-months'
+import type { AuditEntry } from './audit-log'
+import type { BalanceDay } from './balance-days'
+import type { BlendingDay, BlendingTank } from './blending'
+import type { Camera } from './cameras'
+import type { CarbonEnterprise, CarbonPeriod, EmissionFactor } from './carbon'
+import type { Checkin } from './checkins'
+import type { CoagulumStorage } from './coagulum-storage'
+import type { DrcFactor } from './coefficients'
+import type { Consents, DeletionRequest } from './consents'
+import type { Container } from './containers'
+import type { CorrectiveAction } from './corrective-actions'
+import type { DeliveryNote, TappingSession as NoteSession } from './delivery-notes'
+import type { Department, FactoryRecord, Position, Team } from './departments'
+import type { DocumentRevision } from './document-revisions'
+import type { Driver, Vehicle } from './drivers'
+import type { EnvAlert } from './environment'
+import type { EquipmentPlan, EquipmentSheet } from './equipment-sheets'
+import type { EudrDocument } from './eudr-documents'
+import type { ExternalStandard } from './external-standards'
+import type { FaceEnrolment } from './faces'
+import type { FactoryReceipt } from './factory-receipts'
+import type { FarmingPlan, FarmingTemplate } from './farming-calendar'
+import type { DiaryRow, FertiliserReceipt, HistoryEntry, LotPlan, TeamApproval, YearConfig } from './fertiliser'
+import type { StimulantApplication, TappingRegistration } from './field-diary'
+import type { FertiliserMinutes, WorkMinutes } from './field-minutes'
+import type { FinishedLot, LotCounter } from './finished-lots'
+import type { FormTemplate } from './form-templates'
+import type { GuardEvent, GuardPoint, GuardStatus } from './guards'
+import type { Handover } from './handovers'
+import type { HarvestRecord } from './harvest'
+import type { InternalDocument } from './internal-documents'
+import type { AuditPlan, Nonconformity } from './iso-audits'
+import type { IsoDocument, IsoFolder, IsoStep, IsoVersion, Notice, ReadAck } from './iso-documents'
+import type { IsoRecord, IsoRecordStep, IsoRecordTemplate, IsoRecordVersion } from './iso-records'
+import type { ItDevice } from './it-assets'
+import type { LabAction } from './lab-trash'
+import type { LabAssignment } from './laboratory'
+import type { AssurancePlan, AuditRound, Evaluation, MethodValidation, PtRound } from './laboratory-assurance'
+import type { TestChange } from './laboratory-audit'
+import type { CalibrationItem } from './laboratory-calibration'
+import type { DeviceRecord, LabDevice } from './laboratory-devices'
+import type { Assessment, LabProfile, LabSalary, PositionRequirements, Training } from './laboratory-people'
+import type { QtyRule, SamplingSeason, Tracking } from './laboratory-plan'
+import type {
+  Chemical,
+  Commitment,
+  Complaint,
+  ControlSample,
+  ControlSheet,
+  EnvArea,
+  EnvSheet,
+  ManagementReview,
+  NonconformingWork,
+  RiskRound,
+  Supplier,
+} from './laboratory-registers'
+import type { LatexReceipt, LatexSample, SampleDelivery, SvrSample } from './laboratory-samples'
+import type { TestSheet } from './laboratory-sheets'
+import type { LandTitle } from './land-titles'
+import type { ExportSlip, StorageLot, WorkbookDay, WorkbookSettings } from './latex-workbook'
+import type { LegalDocument } from './legal-documents'
+import type { LineRecord } from './line-records'
+import type { LotCondition } from './lot-conditions'
+import type { LotDocument } from './lot-documents'
+import type { LotVisit } from './lot-visits'
+import type { Lot } from './lots'
+import type { MaterialReceipt } from './material-receipts'
+import type { MaterialSource } from './material-sources'
+import type { SettledMonth } from './materials-settlement'
+import type { Broadcast, UserNotification } from './notices'
+import type { Buyer, Instruction, Order } from './orders'
+import type { OutsideGarden } from './outside-gardens'
+import type { OvenDay } from './oven-days'
+import type { Package } from './packages'
+import type { BaleType, PackingType } from './packaging'
+import type { Panel } from './panels'
+import type { Patrol, StrangerAlert } from './patrols'
+import type { FundPrices, UnitPrices } from './pay-prices'
+import type { Statement as PaymentStatement } from './payment-statements'
+import type { EmployeePosition, Personnel, PersonnelPrivate } from './personnel'
+import type { HrUnit, PersonnelFile, PrivatePart } from './personnel-files'
+import type { PlanningLink, PlanningProject } from './planning'
+import type { ReturnedRubber, YearPlan } from './plans'
+import type { PlotOverride } from './plots'
+import type { Goi, IndexEntry } from './procurement'
+import type { ProductionBatch } from './production-batches'
+import type { Product } from './products'
+import type { ProfileChange } from './profile-changes'
+import type { QualityReport } from './quality-reports'
+import type { LatexCertificate, ShippingOrder, SvrCertificate } from './quality-shipping'
+import type { QualityTest } from './quality-tests'
+import type { ReceptionPlace } from './reception-places'
+import type { DepartmentAccess, PositionRole, RightsChange, RightsRequest, RoleDefinition, UserRoles } from './rights'
+import type { RoadReport } from './road-reports'
+import type { SavedMark } from './saved-marks'
+import type { ScrapCompartment, ScrapEntry } from './scrap-storage'
+import type { SharedRoute } from './shared-routes'
+import type { ShiftSchedule } from './shift-schedules'
+import type { SignerIdentity, UserSignature } from './signing'
+import type { StandardOverride } from './standard-overrides'
+import type { Statement } from './statements'
+import type { PurchaseAccount, StationAccount } from './stations'
+import type { SupervisionEntry } from './supervision-entries'
+import type { SupervisionMinutes } from './supervision-minutes'
+import type { SupplierGarden } from './supplier-gardens'
+import type { SupplyOrder, SupplyProduct, SupplySession } from './supplies'
+import type { TappingPlan } from './tapping-plans'
+import type { TeamMonth } from './team-months'
+import type { TollPartner, TollPoint, TollReceipt, TollShipment, TollStock, TollTransshipment } from './toll'
+import type { ReceptionPoint, Unit } from './units'
+import type { WarehouseVoucher } from './warehouse-vouchers'
+import type { Warehouse } from './warehouses'
+import type { WeatherDeclaration } from './weather'
+import type { Weighing } from './weighings'
+import type { TappingSession, Worker } from './workers'
+import type { StoredTracking } from './yield-tracking'
+
+export interface Collections {
+  admin_tccs_overrides: StandardOverride
+  appPermissions: DepartmentAccess
+  assessment_cases: AssessmentCase
+  'assessment_cases/{case}/rounds': Round
+  baleTypes: BaleType
+  cansanluong_dangkycao: TappingRegistration
+  cansanluong_deliveries: Handover
+  cansanluong_doi: Unit
+  cansanluong_heso_drc: DrcFactor
+  cansanluong_kehoach: TappingPlan
+  cansanluong_kichthich_lo: StimulantApplication
+  cansanluong_lo: Lot
+  cansanluong_luanchuyen: TransferRecord
+  cansanluong_phancao: Panel
+  cansanluong_phancong: AssignmentLine
+  cansanluong_phiencao: TappingSession
+  cansanluong_thoitiet: WeatherDeclaration
+  cansanluong_to: ReceptionPoint
+  cansanluong_users: StationAccount
+  cansanluong_vuon_ngoai: OutsideGarden
+  cansanluong_weighings: Weighing
+  cansanluong_workers: Worker
+  categoryDepartments: Department
+  categoryFactories: FactoryRecord
+  categoryPersonnel: Personnel
+  'categoryPersonnel/{uid}/private': PersonnelPrivate
+  categoryPositions: Position
+  categoryProducts: Product
+  categoryTeams: Team
+  categoryVehicles: Vehicle
+  cfpDoanhNghiep: CarbonEnterprise
+  cfpDuAn: CarbonPeriod
+  cfpHeSo: EmissionFactor
+  coagulumStorage: CoagulumStorage
+  diemdanh_alerts: StrangerAlert
+  diemdanh_checkins: Checkin
+  diemdanh_employees: FaceEnrolment
+  diemdanh_gps: GuardStatus
+  diemdanh_patrols: Patrol
+  document_analyses: StoredAnalysis
+  document_revisions: DocumentRevision
+  driverProfiles: Driver
+  employeePositions: EmployeePosition
+  envAlerts: EnvAlert
+  equipCalibrationList: CalibrationItem
+  equipCheckSheets: EquipmentSheet
+  equipIntermediateSheets: EquipmentSheet
+  equipMaintenanceSheets: EquipmentSheet
+  eudrBales: Package
+  eudrBlending: BlendingTank
+  eudrBlendingDays: BlendingDay
+  eudrBuyers: Buyer
+  eudrContainers: Container
+  eudrDDS: Statement
+  eudrDeliveryInstructions: Instruction
+  eudrDocuments: EudrDocument
+  eudrFinishedLots: FinishedLot
+  eudrOrders: Order
+  eudrPlotOverrides: PlotOverride
+  eudrTollDeliveries: TollReceipt
+  eudrTollPartners: TollPartner
+  eudrTollPoints: TollPoint
+  eudrTollShipments: TollShipment
+  eudrTollStock: TollStock
+  eudrTollTransship: TollTransshipment
+  factoryReceipts: FactoryReceipt
+  garden_alerts: GardenAlert
+  giamsatBienBan: SupervisionMinutes
+  giamsatMuEntries: SupervisionEntry
+  gps_events: GuardEvent
+  gps_locations: GuardPoint
+  harvestData: HarvestRecord
+  hsms_bang_ke: PaymentStatement
+  hsms_chi_muc: IndexEntry
+  hsms_goi: Goi
+  internal_documents: InternalDocument
+  isoApprovalSteps: IsoStep
+  isoAuditPlans: AuditPlan
+  isoDocReadAcks: ReadAck
+  isoDocumentVersions: IsoVersion
+  isoDocuments: IsoDocument
+  isoExternalStandards: ExternalStandard
+  isoFolders: IsoFolder
+  isoNCRs: CorrectiveAction | NonconformingWork | Nonconformity
+  isoRecordAuditSteps: IsoRecordStep
+  isoRecordTemplates: IsoRecordTemplate
+  isoRecordVersions: IsoRecordVersion
+  isoRecords: IsoRecord
+  isoSignerIdentity: SignerIdentity
+  itamDevices: ItDevice
+  latexLyTamCauHinh: WorkbookSettings
+  latexLyTamLo: StorageLot
+  latexLyTamNgay: WorkbookDay
+  latexLyTamXuat: ExportSlip
+  legal_documents: LegalDocument
+  luong_dongia: UnitPrices
+  luong_dongia_nguon: FundPrices
+  materialReceipts: MaterialReceipt
+  materialSourceSettings: MaterialSource
+  miscCompartments: ScrapCompartment
+  miscStorageLogs: ScrapEntry
+  notifications: Notice
+  ovenDailyOps: OvenDay
+  palletTypes: PackingType
+  pdpConsents: Consents
+  pdpYeuCau: DeletionRequest
+  permissionAuditLogs: RightsChange
+  permissionRequests: RightsRequest
+  positionRoles: PositionRole
+  productionBatches: ProductionBatch
+  productionLineRecords: LineRecord
+  qlclAccuracyEvaluations: Evaluation
+  qlclAssurancePlan: AssurancePlan
+  qlclAuditRounds: AuditRound
+  qlclChemicals: Chemical
+  qlclCompetenceAssessments: Assessment
+  qlclCompetenceRequirements: PositionRequirements
+  qlclComplaints: Complaint
+  qlclConfidentiality: Commitment
+  qlclControlSheets: ControlSheet
+  qlclEnvAreas: EnvArea
+  qlclEnvSheets: EnvSheet
+  qlclMethodValidation: MethodValidation
+  qlclMgmtReview: ManagementReview
+  qlclPTRounds: PtRound
+  qlclPersonnelProfile: LabProfile
+  'qlclPersonnelProfile/{uid}/private': LabSalary
+  qlclQCSamples: ControlSample
+  qlclRiskRounds: RiskRound
+  qlclSuppliers: Supplier
+  qlclTrainingRecords: Training
+  qualityActionLog: LabAction
+  qualityAuditLog: TestChange
+  qualityCertRegisterLatex: LatexCertificate
+  qualityCertRegisterSVR: SvrCertificate
+  qualityEquipment: LabDevice
+  qualityEquipmentPlans: EquipmentPlan
+  qualityEquipmentRecords: DeviceRecord
+  qualityFormTemplates: FormTemplate
+  qualityLatexReceiveLog: LatexReceipt
+  qualityLatexSamples: LatexSample
+  qualityReceiveLog: SampleDelivery
+  qualityReports: QualityReport
+  qualityRoleAssignments: LabAssignment
+  qualitySampleQtyRules: QtyRule
+  qualitySamples: SvrSample
+  qualitySamplingSeasons: SamplingSeason
+  qualitySamplingTracking: Tracking
+  qualityShippingOrders: ShippingOrder
+  qualityTests: QualityTest
+  qualityTestsLatex: TestSheet
+  qualityTestsSVR: TestSheet
+  quyetToanVatTu: SettledMonth
+  roadReports: RoadReport
+  roleDefinitions: RoleDefinition
+  rubberDeliveries: DeliveryNote
+  rubberGardens: SupplierGarden
+  sanluong_audit_log: AuditEntry
+  sanluong_bonphan_cfg: YearConfig
+  sanluong_bonphan_kh: LotPlan
+  sanluong_bonphan_ls: HistoryEntry
+  sanluong_bonphan_nhap: FertiliserReceipt
+  sanluong_bonphan_nk: DiaryRow
+  sanluong_bonphan_tt: TeamApproval
+  sanluong_cameras: Camera
+  sanluong_chamcong_thang: AttendanceMonth
+  sanluong_diemtiepnhan: ReceptionPlace
+  sanluong_giamsat: WorkMinutes | FertiliserMinutes | LotVisit
+  sanluong_kehoach_sl: YearPlan
+  sanluong_klnt: TeamMonth
+  sanluong_lo_hientrang: LotCondition
+  sanluong_lo_tailieu: LotDocument
+  sanluong_nhansu: PersonnelFile
+  'sanluong_nhansu/{file}/private': PrivatePart
+  sanluong_nhansu_bophan: HrUnit
+  sanluong_nhansu_phongban: HrUnit
+  sanluong_nongvu_kh: FarmingPlan
+  sanluong_nongvu_mau: FarmingTemplate
+  sanluong_quitra: ReturnedRubber
+  sanluong_quyhoach: PlanningProject
+  sanluong_quyhoach_lo: PlanningLink
+  sanluong_so_dat: LandTitle
+  sanluong_theodoi_sl: StoredTracking
+  sanxuat_candoi_daily: BalanceDay
+  sanxuat_lot_counters: LotCounter
+  sanxuat_warehouses: Warehouse
+  savedMarks: SavedMark
+  sharedRoutes: SharedRoute
+  shiftSchedules: ShiftSchedule
+  tappingSessions: NoteSession
+  thongbao: Broadcast
+  thumua_users: PurchaseAccount
+  userProfileChanges: ProfileChange
+  userRoles: UserRoles
+  userSignatures: UserSignature
+  user_notifications: UserNotification
+  vpp_orders: SupplyOrder
+  vpp_products: SupplyProduct
+  vpp_sessions: SupplySession
+  warehouseItems: WarehouseVoucher
+  wrapTypes: PackingType
+}
