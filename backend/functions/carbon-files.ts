@@ -11,7 +11,6 @@ import {
   type EmissionFactor,
 } from '#records/carbon'
 import { engineInput, type PeriodData, productList, tuyChonEngine } from '#nortanegreen/engine-input'
-import { tinhCFP } from '#nortanegreen/engine/footprint'
 import { chayToanBo } from '#nortanegreen/engine/run'
 import { numbered } from '#nortanegreen/store/entries'
 import { compareText } from '#utils/text'
@@ -40,12 +39,14 @@ function periodData(documents: Reader, period: Period): PeriodData {
   }
 }
 
-/** A period's totals as its records give them now. */
-export const totalsNow = beside(import.meta.url, 'totalsNow', (documents, period: Period) => {
-  const { tong_phat_thai, tong_san_luong_kg, cfp_binh_quan } = tinhCFP(
-    engineInput(periodData(documents, period)),
-  ).tong_hop
-  return { tong_phat_thai, tong_san_luong: tong_san_luong_kg, cfp_binh_quan }
+/** What a run of a period gives by its records as they are now. */
+export const runNow = beside(import.meta.url, 'runNow', (documents, period: Period) => {
+  const { tong_hop, qa } = chayToanBo(engineInput(periodData(documents, period)), tuyChonEngine(period))
+  const { tong_phat_thai, tong_san_luong_kg, cfp_binh_quan } = tong_hop
+  return {
+    totals: { tong_phat_thai, tong_san_luong: tong_san_luong_kg, cfp_binh_quan },
+    verdict: qa.tom_tat.ket_luan,
+  }
 })
 
 interface Made {

@@ -1,6 +1,6 @@
 // Files of the carbon footprint: evidence goes with the last record that lists it, exported files after a day.
 import type { Admin } from '#backend/documents/admin'
-import { totalsNow } from '#backend/functions/carbon-files'
+import { runNow } from '#backend/functions/carbon-files'
 import {
   CARBON_EXPORTS,
   CARBON_FACTORS,
@@ -49,13 +49,14 @@ onWrite(`${CARBON_PERIODS}/{period}/lan_tinh`, async ({ backend, above, id, befo
   const path = `${CARBON_PERIODS}/${above.period}`
   const period = backend.documents.get<CarbonPeriod>(path)
   if (before || !after || !period) return
-  const now = await totalsNow(backend, { ...period, id: Number(above.period) })
-  const agrees = Object.entries(now).every(([name, value]) => {
+  const { totals, verdict } = await runNow(backend, { ...period, id: Number(above.period) })
+  const agrees = Object.entries(totals).every(([name, value]) => {
     const saved = after[name]
     return typeof saved === 'number' && Math.abs(saved - value) <= 1e-9 * Math.max(1, Math.abs(value))
   })
-  if (agrees) return
-  const ghi_chu = `Khác số liệu của kỳ lúc lưu: máy chủ tính được ${showNumber(now.cfp_binh_quan, 4)} kgCO₂e/kg`
+  if (agrees && (!after.ket_luan_qa || after.ket_luan_qa === verdict)) return
+  const found = agrees ? `kết luận ${verdict}` : `tính được ${showNumber(totals.cfp_binh_quan, 4)} kgCO₂e/kg`
+  const ghi_chu = `Khác số liệu của kỳ lúc lưu: máy chủ ${found}`
   backend.documents.update(`${path}/lan_tinh/${id}`, { ghi_chu })
 })
 

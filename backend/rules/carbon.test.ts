@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
-import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
+import { logEntry, timeText } from '#nortanegreen/store/entries'
+import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const documents = {
   'cfpDoanhNghiep/1': { id: 1, ma: 'DN', ten: 'Công ty' },
@@ -14,6 +15,15 @@ const person = (role: string, denied: string[] = []): Person => ({
   appRolesCache: { nortanegreen: { roles: [role], customPermissions: { denied } } },
 })
 const period = doc(db, 'cfpDuAn/7')
+/** With the entry by which the log tells it. */
+function change(path: string, bang: string, truoc: object, sau: object) {
+  const [id, entry] = logEntry({ bang, id: path.split('/').at(-1)!, hanh_dong: 'SUA', truoc, sau, nguoi: 'Người nhập' })
+  return writeBatch(db)
+    .update(doc(db, path), sau)
+    .set(doc(db, `cfpDuAn/7/nhat_ky/${id}`), entry)
+    .commit()
+}
+const setPeriod = (truoc: object, sau: object) => change('cfpDuAn/7', 'du_an', truoc, sau)
 const refused = (work: Promise<unknown>, what: string) =>
   expect(work, what).rejects.toMatchObject({ code: 'permission-denied' })
 
@@ -22,8 +32,8 @@ test('a closed year keeps its factors, lines and settings; only an administrator
   const line = doc(db, 'cfpDuAn/7/dong_lci/1')
   stored.set('cfpDuAn/7/dong_lci/1', { ten_vat_tu: 'Dầu DO', so_luong: 5, ef_code: 'EF-FUEL-01' })
   await refused(updateDoc(period, { trang_thai: 'DA_THAM_TRA' }), 'verified by who typed it')
-  await updateDoc(period, { trang_thai: 'KHOA' })
-  await updateDoc(doc(db, 'cfpHeSo/3'), { gia_tri: 2.1 })
+  await setPeriod({ trang_thai: 'DANG_LAM' }, { trang_thai: 'KHOA' })
+  await change('cfpHeSo/3', 'he_so_phat_thai', { gia_tri: 2.68 }, { gia_tri: 2.1 })
   const kept = () => stored.list('cfpDuAn/7/he_so_khoa').map(({ id, data }) => [id, data.gia_tri])
   expect(kept()).toEqual([['3', 2.68]])
   await refused(updateDoc(line, { so_luong: 1 }), 'a line')
@@ -35,8 +45,9 @@ test('a closed year keeps its factors, lines and settings; only an administrator
     { as: person('QUAN_TRI') },
   )
   await refused(updateDoc(period, { dluc_kgco2e: 0 }), 'a figure of a closed year')
-  await updateDoc(period, { trang_thai: 'DA_THAM_TRA' })
-  await updateDoc(period, { trang_thai: 'DANG_LAM', dluc_kgco2e: 0 })
+  await setPeriod({ trang_thai: 'KHOA' }, { trang_thai: 'DA_THAM_TRA' })
+  await refused(updateDoc(period, { trang_thai: 'DANG_LAM', dluc_kgco2e: 0 }), 'a figure that the log does not tell')
+  await setPeriod({ trang_thai: 'DA_THAM_TRA' }, { trang_thai: 'DANG_LAM', dluc_kgco2e: 0 })
   await refused(deleteDoc(period), 'a period past its function')
 
   await withBackend(documents, { as: person('QUAN_TRI', ['*']) })
@@ -52,10 +63,16 @@ test('a saved run that the records do not give is told from those that they give
     },
     { as: person('NHAP_LIEU') },
   )
-  const run = { nguoi_tinh: 'Người nhập', ghi_chu: null, tong_phat_thai: 1340, tong_san_luong: 2000 }
+  const tinh_luc = timeText()
+  const run = { nguoi_tinh: 'Người nhập', tinh_luc, ghi_chu: null, tong_phat_thai: 1340, tong_san_luong: 2000 }
   await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/1'), { ...run, cfp_binh_quan: 0.67 })
   await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/2'), { ...run, cfp_binh_quan: 0.1 })
+  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/3'), { ...run, cfp_binh_quan: 0.67, ket_luan_qa: 'ĐẠT' })
   await settled()
   const notes = stored.list('cfpDuAn/7/lan_tinh').map(({ data }) => data.ghi_chu)
-  expect(notes).toEqual([null, expect.stringContaining('0,6700 kgCO₂e/kg')])
+  expect(notes).toEqual([
+    null,
+    expect.stringContaining('0,6700 kgCO₂e/kg'),
+    expect.stringContaining('kết luận CHƯA ĐẠT'),
+  ])
 })

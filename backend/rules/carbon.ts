@@ -8,6 +8,8 @@ import {
   CARBON_FACTORS,
   CARBON_HOLDS,
   CARBON_PERIODS,
+  CARBON_ROOTS,
+  type CarbonLogEntry,
   type CarbonPeriod,
   type EvidenceFile,
   KEPT_FACTORS,
@@ -44,16 +46,47 @@ const isOpen = (ask: Pick<Asker, 'get'>, id: string) => {
 /** Entries tell who did it: nobody signs for somebody else. */
 const signs = (ask: Ask, name: unknown) => name === userName(staff(ask))
 
-/** Verifiers go by the log: a change comes with the entry that tells it. */
-function isTold(ask: Ask, table: string) {
-  const log = `${CARBON_PERIODS}/${ask.above.period}/nhat_ky`
-  const known = new Set(ask.earlier(log, 'ban_ghi_id', '==', ask.id).map(({ id }) => id))
-  const told = ask
-    .find(log, 'ban_ghi_id', '==', ask.id)
-    .filter((entry) => entry.bang === table && !known.has(entry.id))
-    .map(({ hanh_dong, sau }) => ({ hanh_dong, sau: storedJson(sau) }))
-  if (!ask.next) return told.some(({ hanh_dong }) => hanh_dong === 'XOA')
-  return changed(ask).every((name) => told.some(({ sau }) => same(sau[name], ask.next![name])))
+const logOf = (period: unknown) => `${CARBON_PERIODS}/${String(period)}/nhat_ky`
+/** The page writes into the log of the period that is open, also what it changes beside the periods. */
+const allLogs = (ask: Ask) => [ask.id, ...ask.earlier(CARBON_PERIODS, 'ma', '>', '').map(({ id }) => id)].map(logOf)
+
+/** Verifiers go by the log: a change comes with an entry that names each field of it. What it says is true: `isTrue`. */
+function isTold(ask: Ask, table: string, logs = [logOf(ask.above.period)]) {
+  const told = logs
+    .flatMap((log) => ask.stored(log) as unknown as CarbonLogEntry[])
+    .filter(({ bang, ban_ghi_id }) => bang === table && ban_ghi_id === ask.id)
+  const named = new Set(told.flatMap(({ sau }) => Object.keys(storedJson(sau))))
+  return insist(
+    ask.next ? changed(ask).every((name) => named.has(name)) : told.some(({ hanh_dong }) => hanh_dong === 'XOA'),
+    'Thay đổi này thiếu dòng nhật ký: tải lại trang rồi làm lại.',
+  )
+}
+
+const DAY = 86_400_000
+/** "2025-12-31 23:59:59" by a device's clock. Lists begin with the latest, and show some hundred. */
+const isOfToday = (time: unknown) => Math.abs(Date.parse(`${String(time).replace(' ', 'T')}Z`) - Date.now()) < DAY
+
+/** Of no weight: the page does not say what they were. */
+const STAMPS = ['id', 'tao_luc', 'sua_luc']
+
+/** An entry says what stood there before this commit, and what it leaves. */
+function isTrue(ask: Ask) {
+  const { bang, ban_ghi_id, hanh_dong, truoc, sau, luc } = ask.next as unknown as CarbonLogEntry
+  if (hanh_dong === 'TINH') return bang === 'lan_tinh' && isOfToday(luc)
+  const path = `${CARBON_ROOTS[bang] ?? `${CARBON_PERIODS}/${ask.above.period}/${bang}`}/${ban_ghi_id}`
+  const [before, after] = [ask.get(path), ask.after(path)]
+  const [was, is] = [storedJson(truoc), storedJson(sau)]
+  const tells = (told: Data, record: Data | null, names: string[]) =>
+    names.every((name) => STAMPS.includes(name) || same(told[name], record?.[name]))
+  return (
+    insist(isOfToday(luc), 'Đồng hồ của máy này sai ngày: chỉnh lại rồi lưu lại.') &&
+    insist(
+      hanh_dong === 'XOA'
+        ? !!before && !after && tells(was, before, Object.keys(before))
+        : !!after && tells(is, after, Object.keys(is)) && tells(was, before, Object.keys(is)),
+      'Số liệu vừa được người khác sửa: xem lại rồi lưu lại.',
+    )
+  )
 }
 
 function storedJson(text: unknown): Data {
@@ -65,8 +98,7 @@ function storedJson(text: unknown): Data {
 }
 
 const edits = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.period!)
-const table = (name: string) => (ask: Ask) =>
-  edits(ask) && insist(isTold(ask, name), 'Thay đổi này thiếu dòng nhật ký: tải lại trang rồi làm lại.')
+const table = (name: string) => (ask: Ask) => edits(ask) && isTold(ask, name)
 
 /** A record points at a file of its own period. */
 const attachment = (ask: Ask) => {
@@ -90,7 +122,8 @@ function writesPeriod(ask: Ask) {
     insist(
       !isSettled || !changed(ask).some((name) => PERIOD_FIGURES.includes(name as keyof CarbonPeriod)),
       'Kỳ báo cáo đang khóa số liệu: chuyển về "Đang làm" rồi mới sửa.',
-    )
+    ) &&
+    (!doc || isTold(ask, 'du_an', allLogs(ask)))
   )
 }
 
@@ -104,7 +137,11 @@ export const rules: Rules = {
       holds(ask, 'quan_tri') &&
       (!!ask.next || !ask.find(CARBON_PERIODS, 'doanh_nghiep_id', '==', Number(ask.id)).length),
   },
-  [CARBON_FACTORS]: { holds: CARBON_HOLDS.he_so_phat_thai, read, write: (ask) => holds(ask, 'sua_du_lieu') },
+  [CARBON_FACTORS]: {
+    holds: CARBON_HOLDS.he_so_phat_thai,
+    read,
+    write: (ask) => holds(ask, 'sua_du_lieu') && isTold(ask, 'he_so_phat_thai', allLogs(ask)),
+  },
   ...Object.fromEntries(
     BANG_NAP_KHI_MO.map((name) => [
       below(name),
@@ -119,7 +156,8 @@ export const rules: Rules = {
   [below(KEPT_FACTORS)]: { read, write: () => false },
   [below('lan_tinh')]: {
     read,
-    write: (ask) => !ask.doc && !!ask.next && edits(ask) && signs(ask, ask.next.nguoi_tinh),
+    write: (ask) =>
+      !ask.doc && !!ask.next && edits(ask) && signs(ask, ask.next.nguoi_tinh) && isOfToday(ask.next.tinh_luc),
   },
   [below('nhat_ky')]: {
     read,
@@ -128,7 +166,8 @@ export const rules: Rules = {
       !!ask.next &&
       holds(ask, 'sua_du_lieu') &&
       !!periodOf(ask, ask.above.period!) &&
-      signs(ask, ask.next.nguoi),
+      signs(ask, ask.next.nguoi) &&
+      isTrue(ask),
   },
   [below('dang_nhap')]: {
     read,

@@ -8,6 +8,13 @@ export const CARBON_PERIODS = 'cfpDuAn'
 export const CARBON_ENTERPRISES = 'cfpDoanhNghiep'
 export const CARBON_FACTORS = 'cfpHeSo'
 
+/** The tables beside the periods, as the log names them. */
+export const CARBON_ROOTS: Readonly<Record<string, string>> = {
+  du_an: CARBON_PERIODS,
+  doanh_nghiep: CARBON_ENTERPRISES,
+  he_so_phat_thai: CARBON_FACTORS,
+}
+
 /** The tables of a period that a page keeps while it is open; its saved runs (`lan_tinh`) are read when asked for. */
 export const BANG_NAP_KHI_MO = [
   'dia_diem',
@@ -384,5 +391,11 @@ export const CARBON_HOLDS = {
       san_luong: { is: 'number', label: 'Sản lượng', min: 0, max: 1e12 },
       he_so_quy_doi_kg: { is: 'number', label: 'Hệ số quy đổi ra kg', min: 0, max: 1_000_000 },
     },
+    texts: ['ma', 'ten'],
   } satisfies Declaration<CarbonProduct>,
+  ra_soat: {
+    name: 'ra_soat',
+    holds: {},
+    texts: ['tieu_de', 'ma_san_pham'],
+  } satisfies Declaration<ReviewRecord>,
 }

@@ -1,9 +1,10 @@
 import { beforeEach, expect, test, vi } from 'vitest'
+import type { Backend } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import type { CarbonLogEntry, SavedRun } from '#records/carbon'
 import { companyDocuments } from '#nortanegreen/company-data'
 import { chayToanBo } from '#nortanegreen/engine/run'
-import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { taoCauNoiCompat } from './bridge'
 import { logEntry } from './entries'
 import { taoKhoFirestore } from './store'
@@ -88,32 +89,39 @@ test('runs are saved without their trail, found in any period of the enterprise 
 
 test('who changes what: the role here decides, locks hold, and the log is only added to', async () => {
   const person = { uid: 'an', role: 'user' } as const
-  const entry = { nguoi: 'an', hanh_dong: 'SUA' }
-  const line = doc(db, `${PERIOD}/dong_lci/1`)
-  const told = (so_luong: number) => {
-    const change = { bang: 'dong_lci', id: 1, hanh_dong: 'SUA', sau: { so_luong }, nguoi: 'an' } as const
-    const [id, fields] = logEntry(change)
+  const entry = logEntry({ bang: 'lan_tinh', id: 1, hanh_dong: 'TINH', nguoi: 'an' })[1]
+  const line = `${PERIOD}/dong_lci/1`
+  let backend: Backend
+  const told = (path: string, bang: string, sau: object, more: object = {}) => {
+    const before = backend.documents.get(path)
+    const truoc = Object.fromEntries(Object.keys(sau).map((name) => [name, before![name]]))
+    const [id, fields] = logEntry({ bang, id: path.split('/').at(-1)!, hanh_dong: 'SUA', truoc, sau, nguoi: 'an' })
     return writeBatch(db)
-      .update(line, { so_luong: 1 })
-      .set(doc(db, `${PERIOD}/nhat_ky/${id}`), fields)
+      .update(doc(db, path), sau)
+      .set(doc(db, `${PERIOD}/nhat_ky/${id}`), { ...fields, ...more })
       .commit()
   }
   const writes: Record<string, () => Promise<unknown>> = {
-    untold: () => updateDoc(line, { so_luong: 1 }),
-    'told as something else': () => told(2),
-    line: () => told(1),
-    factor: () => updateDoc(doc(db, 'cfpHeSo/1'), { gia_tri: 1 }),
+    untold: () => updateDoc(doc(db, line), { so_luong: 1 }),
+    'told as something else': () => told(line, 'dong_lci', { so_luong: 1 }, { sau: '{"so_luong":2}' }),
+    'told as if it had been so': () => told(line, 'dong_lci', { so_luong: 1 }, { truoc: '{"so_luong":1}' }),
+    'told for another year': () => told(line, 'dong_lci', { so_luong: 1 }, { luc: '2020-01-01 00:00:00' }),
+    'a figure taken away unseen': () => told(line, 'dong_lci', { so_luong: deleteField() }, { truoc: null, sau: '{}' }),
+    'a change that never was': () => told(line, 'dong_lci', {}, { truoc: '{"so_luong":1}', sau: '{"so_luong":9}' }),
+    line: () => told(line, 'dong_lci', { so_luong: 1 }),
+    'an untold factor': () => updateDoc(doc(db, 'cfpHeSo/1'), { gia_tri: 1 }),
+    factor: () => told('cfpHeSo/1', 'he_so_phat_thai', { gia_tri: 1 }),
     log: () => setDoc(doc(db, `${PERIOD}/nhat_ky/${Math.random()}`), entry),
     forged: () => setDoc(doc(db, `${PERIOD}/nhat_ky/${Math.random()}`), { ...entry, nguoi: 'binh' }),
     rewritten: () => updateDoc(doc(db, `${PERIOD}/nhat_ky/a`), { sau: null }),
     run: () => updateDoc(doc(db, `${PERIOD}/lan_tinh/1`), { cfp_binh_quan: 0 }),
-    period: () => updateDoc(doc(db, PERIOD), { trang_thai: 'KHOA' }),
-    unlock: () => updateDoc(doc(db, PERIOD), { trang_thai: 'DANG_LAM' }),
+    period: () => told(PERIOD, 'du_an', { trang_thai: 'KHOA' }),
+    unlock: () => told(PERIOD, 'du_an', { trang_thai: 'DANG_LAM' }),
     away: () => deleteDoc(doc(db, PERIOD)),
     enterprise: () => updateDoc(doc(db, 'cfpDoanhNghiep/1'), { ten: 'X' }),
   }
   const allowed = async (roles: string[], trang_thai: string, more: object = {}) => {
-    const backend = await withBackend(
+    backend = await withBackend(
       { ...companyDocuments(), [`${PERIOD}/nhat_ky/a`]: entry, ...run(2025, 1, '') },
       { as: { ...person, appRolesCache: { nortanegreen: { roles, ...more } } } },
     )

@@ -2,8 +2,8 @@
 import {
   BANG_NAP_KHI_MO,
   CARBON_ENTERPRISES,
-  CARBON_FACTORS,
   CARBON_PERIODS,
+  CARBON_ROOTS,
   type CarbonEnterprise,
   type CarbonLogEntry,
   type CarbonPeriod,
@@ -15,13 +15,6 @@ import { compareText } from '#utils/text'
 import type { Bridge, Cung, StoredRecord } from './bridge'
 import { logEntry, maMoi, numbered, same, timeText } from './entries'
 import { savedRuns } from './saved-runs'
-
-/** They lie beside the periods. */
-const ROOTS: Record<string, string> = {
-  du_an: CARBON_PERIODS,
-  doanh_nghiep: CARBON_ENTERPRISES,
-  he_so_phat_thai: CARBON_FACTORS,
-}
 
 /** Somebody whose last sign of life is older has left the template. */
 const HAN_CO_MAT_MS = 90_000
@@ -73,7 +66,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     return open
   }
   const pathOf = (table: string, period?: string) =>
-    ROOTS[table] ?? `${CARBON_PERIODS}/${period ?? opened().id}/${table}`
+    CARBON_ROOTS[table] ?? `${CARBON_PERIODS}/${period ?? opened().id}/${table}`
   const rows = (table: string) => opened().lists.get(table) ?? []
   const find = (table: string, id: unknown) => rows(table).find((row) => String(row.id) === String(id))
 
@@ -106,7 +99,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       // Factors and the period's settings and lock decide results, too: they are followed like the tables.
       await Promise.race([
         late,
-        Promise.all([...Object.keys(ROOTS), ...BANG_NAP_KHI_MO].map((table) => follow(period, table))),
+        Promise.all([...Object.keys(CARBON_ROOTS), ...BANG_NAP_KHI_MO].map((table) => follow(period, table))),
       ])
     } catch (error) {
       close(period)
@@ -175,11 +168,12 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     return id
   }
 
-  /** The entry of a change in the open period's log, to be written with it. */
+  /** The entry of a change, to be written with it: in the open period's log, or in that of the period that changes. */
   function entryOf(change: Parameters<typeof logEntry>[0], { nguoi: person }: Extras): Cung {
-    if (!open) return null
+    const period = open?.id ?? (change.bang === 'du_an' && change.hanh_dong === 'SUA' ? String(change.id) : null)
+    if (period === null) return null
     const [id, fields] = logEntry({ ...change, nguoi: person || nguoi() })
-    return [pathOf('nhat_ky', open.id), id, fields]
+    return [pathOf('nhat_ky', period), id, fields]
   }
 
   const store = {
@@ -203,7 +197,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     /** Everything of a period: the open one as it stands, any other from the server. */
     async duLieu(id: number | string): Promise<PeriodData> {
       if (String(id) === open?.id) return periodData()
-      const tables = [...Object.keys(ROOTS), ...BANG_NAP_KHI_MO]
+      const tables = [...Object.keys(CARBON_ROOTS), ...BANG_NAP_KHI_MO]
       const lists = await Promise.all(tables.map((table) => bridge.docs(pathOf(table, String(id)))))
       return dataOf({
         id: String(id),
