@@ -21,7 +21,7 @@ async function send(backend: Backend, id: string, notice: SupplyNotice) {
   const { type, message, sendToAll, userIds = [], sessionId = '', orderId = '', orderCode = '' } = notice
   const to = sendToAll
     ? documents.list(SUPPLY_SUBSCRIPTIONS, { where: [['active', '==', true]] }).map((one) => one.id)
-    : [...new Set(userIds)]
+    : [...new Set(userIds)].filter((uid) => /^[^/]+$/.test(uid))
   const { title, body } = message
   const entry = { title, body, type: kinds[type](notice), createdAt: new Date(), read: false }
   const place = `${SUPPLY_NOTICES}/${id}`

@@ -71,6 +71,8 @@ test('an employee changes his own waiting order and confirms what he got, nothin
     ['under a colleague’s code', () => setDoc(at('other'), order({ maDK: 'VPP-2612-AAAA' }))],
     ['in a colleague’s name', () => setDoc(at('other'), order({ requesterName: 'Bình' }))],
     ['a name of its own for a product', () => setDoc(at('other'), order({ items: [{ ...items[0]!, name: 'Vàng' }] }))],
+    ['a second name', () => setDoc(at('other'), order({ items: [{ ...items[0]!, productName: 'Vàng' }] }))],
+    ['of last year', () => setDoc(at('other'), order({ createdAt: new Date('2020-01-01') }))],
     ['with the number of a letter to come', () => setDoc(at('other'), order({ vbSo: '12/ĐN' }))],
     [
       'with a history',
@@ -120,8 +122,16 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
   await setDoc(doc(db, 'vpp_notification_queue/n'), notice('NEW_SESSION'))
   await expect(updateDoc(at('ready'), issue)).rejects.toMatchObject(refused)
 
-  await withBackend(documents, { as: person('kho') })
-  await updateDoc(at('ready'), issue)
+  await withBackend(
+    {
+      ...documents,
+      'categoryPersonnel/chi': { name: 'Chi', status: 'active', department: 'kt' },
+      'categoryPersonnel/dung': { name: 'Dũng', status: 'active', department: 'kho' },
+    },
+    { as: person('kho') },
+  )
+  await expect(updateDoc(at('ready'), { ...issue, receiverId: 'dung' }), 'a stranger').rejects.toMatchObject(refused)
+  await updateDoc(at('ready'), { ...issue, receiverId: 'chi' })
   const recall = { status: 'Chờ Xuất Kho', deliveryStatus: deleteField(), 'approvals.warehouse': deleteField() }
   await updateDoc(at('ready'), { ...recall, recallHistory: [{ recalledBy: 'an' }] })
   await updateDoc(doc(db, 'vpp_sessions/s'), { purchaseStatus: { a: { purchased: true, notes: '' } } })

@@ -4,7 +4,13 @@ import { isDeepStrictEqual } from 'node:util'
 import type { FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { type Department, DEPARTMENTS, POSITIONS } from '#records/departments'
-import { type AppRights, EMPLOYEE_POSITIONS, type EmployeePosition } from '#records/personnel'
+import {
+  type AppRights,
+  EMPLOYEE_POSITIONS,
+  type EmployeePosition,
+  type Personnel,
+  PERSONNEL,
+} from '#records/personnel'
 import type { PositionRole } from '#records/rights'
 import {
   type HistoryEntry,
@@ -76,7 +82,7 @@ function tells(ask: Ask, before: HistoryEntry[] = [], after: HistoryEntry[] = []
 }
 
 const only = (ask: Ask, ...names: string[]) =>
-  changed(ask).every((name) => ['updatedAt', 'updatedBy', 'history'].includes(name) || names.includes(name))
+  changed(ask).every((name) => ['updatedAt', 'history'].includes(name) || names.includes(name))
 
 /** Of the stage entries no other than these. */
 const onlyStages = ({ doc, next }: Ask, ...stages: string[]) =>
@@ -168,6 +174,21 @@ const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Ste
     isSigned(ask, order, next, ...stages),
 })
 
+const key = (text: unknown) =>
+  String(text ?? '')
+    .trim()
+    .toLowerCase()
+/** Goods go to who asked for them, or to somebody of the order's department. */
+function isOfOrder(ask: Ask, { requesterId, department }: SupplyOrder, receiver: string | undefined) {
+  if (!receiver || receiver === requesterId) return true
+  const place = (ask.get(`${PERSONNEL}/${receiver}`) as Personnel | null)?.department
+  const unit = place ? (ask.get(`${DEPARTMENTS}/${place}`) as Department | null) : null
+  return insist(
+    !!place && [unit?.name, unit?.tenDonVi, place].some((name) => key(name) === key(department)),
+    'Người nhận phải là người đăng ký hoặc thuộc đơn vị của đơn.',
+  )
+}
+
 const DELIVERY = ['deliveryStatus', 'deliveryType', 'receiverId', 'receiverName']
 const DELEGATE = ['delegateReceiverId', 'delegateReceiverName']
 
@@ -193,6 +214,7 @@ const steps: Step[] = [
       only(ask, 'items', 'itemCount', 'notes') &&
       order.notes?.approver === next.notes?.approver &&
       isCounted(next) &&
+      (next.history ?? []).slice(order.history?.length ?? 0).every(({ action }) => action === 'edited') &&
       isFromCatalogue(ask, next, order),
   },
   {
@@ -220,7 +242,8 @@ const steps: Step[] = [
       only(ask, 'status', 'approvals', ...DELIVERY, ...DELEGATE) &&
       onlyStages(ask, 'warehouse') &&
       !!next.approvals?.warehouse &&
-      isSigned(ask, order, next, 'warehouse'),
+      isSigned(ask, order, next, 'warehouse') &&
+      isOfOrder(ask, order, next.deliveryType === 'department' ? next.delegateReceiverId : next.receiverId),
   },
   {
     from: [ISSUED],
@@ -229,6 +252,7 @@ const steps: Step[] = [
       isWarehouse(ask) &&
       order.deliveryStatus !== 'Đã nhận' &&
       !next.deliveryStatus &&
+      !next.approvals?.warehouse &&
       isRecalled(ask, order, next) &&
       only(ask, 'status', 'approvals', 'recallHistory', ...DELIVERY, ...DELEGATE) &&
       onlyStages(ask, 'warehouse'),
@@ -258,9 +282,9 @@ function isRecalled(ask: Ask, { recallHistory: before = [] }: SupplyOrder, { rec
   return isDeepStrictEqual(after.slice(0, -1), before) && signs(ask, recalledBy, recalledByName)
 }
 
-/** The letter's record names the clerk who took it in. */
-function isTakenIn(ask: Ask, { vanBanKy }: SupplyOrder) {
-  return !!vanBanKy && signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen)
+/** The letter's record names the clerk who took it in, and its file, by which it counts once. */
+function isTakenIn(ask: Ask, { vanBanKy, vbHash }: SupplyOrder) {
+  return !!vanBanKy && !!vbHash && signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen)
 }
 
 /** One signed letter is one order, also when two clerks take it in at the same time. */
@@ -276,14 +300,25 @@ function isOfOwnDepartment(ask: Ask, { department }: SupplyOrder) {
   return [own?.name, own?.tenDonVi, person.department || NO_UNIT].includes(department)
 }
 
-/** The warehouse buys and hands out by the names of the lines: they are those of the products. */
+const LINE = ['productId', 'name', 'unit', 'quantity']
+const isSameLine = (one: OrderLine, other: OrderLine) =>
+  isDeepStrictEqual({ ...one, quantity: 0 }, { ...other, quantity: 0 })
+
+/**
+ * The warehouse buys and hands out by the names of the lines: they are those of the products. Older orders have further
+ * names and prices in them; sums of all orders would take those for the product's.
+ */
 function isFromCatalogue(ask: Ask, { items }: SupplyOrder, before?: SupplyOrder) {
-  const isKnown = ({ productId, name, unit }: OrderLine) => {
-    if (before?.items?.some((line) => line.productId === productId && line.name === name && line.unit === unit))
-      return true
-    const product = productId?.includes('/')
-      ? null
-      : (ask.get(`${SUPPLY_PRODUCTS}/${productId}`) as SupplyProduct | null)
+  const isKnown = (line: OrderLine) => {
+    if (before?.items?.some((one) => isSameLine(one, line))) return true
+    const { productId, name, unit } = line
+    if (
+      typeof productId !== 'string' ||
+      productId.includes('/') ||
+      !Object.keys(line).every((member) => LINE.includes(member))
+    )
+      return false
+    const product = ask.get(`${SUPPLY_PRODUCTS}/${productId}`) as SupplyProduct | null
     return !!product && product.name === name && (product.unit || 'Cái') === (unit || 'Cái')
   }
   const changed = items.find((line) => !isKnown(line))
@@ -328,6 +363,7 @@ function sendsOrder(ask: Ask, next: SupplyOrder) {
     signs(ask, next.requesterId, next.requesterName) &&
     noted(isOfOwnDepartment(ask, next), 'another department') &&
     noted(CODE.test(next.maDK), 'no code of an order') &&
+    noted(!next.createdAt || isJustNow(next.createdAt), 'of another day') &&
     insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK).length, 'Mã đăng ký này đã có đơn khác.') &&
     takesOrders(ask, next) &&
     isFromCatalogue(ask, next)
@@ -353,7 +389,12 @@ function writesOrder(ask: Ask) {
 
 const BUYING = ['purchaseStatus', 'purchaseUpdatedAt', 'notifiedAt', 'notifiedBy', 'notifiedByName']
 const writesSession = (ask: Ask) =>
-  isClerk(ask) || (!!ask.doc && !!ask.next && isWarehouse(ask) && changed(ask).every((name) => BUYING.includes(name)))
+  isClerk(ask) ||
+  (!!ask.doc &&
+    !!ask.next &&
+    isWarehouse(ask) &&
+    changed(ask).every((name) => BUYING.includes(name)) &&
+    (ask.next.notifiedBy === ask.doc.notifiedBy || signs(ask, ask.next.notifiedBy, ask.next.notifiedByName)))
 
 /** Everybody gets it on his phone: only who does what it tells may send it. */
 function sends(ask: Ask) {
