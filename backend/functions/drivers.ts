@@ -60,8 +60,9 @@ callable('gnxXoaTaiXe', adminsOnly, (call) => {
   const vehicles = documents.list<Vehicle>(VEHICLES, { where: [['driverEmail', '==', email]] })
   const free = { driverEmail: deleteField(), driverName: deleteField(), updatedAt: new Date() }
   documents.commit([...vehicles.map(({ path }) => ({ update: path, data: free })), { delete: `${DRIVERS}/${email}` }])
-  // An employee who also drives keeps the account.
+  // An employee or a partner who also drives keeps the account.
   const account = identity.getUserByEmail(email)
-  if (account && !documents.get(`${PERSONNEL}/${account.uid}`)) identity.deleteUser(account.uid)
+  if (account && !documents.get(`${PERSONNEL}/${account.uid}`) && !Object.keys(account.claims).length)
+    identity.deleteUser(account.uid)
   return { ok: true }
 })

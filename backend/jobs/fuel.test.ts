@@ -220,10 +220,14 @@ test('somebody without rights sees his own wallet and entries, and changes none'
 test('a manager gives litres, cards and limits to others, not to himself, and nobody a whole depot', async () => {
   const settings = { ...documents['nhienLieuDanhMuc/vi'], quanLy: ['an'] }
   const types = { 'nhienLieuMeta/tomTat': { dsLoai: [{ id: 1, ten: 'Dầu' }] } }
-  await withBackend(
-    { ...documents, ...types, 'nhienLieuDanhMuc/vi': settings },
+  const made = { 'categoryPersonnel/moi': { ...person('Mới'), createdBy: 'an' } }
+  const { documents: stored } = await withBackend(
+    { ...documents, ...types, ...made, 'nhienLieuDanhMuc/vi': settings },
     { as: { hoTen: 'An', role: 'user', uid: 'an' } },
   )
+  await expect(give('moi', 20), 'the first litres of an account of his own making').rejects.toThrow('mở ví lần đầu')
+  stored.set('nhienLieuVi/moi', { hoTen: 'Mới' }) // a colleague has opened it
+  await give('moi', 20)
   await give('binh', 20)
   await save({ uid: 'binh', hanMucUng: 50 })
   await expect(give('an', 20)).rejects.toThrow(/chính mình/)

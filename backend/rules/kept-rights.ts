@@ -65,6 +65,9 @@ export function handOf(store: Store, by: string): Hand {
   }
 }
 
+/** Did he make this account, or ever give it a password? Then he may be the one who uses it. */
+export const isOfOwnMaking = (store: Store, uid: string, by: string) => handOf(store, by).has(uid)
+
 /**
  * The first right that these documents would bring about and that this person may not give; null for none. Server
  * functions, which write past the judge, ask for themselves. Null as a document: a deletion.
