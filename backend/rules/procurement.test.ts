@@ -13,10 +13,34 @@ test('a package that would stop the lists of others is refused', async () => {
     { ngay: { dn: 5 } },
     { items: {} },
     { items: [null] },
+    { items: [{ ten: 'Máy in', g: 7 }] },
+    { pb: { ma: 5 } },
     { hd: 'x' },
   ])
     await expect(write(odd), JSON.stringify(odd)).rejects.toThrow()
   await write({})
+})
+
+test('a paid package keeps what it says, its maker and its place among the real ones', async () => {
+  const paid = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', thanh_toan: { xong: true }, _ver: 1 }
+  await withBackend(
+    { 'hsms_goi/a': { ...paid, tao_boi_ten: 'An' }, 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } },
+    { as: { uid: 'an', name: 'An' } },
+  )
+  const write = (more: object) => updateDoc(doc(db, 'hsms_goi/a'), { sua_boi: 'an', _ver: 2, ...more })
+  for (const change of [
+    { ten_goi: 'mua xe' },
+    { nt: { ...paid.nt, ketluan: 'Không đạt' } },
+    { bbtt: { gio: '8 giờ 00', gio_kt: '' } },
+    { tu: { dot: 2 } },
+    { tap: true, da_xoa: true },
+    { tao_boi_ten: 'Bình' },
+    { sua_boi_ten: 'Bình' },
+    { ngay: { dn: '2062-12-01' } },
+  ])
+    await expect(write(change), JSON.stringify(change)).rejects.toMatchObject({ code: 'permission-denied' })
+  await write({ da_ky: { dn: true }, ngay: { dn: '2026-12-01' }, sua_boi_ten: 'An' })
+  await write({ thanh_toan: { xong: false }, ten_goi: 'mua máy in và mực', _ver: 3 })
 })
 
 test('an entry of the book of contractors stands at its own tax code and names who wrote it', async () => {

@@ -5,8 +5,10 @@ import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { goiMoi } from '#hosomuasam/core/package'
 import { filesOf, packageSettled } from '#hosomuasam/core/settled'
-import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
-import { PACKAGE_HELD, STATEMENT_HELD } from '#records/procurement-held'
+import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type GoodsLine } from '#records/procurement'
+import { LESSON_HELD, PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
+import { faultOf } from '#utils/declared'
+import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
@@ -22,15 +24,20 @@ const owned: Omit<Rule, 'holds'> = {
   write(ask) {
     const { doc, next } = ask
     if (!next || !usesPage(ask) || !mayWrite(ask) || next.sua_boi !== uidOf(ask)) return false
-    if (!doc) return next.tao_boi === uidOf(ask) && next._ver === 1
+    if (!signs(ask, next.sua_boi, next.sua_boi_ten)) return false
+    if (!doc) return next._ver === 1 && signs(ask, next.tao_boi, next.tao_boi_ten)
     return (
       (isAdmin(ask) || doc.tao_boi === uidOf(ask)) &&
       next.tao_boi === doc.tao_boi &&
+      (next.tao_boi_ten ?? '') === (doc.tao_boi_ten ?? '') &&
+      // One for practice is in no index, and may be deleted also when it is "paid".
+      !next.tap === !doc.tap &&
       next._ver === Number(doc._ver ?? 0) + 1
     )
   },
 }
 
+const isText = (value: unknown) => typeof (value ?? '') === 'string'
 const PARTS = Object.entries(goiMoi(undefined)).filter(([, usual]) => typeof usual === 'object')
 /** The overview and the search for split needs go through all packages: one of another kind would stop them for all. */
 const isPackage = ({ doc, next }: Ask) =>
@@ -38,7 +45,16 @@ const isPackage = ({ doc, next }: Ask) =>
     const part = next?.[name]
     if (part === undefined || part === doc?.[name]) return true // as older programs left it
     return !!part && typeof part === 'object' && Array.isArray(part) === Array.isArray(usual)
-  }) && Object.values(next?.ngay ?? {}).every((day) => typeof (day ?? '') === 'string')
+  }) &&
+  isText((next?.pb as Partial<Goi['pb']>)?.ma) &&
+  ((next?.items ?? []) as GoodsLine[]).every(
+    (line) => isText(line?.ten) && (line?.g === undefined || Array.isArray(line.g)),
+  ) &&
+  Object.entries((next?.ngay ?? {}) as Data).every(([code, day]) => {
+    if (day === (doc?.ngay as Data | undefined)?.[code]) return true
+    const fault = faultOf(PAPER_DAY, 'day', day)
+    return isText(day) && insist(!fault || fault.unlikely, fault?.text ?? '')
+  })
 
 const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'
 /** What has been paid stays, with its papers, and is not hidden, as long as it counts as paid. */
@@ -60,7 +76,7 @@ const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
 const isEntry = (id: string, next: Data) =>
-  ['ten', 'mst', 'tk', 'nh'].every((name) => typeof (next[name] ?? '') === 'string') &&
+  Object.keys(goiMoi(undefined).ncc).every((name) => isText(next[name])) &&
   (maTrongDanhBa(next.mst as string) || id) === id &&
   (!/^\d[\d-]*$/.test(id) || maTrongDanhBa(next.mst as string) === id)
 
@@ -72,6 +88,7 @@ export const rules: Rules = {
   [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: {
+    holds: LESSON_HELD,
     read: usesPage,
     // The document's id begins with the package's, and another package's may begin with that one's.
     write(ask) {

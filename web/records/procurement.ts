@@ -316,6 +316,24 @@ export interface IndexEntry {
   sua_luc?: StoredDate
 }
 
+/** What one signed copy said: one for each package and template. */
+export interface LessonRecord {
+  goi_id: string
+  khuon: string
+  /** Date code of the document. */
+  ma: string
+  ten_vb: string
+  hinh_thuc: ProcedureForm
+  boi: string
+  ngay_ky: string | null
+  han: string | null
+  han_gio: string
+  tg: number | null
+  bh: number | null
+  sua_tay: string[]
+  khac: { path: string; nhan: string; app: string; ky: string }[]
+}
+
 /** What signed copies of earlier packages agree on. */
 export interface Lessons {
   /** By path in the package: the value and in how many packages it was seen. */

@@ -1,27 +1,9 @@
 // What signed copies of many packages agree on: defaults for new packages, usual gaps between documents, frequent faults.
 import { BO_PATH, MA_BH, MA_TG, NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
-import type { Goi, Lessons, ProcedureForm, SignedReading } from '#records/procurement'
+import type { Goi, LessonRecord, Lessons, SignedReading } from '#records/procurement'
 import { daysBetween } from '#utils/dates'
 import { chuanGio, type Difference } from './collation'
 import type { PackageDocument } from './document-sets'
-
-/** One for each package and template. */
-export interface LessonRecord {
-  goi_id: string
-  khuon: string
-  /** Date code of the document. */
-  ma: string
-  ten_vb: string
-  hinh_thuc: ProcedureForm
-  boi: string
-  ngay_ky: string | null
-  han: string | null
-  han_gio: string
-  tg: number | null
-  bh: number | null
-  sua_tay: string[]
-  khac: { path: string; nhan: string; app: string; ky: string }[]
-}
 
 const cut = (text: unknown, length = 120) => String(text ?? '').slice(0, length)
 

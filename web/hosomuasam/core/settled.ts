@@ -1,9 +1,23 @@
-// What has been paid stays: goods, prices, contractor, contract and invoice. The mark "Đã thanh toán xong" can be taken
-// back, and the version says by whom.
+// What has been paid stays: what was bought, from whom, at which price, and how it was negotiated and accepted. The mark
+// "Đã thanh toán xong" can be taken back, and the version says by whom.
 import type { Goi } from '#records/procurement'
 import type { SettledRule } from '#utils/settled'
 
-const FIELDS = ['items', 'vat_pct', 'bao_gia', 'hinh_thuc', 'kh_loai', 'ncc', 'hd', 'pl', 'hoa_don']
+const FIELDS = [
+  'ten_goi',
+  'items',
+  'vat_pct',
+  'bao_gia',
+  'hinh_thuc',
+  'kh_loai',
+  'ncc',
+  'bbtt',
+  'hd',
+  'pl',
+  'nt',
+  'tu',
+  'hoa_don',
+]
 const PAID = {
   by: 'gói đã thanh toán xong. Cần sửa thì bỏ dấu “Đã thanh toán xong” ở thẻ Thanh toán trước',
   fields: FIELDS,
@@ -11,9 +25,9 @@ const PAID = {
 
 export const packageSettled: SettledRule<Goi> = ({ thanh_toan }) => (thanh_toan?.xong ? PAID : undefined)
 
-/** `path`: of a field in the package, as "items.0.dg". */
+/** `path`: of a field in the package, as "items.0.dg"; "items+" is a further line. */
 export const isSettled = (pack: Goi | null | undefined, path: string) =>
-  !!pack?.thanh_toan?.xong && FIELDS.includes(path.split('.')[0]!)
+  !!pack?.thanh_toan?.xong && FIELDS.includes(/^\w+/.exec(path)?.[0] ?? '')
 
 /** Everything that lies in the file store for it: quotations, the invoice, signed copies. */
 export const filesOf = ({ tep_bg = [], da_ky = {} }: Partial<Goi>): string[] => [

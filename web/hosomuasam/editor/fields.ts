@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { ref } from 'lit-html/directives/ref.js'
 import { type Choice, choices } from '#components/choices'
+import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
@@ -12,6 +13,8 @@ import { on } from '#hosomuasam/events'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
+import { PAPER_DAY } from '#records/procurement-held'
+import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
 
 export type FieldKind = 'text' | 'area' | 'date' | 'so'
@@ -167,11 +170,20 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   redraw()
 })
 
-function takeDay(field: Field, path: string) {
+async function takeDay(field: Field, path: string) {
   const day = docNgayGanNhat(field.value)
-  if (day === null) {
+  const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
+  const pack = S.goi!
+  if (day === null || (fault && !fault.unlikely)) {
     field.classList.add('is-invalid')
-    return toast(`“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`, 'loi')
+    const why = fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`
+    return toast(why, 'loi')
+  }
+  const isMeant = !fault || (await askOnce([fault.text], pack))
+  if (S.goi !== pack) return
+  if (!isMeant) {
+    field.value = shown(path, 'date')
+    return field.focus()
   }
   field.value = ddmm(day)
   datNgay(path, day)

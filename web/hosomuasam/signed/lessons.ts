@@ -1,8 +1,8 @@
 // Lessons from signed copies: one record for each document read, and what all of them agree on.
 import { redraw } from '#components/screens'
-import { type LessonRecord, tongHopKinhNghiem } from '#hosomuasam/core/lessons'
+import { tongHopKinhNghiem } from '#hosomuasam/core/lessons'
 import { S } from '#hosomuasam/page'
-import { C_KN } from '#records/procurement'
+import { C_KN, type LessonRecord } from '#records/procurement'
 import { answered, collection, db, doc, getDocs, limit, orderBy, query, serverTimestamp, setDoc } from '#utils/db'
 
 /** Those of the last few years: the company's habits change. */

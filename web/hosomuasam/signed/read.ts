@@ -2,12 +2,13 @@
 import { ask, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
-import { doiChieuDaKy } from '#hosomuasam/core/collation'
+import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, oAoCuaGoi } from '#hosomuasam/core/corrections'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { banGhiKinhNghiem } from '#hosomuasam/core/lessons'
 import { banSao } from '#hosomuasam/core/package'
+import { isSettled } from '#hosomuasam/core/settled'
 import { TOI_DA_MOT_LUOT } from '#hosomuasam/core/quotation-reading'
 import { chuanHoaDaKy, thongTinDaKy } from '#hosomuasam/core/signed-reading'
 import { banKyCua, isProposed, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
@@ -101,11 +102,14 @@ function take(pack: Goi, paper: PackageDocument, read: SignedReading, { printed,
     if (!pack.tap && S.goiId)
       void ghiKinhNghiem(banGhiKinhNghiem(pack, paper, read, differences, S.goiId, modules.currentUser?.uid))
     const corrected = auto ? pack : banSao(pack)
-    const applied = apMucDaKy(corrected, auto ? differences.filter((one) => isProposed(pack, paper, one)) : differences)
+    const isFree = ({ path = '' }: { path?: string }) => !isSettled(pack, path)
+    const proposed = (one: Difference) => isFree(one) && isProposed(pack, paper, one)
+    const applied = apMucDaKy(corrected, auto ? differences.filter(proposed) : differences)
     if (read.sua_doi?.length && printed) {
       const oChu = oChuCuaGoi(corrected, oAoCuaGoi(corrected))
       const changes = xepSuaDoi(read.sua_doi, { chuTruoc: printed, chuSau: words(corrected), oChu })
-      const isClear = ({ cach }: (typeof changes)[number]) => cach === 'o' || cach === 'khuon'
+      const isClear = ({ cach, o = [] }: (typeof changes)[number]) =>
+        cach === 'khuon' || (cach === 'o' && o.every(isFree))
       if (auto) applied.push(...apCauChu(pack, changes.filter(isClear), paper.khuon))
       copy.ai.sua_doi_xem = changes
         .filter((change) => change.cach !== 'da_khop' && !(auto && isClear(change)))
