@@ -11,6 +11,9 @@ type Body = Record<string, unknown>
 /** Seconds after which a new password or a deletion wants the password again. */
 const RECENT = 300
 
+/** Milliseconds in which whoever makes an account takes it back, when the person's record could not be stored. */
+const TAKEN_BACK = 10 * 60_000
+
 /** Bytes of a request, and signs of one text in it. */
 const LARGEST = 32_768
 const LONGEST = 4096
@@ -98,6 +101,8 @@ const methods: Record<string, (accounts: Accounts, body: Body, sender: string) =
   delete(accounts, { idToken }) {
     const opened = accounts.open(idToken)
     recent(opened)
+    // Later the person stands in records everywhere, and the user name would be taken for ever.
+    if (Date.now() - opened.account.createdAt > TAKEN_BACK) throw new IdentityError('OPERATION_NOT_ALLOWED')
     accounts.remove(opened.account.uid)
     return {}
   },
