@@ -6,6 +6,7 @@ import {
   confirmPasswordReset,
   connectAuthEmulator,
   createUserWithEmailAndPassword,
+  deleteUser,
   inMemoryPersistence,
   initializeAuth,
   sendPasswordResetEmail,
@@ -204,4 +205,15 @@ test('under attack: guesses side by side are counted, letters have a pace, an ol
   expect(await renew()).toBe(200)
   vi.setSystemTime(Date.now() + 100 * 86_400_000)
   expect(await renew()).toBe(400)
+})
+
+test('whoever makes an account takes it back at once; later nobody deletes it, also not from its own sign-in', async () => {
+  const { user } = await createUserWithEmailAndPassword(device(), 'minh@mail.test', 'first-pass')
+  await deleteUser(user)
+  await identity.createUser(lan)
+  vi.useFakeTimers({ toFake: ['Date'] })
+  vi.setSystemTime(Date.now() + 3_600_000)
+  const own = await signInWithEmailAndPassword(device(), 'lan@mail.test', lan.password)
+  await expect(deleteUser(own.user)).rejects.toMatchObject({ code: 'auth/operation-not-allowed' })
+  expect([identity.getUserByEmail('minh@mail.test'), identity.getUser('lan')?.uid]).toEqual([null, 'lan'])
 })

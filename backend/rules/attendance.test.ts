@@ -16,6 +16,7 @@ import {
   setDoc,
   updateDoc,
   where,
+  writeBatch,
 } from '#utils/db'
 import { dayOf } from '#utils/dates'
 import { callFunction } from '#utils/functions'
@@ -45,6 +46,10 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
   const foreign = { ...sent, evidencePhotoUrl: 'https://x.example/a.jpg' }
   await expect(setDoc(doc(db, STRANGER_ALERTS, 'new'), foreign)).rejects.toMatchObject(refused)
   await setDoc(doc(db, STRANGER_ALERTS, 'new'), sent)
+  // Each rings at the managers' telephones before the server goes on.
+  const many = writeBatch(db)
+  for (const id of ['1', '2']) many.set(doc(db, STRANGER_ALERTS, id), sent)
+  await expect(many.commit()).rejects.toMatchObject(refused)
 })
 
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {

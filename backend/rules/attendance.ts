@@ -19,7 +19,7 @@ import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
 import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
 import { holds, type Right } from '#utils/rights'
 import { rightsOf } from './rights-of'
@@ -96,6 +96,7 @@ export function isOwnPhoto({ file }: Ask, address: unknown, folder: string, belo
 const isNewAlert = (ask: Ask) => {
   const { reportedBy, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
   const mine = reportedBy === ask.caller?.uid && isDeepStrictEqual(readBy, []) && isJustNow(createdAt)
+  if (!areFew(ask, STRANGER_ALERTS)) return false
   return mine && (!photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`)))
 }
 /** For the people of the department that reported it, its heads, and who sees all units. */

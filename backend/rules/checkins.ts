@@ -16,7 +16,7 @@ import { addDays, dayOf, today } from '#utils/dates'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { isOwnPhoto, isToldIn, may } from './attendance'
 import type { Ask, Rule, Rules } from './index'
-import { type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
 import { accountAt, departmentOf, leadsUnit, unitOfFace } from './workplace'
@@ -129,7 +129,11 @@ const checkin: Rule = {
         () => ask.doc?.teamLeaderId === ask.caller?.uid,
         () => ask.doc?.employeeId === ask.caller?.uid,
       )),
-  write: (ask) => mayWrite(ask) && (ask.next ? isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask) : isAdmin(ask)),
+  write: (ask) =>
+    mayWrite(ask) &&
+    (ask.next
+      ? (!!ask.doc || areFew(ask, CHECKINS, 100)) && (isNewCheckin(ask) || isDecision(ask) || isRollEntry(ask))
+      : isAdmin(ask)),
 }
 
 /** Whose faces the caller's device keeps: of all units, of one, or of his own people. The page offers the same ones. */

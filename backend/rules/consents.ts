@@ -1,6 +1,7 @@
 // Consent to the processing of personal data: everybody's own, with a history that only grows.
+import { DELETION_REQUESTS } from '#records/consents'
 import type { Rules } from './index'
-import { type Asker, isAdmin, isOwn, staff } from './people'
+import { areFew, type Asker, isAdmin, isOwn, staff } from './people'
 
 const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 
@@ -16,9 +17,10 @@ export const rules: Rules = {
     auditorsToo: true,
   },
   /** Requests to delete face data: filed by the person, handled by administrators. */
-  pdpYeuCau: {
+  [DELETION_REQUESTS]: {
     read: isAdmin,
-    write: (ask) => isAdmin(ask) || (!!staff(ask) && !ask.doc && ask.next?.uid === ask.caller?.uid),
+    write: (ask) =>
+      isAdmin(ask) || (!!staff(ask) && !ask.doc && ask.next?.uid === ask.caller?.uid && areFew(ask, DELETION_REQUESTS)),
     auditorsToo: true,
   },
   /** What people changed about themselves: nobody alters it afterwards. */

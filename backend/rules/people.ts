@@ -60,6 +60,13 @@ export function isLately(time: unknown, days = 1): boolean {
 /** Lists of such records lie on everybody's device: no single one fills it. `most`: letters of the whole record. */
 export const isLight = ({ next }: { next: Data | null }, most: number) => JSON.stringify(next).length <= most
 
+/**
+ * For records that the server tells others of, or looks up at length, before it goes on: thousands in one commit would
+ * hold everybody up.
+ */
+export const areFew = ({ stored }: { stored: (collection: string) => unknown[] }, collection: string, most = 1) =>
+  stored(collection).length <= most
+
 /** The names of the top-level fields that a write changes. */
 export function changed({ doc, next }: { doc: Data | null; next: Data | null }): string[] {
   const names = new Set([...Object.keys(doc ?? {}), ...Object.keys(next ?? {})])
