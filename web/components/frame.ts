@@ -150,7 +150,7 @@ export const topBar = (bar: { title: unknown; subtitle?: unknown; home?: string 
         bar.home === null
           ? nothing
           : html`<a class="btn btn-sm" href=${bar.home ?? '/'} aria-label="Trang chủ"
-              >← <span class="d-none d-md-inline">Trang chủ</span></a
+              >← <span class="d-none d-lg-inline">Trang chủ</span></a
             >`
       }
       <h1 class="k-title">${bar.title}${bar.subtitle ? html`<small>${bar.subtitle}</small>` : nothing}</h1>
@@ -219,6 +219,6 @@ export function userChip(user: { name: string; role?: string; photo?: string; on
           : html`<span class="k-avatar" aria-hidden="true">${(name[0] ?? 'U').toUpperCase()}</span>`
       }</span
     >
-    <span class="d-none d-md-block" id="userName">${name}${role ? html` <small>${role}</small>` : nothing}</span>
+    <span class="d-none d-lg-block" id="userName">${name}${role ? html` <small>${role}</small>` : nothing}</span>
   </button>`
 }

@@ -5,6 +5,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
+import { table } from '#components/plain-table'
 import { redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -242,7 +243,10 @@ async function deleteFormTemplate({ id, code }: FormTemplate) {
     .catch((error: Error) => showToast(`Chưa xóa được: ${error.message}`, 'error'))
 }
 
-const heads = ['Mã BM', 'Tên biểu mẫu', 'Thủ tục', 'Lần SĐ', 'Ngày ban hành', 'Trạng thái', '']
+const button = (icon: string, title: string, code: string, run: () => unknown) =>
+  html`<button type="button" class="btn btn-link" title=${title} aria-label="${title} ${code}" @click=${run}>
+    ${icon}
+  </button>`
 
 export function templatesView() {
   const may = mayKeep()
@@ -256,60 +260,31 @@ export function templatesView() {
           : nothing
       }
     </div>
-    <div class="k-scroll">
-      <table class="table table-hover k-table mb-0">
-        <thead>
-          <tr>
-            ${heads.map((head) => html`<th>${head}</th>`)}
-          </tr>
-        </thead>
-        <tbody>
-          ${shownTemplates().map(
-            (one) =>
-              html`<tr>
-                <td><b>${one.code}</b></td>
-                <td class="k-wrap">${one.name}</td>
-                <td>${one.procedure}</td>
-                <td class="text-center"><b>${one.revision}</b></td>
-                <td>${showDay(one.issueDate)}</td>
-                <td>
-                  ${
-                    one.status === 'active'
-                      ? html`<span class="k-st ok">Hiệu lực</span>`
-                      : html`<span class="k-st">Hết hiệu lực</span>`
-                  }
-                </td>
-                <td class="text-nowrap">
-                  ${
-                    may
-                      ? html`<button
-                          type="button"
-                          class="btn btn-link"
-                          title="Sửa"
-                          aria-label="Sửa ${one.code}"
-                          @click=${() => openFormTemplateModal(one)}
-                        >
-                          ✏️
-                        </button>`
-                      : nothing
-                  }${
-                    may && !isDefault(one.id)
-                      ? html`<button
-                          type="button"
-                          class="btn btn-link"
-                          title="Xóa"
-                          aria-label="Xóa ${one.code}"
-                          @click=${() => deleteFormTemplate(one)}
-                        >
-                          🗑
-                        </button>`
-                      : nothing
-                  }
-                </td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
+    ${table({
+      columns: [
+        { label: 'Mã BM', show: ({ code }) => html`<b>${code}</b>` },
+        { label: 'Tên biểu mẫu', show: ({ name }) => name, long: true, phone: 'bare' },
+        { label: 'Thủ tục', show: ({ procedure }) => procedure, phone: 'bare' },
+        { label: 'Lần SĐ', show: ({ revision }) => html`<b>${revision}</b>` },
+        { label: 'Ngày ban hành', show: ({ issueDate }) => showDay(issueDate) },
+        {
+          label: 'Trạng thái',
+          show: ({ status }) =>
+            status === 'active'
+              ? html`<span class="k-st ok">Hiệu lực</span>`
+              : html`<span class="k-st">Hết hiệu lực</span>`,
+          phone: 'first',
+        },
+        may && {
+          label: '',
+          end: true,
+          show: (one) => [
+            button('✏️', 'Sửa', one.code, () => openFormTemplateModal(one)),
+            isDefault(one.id) ? nothing : button('🗑', 'Xóa', one.code, () => deleteFormTemplate(one)),
+          ],
+        },
+      ],
+      rows: shownTemplates(),
+    })}
   </section>`
 }

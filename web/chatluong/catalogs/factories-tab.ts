@@ -14,12 +14,13 @@ export const view = () =>
     ${table({
       columns: [
         { label: 'Mã', show: ({ code }) => html`<b>${code}</b>` },
-        { label: 'Tên nhà máy', show: ({ name }) => name },
-        { label: 'Mô tả', show: ({ description }) => description, long: true },
+        { label: 'Tên nhà máy', show: ({ name }) => name, phone: 'bare' },
+        { label: 'Mô tả', show: ({ description }) => description, long: true, phone: 'bare' },
         { label: 'Phụ trách', show: ({ manager }) => manager },
         { label: 'Điện thoại', show: ({ phone }) => phone },
         {
           label: 'Trạng thái',
+          phone: 'first',
           show: ({ active }) =>
             active === false ? html`<span class="k-st">Ngừng</span>` : html`<span class="k-st ok">Hoạt động</span>`,
         },

@@ -69,7 +69,7 @@ export function methodsView() {
       ${confirmedAt ? nothing : 'Sau khi xác nhận, hồ sơ đảm bảo kết quả cũng ghi theo danh mục.'}
     </p>
     <div class="k-scroll">
-      <table class="table k-table mb-0">
+      <table class="table k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Chỉ tiêu</th>
@@ -83,7 +83,7 @@ export function methodsView() {
               html`<tr>
                 <td>${indicatorLabel(key)}</td>
                 <td>${nameCell(key)}</td>
-                ${confirmedAt ? nothing : html`<td>${_getIndicator(key)?.method}</td>`}
+                ${confirmedAt ? nothing : html`<td data-label="Hồ sơ đang ghi">${_getIndicator(key)?.method}</td>`}
               </tr>`,
           )}
         </tbody>

@@ -113,7 +113,7 @@ const role = (list: PeopleList, title: string, text: string) =>
   </section>`
 
 const tests = (kind: SheetKind, title: string) =>
-  html`<table class="table k-table">
+  html`<table class="table k-table k-stack">
     <thead>
       <tr>
         <th style="width:14rem">${title}</th>

@@ -198,7 +198,7 @@ function _qrRenderAutoPanel() {
       ${mayApprove() && waiting.length > 1 ? html`<span class="k-push">${approve(`Duyệt tất cả (${waiting.length})`, waiting)}</span>` : nothing}
     </div>
     <div class="k-scroll" style="max-height:20rem">
-      <table class="table k-table mb-0">
+      <table class="table k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Ngày SX</th>
@@ -215,8 +215,8 @@ function _qrRenderAutoPanel() {
               { length: rows },
               (_, at) =>
                 html`<tr>
-                  ${at ? nothing : html`<td rowspan=${rows}><b>${showDay(day)}</b></td>`}
-                  ${columns.map((reports) => html`<td>${cell(reports[at])}</td>`)}
+                  ${at ? html`<td class="d-lg-none d-print-none">${showDay(day)}</td>` : html`<td rowspan=${rows}><b>${showDay(day)}</b></td>`}
+                  ${columns.map((reports, place) => html`<td class=${reports[at] ? 'k-whole' : 'k-off'} data-label=${blocks[place]![1]}>${cell(reports[at])}</td>`)}
                   ${at ? nothing : html`<td rowspan=${rows}>${mayApprove() ? approve('Duyệt cả ngày', own) : nothing}</td>`}
                 </tr>`,
             )

@@ -369,13 +369,14 @@ const split = (...lines: string[]) => lines.map((line, at) => (at ? html`<br />$
 function line({ lot, status, verdict, state }: JudgedLot, at: number) {
   return html`<tr>
     <td>${showDay(lot.testDate).slice(0, 5)}</td>
-    <td class="k-name"><b>${lot.lot}</b></td>
-    <td>${lot.nm}</td>
+    <td class="k-name k-called"><b>${lot.lot}</b></td>
+    <td data-label="Lô NM">${lot.nm}</td>
     <td>${lot.grade}</td>
     ${figuresOf(lot, getActiveSpecs(lot.grade, report.standard), true).map(
       ({ text, bad, column }) =>
         html`<td
-          class=${bad ? 'k-num text-danger fw-bold' : column.judged ? 'k-num fw-bold' : 'k-num'}
+          class="k-num ${bad ? 'text-danger fw-bold' : column.judged ? 'fw-bold' : ''} ${column.judged && text !== '-' ? '' : 'k-off'}"
+          data-label="${judgedLabels[column.of]} ${figureTitles[column.figure]}"
           role="button"
           title="Xem từng kết quả"
           @click=${() => showReportDetail(at, column.of)}
@@ -383,8 +384,10 @@ function line({ lot, status, verdict, state }: JudgedLot, at: number) {
           ${isBare ? '…' : text}
         </td>`,
     )}
-    <td class="k-end ${looks[status]}"><b>${verdict}</b></td>
-    <td>${state}</td>
+    <td class="k-end k-lead">
+      <b class=${looks[status]}>${verdict}</b
+      >${state === 'Đủ KQ' ? nothing : html`<br /><small class="text-wrap">${state}</small>`}
+    </td>
   </tr>`
 }
 
@@ -394,7 +397,7 @@ const MOST = 250
 function table(shown: readonly JudgedLot[]) {
   const groups = figureGroups(true)
   return html`<div class="card k-scroll" style="max-height:75vh">
-    <table class="table table-hover k-table k-tight" id="summaryReportTable">
+    <table class="table table-hover k-table k-tight k-stack k-led k-named" id="summaryReportTable">
       <thead class="k-heads text-center">
         <tr>
           <th rowspan="3" title="Cột này hiện đúng loại ngày đang dùng để lọc ở trên">
@@ -404,7 +407,6 @@ function table(shown: readonly JudgedLot[]) {
           <th rowspan="3">${split('HẠNG', 'DỰ KIẾN')}</th>
           ${groups.map(({ title, columns }) => html`<th colspan=${columns.length}>${title}</th>`)}
           <th rowspan="3" class="k-end">${split('ĐẠT', 'HẠNG')}</th>
-          <th rowspan="3">${split('TÌNH', 'TRẠNG')}</th>
         </tr>
         <tr>
           ${groups.map(({ unit, columns }) => html`<th colspan=${columns.length}>${unit}</th>`)}
@@ -423,7 +425,7 @@ function table(shown: readonly JudgedLot[]) {
         </tr>
       </thead>
       <tbody>
-        ${capped(shown, MOST, 32, line, (rest) => `… và ${rest} lô nữa: xuất PDF để xem đủ, hoặc chọn khoảng ngắn hơn`)}
+        ${capped(shown, MOST, 31, line, (rest) => `… và ${rest} lô nữa: xuất PDF để xem đủ, hoặc chọn khoảng ngắn hơn`)}
       </tbody>
     </table>
   </div>`

@@ -61,13 +61,13 @@ const chip = ({ grade, from, to, suffix }: LotRange) =>
 
 const line = ({ id, receiveDate, gradeRows, totalLots, deliveredBy, receiveBy, note }: ReceiveLine, first: boolean) =>
   html`<tr>
-    <td>${first ? showDay(receiveDate) : ''}</td>
+    <td><span class=${first ? '' : 'd-lg-none'}>${showDay(receiveDate)}</span></td>
     <td class="k-wrap">${gradeRows.length ? gradeRows.map(chip) : '-'}</td>
-    <td class="k-num">${totalLots}</td>
-    <td class="k-num">${showNumber(totalLots * OF_A_LOT)}</td>
-    <td>${deliveredBy}</td>
-    <td title=${note || nothing}>${receiveBy}</td>
-    <td>
+    <td class="k-num k-lead" data-label="lô">${totalLots}</td>
+    <td class="k-num" data-label="Số mẫu">${showNumber(totalLots * OF_A_LOT)}</td>
+    <td data-label=${deliveredBy ? 'Giao' : nothing}>${deliveredBy}</td>
+    <td data-label=${receiveBy ? 'Nhận' : nothing} title=${note || nothing}>${receiveBy}</td>
+    <td class="text-end no-print">
       ${
         modules.__RO_ACTIVE__
           ? nothing
@@ -120,7 +120,7 @@ export function receiveView() {
           : nothing
       }
       <div class="k-scroll">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack k-led">
           <thead>
             <tr>
               <th>Ngày nhận</th>

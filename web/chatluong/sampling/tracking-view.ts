@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton, reasonOf } from '#components/dialog'
+import { table as plainTable } from '#components/plain-table'
 import { failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -80,40 +81,34 @@ const dashboard = () => {
   if (!rows.length) return nothing
   return html`<section class="card mb-2" id="sampDashboard">
     <h2 class="card-header h6 mb-0">Giai đoạn lấy mẫu của vụ này</h2>
-    <div class="k-scroll" style="max-height:21rem">
-      <table class="table k-table">
-        <thead>
-          <tr>
-            <th>Nhà máy</th>
-            <th>Hạng</th>
-            <th>Nguồn NL</th>
-            <th>Giai đoạn</th>
-            <th>Chế độ</th>
-            <th title="Số lô A đủ 13 mẫu liên tiếp, dài nhất trong vụ">Chuỗi đạt</th>
-            <th>Các lô gần nhất</th>
-          </tr>
-        </thead>
-        <tbody>
-          ${rows.map(
-            ({ factory, grade, source, phase, mode, run, last }) =>
-              html`<tr>
-                <td>${_getFactoryFullName(factory)}</td>
-                <td><b>${grade}</b></td>
-                <td>${sourceName(source)}</td>
-                <td>${phaseText(phase)}</td>
-                <td><span class=${modeLooks[mode]}>${modeLabels[mode]}</span></td>
-                <td>${run}/${NEEDED_RUN}</td>
-                <td class="text-nowrap">
-                  ${last.map(({ lotPKN, result }) => {
-                    const [sign, look, text] = marks[result]
-                    return html`<span class=${look} title="Lô ${lotPKN}: ${text}">${sign}</span> `
-                  })}
-                </td>
-              </tr>`,
-          )}
-        </tbody>
-      </table>
-    </div>
+    ${plainTable<Standing>({
+      columns: [
+        { label: 'Nhà máy', show: ({ factory }) => _getFactoryFullName(factory), phone: 'bare' },
+        { label: 'Hạng', show: ({ grade }) => html`<b>${grade}</b>`, phone: 'name' },
+        { label: 'Nguồn NL', show: ({ source }) => sourceName(source), phone: 'bare' },
+        { label: 'Giai đoạn', show: ({ phase }) => phaseText(phase), phone: 'bare' },
+        {
+          label: 'Chế độ',
+          show: ({ mode }) => html`<span class=${modeLooks[mode]}>${modeLabels[mode]}</span>`,
+          phone: 'first',
+        },
+        {
+          label: 'Chuỗi đạt',
+          show: ({ run }) =>
+            html`<span title="Số lô A đủ 13 mẫu liên tiếp, dài nhất trong vụ">${run}/${NEEDED_RUN}</span>`,
+        },
+        {
+          label: 'Các lô gần nhất',
+          show: ({ last }) =>
+            last.map(({ lotPKN, result }) => {
+              const [sign, look, text] = marks[result]
+              return html`<span class=${look} title="Lô ${lotPKN}: ${text}">${sign}</span> `
+            }),
+        },
+      ],
+      rows,
+      height: '21rem',
+    })}
   </section>`
 }
 
@@ -163,18 +158,18 @@ const line = (record: Tracking, at: number) => {
   const number = sample?.factory === factory && sample?.grade === grade ? sample : undefined
   const hidden = isHidden(record)
   return html`<tr class=${hidden ? 'opacity-50 fst-italic table-danger' : ''}>
-    <td class="k-num">${at + 1}</td>
+    <td class="k-num k-off">${at + 1}</td>
     <td>${showDay(date)}${hidden ? html`<br /><small class="text-danger">[đã xóa]</small>` : nothing}</td>
     <td>${factoryName || _getFactoryFullName(factory)}</td>
     <td>
       ${labelOf(grade)}${materialSource ? html`<br /><small class="text-secondary">${sourceName(materialSource)}</small>` : nothing}
     </td>
-    <td><b>${lotPKN}</b></td>
-    <td>${number ? `${number.batchNM ?? ''}${number.materialSuffix ?? ''}` : lotNM}</td>
+    <td class="k-called"><b>${lotPKN}</b></td>
+    <td data-label="Lô NM">${number ? `${number.batchNM ?? ''}${number.materialSuffix ?? ''}` : lotNM}</td>
     <td>${phaseText(phase)}<br /><small class="text-secondary">${modeLabels[mode ?? 'normal']}</small></td>
-    <td><b class=${result === 'A' ? 'text-success' : 'text-danger'}>${result}</b></td>
+    <td class="k-lead"><b class=${result === 'A' ? 'text-success' : 'text-danger'}>${result}</b></td>
     <td class="k-wrap">${note}</td>
-    <td>
+    <td class="text-end no-print">
       ${
         modules.__RO_ACTIVE__
           ? nothing
@@ -276,7 +271,7 @@ export function trackingPanel() {
         </span>
       </div>
       <div class="k-scroll" style="max-height:80vh">
-        <table class="table table-hover k-table">
+        <table class="table table-hover k-table k-stack k-led k-named">
           <thead>
             <tr>
               <th class="k-num">STT</th>

@@ -30,14 +30,16 @@ const columns: readonly Column[] = [
   { value: 'viscosity', label: 'Độ nhớt', decimals: 1 },
 ]
 
-function cell(lot: LatexLot, { value, decimals, limit }: Column) {
+function cell(lot: LatexLot, { value, label, decimals, limit }: Column) {
   const found = lot[value]
-  if (found === undefined) return html`<td class="k-num">-</td>`
+  if (found === undefined) return html`<td class="k-num k-off">-</td>`
   const text = showNumber(found, decimals)
   const bound = limit && getLatexSpecs(lot.grade)[limit]
-  if (!hasValue(bound)) return html`<td class="k-num">${limit ? html`<b>${text}</b>` : text}</td>`
+  if (!hasValue(bound)) return html`<td class="k-num" data-label=${label}>${limit ? html`<b>${text}</b>` : text}</td>`
   const kept = limit === 'kohMax' ? found <= bound! : found >= bound!
-  return html`<td class=${kept ? 'k-num param-ok text-success' : 'k-num param-warning text-danger'}><b>${text}</b></td>`
+  return html`<td class=${kept ? 'k-num param-ok text-success' : 'k-num param-warning text-danger'} data-label=${label}>
+    <b>${text}</b>
+  </td>`
 }
 
 const verdicts: Record<LatexVerdict, unknown> = {
@@ -49,7 +51,7 @@ const verdicts: Record<LatexVerdict, unknown> = {
 /** Lots with their results, marked by the limits of their grade. `none` stands in the place of the rows. */
 export const latexTable = (lots: readonly LatexLot[], none: unknown = '') =>
   html`<div class="card k-scroll">
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack k-led">
       <thead>
         <tr>
           <th>Lô</th>
@@ -67,7 +69,7 @@ export const latexTable = (lots: readonly LatexLot[], none: unknown = '') =>
                     <td><b>${lot.lot}</b></td>
                     <td>${lot.grade}</td>
                     ${columns.map((column) => cell(lot, column))}
-                    <td>${verdicts[latexVerdict(lot, getLatexSpecs(lot.grade))]}</td>
+                    <td class="k-lead">${verdicts[latexVerdict(lot, getLatexSpecs(lot.grade))]}</td>
                   </tr>`,
               )
             : html`<tr>

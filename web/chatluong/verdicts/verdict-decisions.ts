@@ -104,7 +104,7 @@ function ranges() {
   if (standard === 'TCVN3769') {
     const own = range as AllowableRange
     return html`<h3 class="h6 mt-3">Tham số A.1.3 - BH giới hạn cố định + PRI X̄ margin</h3>
-      <table class="table k-table">
+      <table class="table k-table k-edit k-stack k-fields">
         <thead>
           <tr>
             <th>Tham số</th>
@@ -129,7 +129,7 @@ function ranges() {
   const own = range as Record<string, AllowableRange>
   return html`<h3 class="h6 mt-3">Bảng 3 - Độ rộng cho phép (R = Xmax - Xmin)</h3>
     <div class="k-scroll">
-      <table class="table k-table">
+      <table class="table k-table k-edit k-stack k-fields">
         <thead>
           <tr>
             <th>Chỉ tiêu</th>
@@ -143,7 +143,7 @@ function ranges() {
                 <td>${widthLabels[key]}</td>
                 ${rangeGrades.map(
                   (grade) =>
-                    html`<td>
+                    html`<td data-label=${grade.replace('SVR ', '')}>
                       ${field(`${widthLabels[key]} ${grade}`, own[grade]?.[key], (value) => {
                         own[grade] = { ...own[grade], [key]: value }
                       })}
@@ -167,7 +167,7 @@ export function decisionsView() {
     <p class="mt-2">${ids.map((id, at) => html`${at ? ' | ' : ''}<b>${id}</b> ${ruleTexts[id]}`)}</p>
     <h3 class="h6">${national ? 'Bảng A.1' : 'Bảng 4'} - Đánh giá kết quả (chọn quy tắc áp dụng)</h3>
     <div class="k-scroll">
-      <table class="table k-table" id="decisionRules">
+      <table class="table k-table k-stack" id="decisionRules">
         <thead>
           <tr>
             <th>Chỉ tiêu</th>
@@ -182,7 +182,7 @@ export function decisionsView() {
                 <td>${row.label}</td>
                 ${ids.map(
                   (id) =>
-                    html`<td>
+                    html`<td data-label=${id}>
                       <input
                         class="form-check-input"
                         type="checkbox"

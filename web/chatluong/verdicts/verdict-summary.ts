@@ -76,12 +76,13 @@ function cells(lot: SvrLot, [key, figures]: (typeof shown)[number]) {
   const bounds = boundsOf(getActiveSpecs(lot.grade), key)
   return figures.map((name) => {
     const figure = name.replace('!', '') as Figure
-    if (!found) return html`<td class="k-num">-</td>`
+    if (!found) return html`<td class="k-num k-off">-</td>`
     const value = found[figure]
     const judgedHere = name.endsWith('!') && bounds
     const kept = figure === 'min' ? value >= (bounds?.min ?? -Infinity) : value <= (bounds?.max ?? Infinity)
     const look = judgedHere ? (kept ? 'k-num param-ok text-success' : 'k-num param-warning text-danger') : 'k-num'
-    return html`<td class=${look}>
+    // A phone shows what is held against a limit.
+    return html`<td class="${look} ${name.endsWith('!') ? '' : 'k-off'}" data-label="${heads[key]} ${titles[figure]}">
       ${name.endsWith('!') ? html`<b>${showNumber(value, decimals[key])}</b>` : showNumber(value, decimals[key])}
     </td>`
   })
@@ -124,7 +125,7 @@ function view() {
         : nothing
     }
     <div class="card k-scroll">
-      <table class="table table-hover k-table k-tight" id="svrSummaryTable">
+      <table class="table table-hover k-table k-tight k-stack k-led" id="svrSummaryTable">
         <thead>
           <tr>
             <th rowspan="2">P.KN</th>
@@ -144,10 +145,10 @@ function view() {
             (lot, at) =>
               html`<tr>
                 <td><b>${lot.lot}</b></td>
-                <td>${lot.nm}</td>
+                <td data-label="Lô NM">${lot.nm}</td>
                 <td>${lot.grade}</td>
                 ${shown.map((one) => cells(lot, one))}
-                <td class="text-nowrap k-end">${verdict(lot, at)}</td>
+                <td class="text-nowrap k-end k-lead">${verdict(lot, at)}</td>
               </tr>`,
           )}
         </tbody>

@@ -43,6 +43,17 @@ export const standardSelect = (id: string) =>
     )}
   </select>`
 
+const limits: readonly (readonly [label: string, show: (spec: GradeSpec) => string])[] = [
+  ['CB', ({ dirtMax }) => shown(dirtMax)],
+  ['Tro', ({ ashMax }) => shown(ashMax)],
+  ['Nitơ', ({ nitrogenMax }) => shown(nitrogenMax)],
+  ['BH', ({ volatileMax }) => shown(volatileMax)],
+  ['P₀', ({ poMin }) => shown(poMin, '≥')],
+  ['PRI', ({ priMin }) => shown(priMin, '≥')],
+  ['Màu', ({ lovibondMax }) => shown(lovibondMax, '≤')],
+  ['Mooney', mooneyText],
+]
+
 export function standardInfo() {
   const table = Object.entries(gradeTable())
   return html`<p id="standardInfoHead">
@@ -50,10 +61,11 @@ export function standardInfo() {
       ${_isAdminUser() ? standardSelect('activeStandardSelect') : nothing}
     </p>
     <div class="k-scroll">
-      <table class="table k-table" id="standardInfo">
+      <table class="table k-table k-stack" id="standardInfo">
         <thead>
           <tr>
-            ${['Hạng', 'CB', 'Tro', 'Nitơ', 'BH', 'P₀', 'PRI', 'Màu', 'Mooney'].map((head) => html`<th>${head}</th>`)}
+            <th>Hạng</th>
+            ${limits.map(([label]) => html`<th>${label}</th>`)}
           </tr>
         </thead>
         <tbody>
@@ -61,14 +73,7 @@ export function standardInfo() {
             ([grade, spec]) =>
               html`<tr>
                 <td><b>${grade}</b></td>
-                <td>${shown(spec.dirtMax)}</td>
-                <td>${shown(spec.ashMax)}</td>
-                <td>${shown(spec.nitrogenMax)}</td>
-                <td>${shown(spec.volatileMax)}</td>
-                <td>${shown(spec.poMin, '≥')}</td>
-                <td>${shown(spec.priMin, '≥')}</td>
-                <td>${shown(spec.lovibondMax, '≤')}</td>
-                <td>${mooneyText(spec)}</td>
+                ${limits.map(([label, show]) => html`<td data-label=${label}>${show(spec)}</td>`)}
               </tr>`,
           )}
         </tbody>
@@ -172,7 +177,7 @@ export const editableTable = (standard: Standard) =>
   html`<details class="card card-body mb-2">
     <summary><b>Bảng 2 — ${standardLabels[standard]}</b></summary>
     <div class="k-scroll mt-2">
-      <table class="table k-table">
+      <table class="table k-table k-edit k-stack k-fields">
         <thead>
           <tr>
             <th>Hạng</th>
@@ -197,7 +202,7 @@ export const editableTable = (standard: Standard) =>
                 </td>
                 ${columns.map(
                   ([key, label, decimals]) =>
-                    html`<td>
+                    html`<td data-label=${label}>
                       <div style="width:5.5rem">
                         ${numberField({
                           label: `${label} ${row.grade}`,
@@ -209,7 +214,7 @@ export const editableTable = (standard: Standard) =>
                       </div>
                     </td>`,
                 )}
-                <td>
+                <td class="text-end">
                   <button
                     type="button"
                     class="btn btn-link"

@@ -65,7 +65,7 @@ export const buyersView = () =>
     ${
       buyers.length
         ? html`<div class="k-scroll">
-            <table class="table table-hover k-table">
+            <table class="table table-hover k-table k-stack k-led">
               <thead>
                 <tr>
                   ${['Khách hàng', 'Quốc gia', 'EORI', 'Địa chỉ · cảng', ''].map((head) => html`<th>${head}</th>`)}
@@ -76,10 +76,10 @@ export const buyersView = () =>
                   ({ id, name, country, eori, address, port }) =>
                     html`<tr>
                       <td><strong>${name}</strong></td>
-                      <td>${country}</td>
-                      <td>${eori}</td>
+                      <td class="k-lead">${country}</td>
+                      <td data-label=${eori ? 'EORI' : nothing}>${eori}</td>
                       <td class="k-wrap">${[address, port].filter(Boolean).join(' · ')}</td>
-                      <td>
+                      <td class="text-end no-print">
                         ${
                           mayKeepBuyers()
                             ? html`<button

@@ -62,6 +62,7 @@ onChanged('day', () => state.day && state.day !== dates.nkNgay && loadNhatKy())
 export const _chiDuongLo = (code: string) =>
   code
     ? html` <a
+        class="btn btn-link p-0 align-baseline"
         href="/app-danduong?lo=${encodeURIComponent(code)}"
         target="_blank"
         rel="noopener"

@@ -40,17 +40,17 @@ function row(line: ProductionRow, at: number) {
   const place = [lo && _bbLoTenMa(lo), phien && `phiên ${phien}`].filter(Boolean).join(' · ')
   const difference = truoc === '' ? undefined : round(nay - truoc, 1)
   return html`<tr>
-    <td class="text-center">${at + 1}</td>
-    <td class="k-wrap"><strong>${ten}</strong> <small>${ma}</small><br /><small>${place}</small></td>
-    <td class="k-num">
+    <td class="text-center k-off">${at + 1}</td>
+    <td class="k-wrap k-called"><strong>${ten}</strong> <small>${ma}</small><br /><small>${place}</small></td>
+    <td class="k-num" data-label="Phiên trước">
       ${truoc === '' ? '—' : one(truoc)}<br /><small
         >${
           truocNgay ? `${showShortDay(truocNgay)}${cach ? ` · cách ${cach} ngày` : ''}` : 'chưa thấy trong 9 ngày'
         }</small
       >
     </td>
-    <td class="k-num">${one(nay)}</td>
-    <td class="k-num">
+    <td class="k-num k-lead" data-label="kg">${one(nay)}</td>
+    <td class="k-num" data-label=${difference === undefined ? nothing : 'Tăng/giảm'}>
       ${
         difference === undefined
           ? nothing
@@ -62,7 +62,7 @@ function row(line: ProductionRow, at: number) {
 }
 
 const emptyRow = (_: unknown, at: number) =>
-  html`<tr>
+  html`<tr class="d-none d-lg-table-row d-print-table-row">
     <td class="text-center">${at + 1}</td>
     ${[1, 2, 3, 4, 5].map(() => html`<td>&nbsp;</td>`)}
   </tr>`
@@ -77,10 +77,10 @@ function totalRow(rows: readonly ProductionRow[]) {
   const difference = round(now - before, 1)
   return html`<tr class="fw-bold">
     <td></td>
-    <td>Tổng${rows.length ? ` · ${rows.length} CN` : ''}</td>
-    <td class="k-num">${before ? one(before) : ''}</td>
-    <td class="k-num">${now ? one(now) : ''}</td>
-    <td class="k-num">${before ? signed(difference) : ''}</td>
+    <td class="k-called">Tổng${rows.length ? ` · ${rows.length} CN` : ''}</td>
+    <td class="k-num" data-label=${before ? 'Phiên trước' : nothing}>${before ? one(before) : ''}</td>
+    <td class="k-num k-lead" data-label=${now ? 'kg' : nothing}>${now ? one(now) : ''}</td>
+    <td class="k-num" data-label=${before ? 'Tăng/giảm' : nothing}>${before ? signed(difference) : ''}</td>
     <td>Tăng/giảm: ${before ? `${signed(round((difference / before) * 100, 1))}%` : '……'}</td>
   </tr>`
 }
@@ -91,7 +91,7 @@ export function bbBangSL(kind: ProductionKind) {
   const rows = block[kind] ?? []
   return html`<h4 class="h6 mt-3 mb-1">${titles[kind]}</h4>
     <div class="k-scroll">
-      <table class="table table-bordered k-table bb-paper m-0" id="bbBang_${kind}">
+      <table class="table table-bordered k-table k-stack k-led k-named bb-paper m-0" id="bbBang_${kind}">
         <thead>
           <tr>
             <th>TT</th>

@@ -16,13 +16,14 @@ const table = dataTable<Row>({
   emptyText: 'Chưa có gói thầu nào.',
   columns: [
     { key: 'ten', header: 'Gói thầu', style: wraps, bold: true },
-    { key: 'phong', header: 'Phòng' },
-    { key: 'hinhThuc', header: 'Hình thức', style: 'white-space:normal;min-width:7rem' },
-    { key: 'gia', header: 'Giá trị (đ)', type: 'number' },
+    { key: 'phong', header: 'Phòng', phone: 'bare' },
+    { key: 'hinhThuc', header: 'Hình thức', style: 'white-space:normal;min-width:7rem', phone: 'bare' },
+    { key: 'gia', header: 'Giá trị (đ)', type: 'number', phone: 'first' },
     {
       key: 'trangThai',
       header: 'Tình trạng',
       type: 'badge',
+      phone: 'bare',
       badgeMap: {
         moi: { label: 'Mới' },
         dang_lam: { label: 'Đang làm', cls: 'info' },

@@ -1,6 +1,6 @@
 // The year's audit programme: the departments against the months, and as a report.
 import { html, nothing } from 'lit-html'
-import { narrow } from '#components/narrow'
+import { upright } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { reasonOf } from '#components/dialog'
@@ -169,7 +169,7 @@ export function renderAuditProgram() {
         }
       </div>
     </div>
-    <div class="card">${narrow.matches ? cards() : grid()}</div>`
+    <div class="card">${upright.matches ? cards() : grid()}</div>`
 }
 
 publish({ openAuditPlanFor, exportAuditProgram })

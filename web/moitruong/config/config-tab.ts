@@ -277,7 +277,7 @@ function limits() {
       </div>
     </div>
     <div class="k-scroll">
-      <table class="table k-table k-edit">
+      <table class="table k-table k-edit k-stack k-fields">
         <thead>
           <tr>
             <th>Chỉ tiêu</th>
@@ -291,9 +291,9 @@ function limits() {
             const { label } = PARAMS[p]
             return html`<tr>
               <td>${label}${unitOf(p)}<small class="text-secondary">${cmax(p)}</small></td>
-              <td>${field(typed, `${p} min`, `${label}: giới hạn dưới`, { hint: '—' })}</td>
-              <td>${field(typed, `${p} max`, `${label}: giới hạn trên`, { hint: '—' })}</td>
-              <td>
+              <td data-label="Dưới">${field(typed, `${p} min`, `${label}: giới hạn dưới`, { hint: '—' })}</td>
+              <td data-label="Trên (C)">${field(typed, `${p} max`, `${label}: giới hạn trên`, { hint: '—' })}</td>
+              <td data-label="Sớm (%)">
                 ${field(typed, `${p} pre`, `${label}: cảnh báo sớm riêng`, {
                   hint: `chung ${judge.prePct()}`,
                   tip: 'Để trống = dùng mức chung',
@@ -310,7 +310,7 @@ function limits() {
 function stationList() {
   const { typed } = forms.stations
   const body = html`<div class="k-scroll">
-    <table class="table k-table k-edit">
+    <table class="table k-table k-edit k-stack k-fields">
       <thead>
         <tr>
           <th>Mã trạm</th>
@@ -326,7 +326,7 @@ function stationList() {
           (tag) =>
             html`<tr>
               <td>${tag}</td>
-              <td>
+              <td class="k-whole">
                 <input
                   class="form-control form-control-sm"
                   style="min-width:12rem"
@@ -335,8 +335,8 @@ function stationList() {
                   @input=${write(typed, `${tag} name`)}
                 />
               </td>
-              <td>${field(typed, `${tag} lat`, `Vĩ độ của ${tag}`)}</td>
-              <td>${field(typed, `${tag} lng`, `Kinh độ của ${tag}`)}</td>
+              <td data-label="Vĩ độ">${field(typed, `${tag} lat`, `Vĩ độ của ${tag}`)}</td>
+              <td data-label="Kinh độ">${field(typed, `${tag} lng`, `Kinh độ của ${tag}`)}</td>
             </tr>`,
         )}
       </tbody>
@@ -390,7 +390,7 @@ function log() {
   const none = html`<div class="card-body text-secondary">Chưa có thay đổi nào được ghi.</div>`
   const table = () =>
     html`<div class="k-scroll" style="max-height:24rem">
-      <table class="table k-table">
+      <table class="table k-table k-stack">
         <thead>
           <tr>
             <th>Thời gian</th>

@@ -114,11 +114,11 @@ function row({ eta, line }: Summary, tag: string, p: ParamKey) {
   const title = isBad ? 'Vượt ngưỡng' : isEarly ? `Từ ${judge.prePct(p)}% Cmax` : nothing
   return html`<tr>
     <td>${label}${PARAMS[p].unit && html` <small class="text-secondary">${PARAMS[p].unit}</small>`}</td>
-    <td class=${look} title=${title}>
+    <td class="${look} k-lead" title=${title}>
       ${v === null ? '–' : plausible(p, v) ? `${mark}${showNumber(v, 2)}` : html`<span class="k-st warn">Lỗi đầu đo</span>`}
     </td>
-    <td class="k-num text-secondary">${thText(judge, p)}</td>
-    <td style="width:35%;min-width:6rem">
+    <td class="k-num text-secondary" data-label="Ngưỡng">${thText(judge, p)}</td>
+    <td class="flex-fill" style="width:35%;min-width:6rem">
       ${
         line[p] &&
         html`<svg viewBox="0 0 100 22" preserveAspectRatio="none" style="width:100%;height:22px" aria-hidden="true">
@@ -150,7 +150,7 @@ function card(summary: Summary) {
       ${
         last &&
         html`<div class="k-scroll">
-          <table class="table k-table">
+          <table class="table k-table k-stack k-led">
             <thead>
               <tr>
                 <th>Chỉ tiêu</th>

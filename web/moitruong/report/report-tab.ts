@@ -112,7 +112,7 @@ function table({ rows, columns, from, to }: NonNullable<typeof page.reportData>)
     </p>
     <section class="card">
       <div class="k-scroll">
-        <table class="table k-table k-stack">
+        <table class="table k-table k-tight k-stack">
           <thead>
             <tr>
               <th class="k-name">Trạm</th>

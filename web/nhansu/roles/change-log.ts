@@ -35,9 +35,9 @@ const table = dataTable<RightsChange>({
   filters: [{ key: 'appId', label: 'Ứng dụng', options: () => [{ value: '', label: 'Tất cả app' }, ...appChoices()] }],
   columns: [
     { key: 'timestamp', header: 'Thời gian', format: showDayTime, sortable: true },
-    { key: 'action', header: 'Việc', format: actionLabel },
-    { key: 'appId', header: 'Ứng dụng', format: appName },
-    { key: 'target', header: 'Người / vai trò', format: (_, row) => target(row), searchable: true },
+    { key: 'action', header: 'Việc', format: actionLabel, phone: 'first' },
+    { key: 'appId', header: 'Ứng dụng', format: appName, phone: 'bare' },
+    { key: 'target', header: 'Người / vai trò', format: (_, row) => target(row), searchable: true, phone: 'bare' },
     { key: 'changes.before', header: 'Trước', format: roles('before') },
     { key: 'changes.after', header: 'Sau', format: roles('after') },
     { key: 'actor.name', header: 'Người thực hiện', searchable: true },

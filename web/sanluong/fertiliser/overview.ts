@@ -116,7 +116,7 @@ function _htmlDuToan(teams: readonly string[]) {
   }
   if (!years.size) return nothing
   return html`<div class="k-scroll border-top">
-    <table class="table k-table mb-0">
+    <table class="table k-table k-stack k-led mb-0">
       <thead>
         <tr>
           <th>KTCB năm trồng</th>
@@ -136,18 +136,20 @@ function _htmlDuToan(teams: readonly string[]) {
             const rest = budget === undefined ? 0 : Math.round(budget - cost / area)
             return html`<tr>
               <td>${planted}</td>
-              <td class="k-num">${ha(area)}</td>
-              <td class="k-num">${millions(cost)}</td>
-              <td class="k-num">${kilos(cost / area)}</td>
-              <td class="k-num">${budget === undefined ? 'chưa khai' : kilos(budget)}</td>
-              <td class="k-num">
+              <td class="k-num" data-label="DT bón (ha)">${ha(area)}</td>
+              <td class="k-num" data-label="Chi phí (tr.đ)">${millions(cost)}</td>
+              <td class="k-num" data-label="Chi phí/ha (đ)">${kilos(cost / area)}</td>
+              <td class="k-num" data-label="Dự toán/ha (đ)">${budget === undefined ? 'chưa khai' : kilos(budget)}</td>
+              <td class=${budget === undefined ? 'k-num k-off' : 'k-num k-lead'} data-label="đ/ha chênh">
                 ${
                   budget === undefined
                     ? ''
                     : html`<b class=${rest < 0 ? 'text-danger' : 'text-success'}>${signed(rest, kilos(rest))}</b>`
                 }
               </td>
-              <td class="k-num">${budget === undefined ? '' : millions(budget * area)}</td>
+              <td class=${budget === undefined ? 'k-num k-off' : 'k-num'} data-label="Theo dự toán (tr.đ)">
+                ${budget === undefined ? '' : millions(budget * area)}
+              </td>
             </tr>`
           })}
       </tbody>
@@ -164,11 +166,11 @@ export function _htmlCanDoi(teams: readonly string[]) {
         return html`<tr>
           <td><b>${team}</b></td>
           <td>${pp}</td>
-          ${TEN.map((_, kind) => {
+          ${TEN.map((name, kind) => {
             const gap = cty[kind]! - doi[kind]!
-            return html`<td class="k-num">${given ? kilos(cty[kind]!) : 'chưa có'}</td>
-              <td class="k-num">${kilos(doi[kind]!)}</td>
-              <td class=${given ? 'k-num' : 'k-num table-light'}>
+            return html`<td class="k-num" data-label="${name}: công ty">${given ? kilos(cty[kind]!) : 'chưa có'}</td>
+              <td class="k-num" data-label="đội">${kilos(doi[kind]!)}</td>
+              <td class=${given ? 'k-num' : 'k-num table-light k-off'} data-label=${given && gap ? 'chênh' : nothing}>
                 ${
                   !given
                     ? nothing
@@ -189,7 +191,7 @@ export function _htmlCanDoi(teams: readonly string[]) {
     html`⚖ Cân đối với lượng công ty phân bổ
     ${declared ? nothing : html`<span class="text-secondary fw-normal"> — chưa khai phân bổ năm ${year.nam}</span>`}`,
     html`<div class="k-scroll">
-        <table class="table k-table mb-0">
+        <table class="table k-table k-stack mb-0">
           <thead>
             <tr>
               <th rowspan="2">Đội</th>

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/dialog'
-import { narrow } from '#components/narrow'
+import { upright } from '#components/narrow'
 import { fromDevice } from '#components/offline-bar'
 import { dayInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
@@ -213,7 +213,7 @@ function list(rows: readonly HandoverRow[]) {
   if (!read) return html`<div class="card">${skeleton()}</div>`
   return html`${problem ? failure(problem, 'Số liệu bên dưới là của lần tải trước.', () => void loadDay()) : nothing}
   ${loading ? updating : nothing} ${fromDevice(tab.asOf, 'Có mạng sẽ tự tải số mới.')}
-  ${rows.length ? (narrow.matches ? cards(rows) : table(rows)) : empty('Chưa giao xe nào ngày này.', nothing, '🚛')}`
+  ${rows.length ? (upright.matches ? cards(rows) : table(rows)) : empty('Chưa giao xe nào ngày này.', nothing, '🚛')}`
 }
 
 export function view() {

@@ -1,7 +1,7 @@
 // From one inventory to another: lot by lot, or as charts by production team.
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
-import { narrow } from '#components/narrow'
+import { upright } from '#components/narrow'
 import { paper } from '#components/paper'
 import { table } from '#components/plain-table'
 import { conditionValue } from '#sanluong/conditions/condition-values'
@@ -77,7 +77,7 @@ const changed = (title: string, lots: readonly ChangedLot[], from: string, to: s
     ? html`${heading(title, lots.length)}
       ${table<Line>({
         columns: [
-          { label: 'Mã lô', show: ({ lot, at }) => (at && !narrow.matches ? '' : codeButton(lot.code)) },
+          { label: 'Mã lô', show: ({ lot, at }) => (at && !upright.matches ? '' : codeButton(lot.code)) },
           { label: 'Tên lô', phone: 'none', show: ({ lot, at }) => (at ? '' : lot.ten) },
           { label: 'Đội', phone: 'bare', show: ({ lot, at }) => (at ? '' : teamName(lot.doi)) },
           { label: 'Trường thay đổi', phone: 'bare', show: ({ change }) => change.n },

@@ -43,7 +43,7 @@ const two = (value: number) => showNumber(value, 2)
 const list = (heads: readonly string[], rows: unknown) =>
   html`<div class="card mt-2">
     <div class="k-scroll qh-list">
-      <table class="table table-hover k-table mb-0">
+      <table class="table table-hover k-table k-stack k-led mb-0">
         <thead>
           <tr>
             ${heads.map((head) => html`<th class=${head.endsWith('(ha)') ? 'k-num' : ''}>${head}</th>`)}
@@ -63,9 +63,11 @@ const _bangLech = (rows: PlanningReview['apart']) =>
       ({ ma, parts, so, lech }) =>
         html`<tr class="qh-go" @click=${() => SanluongQuyHoach.goLo(ma)}>
           <td>${lotButton(ma)}</td>
-          <td class="k-num">${two(parts)}</td>
-          <td class="k-num">${two(so)}</td>
-          <td class="k-num text-warning-emphasis"><b>${lech > 0 ? '+' : ''}${two(lech)}</b></td>
+          <td class="k-num" data-label="Tổng các phần (ha)">${two(parts)}</td>
+          <td class="k-num" data-label="Sổ kiểm kê">${two(so)}</td>
+          <td class="k-num text-warning-emphasis k-lead" data-label="ha lệch">
+            <b>${lech > 0 ? '+' : ''}${two(lech)}</b>
+          </td>
         </tr>`,
     ),
   )
@@ -77,11 +79,11 @@ const missing = (rows: PlanningReview['missing']) =>
       ({ ma, dt, goiY }) =>
         html`<tr class=${goiY ? 'qh-go' : ''} @click=${() => goiY && SanluongQuyHoach.goLo(goiY.ma)}>
           <td><b>${ma}</b></td>
-          <td class="k-num">${two(dt)}</td>
+          <td class="k-num k-lead" data-label="ha">${two(dt)}</td>
           ${
             goiY
-              ? html`<td>${lotButton(goiY.ma)}</td>
-                  <td class="k-num">${two(goiY.dt)}</td>
+              ? html`<td data-label="Có lẽ là">${lotButton(goiY.ma)}</td>
+                  <td class="k-num" data-label="ha">${two(goiY.dt)}</td>
                   <td>${goiY.datTrong ? 'đất trống' : goiY.namTrong}</td>
                   <td>${goiY.khopDT ? 'khớp diện tích' : 'lô duy nhất có mã này'}</td>`
               : html`<td colspan="4" class="text-secondary">không đủ căn cứ để gợi ý</td>`
@@ -96,7 +98,7 @@ const plain = (rows: readonly { ma: string; dt: number }[]) =>
       ({ ma, dt }) =>
         html`<tr class="qh-go" @click=${() => SanluongQuyHoach.goLo(ma)}>
           <td>${lotButton(ma)}</td>
-          <td class="k-num">${two(dt)}</td>
+          <td class="k-num k-lead" data-label="ha">${two(dt)}</td>
         </tr>`,
     ),
   )
@@ -163,7 +165,7 @@ export function review(rows: readonly PlanningLink[]) {
           ({ duAn, dt }) =>
             html`<tr>
               <td>${duAn}</td>
-              <td class="k-num">${two(dt)}</td>
+              <td class="k-num k-lead" data-label="ha">${two(dt)}</td>
             </tr>`,
         ),
       ),

@@ -16,7 +16,7 @@ type Head = string | readonly [name: string, look: 'k-num']
 const grid = (height: number, heads: readonly Head[], rows: unknown) =>
   html`<div class="card">
     <div class="k-scroll" style="max-height:${height}vh">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack k-led">
         <thead>
           <tr>
             ${heads.map((head) =>
@@ -135,16 +135,16 @@ export const lotButton = (code: string) =>
 
 export function byTeam(rows: readonly PlanningLink[]) {
   const { groups, years } = _byDoi(rows)
-  const cell = (value: number) =>
+  const cell = (value: number, at: number) =>
     value
-      ? html`<td class="k-num text-danger">${two(value)}</td>`
-      : html`<td class="k-num text-secondary opacity-50">—</td>`
+      ? html`<td class="k-num text-danger" data-label=${yearName(years[at]!)}>${two(value)}</td>`
+      : html`<td class="k-num text-secondary opacity-50 k-off">—</td>`
   const line = (name: string, lots: unknown, areas: number[], taken: number, left: number) =>
     html`<td>${name}</td>
-      <td class="k-num">${lots}</td>
+      <td class="k-num" data-label=${lots === '' ? nothing : 'Số lô'}>${lots}</td>
       ${areas.map(cell)}
-      <td class="k-num text-danger">${two(taken)}</td>
-      <td class="k-num text-success">${two(left)}</td>
+      <td class="k-num text-danger k-lead" data-label="ha thu hồi">${two(taken)}</td>
+      <td class="k-num text-success" data-label="Giữ lại">${two(left)}</td>
       <td class="k-num">${percent(left, left + taken)}</td>`
   const total = (of: 'taken' | 'kept') => sum(groups.map((group) => group[of]))
   return charted(
@@ -209,20 +209,20 @@ export function byYearTable(rows: readonly PlanningLink[]) {
           ({ nam, soDA, soLo, dt, conLai }) =>
             html`<tr>
               <td><span class="k-key" style="background:${yearColour(nam)}"></span><b>${nam || 'chưa rõ'}</b></td>
-              <td class="k-num">${soDA}</td>
-              <td class="k-num">${soLo}</td>
-              <td class="k-num">${two(dt)}</td>
-              <td class="k-num">${percent(dt, total)}</td>
-              <td class="k-num">${two(conLai)}</td>
+              <td class="k-num" data-label="Số dự án">${soDA}</td>
+              <td class="k-num" data-label="Số lô">${soLo}</td>
+              <td class="k-num k-lead" data-label="ha thu hồi">${two(dt)}</td>
+              <td class="k-num" data-label="% tổng">${percent(dt, total)}</td>
+              <td class="k-num" data-label="Còn lại sau năm đó (ha)">${two(conLai)}</td>
             </tr>`,
         )}
         <tr class="fw-bold">
           <td>CỘNG</td>
           <td></td>
           <td></td>
-          <td class="k-num">${two(total - left)}</td>
+          <td class="k-num k-lead" data-label="ha thu hồi">${two(total - left)}</td>
           <td></td>
-          <td class="k-num">${two(left)}</td>
+          <td class="k-num" data-label="Còn lại (ha)">${two(left)}</td>
         </tr>`,
     )}
     <p class="alert alert-success py-2 mt-2">

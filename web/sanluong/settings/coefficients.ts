@@ -188,7 +188,7 @@ function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: bool
     <td>${name}</td>
     ${FACTOR_KINDS.map(
       (kind) =>
-        html`<td>
+        html`<td data-label=${latexNames[kind].replace('Mủ ', '')}>
           ${numberField({
             value: fields?.[kind],
             label: `DRC ${latexNames[kind].toLowerCase()} của ${name}`,
@@ -202,8 +202,8 @@ function teamRow({ idphongban: team, ten_doi }: (typeof DOIS)[number], may: bool
           })}
         </td>`,
     )}
-    <td>${showDay(since)}</td>
-    <td>
+    <td data-label=${since ? 'Hiệu lực từ' : nothing}>${showDay(since)}</td>
+    <td class="text-end">
       <button
         type="button"
         class="btn btn-link"
@@ -233,7 +233,7 @@ const drcCard = (may: boolean) =>
       </button>
     </div>
     <div class="k-scroll">
-      <table class="table k-table k-edit m-0">
+      <table class="table k-table k-edit k-stack k-fields m-0">
         <thead>
           <tr>
             <th>Đội</th>
@@ -371,11 +371,11 @@ function historyRow(factor: StoredFactor) {
   const at = showDayTime(updatedAt) || updatedAt.slice(0, 16)
   return html`<tr class=${state === 'valid' ? 'table-active' : ''}>
     <td class="k-num">${showNumber(factor.heso_drc)}%</td>
-    <td>${showDay(factor.ngay_hieuluc) || '—'}</td>
-    <td>${showDay(factor.ngay_hethieuluc) || '—'}</td>
-    <td><span class=${states[state].look}>${states[state].label}</span></td>
+    <td data-label="Từ">${showDay(factor.ngay_hieuluc) || '—'}</td>
+    <td data-label="đến">${showDay(factor.ngay_hethieuluc) || '—'}</td>
+    <td class="k-lead"><span class=${states[state].look}>${states[state].label}</span></td>
     <td>${editorOf(factor)}${at && ` · ${at}`}</td>
-    <td>
+    <td class="text-end">
       ${
         state !== 'off' && _isHsAdmin()
           ? busyButton('Tắt', () => switchOff(factor), {
@@ -400,7 +400,7 @@ export function showHsHistory(team: string) {
       ${
         rows.length
           ? html`<div class="k-scroll">
-              <table class="table k-table">
+              <table class="table k-table k-stack k-led">
                 <thead>
                   <tr>
                     <th class="k-num">Hệ số</th>

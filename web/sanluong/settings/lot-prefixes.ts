@@ -60,7 +60,7 @@ export function view() {
     />`
   return html`<div class="card">
     <div class="k-scroll">
-      <table class="table table-hover k-table m-0">
+      <table class="table table-hover k-table k-stack m-0">
         <thead>
           <tr>
             <th>Mã đội</th>
@@ -77,16 +77,16 @@ export function view() {
                   ({ id }) => id,
                   ({ id, idphongban, ten_doi }) =>
                     html`<tr>
-                      <td>${idphongban}</td>
-                      <td>${ten_doi}</td>
-                      <td>
+                      <td class="k-off">${idphongban}</td>
+                      <td class="k-whole">${ten_doi}</td>
+                      <td data-label="Tiền tố">
                         ${
                           modules.CAN_EDIT
                             ? field(id, ten_doi || idphongban, doiPrefix(idphongban))
                             : doiPrefix(idphongban) || '—'
                         }
                       </td>
-                      <td class="k-num">${lots.get(idphongban) ?? 0}</td>
+                      <td class="k-num" data-label="Số lô">${lots.get(idphongban) ?? 0}</td>
                     </tr>`,
                 )
               : html`<tr>

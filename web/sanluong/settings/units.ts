@@ -39,8 +39,8 @@ export function view() {
     const change = actions(code, name || code, openDoiForm, deleteDoi, 'Xóa đơn vị')
     if (!points.length)
       return html`<tr>
-        <td>${code}</td>
-        <td><b>${name}</b>${tag}</td>
+        <td class="k-off">${code}</td>
+        <td class="k-whole"><b>${name}</b>${tag}</td>
         <td colspan="2" class="text-secondary">
           ${_isSXDoi(unit) ? '— chưa có điểm tiếp nhận —' : '— không dùng điểm tiếp nhận —'}
         </td>
@@ -53,12 +53,12 @@ export function view() {
         ${
           row
             ? nothing
-            : html`<td rowspan=${points.length} class="align-top">${code}</td>
-                <td rowspan=${points.length} class="align-top"><b>${name}</b>${tag} ${change}</td>`
+            : html`<td rowspan=${points.length} class="align-top k-off">${code}</td>
+                <td rowspan=${points.length} class="align-top k-whole"><b>${name}</b>${tag} ${change}</td>`
         }
-        <td style="padding-left:.6rem">${idbophan}</td>
+        <td class="k-off" style="padding-left:.6rem">${idbophan}</td>
         <td>${shown}</td>
-        <td class="k-num">${workers.get(idbophan) ?? nothing}</td>
+        <td class="k-num" data-label=${workers.has(idbophan) ? 'CN' : nothing}>${workers.get(idbophan) ?? nothing}</td>
         <td class="text-end">${actions(idbophan, shown || idbophan, openToForm, deleteTo, 'Xóa điểm tiếp nhận')}</td>
       </tr>`
     })
@@ -80,7 +80,7 @@ export function view() {
     </div>
     <div class="card">
       <div class="k-scroll">
-        <table class="table k-table m-0">
+        <table class="table k-table k-stack m-0">
           <thead>
             <tr>
               <th>Mã đơn vị</th>

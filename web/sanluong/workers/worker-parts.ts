@@ -1,7 +1,7 @@
 // What the tabs of expected and returned dry rubber share: names, panels, the columns of a worker and of the kilograms.
 import { html } from 'lit-html'
 import type { Column, Table } from '#components/data-table'
-import { narrow } from '#components/narrow'
+import { upright } from '#components/narrow'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -52,8 +52,8 @@ export function follow<Row>(table: Table<Row>, columns: { wide: Column<Row>[]; p
   let last: unknown[] = []
   let phone: boolean | undefined
   return (rows: () => Row[], ...state: unknown[]) => {
-    if (phone !== narrow.matches) {
-      phone = narrow.matches
+    if (phone !== upright.matches) {
+      phone = upright.matches
       table.updateColumns(phone ? columns.phone : columns.wide)
     }
     state.push(generation, String(_scopeDoiIds()), String(_scopeToIds()))

@@ -121,7 +121,7 @@ function yieldForm() {
     ${
       DOIS.length
         ? html`<div class="k-scroll">
-            <table class="table k-table k-edit">
+            <table class="table k-table k-edit k-stack k-fields">
               <thead>
                 <tr>
                   <th>Đội</th>
@@ -136,8 +136,8 @@ function yieldForm() {
                   ({ idphongban, ten_doi }) =>
                     html`<tr>
                       <td>${ten_doi || idphongban}</td>
-                      <td>${field(idphongban, ten_doi, 'khNam', 'Kế hoạch năm')}</td>
-                      <td>${field(idphongban, ten_doi, 'khThang', 'Kế hoạch tháng')}</td>
+                      <td data-label="Năm">${field(idphongban, ten_doi, 'khNam', 'Kế hoạch năm')}</td>
+                      <td data-label="Tháng">${field(idphongban, ten_doi, 'khThang', 'Kế hoạch tháng')}</td>
                     </tr>`,
                 )}
               </tbody>

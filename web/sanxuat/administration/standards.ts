@@ -133,8 +133,17 @@ const family = () => (code.startsWith('107') ? 'latex' : code === '102' ? 'svr10
 const parameterName = (parameter: string) =>
   parameter === '_phSpec' ? 'pH mương (đầu / giữa / cuối)' : (parameterLabels[parameter] ?? parameter)
 
+/** On a phone an empty field shows it by itself. */
+const usual = (line: Line, bound: Bound) =>
+  html`<td
+    class=${changedBound(line, bound) === undefined ? 'k-num k-off' : 'k-num'}
+    data-label="${bound === 'min' ? 'Min' : 'Max'} mặc định"
+  >
+    ${typedNumber(line.limit[bound])}
+  </td>`
+
 const boundField = (line: Line, bound: Bound) =>
-  html`<td>
+  html`<td data-label=${bound === 'min' ? 'Min' : 'Max'}>
     ${numberField({
       id: fieldId(line, bound),
       value: changedBound(line, bound),
@@ -164,7 +173,7 @@ export function standardsView() {
     </div>
     <div class="card">
       <div class="k-scroll">
-        <table class="table k-table k-edit">
+        <table class="table k-table k-edit k-stack k-fields">
           <thead>
             <tr>
               <th>Giai đoạn</th>
@@ -192,15 +201,13 @@ const body = (standard: string, lines: Line[]) =>
     lines,
     ({ stage, parameter }) => `${standard} ${stage} ${parameter}`,
     (line, at) => {
-      const { stage, parameter, limit } = line
+      const { stage, parameter } = line
       const first = lines[at - 1]?.stage !== stage
       const label = stageLabels[family()][stage] ?? stage
       return html`<tr>
-        ${first ? html`<th rowspan=${lines.filter((one) => one.stage === stage).length}>${label}</th>` : nothing}
-        <td style="padding-left:.6rem">${parameterName(parameter)}</td>
-        <td class="k-num">${typedNumber(limit.min)}</td>
-        <td class="k-num">${typedNumber(limit.max)}</td>
-        ${boundField(line, 'min')} ${boundField(line, 'max')}
+        ${first ? html`<th class="k-whole" rowspan=${lines.filter((one) => one.stage === stage).length}>${label}</th>` : nothing}
+        <td class="k-whole" style="padding-left:.6rem">${parameterName(parameter)}</td>
+        ${usual(line, 'min')} ${usual(line, 'max')} ${boundField(line, 'min')} ${boundField(line, 'max')}
       </tr>`
     },
   )

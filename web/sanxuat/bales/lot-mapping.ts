@@ -172,7 +172,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
       ${options}
     </select>`
   return html`<tr title=${problem}>
-    <td>
+    <td data-label="①">
       <div class="d-flex gap-1" style="min-width:13rem">
         ${pick(
           'Lô vào kiện',
@@ -200,7 +200,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
         }
       </div>
     </td>
-    <td>
+    <td class="k-whole" data-label="②">
       ${pick(
         'Lấy bành từ hồ',
         'hoId',
@@ -216,7 +216,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
         ),
       )}
     </td>
-    <td>
+    <td data-label="③ Bành">
       <input
         class="form-control form-control-sm text-end"
         style="width:5rem"
@@ -232,14 +232,16 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
         }}
       />
     </td>
-    <td class="text-nowrap">
+    <td class="text-nowrap" data-label="Trong lô">
       ${showNumber(ahead + wholeNumber(banh))}${targets.cap ? `/${targets.cap}` : ''}
       <small>${addedPackages(ahead, wholeNumber(banh), targets.perPkg, targets.pkgPerLot, true)}</small>
       ${problem ? html`<div class="text-danger">${problem}</div>` : nothing}
     </td>
-    <td>${pick('Bọc', 'wrapTypeId', catalogOptions(catalogs.wrapTypes, '—', wrapTypeId))}</td>
-    <td>${pick('Palet', 'palletTypeId', catalogOptions(catalogs.palletTypes, '—', palletTypeId))}</td>
-    <td>
+    <td data-label="Bọc">${pick('Bọc', 'wrapTypeId', catalogOptions(catalogs.wrapTypes, '—', wrapTypeId))}</td>
+    <td data-label="Palet">
+      ${pick('Palet', 'palletTypeId', catalogOptions(catalogs.palletTypes, '—', palletTypeId))}
+    </td>
+    <td class="text-end">
       <button type="button" class="btn btn-link btn-sm" aria-label="Bỏ dòng này" @click=${() => removeRow(key, at)}>
         ×
       </button>
@@ -273,7 +275,7 @@ function rowsView(group: PackingGroup, rows: readonly MappingRow[], targets: Gro
   const { key } = group
   const valid = validRows(group, rows, targets).length
   return html`<div class="k-scroll">
-      <table class="table table-sm k-table k-edit m-0">
+      <table class="table table-sm k-table k-edit k-stack k-fields m-0">
         <thead>
           <tr>
             ${heads.map((head) => html`<th>${head}</th>`)}

@@ -49,12 +49,14 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
     const shares = packageShares(0, bales, perPkg, pkgPerLot)
     return html`<tr style=${tint}>
       <td>${number}${suffix}</td>
-      <td class="k-num">${bales}${added}</td>
+      <td class="k-num k-lead" data-label="bành">${bales}${added}</td>
       ${letters.map((letter) => {
         const count = shares.find((share) => share.letter === letter)?.count
-        return html`<td class="k-num">${count ?? html`<span class="text-secondary">·</span>`}</td>`
+        return html`<td class=${count ? 'k-num' : 'k-num k-off'} data-label=${letter}>
+          ${count ?? html`<span class="text-secondary">·</span>`}
+        </td>`
       })}
-      <td class="k-num">${showNumber(bales * bw, 0)}</td>
+      <td class="k-num" data-label="KL (kg)">${showNumber(bales * bw, 0)}</td>
       <td>${badge}</td>
     </tr>`
   }
@@ -66,7 +68,7 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
       <span class="fw-normal text-secondary">— 1 lô = ${pkgPerLot} kiện × ${perPkg} = ${cap} bành</span>
     </h3>
     <div class="k-scroll">
-      <table class="table table-sm k-table m-0">
+      <table class="table table-sm k-table k-stack k-led m-0">
         <thead>
           <tr>
             <th>Số lô</th>

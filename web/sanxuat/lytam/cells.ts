@@ -280,11 +280,11 @@ export const _nutDong = (kind: string, id: string) =>
 export const _rong = (text: unknown, waiting: unknown = 'Đang tải…') =>
   TabLyTam._docOk || sync.problem ? empty(text as string) : html`<p class="text-secondary" role="status">${waiting}</p>`
 
-/** A number cell of a table, marked by its limit: `passes` null leaves it as it is. */
-export const judged = (text: unknown, passes: boolean | null) =>
+/** A number cell of a table, marked by its limit: `passes` null leaves it as it is. A phone names it by its label. */
+export const judged = (text: unknown, passes: boolean | null, label: string) =>
   passes === null
-    ? html`<td class="k-num">${text}</td>`
-    : html`<td class=${passes ? 'k-num text-success' : 'k-num text-danger fw-semibold'}>
+    ? html`<td class=${text ? 'k-num' : 'k-num k-off'} data-label=${label}>${text}</td>`
+    : html`<td class=${passes ? 'k-num text-success' : 'k-num text-danger fw-semibold'} data-label=${label}>
         ${text}${passes ? '' : ' ✕'}
       </td>`
 

@@ -49,7 +49,7 @@ export const _hangCT = (label: unknown, values: Indicators | null | undefined, l
   html`<tr>
     <td>${label}</td>
     ${sampled.map((key) =>
-      judged(fmt(so(values?.[key]), LE_CT[key]), limits[key] ? datCT(values?.[key], limits[key]) : null),
+      judged(fmt(so(values?.[key]), LE_CT[key]), limits[key] ? datCT(values?.[key], limits[key]) : null, unit(key)),
     )}
   </tr>`
 

@@ -1,7 +1,7 @@
 // The books' tables on the screen, by columns like those of the printed forms: `screenTable(columns, rows, { last: 'Cộng' })`.
 // On a phone each row is a card.
 import { html, nothing } from 'lit-html'
-import { type OnPhone, onPhone } from '#components/plain-table'
+import { type OnPhone, onPhone, tight } from '#components/plain-table'
 import { type Column, heading } from './print/columns'
 
 export interface ScreenColumn<Row> extends Column<Row> {
@@ -11,6 +11,8 @@ export interface ScreenColumn<Row> extends Column<Row> {
   short?: string
   /** A text that runs over several lines. */
   long?: boolean
+  /** A name that breaks where room is short. */
+  breaks?: boolean
   /** Does the value keep to its limit? Null where nobody can tell. */
   passes?: (row: Row) => boolean | null
 }
@@ -43,8 +45,14 @@ export function screenTable<Row>(
   )
   const groups = columns.some((one) => 'columns' in one)
   const named = all.findIndex(({ phone }) => phone === 'name') > 0
-  const look = ({ look: side, long, phone }: ScreenColumn<Row>) =>
-    [side === 'r' && 'k-num', long && 'k-wrap', phone === 'name' && 'k-name fw-semibold', onPhone(phone)]
+  const look = ({ look: side, long, breaks, phone }: ScreenColumn<Row>) =>
+    [
+      side === 'r' && 'k-num',
+      long && 'k-wrap',
+      breaks && 'text-wrap',
+      phone === 'name' && 'k-name fw-semibold',
+      onPhone(phone),
+    ]
       .filter(Boolean)
       .join(' ')
   const label = ({ head, short = String(head), phone }: ScreenColumn<Row>, value: unknown) =>
@@ -55,7 +63,7 @@ export function screenTable<Row>(
     html`<th rowspan=${rowspan} class=${column.long ? '' : look(column)}>${heading(column.head)}</th>`
   const end = (rowspan = 1) => (buttons ? html`<th rowspan=${rowspan} class="k-end k-acts"></th>` : nothing)
   return html`<div class="card k-scroll">
-    <table class="table table-hover k-table k-stack k-led m-0 ${named ? 'k-named' : ''}">
+    <table class="table table-hover k-table k-stack k-led m-0 ${named ? 'k-named' : ''} ${tight(all)}">
       <thead class=${groups ? 'k-heads' : nothing}>
         <tr>
           ${columns.map((one) =>

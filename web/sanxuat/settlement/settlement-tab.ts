@@ -174,16 +174,16 @@ function settlement() {
   const line = (row: SettlementRow) =>
     html`<tr>
       <td>${row.t}${row.them ? html` <small class="text-secondary">(riêng tháng này)</small>` : nothing}</td>
-      <td>${row.dv}</td>
-      <td>${cell('tt', row.id, `${row.t}, thực tế`)}</td>
-      <td title=${sources[row.dmNguon]}>
+      <td class="k-off">${row.dv}</td>
+      <td data-label="Thực tế (${row.dv})">${cell('tt', row.id, `${row.t}, thực tế`)}</td>
+      <td data-label="Định mức" title=${sources[row.dmNguon]}>
         ${cell('dmTay', row.id, `${row.t}, định mức`, row.dmNguon === 'thieu' ? 'thiếu SL' : fmt(row.dm))}
       </td>
-      <td class=${mark(isOver(row.cl, row.dm))}>${fmt(row.cl)}</td>
+      <td class=${mark(isOver(row.cl, row.dm))} data-label="TT − ĐM">${fmt(row.cl)}</td>
       <td class=${mark(isOver(row.cl, row.dm))}>${percent(row.pt)}</td>
-      <td class="k-num">${fmt(row.lkTT)}</td>
-      <td class="k-num">${fmt(row.lkDM)}</td>
-      <td class=${mark(isOver(row.lkCL, row.lkDM))}>${fmt(row.lkCL)}</td>
+      <td class="k-num" data-label="Lũy kế TT">${fmt(row.lkTT)}</td>
+      <td class="k-num" data-label="ĐM">${fmt(row.lkDM)}</td>
+      <td class="${mark(isOver(row.lkCL, row.lkDM))} k-off">${fmt(row.lkCL)}</td>
       <td class=${mark(isOver(row.lkCL, row.lkDM))}>${percent(row.lkPT)}</td>
     </tr>`
   return html`<p class="text-secondary m-0">
@@ -191,7 +191,7 @@ function settlement() {
       vượt định mức.
     </p>
     <div class="card k-scroll">
-      <table class="table table-sm k-table k-edit m-0">
+      <table class="table table-sm k-table k-edit k-stack k-fields m-0">
         <thead>
           <tr>
             <th rowspan="2">Vật tư / hoá chất</th>
@@ -292,25 +292,31 @@ function _veNam() {
   )
   const rows = new Map([...tables.values()].reverse().flatMap((table) => [...table]))
   const order = [...new Set([...tables.values()].flatMap((table) => [...table.keys()]))].map((id) => rows.get(id)!)
-  const one = (row: SettlementRow | undefined) => {
+  const one = (row: SettlementRow | undefined, month: number) => {
     const over = isOver(row?.cl, row?.dm)
-    return html`<td class=${mark(over)} title=${over ? `ĐM ${fmt(row!.dm)}` : nothing}>${fmt(row?.tt)}</td>`
+    return html`<td
+      class="${mark(over)} ${row?.tt ? '' : 'k-off'}"
+      data-label="T${month}"
+      title=${over ? `ĐM ${fmt(row!.dm)}` : nothing}
+    >
+      ${fmt(row?.tt)}
+    </td>`
   }
   const line = ({ id, t }: SettlementRow) => {
     const total = tables.get(last)!.get(id)
     return html`<tr>
       <td>${t}</td>
-      ${months.map((month) => one(tables.get(month)!.get(id)))}
-      <td class="k-num"><b>${fmt(total?.lkTT)}</b></td>
-      <td class="k-num">${fmt(total?.lkDM)}</td>
-      <td class=${mark(isOver(total?.lkCL, total?.lkDM))}>${percent(total?.lkPT ?? null)}</td>
+      ${months.map((month) => one(tables.get(month)!.get(id), month))}
+      <td class="k-num" data-label="LK TT"><b>${fmt(total?.lkTT)}</b></td>
+      <td class="k-num" data-label="LK ĐM">${fmt(total?.lkDM)}</td>
+      <td class="${mark(isOver(total?.lkCL, total?.lkDM))} k-lead">${percent(total?.lkPT ?? null)}</td>
     </tr>`
   }
   return html`<p class="text-secondary m-0">
       Thực tế từng tháng; ô đỏ = vượt định mức tháng đó. Cột cuối = lũy kế đến tháng ${last}.
     </p>
     <div class="card k-scroll">
-      <table class="table table-sm table-hover k-table m-0">
+      <table class="table table-sm table-hover k-table k-stack k-led m-0">
         <thead>
           <tr>
             <th>Vật tư / hoá chất</th>

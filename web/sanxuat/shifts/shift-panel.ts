@@ -184,7 +184,7 @@ function line(row: PlanRow, mayEdit: boolean) {
         <span>${row.name}</span></label
       >
     </td>
-    <td>
+    <td class=${active ? 'k-two' : 'k-off'} data-label="Ngày bắt đầu">
       <select
         class="form-select form-select-sm"
         style="min-width:7.5rem"
@@ -205,10 +205,10 @@ function line(row: PlanRow, mayEdit: boolean) {
         )}
       </select>
     </td>
-    <td class=${active ? nothing : 'invisible'}>
+    <td class=${active ? nothing : 'invisible k-off'} data-label="Từ">
       <div style="width:4.5rem">${time('startTime', `schedStart_${id}`, 'Giờ bắt đầu')}</div>
     </td>
-    <td class=${active ? nothing : 'invisible'}>
+    <td class=${active ? 'k-two' : 'invisible k-off'} data-label="Đến">
       <div class="d-flex align-items-center gap-2">
         ${
           openEnded
@@ -242,7 +242,7 @@ function line(row: PlanRow, mayEdit: boolean) {
         </button>
       </div>
     </td>
-    <td>
+    <td class=${active ? nothing : 'k-off'} data-label="Kíp">
       <select
         class="form-select form-select-sm"
         style="min-width:6rem"
@@ -262,7 +262,7 @@ function table() {
   const mayEdit = SxPerm.can('quanlyca', 'edit') && !modules.__RO_ACTIVE__
   const groups = groupsOf(panel.factory)
   return html`<div class="k-scroll">
-    <table class="table table-sm k-table k-edit m-0">
+    <table class="table table-sm k-table k-edit k-stack k-fields m-0">
       <thead>
         <tr>
           <th>Ca</th>

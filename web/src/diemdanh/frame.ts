@@ -52,7 +52,7 @@ function userCard() {
         ? html`<img class="k-avatar" src=${safeUrl(user.photoUrl)} alt="" />`
         : html`<span class="k-avatar" aria-hidden="true">${user ? name[0]!.toUpperCase() : '...'}</span>`
     }
-    <span class="d-none d-md-block">
+    <span class="d-none d-lg-block">
       <span id="currentUserName">${user ? name : 'Đang tải...'}</span>
       <small
         ><span id="userPositionHeader">${position || '--'}</span> ·

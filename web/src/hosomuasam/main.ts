@@ -79,7 +79,7 @@ function veChinh() {
 const headButton = (id: string, icon: string, label: string) =>
   coNguoiLo(`#${id}`)
     ? html`<button type="button" class="btn btn-sm" id=${id} aria-label=${label}>
-        ${icon} <span class="d-none d-md-inline">${label}</span>
+        ${icon} <span class="d-none d-lg-inline">${label}</span>
       </button>`
     : nothing
 const frame = (content: unknown) =>

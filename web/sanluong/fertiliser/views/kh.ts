@@ -1,7 +1,6 @@
 // "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/dialog'
-import { narrow } from '#components/narrow'
 import { empty } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'
@@ -54,55 +53,47 @@ export function view() {
 }
 
 function list(plans: ReturnType<typeof _plansLoc>) {
-  const phone = narrow.matches
   return html`<div class="card">
     <div class="k-scroll">
-      <table class="table table-hover k-table mb-0">
+      <table class="table table-hover k-table k-stack k-led mb-0">
         <thead>
           <tr>
             <th>Lô</th>
-            ${
-              phone
-                ? html`<th>Cơ cấu</th>`
-                : html`<th>Vườn cây</th>
-                    <th>Năm trồng</th>
-                    <th>Cơ cấu</th>
-                    <th>PP bón</th>
-                    <th class="k-num">DT bón (ha)</th>
-                    ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title="${TEN[kind]!}, cả năm">${name} (kg)</th>`)}
-                    <th>Ghi chú</th>`
-            }
+            <th>Vườn cây</th>
+            <th>Năm trồng</th>
+            <th>Cơ cấu</th>
+            <th>PP bón</th>
+            <th class="k-num">DT bón (ha)</th>
+            ${TEN_NGAN.map((name, kind) => html`<th class="k-num" title="${TEN[kind]!}, cả năm">${name} (kg)</th>`)}
+            <th>Ghi chú</th>
             <th></th>
           </tr>
         </thead>
         <tbody>
           ${more(
             plans,
-            phone ? 3 : 12,
+            12,
             (plan) => {
               const { t } = chinhThuc(year.cfg, plan)
               const structure = isFertilised(plan) ? plan.cocau : html`<span class="text-secondary">không bón</span>`
+              const label = mayEditPlan(plan) ? '✎' : '👁'
               return html`<tr>
                 <td><b>${plan.loCode}</b></td>
-                ${
-                  phone
-                    ? html`<td>${structure}<br /><small>${ha(dtBon(plan))} ha · ${plan.pp}</small></td>`
-                    : html`<td>${plan.vc}</td>
-                        <td>${plan.namTrong}${plan.bienThe}</td>
-                        <td>${structure}</td>
-                        <td>${plan.pp}</td>
-                        <td class="k-num">${ha(dtBon(plan))}</td>
-                        ${t.map((kg) => html`<td class="k-num">${kg ? kilos(kg) : ''}</td>`)}
-                        <td class="k-wrap">${plan.ghiChu}</td>`
-                }
-                <td>
+                <td class="k-off">${plan.vc}</td>
+                <td class="k-off">${plan.namTrong}${plan.bienThe}</td>
+                <td>${structure}</td>
+                <td>${plan.pp}</td>
+                <td class="k-num k-lead" data-label="ha">${ha(dtBon(plan))}</td>
+                ${t.map((kg, kind) => html`<td class=${kg ? 'k-num' : 'k-num k-off'} data-label="${TEN_NGAN[kind]} (kg)">${kg ? kilos(kg) : ''}</td>`)}
+                <td class="k-wrap">${plan.ghiChu}</td>
+                <td class="text-end">
                   <button
                     type="button"
                     class="btn btn-link"
                     aria-label="Mở kế hoạch lô ${plan.loCode}"
                     @click=${() => moKH(plan.id)}
                   >
-                    ${mayEditPlan(plan) ? '✎' : '👁'}
+                    ${label}
                   </button>
                 </td>
               </tr>`

@@ -134,7 +134,7 @@ export function view() {
     }
     <section class="card">
       <div class="k-scroll">
-        <table class="table k-table k-tight k-edit mb-0">
+        <table class="table k-table k-tight k-edit k-stack k-fields mb-0">
           <thead>
             <tr>
               <th>Vườn cây</th>
@@ -162,29 +162,35 @@ export function view() {
                   <td>${row.tk || '—'}</td>
                   <td>${row.cocau}</td>
                   <td>${row.coGioi ? 'Cơ giới' : 'Thủ công'}</td>
-                  <td class="k-wrap">${row.chiTiet}</td>
-                  <td class="k-num">${kilos(row.soLo)}</td>
-                  <td class="k-num">${ha(row.dt)}</td>
-                  <td class="k-num">${normField(row, 'soHang', 'Số hàng')}</td>
-                  <td class="k-num">${normField(row, 'soDuong', 'Số đường')}</td>
-                  <td class="k-num">${showNumber(row.dinhMuc, 2)}</td>
-                  <td class="k-num">${showNumber(row.cong, 3)}</td>
-                  <td class="k-num">${ha(row.dtDaBon)}</td>
-                  <td class="k-num">${showNumber(row.congDaLam, 3)}</td>
-                  <td>${codeChoice(row)}</td>
-                  <td class="k-num">${row.tien ? millions(row.tien) : ''}</td>
+                  <td class="k-wrap k-whole">${row.chiTiet}</td>
+                  <td class="k-num" data-label="Số lô">${kilos(row.soLo)}</td>
+                  <td class="k-num k-lead" data-label="ha">${ha(row.dt)}</td>
+                  <td class=${row.coGioi ? 'k-num' : 'k-num k-off'} data-label="Số hàng">
+                    ${normField(row, 'soHang', 'Số hàng')}
+                  </td>
+                  <td class=${row.coGioi ? 'k-num' : 'k-num k-off'} data-label="Số đường">
+                    ${normField(row, 'soDuong', 'Số đường')}
+                  </td>
+                  <td class="k-num" data-label="Định mức">${showNumber(row.dinhMuc, 2)}</td>
+                  <td class="k-num" data-label="Dự kiến công">${showNumber(row.cong, 3)}</td>
+                  <td class="k-num" data-label="Đã bón (ha)">${ha(row.dtDaBon)}</td>
+                  <td class="k-num" data-label="Công đã làm">${showNumber(row.congDaLam, 3)}</td>
+                  <td class=${row.coGioi ? nothing : 'k-off'} data-label="Mã đơn giá">${codeChoice(row)}</td>
+                  <td class=${row.tien ? 'k-num' : 'k-num k-off'} data-label="Thành tiền (tr.đ)">
+                    ${row.tien ? millions(row.tien) : ''}
+                  </td>
                 </tr>`,
             )}
             <tr class="table-light fw-bold">
               <td colspan="5">Cộng</td>
-              <td class="k-num">${kilos(sum('soLo'))}</td>
-              <td class="k-num">${ha(sum('dt'))}</td>
+              <td class="k-num" data-label="Số lô">${kilos(sum('soLo'))}</td>
+              <td class="k-num k-lead" data-label="ha">${ha(sum('dt'))}</td>
               <td colspan="3"></td>
-              <td class="k-num">${showNumber(sum('cong'), 3)}</td>
-              <td class="k-num">${ha(sum('dtDaBon'))}</td>
-              <td class="k-num">${showNumber(sum('congDaLam'), 3)}</td>
+              <td class="k-num" data-label="Dự kiến công">${showNumber(sum('cong'), 3)}</td>
+              <td class="k-num" data-label="Đã bón (ha)">${ha(sum('dtDaBon'))}</td>
+              <td class="k-num" data-label="Công đã làm">${showNumber(sum('congDaLam'), 3)}</td>
               <td></td>
-              <td class="k-num">${millions(sum('tien'))}</td>
+              <td class="k-num" data-label="Thành tiền (tr.đ)">${millions(sum('tien'))}</td>
             </tr>
           </tbody>
         </table>

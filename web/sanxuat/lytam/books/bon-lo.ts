@@ -71,13 +71,13 @@ function testLine(lot: StorageLot, result: StoredResult) {
   return html`<tr>
     <td class="k-name">${dmy(result.ngay)}</td>
     <td>${LOAI_MAU[result.loaiMau ?? 'khac']}</td>
-    <td>${result.soCC}</td>
+    <td data-label=${result.soCC ? 'Số CC' : nothing}>${result.soCC}</td>
     ${shown.map((key) =>
-      judged(cot(so(values[key]), LE_CT[key]), limits[key] ? datCT(values[key], limits[key]) : null),
+      judged(cot(so(values[key]), LE_CT[key]), limits[key] ? datCT(values[key], limits[key]) : null, TEN_CT[key]),
     )}
-    <td>${result.nguoiTest}</td>
+    <td data-label=${result.nguoiTest ? 'KN viên' : nothing}>${result.nguoiTest}</td>
     <td class="k-wrap">${result.ghiChu}</td>
-    <td class="k-end k-acts text-nowrap" data-write>${rowActions(lot.id, result.id, 'moKN', 'xoaKN')}</td>
+    <td class="k-end k-acts text-nowrap text-end" data-write>${rowActions(lot.id, result.id, 'moKN', 'xoaKN')}</td>
   </tr>`
 }
 
@@ -104,7 +104,7 @@ function tests(lot: StorageLot) {
     ${
       results.length
         ? html`<div class="k-scroll">
-            <table class="table table-hover k-table">
+            <table class="table table-hover k-table k-stack">
               <thead>
                 <tr>
                   <th class="k-name">Ngày</th>
@@ -140,7 +140,7 @@ function ledger(lot: StorageLot) {
     ${
       events.length
         ? html`<div class="k-scroll">
-            <table class="table table-hover k-table">
+            <table class="table table-hover k-table k-stack k-led">
               <thead>
                 <tr>
                   <th>Ngày</th>
@@ -157,10 +157,10 @@ function ledger(lot: StorageLot) {
                     html`<tr>
                       <td>${dmy(ngay)}</td>
                       <td class="k-wrap">${tu ?? den ?? ghiChu}</td>
-                      <td class="k-num">${cot(vao)}</td>
-                      <td class="k-num">${cot(ra)}</td>
-                      <td class="k-num fw-semibold">${cot(ton)}</td>
-                      <td class="k-end k-acts text-nowrap" data-write>
+                      <td class=${vao ? 'k-num' : 'k-num k-off'} data-label="Vào">${cot(vao)}</td>
+                      <td class=${ra ? 'k-num' : 'k-num k-off'} data-label="Ra">${cot(ra)}</td>
+                      <td class="k-num fw-semibold k-lead" data-label="kg tồn">${cot(ton)}</td>
+                      <td class="k-end k-acts text-nowrap text-end" data-write>
                         ${xl && lot.status !== 'het' ? rowActions(lot.id, xl, 'moXL', 'xoaXL') : nothing}
                       </td>
                     </tr>`,

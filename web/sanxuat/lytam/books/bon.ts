@@ -65,14 +65,16 @@ const finishedLine = (lot: StorageLot) => {
   const { nhap, xuat, dieuChinh } = tonLo(lot)
   return html`<tr>
     <td>${lot.code}</td>
-    <td class="k-num">${lot.bon}</td>
+    <td class="k-num" data-label="Bồn">${lot.bon}</td>
     <td>${lot.loai}</td>
-    <td>${dmy(lot.ngayBatDau)}</td>
-    <td>${dmy(_trangThaiKiem(lot).sn)}</td>
-    <td class="k-num">${cot(nhap)}</td>
-    <td class="k-num">${cot(xuat)}</td>
-    <td class="k-num">${cot(dieuChinh || null)}</td>
-    <td><button type="button" class="btn btn-link" @click=${() => moLo(lot.id)}>Xem</button></td>
+    <td data-label="Bắt đầu nạp">${dmy(lot.ngayBatDau)}</td>
+    <td data-label="Sinh nhật">${dmy(_trangThaiKiem(lot).sn)}</td>
+    <td class="k-num" data-label="Nhập (kg)">${cot(nhap)}</td>
+    <td class="k-num k-lead" data-label="kg xuất">${cot(xuat)}</td>
+    <td class=${dieuChinh ? 'k-num' : 'k-num k-off'} data-label="Điều chỉnh">${cot(dieuChinh || null)}</td>
+    <td class="text-end no-print">
+      <button type="button" class="btn btn-link" @click=${() => moLo(lot.id)}>Xem</button>
+    </td>
   </tr>`
 }
 
@@ -83,7 +85,7 @@ function finished() {
   return html`<details class="card">
     <summary class="card-body">Lô đã kết thúc (${all.length})</summary>
     <div class="k-scroll">
-      <table class="table table-hover k-table">
+      <table class="table table-hover k-table k-stack k-led">
         <thead>
           <tr>
             <th>Lô</th>

@@ -40,7 +40,7 @@ function card(kind: LatexKind) {
         <b>${fmt(nonRubber(result), 2) || '–'}</b> · MST <b>${fmt(so(result?.mst)) || '–'}</b> giây
       </p>
       <div class="k-scroll">
-        <table class="table k-table">
+        <table class="table k-table k-stack">
           <thead>
             <tr>
               <th></th>
@@ -48,15 +48,19 @@ function card(kind: LatexKind) {
             </tr>
           </thead>
           <tbody>
-            <tr>
+            <tr class=${result ? nothing : 'd-none d-lg-table-row'}>
               <td>Kết quả</td>
               ${columns.map((key) =>
-                judged(cot(so(result?.[key]), LE_CT[key]), limits[key] ? datCT(result?.[key], limits[key]) : null),
+                judged(
+                  cot(so(result?.[key]), LE_CT[key]),
+                  limits[key] ? datCT(result?.[key], limits[key]) : null,
+                  unit(key),
+                ),
               )}
             </tr>
             <tr class="text-secondary">
               <td>QTCN 5.3.4.4</td>
-              ${columns.map((key) => html`<td class="k-num">${textCT(limits[key])}</td>`)}
+              ${columns.map((key) => html`<td class=${limits[key] ? 'k-num' : 'k-num k-off'} data-label=${unit(key)}>${textCT(limits[key])}</td>`)}
             </tr>
           </tbody>
         </table>

@@ -102,7 +102,7 @@ const card = (batch: Row<'ho'>, twice: readonly string[]) => {
         <b>${cot(qk) || '–'}</b> kg
       </p>
       <div class="k-scroll">
-        <table class="table k-table">
+        <table class="table k-table k-stack">
           <thead>
             ${headCT('Mẫu')}
           </thead>

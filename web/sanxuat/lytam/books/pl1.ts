@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
+import { narrow } from '#components/narrow'
 import { busyButton, reasonOf } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
@@ -102,9 +103,9 @@ function timeCell(sheet: Sheet, key: string, label: string) {
 
 const HEADS = ['Công việc', 'Người thực hiện', 'Xếp loại']
 /** The rows of a table with two assignments in each line: the first half of the list on the left. */
-const linesOf = (pc: readonly Assignment[]) => {
+const linesOf = (pc: readonly Assignment[], single = false) => {
   const half = Math.max(Math.ceil(pc.length / 2), 1)
-  return Array.from({ length: half }, (_, at) => [at, at + half])
+  return Array.from({ length: single ? 2 * half : half }, (_, at) => (single ? [at] : [at, at + half]))
 }
 
 /** `tag`: `to` or `ca` with the number of the block. */
@@ -112,7 +113,7 @@ function _bangPC(sheet: Sheet, tag: string, pc: readonly Assignment[]) {
   const cells = (row: number) =>
     (['cv', 'ng', 'xl'] as const).map(
       (field, at) =>
-        html`<td style=${field === 'xl' ? 'width:5.5rem' : 'min-width:9rem'}>
+        html`<td style=${field === 'xl' ? 'width:5.5rem' : narrow.matches ? 'width:40%' : 'min-width:9rem'}>
           ${small(sheet, `${tag}|${row}|${field}`, `${HEADS[at]} ${row + 1}`)}
         </td>`,
     )
@@ -120,11 +121,11 @@ function _bangPC(sheet: Sheet, tag: string, pc: readonly Assignment[]) {
     <table class="table table-sm k-table k-edit m-0">
       <thead>
         <tr>
-          ${[...HEADS, ...HEADS].map((head) => html`<th>${head}</th>`)}
+          ${(narrow.matches ? HEADS : [...HEADS, ...HEADS]).map((head) => html`<th class="text-wrap">${head}</th>`)}
         </tr>
       </thead>
       <tbody>
-        ${linesOf(pc).map(
+        ${linesOf(pc, narrow.matches).map(
           (rows) =>
             html`<tr>
               ${rows.map(cells)}
@@ -137,7 +138,7 @@ function _bangPC(sheet: Sheet, tag: string, pc: readonly Assignment[]) {
 
 const shiftTable = (sheet: Sheet) =>
   html`<div class="col-12 k-scroll">
-    <table class="table table-sm k-table k-edit m-0">
+    <table class="table table-sm k-table k-edit k-stack k-fields m-0">
       <thead>
         <tr>
           <th>Ca</th>
@@ -151,9 +152,11 @@ const shiftTable = (sheet: Sheet) =>
           (_, at) =>
             html`<tr>
               <th scope="row">Ca ${at + 1}</th>
-              <td style="width:6rem">${timeCell(sheet, `ca${at}|bd`, `Ca ${at + 1}, từ`)}</td>
-              <td style="width:6rem">${timeCell(sheet, `ca${at}|kt`, `Ca ${at + 1}, đến`)}</td>
-              <td style="min-width:14rem">${small(sheet, `ca${at}|nd`, `Ca ${at + 1}, nội dung triển khai`)}</td>
+              <td style="width:6rem" data-label="Từ">${timeCell(sheet, `ca${at}|bd`, `Ca ${at + 1}, từ`)}</td>
+              <td style="width:6rem" data-label="Đến">${timeCell(sheet, `ca${at}|kt`, `Ca ${at + 1}, đến`)}</td>
+              <td class="k-whole" style="min-width:14rem">
+                ${small(sheet, `ca${at}|nd`, `Ca ${at + 1}, nội dung triển khai`)}
+              </td>
             </tr>`,
         )}
       </tbody>

@@ -72,8 +72,8 @@ function columns(rows: readonly TruckRow[]): ScreenColumn<Row<'xe'>>[] {
   const sums = (field: 'lit' | 'kgGiao') => sum(rows.map((row) => row[field])) || null
   return [
     { head: 'STT', look: 'r', phone: 'none', cell: (_, place) => place + 1 },
-    { head: 'Đội S.xuất', phone: 'bare', cell: ({ doi }) => doi },
-    { head: 'Điểm tiếp nhận', phone: 'bare', cell: ({ to }) => dtn(to) },
+    { head: 'Đội S.xuất', breaks: true, phone: 'bare', cell: ({ doi }) => doi },
+    { head: 'Điểm tiếp nhận', breaks: true, phone: 'bare', cell: ({ to }) => dtn(to) },
     { head: 'Xe số', phone: 'name', cell: ({ xe }) => xe },
     { ...number('Đội giao\n(lít)', ({ lit }) => lit, 0, sums('lit')), short: 'Giao (lít)' },
     { ...number('Đội giao\n(kg)', ({ kgGiao }) => kgGiao, 0, sums('kgGiao')), short: 'Giao (kg)' },
