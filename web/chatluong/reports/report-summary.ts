@@ -384,7 +384,7 @@ function line({ lot, status, verdict, state }: JudgedLot, at: number) {
           ${isBare ? '…' : text}
         </td>`,
     )}
-    <td class="k-end k-lead">
+    <td class="k-end k-lead px-1">
       <b class=${looks[status]}>${verdict}</b
       >${state === 'Đủ KQ' ? nothing : html`<br /><small class="text-wrap">${state}</small>`}
     </td>
@@ -406,7 +406,7 @@ function table(shown: readonly JudgedLot[]) {
           <th colspan="2" rowspan="2">SỐ LÔ</th>
           <th rowspan="3">${split('HẠNG', 'DỰ KIẾN')}</th>
           ${groups.map(({ title, columns }) => html`<th colspan=${columns.length}>${title}</th>`)}
-          <th rowspan="3" class="k-end">${split('ĐẠT', 'HẠNG')}</th>
+          <th rowspan="3" class="k-end px-1">${split('ĐẠT', 'HẠNG')}</th>
         </tr>
         <tr>
           ${groups.map(({ unit, columns }) => html`<th colspan=${columns.length}>${unit}</th>`)}
