@@ -150,6 +150,9 @@ const MARGIN = 10
 const WIDTH = 210 - 2 * MARGIN
 const HEIGHT = 297 - 2 * MARGIN
 
+/** The classes by which tables are cards on a phone: on paper they are tables. */
+const CARDS = ['k-stack', 'k-led', 'k-named']
+
 /** An element of the page as a PDF on standing A4, cut between its rows and paragraphs. */
 export async function sheetPdf(
   sheet: HTMLElement,
@@ -159,6 +162,11 @@ export async function sheetPdf(
   const names = className.split(' ').filter(Boolean)
   const pdf = new jsPDF({ unit: 'mm', format: 'a4', compress: true })
   const boxes: Record<string, PdfBox> = {}
+  const cards = [...sheet.querySelectorAll('.k-stack')].map(({ classList }) => ({
+    classList,
+    own: CARDS.filter((name) => classList.contains(name)),
+  }))
+  for (const { classList, own } of cards) classList.remove(...own)
   sheet.classList.add(...names)
   try {
     const outer = sheet.getBoundingClientRect()
@@ -206,6 +214,7 @@ export async function sheetPdf(
     }
   } finally {
     sheet.classList.remove(...names)
+    for (const { classList, own } of cards) classList.add(...own)
   }
   return { pdf, file: pdf.output('blob'), pages: pdf.getNumberOfPages(), boxes }
 }

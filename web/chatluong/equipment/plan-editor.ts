@@ -139,7 +139,7 @@ const dayChoice = (row: Row, label: string, change: () => void) =>
 function line(row: Row, title: unknown, { ten, theoThang }: Pick<Work, 'ten' | 'theoThang'>, change: () => void) {
   return html`<tr>
     <td>${title}</td>
-    <td>
+    <td data-label="Chu kỳ (tháng)">
       ${numberField({
         label: `Chu kỳ ${ten.toLowerCase()}, tháng`,
         value: row.chuKy || null,
@@ -154,10 +154,11 @@ function line(row: Row, title: unknown, { ten, theoThang }: Pick<Work, 'ten' | '
     <td
       class=${row.fromDossier && !row.typed ? 'bg-body-secondary' : ''}
       title=${row.fromDossier ? fromDossier : nothing}
+      data-label="Mốc tính"
     >
       ${theoThang ? monthChoice(row, ten.toLowerCase()) : dayChoice(row, `Mốc ${ten.toLowerCase()}`, change)}
     </td>
-    <td class="k-wrap">${description(row, theoThang)}</td>
+    <td class="k-wrap k-whole">${description(row, theoThang)}</td>
   </tr>`
 }
 
@@ -181,7 +182,7 @@ export function planEditor(plan: PlanDraft, changed: () => void) {
   </select>`
   const why = between ? 'Tự tính từ chu kỳ hiệu chuẩn ÷ 2' : 'Cần chu kỳ và mốc hiệu chuẩn ở dòng trên'
   return html`<div class="k-scroll">
-    <table class="table k-table k-edit m-0">
+    <table class="table k-table k-edit k-stack m-0">
       <thead>
         <tr>
           <th>Việc</th>
@@ -196,8 +197,8 @@ export function planEditor(plan: PlanDraft, changed: () => void) {
           work.tuTinh
             ? html`<tr class="text-secondary" title=${why}>
                 <td>${work.ten}</td>
-                <td>${between ? `${between.half} tháng` : '—'}</td>
-                <td>${between ? _tbHienThang(between.moc) : '—'}</td>
+                <td data-label="Chu kỳ">${between ? `${between.half} tháng` : '—'}</td>
+                <td data-label="Mốc tính">${between ? _tbHienThang(between.moc) : '—'}</td>
                 <td class="k-wrap">${between ? description(between, true) : '—'}</td>
               </tr>`
             : line(plan.rows[work.ma as Exclude<PlannedWork, MainWork>], work.ten, work, () => {}),

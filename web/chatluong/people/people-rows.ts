@@ -80,7 +80,7 @@ export function rowTable<Row extends object>(dialog: Dialog, table: RowTable<Row
     ${
       rows.length
         ? html`<div class="k-scroll">
-            <table class="table k-table k-edit mb-0">
+            <table class="table k-table k-edit k-stack k-fields mb-0">
               <thead>
                 <tr>
                   ${columns.map(({ label, width = 9 }) => html`<th style="min-width:${width}rem">${label}</th>`)}
@@ -93,8 +93,8 @@ export function rowTable<Row extends object>(dialog: Dialog, table: RowTable<Row
                   (row) => row,
                   (row) =>
                     html`<tr>
-                      ${columns.map((column) => html`<td>${cell(row, column)}</td>`)}
-                      <td>
+                      ${columns.map((column) => html`<td class=${(column.width ?? 9) > 9 ? 'k-whole' : 'k-two'} data-label=${column.label}>${cell(row, column)}</td>`)}
+                      <td class="text-end">
                         ${
                           disabled
                             ? ''

@@ -164,12 +164,13 @@ function lotTable(report: QualityReport) {
     columns: [
       { label: 'P.KN', show: (lot) => html`<b>${lot.pkn}</b>` },
       { label: 'Lô NM', show: (lot) => lot.nm },
-      { label: 'Hạng', show: (lot) => lot.grade },
+      { label: 'Hạng', show: (lot) => lot.grade, phone: 'bare' },
       !!judged && {
         label: 'Kết luận',
+        phone: 'first',
         show: (lot) => lot.ketLuan && html`<span class=${verdictLooks[lot.ketLuan]}>${statusTexts[lot.ketLuan]}</span>`,
       },
-      { label: 'Nhà máy', show: (lot) => _getFactoryFullName(lot.factory) },
+      { label: 'Nhà máy', show: (lot) => _getFactoryFullName(lot.factory), phone: 'bare' },
       {
         label: 'Chỉ tiêu',
         show: (lot) =>
@@ -179,10 +180,11 @@ function lotTable(report: QualityReport) {
             : lot.required.join(', '),
         long: true,
       },
-      !!withActions && { label: '', show: (lot) => reportedLotActions.map((action) => action(report, lot)) },
+      !!withActions && { label: '', end: true, show: (lot) => reportedLotActions.map((action) => action(report, lot)) },
     ],
     rows: [...report.lotsSnapshot].sort((one, other) => Number(one.pkn) - Number(other.pkn)),
     rowClass: (lot) => (lot.withdrawn ? 'text-secondary' : ''),
+    stack: true,
     height: '22rem',
   })
 }

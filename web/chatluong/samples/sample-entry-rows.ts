@@ -156,7 +156,7 @@ function rowView(form: RowsForm, row: TypedRow) {
   const begun = !!(row.from || row.to)
   const trouble = !begun || !qty ? '' : !row.grade ? 'thiếu hạng' : isTaken(form, row) ? 'đã có trong sổ' : ''
   return html`<tr>
-    <td>
+    <td data-label="Hạng">
       ${select(
         `grade-${idx}`,
         'Hạng',
@@ -171,7 +171,7 @@ function rowView(form: RowsForm, row: TypedRow) {
         },
       )}
     </td>
-    <td>
+    <td class="k-whole" data-label="Nguồn NL">
       ${select(
         `grade-source-${idx}`,
         'Nguồn nguyên liệu',
@@ -184,13 +184,13 @@ function rowView(form: RowsForm, row: TypedRow) {
         pick('materialSource'),
       )}
     </td>
-    <td>${number('from', 'Bắt đầu')}</td>
-    <td>${number('to', 'Kết thúc')}</td>
-    <td class="k-num">
+    <td data-label="Lô NM từ">${number('from', 'Bắt đầu')}</td>
+    <td data-label="đến">${number('to', 'Kết thúc')}</td>
+    <td class="k-num" data-label="Số lô">
       <b class=${begun && !qty ? 'text-danger' : ''}>${qty}</b
       >${trouble && html`<br /><span class="text-danger">${trouble}</span>`}
     </td>
-    <td>
+    <td class="k-whole" data-label="Loại bành">
       ${select(
         `grade-bale-${idx}`,
         'Loại bành',
@@ -204,13 +204,13 @@ function rowView(form: RowsForm, row: TypedRow) {
         '--',
       )}
     </td>
-    <td>
+    <td data-label="Loại bọc">
       ${select(`grade-wrap-${idx}`, 'Loại bọc', packing(wrapList.rows, row.wrapTypeId), row.wrapTypeId, pick('wrapTypeId'), '--')}
     </td>
-    <td>
+    <td data-label="Loại palet">
       ${select(`grade-pallet-${idx}`, 'Loại palet', packing(palletList.rows, row.palletTypeId), row.palletTypeId, pick('palletTypeId'), '--')}
     </td>
-    <td>
+    <td class="text-end">
       ${
         form.edited
           ? nothing
@@ -230,7 +230,7 @@ function rowView(form: RowsForm, row: TypedRow) {
 
 export const rowsView = (form: RowsForm) =>
   html`<div class="k-scroll mt-3">
-      <table class="table k-table k-edit">
+      <table class="table k-table k-edit k-stack k-fields">
         <thead>
           <tr>
             <th>Hạng</th>

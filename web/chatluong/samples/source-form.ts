@@ -63,7 +63,7 @@ export async function openSourceForm() {
     size: 'lg',
     body: () =>
       html`<div class="k-scroll">
-          <table class="table k-table k-edit">
+          <table class="table k-table k-edit k-stack k-fields">
             <thead>
               <tr>
                 <th>Tên nguồn</th>
@@ -79,10 +79,10 @@ export async function openSourceForm() {
                 (row) => row,
                 (row) =>
                   html`<tr>
-                    <td>${text(row, 'name', 'Tên nguồn')}</td>
-                    <td>${text(row, 'suffix', 'Hậu tố số lô')}</td>
-                    <td>${partner(row)}</td>
-                    <td class="text-center">
+                    <td data-label="Tên nguồn">${text(row, 'name', 'Tên nguồn')}</td>
+                    <td data-label="Hậu tố">${text(row, 'suffix', 'Hậu tố số lô')}</td>
+                    <td class="k-two" data-label="Đối tác gia công">${partner(row)}</td>
+                    <td class="text-center k-two" data-label="Giảm mẫu ngay">
                       <input
                         type="checkbox"
                         class="form-check-input msrc-straight"
@@ -91,7 +91,7 @@ export async function openSourceForm() {
                         @change=${({ target }: Event) => (row.straightReduced = (target as HTMLInputElement).checked)}
                       />
                     </td>
-                    <td>
+                    <td class="text-end">
                       <button
                         type="button"
                         class="btn btn-link text-danger"

@@ -73,13 +73,13 @@ function cell(combination: RuleCombination, flag: SvrFlag) {
   const { factory, grade, source } = combination
   const set = getGradeIndicatorsAt(grade, today())
   if (set && !set[flag])
-    return html`<td class="text-center text-secondary" title="Hạng ${grade} không có chỉ tiêu này">—</td>`
+    return html`<td class="text-center text-secondary k-off" title="Hạng ${grade} không có chỉ tiêu này">—</td>`
   const rule = currentRule(factory, grade, source, flag)
   const text = rule
     ? html`<b class="fs-5">${rule.qty}</b><br /><small class="text-secondary fw-normal">${fromText(rule)}</small>`
     : html`<span class="text-danger">Chưa QĐ</span>`
   const may = _canEditSampleQty(flag)
-  return html`<td class="text-center p-0">
+  return html`<td class="text-center p-0" data-label=${INDICATOR_LABELS[flag]}>
     <button
       type="button"
       class=${may ? 'btn btn-link text-reset text-decoration-none w-100 lh-sm' : 'btn btn-link text-reset text-decoration-none w-100 lh-sm opacity-50'}
@@ -103,7 +103,7 @@ function table() {
     : all
   if (!shown.length) return html`<p class="text-secondary">Không có tổ hợp nào khớp bộ lọc</p>`
   return html`<div class="k-scroll" style="max-height:60vh">
-    <table class="table k-table">
+    <table class="table k-table k-stack k-fields">
       <thead>
         <tr>
           <th>Nhà máy</th>
@@ -117,7 +117,7 @@ function table() {
           (one) =>
             html`<tr>
               <td>${one.factoryName}</td>
-              <td><b>${one.grade}</b></td>
+              <td class="k-two"><b>${one.grade}</b></td>
               <td>${one.sourceName}</td>
               ${INDICATOR_KEYS.map((flag) => cell(one, flag))}
             </tr>`,

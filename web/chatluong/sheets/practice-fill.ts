@@ -140,8 +140,8 @@ const line = (one: Line) =>
       ${one.label} ${one.note ? html`<small class="text-secondary">${one.note}</small>` : nothing}
       ${one.hint ? html`<div class="form-text">${one.hint}</div>` : nothing}
     </td>
-    <td style="width:8rem">${field(one, 0)}</td>
-    <td style="width:8rem">${field(one, 1)}</td>
+    <td style="width:8rem" data-label="Từ">${field(one, 0)}</td>
+    <td style="width:8rem" data-label="Đến">${field(one, 1)}</td>
   </tr>`
 
 function openAIFillModal() {
@@ -162,7 +162,7 @@ function openAIFillModal() {
         ${selectField('aiFillGrade', 'Hạng', choices(Object.keys(gradeTable()), open.grade), onAIFillGradeChange, {
           look: 'mb-3',
         })}
-        <table class="table k-table k-edit">
+        <table class="table k-table k-edit k-stack k-fields">
           <thead>
             <tr>
               <th>Khoảng</th>

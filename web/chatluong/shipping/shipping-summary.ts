@@ -56,9 +56,11 @@ function verdict(lot: SvrLot) {
 const marks = { true: 'k-num param-ok text-success', false: 'k-num param-warning text-danger', undefined: 'k-num' }
 const heads = ['Tạp chất', '', 'Tro', '', 'Bay hơi', 'Nitơ', 'P₀', 'PRI', 'Màu', 'Mooney']
 
+const named = heads.filter(Boolean)
+
 const svrTable = (all: readonly SvrLot[]) =>
   html`<div class="k-scroll">
-    <table class="table k-table">
+    <table class="table k-table k-stack k-led">
       <thead>
         <tr>
           <th>Lô PKN</th>
@@ -73,14 +75,14 @@ const svrTable = (all: readonly SvrLot[]) =>
           (lot) =>
             html`<tr>
               <td><b>${lot.lot}</b></td>
-              <td>${lot.nm}</td>
+              <td data-label="Lô NM">${lot.nm}</td>
               <td>${lot.grade}</td>
               ${decidingValues(lot, getActiveSpecs(lot.grade)).map(
-                ({ text, kept, limit }) =>
-                  html`<td class=${marks[`${kept}`]}>${text}</td>
-                    ${limit === undefined ? '' : html`<td class="small text-secondary">${limit}</td>`}`,
+                ({ text, kept, limit }, at) =>
+                  html`<td class="${marks[`${kept}`]} ${text ? '' : 'k-off'}" data-label=${named[at]}>${text}</td>
+                    ${limit === undefined ? '' : html`<td class="small text-secondary k-off">${limit}</td>`}`,
               )}
-              <td>${verdict(lot)}</td>
+              <td class="k-lead">${verdict(lot)}</td>
             </tr>`,
         )}
       </tbody>

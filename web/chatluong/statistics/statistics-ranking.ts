@@ -194,7 +194,7 @@ function tickAll({ target }: Event) {
 
 const line = (row: RankedLot) =>
   html`<tr class=${_xhState.sel[row.lot] ? 'table-active' : ''}>
-    <td>
+    <td class="k-tickbox">
       <input
         type="checkbox"
         class="form-check-input"
@@ -206,18 +206,24 @@ const line = (row: RankedLot) =>
         }}
       />
     </td>
-    <td class="k-name"><b>${row.lot}</b></td>
-    <td>${row.nm}</td>
+    <td class="k-name k-called"><b>${row.lot}</b></td>
+    <td data-label="Lô NM">${row.nm}</td>
     <td class="text-nowrap">${row.grade}</td>
-    ${figuresIn(row).map((figure) => html`<td class="k-num">${showFigure(figure)}</td>`)}
-    <td class=${row.xepLoai === 'Rớt hạng' ? 'text-danger fw-bold k-end' : 'fw-bold k-end'}>${row.xepLoai}</td>
+    ${figuresIn(row).map((figure, at) => {
+      const { ten, nhom } = rankingColumns[at]!
+      const mean = ten === figureTitles.mean && figure !== '-'
+      return html`<td class=${mean ? 'k-num' : 'k-num k-off'} data-label=${nhom}>${showFigure(figure)}</td>`
+    })}
+    <td class=${row.xepLoai === 'Rớt hạng' ? 'text-danger fw-bold k-end k-lead' : 'fw-bold k-end k-lead'}>
+      ${row.xepLoai}
+    </td>
     <td class="k-wrap">${row.xuat || html`<span class="text-secondary">Chưa xuất</span>`}</td>
     <td class="k-wrap">${row.kiem}</td>
   </tr>`
 
 const table = (rows: readonly RankedLot[]) =>
   html`<div class="card k-scroll" style="max-height:75vh">
-    <table class="table table-hover k-table" id="xhTable">
+    <table class="table table-hover k-table k-tight k-stack k-led k-named" id="xhTable">
       <thead class="k-heads text-center">
         <tr>
           <th rowspan="2">

@@ -104,6 +104,7 @@ function offendersTable(events: readonly LoadedEvent[] | null, guilty: readonly 
         label: '🚫 Tắt GPS',
         show: ({ denied }) => html`<span class="badge text-bg-danger">${denied}</span>`,
         number: true,
+        phone: 'first',
       },
       {
         label: '✅ Bật lại',

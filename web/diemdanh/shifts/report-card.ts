@@ -61,13 +61,17 @@ export async function _moBaoCaoTuLink() {
   document.getElementById('baoCaoCaCard')?.scrollIntoView({ behavior: 'smooth', block: 'start' })
 }
 
-const count = (value: number) => html`<td class="k-num">${value ? html`<b class="text-danger">${value}</b>` : ''}</td>`
+const counted = ['Tắt GPS', 'Mất tín hiệu', 'App bị đóng', 'Giới hạn pin']
+const count = (value: number, at: number) =>
+  html`<td class=${value ? 'k-num' : 'k-num k-off'} data-label=${counted[at]}>
+    ${value ? html`<b class="text-danger">${value}</b>` : ''}
+  </td>`
 
 const row = ({ name, dept, first, last, m, gpsOff, lyDo, lost, restart, batt }: ShiftRow) =>
   html`<tr>
     <td><strong>${name}</strong><br /><small class="text-secondary">${dept}</small></td>
     <td>${timeOf(first)} – ${timeOf(last)}</td>
-    <td class="k-num">${showNumber(m / 1000, 1)}</td>
+    <td class="k-num k-lead" data-label="km">${showNumber(m / 1000, 1)}</td>
     ${[gpsOff, lost, restart, batt].map(count)}
     <td class="k-wrap">${[...new Set(lyDo)].join('; ')}</td>
   </tr>`
@@ -83,10 +87,10 @@ function result() {
   const { rows, chuaApp, date } = _bcCa
   if (!rows.length) return empty(`Không có ca trực nào ngày ${showDay(date)}`, 'Chọn ngày khác.')
   return html`<div class="k-scroll">
-      <table class="table table-hover k-table m-0">
+      <table class="table table-hover k-table k-stack k-led m-0">
         <thead>
           <tr>
-            ${['Bảo vệ', 'Ca', 'km', 'Tắt GPS', 'Mất tín hiệu', 'App bị đóng', 'Giới hạn pin', 'Lý do tắt GPS'].map(
+            ${['Bảo vệ', 'Ca', 'km', ...counted, 'Lý do tắt GPS'].map(
               (text, at) => html`<th class=${at > 1 && at < 7 ? 'k-num' : ''}>${text}</th>`,
             )}
           </tr>

@@ -5,7 +5,7 @@ import { busyButton } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { cnName, fmt } from '#giamsatmu/page'
 import type { ProductionKind, ProductionRow, Reconciliation } from '#records/supervision-minutes'
-import { LOAI, type Weighing } from '#records/weighings'
+import { LOAI, shortLatexNames, type Weighing } from '#records/weighings'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { dayOf, showDay, showShortDay } from '#utils/dates'
 import { round, sum } from '#utils/numbers'
@@ -62,7 +62,7 @@ function row(line: ProductionRow, at: number) {
 }
 
 const emptyRow = (_: unknown, at: number) =>
-  html`<tr class="d-none d-lg-table-row d-print-table-row">
+  html`<tr>
     <td class="text-center">${at + 1}</td>
     ${[1, 2, 3, 4, 5].map(() => html`<td>&nbsp;</td>`)}
   </tr>`
@@ -102,8 +102,11 @@ export function bbBangSL(kind: ProductionKind) {
             <th>Ghi chú</th>
           </tr>
         </thead>
+        <tbody class=${rows.length ? nothing : 'k-off'}>
+          ${rows.length ? rows.map(row) : Array.from({ length: 5 }, emptyRow)}
+        </tbody>
         <tbody>
-          ${rows.length ? rows.map(row) : Array.from({ length: 5 }, emptyRow)} ${totalRow(rows)}
+          ${totalRow(rows)}
         </tbody>
       </table>
     </div>
@@ -240,8 +243,12 @@ export async function bbSoiPhieu() {
 }
 
 const MOST = 200
-const kg = (slips: readonly Weighing[], kind: (typeof LOAI)[number]) =>
-  html`<td class="k-num">${one(sum(slips.map((slip) => kgOf(slip[kind]))))}</td>`
+const kg = (slips: readonly Weighing[], kind: (typeof LOAI)[number]) => {
+  const total = sum(slips.map((slip) => kgOf(slip[kind])))
+  return html`<td class=${total ? 'k-num' : 'k-num k-off'} data-label=${shortLatexNames[kind]}>${one(total)}</td>`
+}
+const rest = (label: string, value: unknown) =>
+  html`<td class=${value ? '' : 'k-off'} data-label=${label}>${value}</td>`
 
 function slipViewer() {
   const slips = [...read.slips].sort(
@@ -252,7 +259,7 @@ function slipViewer() {
   const table = (title: string, heads: string, body: unknown) =>
     html`<h4 class="h6 mt-3">${title}</h4>
       <div class="k-scroll" style="max-height:22rem">
-        <table class="table table-sm k-table m-0">
+        <table class="table table-sm k-table k-stack m-0">
           <thead>
             <tr>
               ${heads.split('|').map((head) => html`<th>${head}</th>`)}
@@ -270,8 +277,8 @@ function slipViewer() {
       ([day, own]) =>
         html`<tr>
           <td>${day === '?' ? day : showDay(day)}</td>
-          <td class="k-num">${own.length}</td>
-          <td class="k-num">${new Set(own.map(({ idnhanvien }) => idnhanvien)).size}</td>
+          <td class="k-num" data-label="Số phiếu">${own.length}</td>
+          <td class="k-num" data-label="Số CN">${new Set(own.map(({ idnhanvien }) => idnhanvien)).size}</td>
           ${LOAI.map((kind) => kg(own, kind))}
         </tr>`,
     ),
@@ -283,15 +290,14 @@ function slipViewer() {
       (slip) =>
         html`<tr>
           <td>${showDay(slip.ngay)}</td>
-          <td>${slip.idnhanvien}</td>
+          <td class="k-off">${slip.idnhanvien}</td>
           <td>${slip.ten_nvns || cnName(slip.idnhanvien ?? '')}</td>
           <td>${_bbLoTenMa(_bbLoCua(slip, 'nuoc'))}</td>
           <td>${slip.idvc_phancao}</td>
-          <td>${slip.idphiencao}</td>
-          ${LOAI.map((kind) => kg([slip], kind))}
-          <td>${slip.idphiencao_tap}</td>
-          <td>${slip.ngay_tra_mu_tap ? showDay(dayOf(slip.ngay_tra_mu_tap)) : ''}</td>
-          <td>${Number(slip.mu_tap_trong_ngay) ? 'x' : ''}</td>
+          <td data-label="Phiên">${slip.idphiencao}</td>
+          ${LOAI.map((kind) => kg([slip], kind))} ${rest('Phiên tạp', slip.idphiencao_tap)}
+          ${rest('Trả phiên tạp', slip.ngay_tra_mu_tap && showDay(dayOf(slip.ngay_tra_mu_tap)))}
+          ${rest('Tạp trong ngày', Number(slip.mu_tap_trong_ngay) ? 'x' : '')}
           <td>${slip.nguon}</td>
         </tr>`,
     ),

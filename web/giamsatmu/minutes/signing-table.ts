@@ -1,6 +1,5 @@
 // The signing table at the foot of the sheet.
 import { html, nothing } from 'lit-html'
-import { narrow } from '#components/narrow'
 import { safeUrl } from '#utils/html'
 import { BB_KHOI } from './core/blocks'
 import {
@@ -63,7 +62,7 @@ export function bbKhoiKy() {
   return html`<section class="bb-block" id="bbKhoiKy">
     <h3 class="h6">Xác nhận bằng chữ ký số</h3>
     <div class="k-scroll">
-      <table class="table table-bordered k-table m-0">
+      <table class="table table-bordered k-table k-stack k-led k-named m-0">
         <thead>
           <tr>
             <th>TT</th>
@@ -71,19 +70,19 @@ export function bbKhoiKy() {
             <th>Vai trò</th>
             <th class="no-print">Đã ký lúc</th>
             <th>Chữ ký</th>
-            ${narrow.matches ? nothing : html`<th class="no-print"></th>`}
+            <th class="no-print"></th>
           </tr>
         </thead>
         <tbody>
           ${rows.map((row) => {
             const signature = signatureOf(minutes, row)
             return html`<tr>
-              <td class="text-center">${row.stt}</td>
-              <td>${row.ten} ${narrow.matches ? html`<div class="no-print mt-1">${actions(row)}</div>` : nothing}</td>
+              <td class="text-center k-off">${row.stt}</td>
+              <td class="k-called">${row.ten}</td>
               <td class="k-wrap">${bbTenVai(row.vai)}</td>
-              <td class="no-print">${signature ? `✓ ${showStamp(signature.luc)}` : 'chưa ký'}</td>
+              <td class="no-print k-lead">${signature ? `✓ ${showStamp(signature.luc)}` : 'chưa ký'}</td>
               <td class="bb-sign" data-oky=${row.oKey}></td>
-              ${narrow.matches ? nothing : html`<td class="no-print">${actions(row)}</td>`}
+              <td class="no-print">${actions(row)}</td>
             </tr>`
           })}
         </tbody>

@@ -95,7 +95,12 @@ function episodeTable(item: SummaryItem, all: readonly Episode[]) {
           { label: 'Kết thúc', show: (one) => one.end.slice(11) },
           { label: 'Kéo dài', show: (one) => durText(one.dur), number: true },
           { label: 'Số lần', show: (one) => one.n, number: true },
-          { label: under ? 'Thấp nhất' : 'Cao nhất', show: (one) => showNumber(value(one), 2), number: true },
+          {
+            label: under ? 'Thấp nhất' : 'Cao nhất',
+            show: (one) => showNumber(value(one), 2),
+            number: true,
+            phone: 'first',
+          },
           { label: '% Cmax', show: (one) => shareOf(item, value(one)) || '–', number: true },
         ],
         rows: all.slice(-EPISODES).reverse(),

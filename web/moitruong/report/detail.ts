@@ -42,8 +42,8 @@ export function openDetail(i: number, p: ParamKey) {
             <thead>
               <tr>
                 <th>Thời gian</th>
-                <th class="k-num">Giá trị${unit && ` (${unit})`}</th>
-                ${max === null ? nothing : html`<th class="k-num">Chênh ngưỡng</th>`}
+                <th class="k-num text-wrap">Giá trị${unit && ` (${unit})`}</th>
+                ${max === null ? nothing : html`<th class="k-num text-wrap">Chênh ngưỡng</th>`}
               </tr>
             </thead>
             <tbody>

@@ -79,10 +79,14 @@ export async function moSuaDanhMuc() {
   /** One group of the form, by its place. */
   const groupRow = (row: Row, at: number) =>
     html`<tr data-nhom=${row.id}>
-      <td>${field(row, 'ten', `Tên nhóm ${at + 1}`, 'Tên nhóm')}</td>
-      <td>${field(row, 'kieuThe', `Kiểu thẻ ${at + 1}`, 'Mỗi xe 1 thẻ / 1 thẻ dùng chung')}</td>
-      <td>${field(row, 'khop', `Khách hàng trên trạm ${at + 1}`, 'Tên khách hàng trên trạm')}</td>
-      <td class="text-center">
+      <td data-label="Tên nhóm">${field(row, 'ten', `Tên nhóm ${at + 1}`, 'Tên nhóm')}</td>
+      <td class="k-whole" data-label="Kiểu thẻ">
+        ${field(row, 'kieuThe', `Kiểu thẻ ${at + 1}`, 'Mỗi xe 1 thẻ / 1 thẻ dùng chung')}
+      </td>
+      <td class="k-whole" data-label="Khách hàng trên trạm (cách nhau bằng ;)">
+        ${field(row, 'khop', `Khách hàng trên trạm ${at + 1}`, 'Tên khách hàng trên trạm')}
+      </td>
+      <td class="text-center" data-label="Làm sau">
         <input
           class="form-check-input"
           type="checkbox"
@@ -91,7 +95,7 @@ export async function moSuaDanhMuc() {
           @change=${({ target }: Event) => (row.lamSau = (target as HTMLInputElement).checked)}
         />
       </td>
-      <td>
+      <td class="text-end">
         <button
           type="button"
           class="btn btn-link"
@@ -116,7 +120,7 @@ export async function moSuaDanhMuc() {
     body: () =>
       html`<h3 class="h6">Nhóm khách hàng</h3>
         <div class="k-scroll">
-          <table class="table k-table k-edit" style="min-width:44rem">
+          <table class="table k-table k-edit k-stack k-fields">
             <thead>
               <tr>
                 <th>Tên nhóm</th>
@@ -145,7 +149,7 @@ export async function moSuaDanhMuc() {
         </button>
         <h3 class="h6">Xe</h3>
         <div class="k-scroll">
-          <table class="table k-table k-edit" style="min-width:44rem">
+          <table class="table k-table k-edit k-stack k-fields">
             <thead>
               <tr>
                 <th>Biển số</th>
@@ -164,9 +168,9 @@ export async function moSuaDanhMuc() {
                   </td>
                   ${
                     vehicle
-                      ? html`<td>${field(vehicle, 'to', `Tổ của ${bienSo}`, 'Tổ')}</td>
-                          <td>${field(vehicle, 'soCho', `Số chỗ của ${bienSo}`, 'Số chỗ')}</td>
-                          <td>${field(vehicle, 'ghiChu', `Ghi chú của ${bienSo}`, 'Ghi chú')}</td>`
+                      ? html`<td data-label="Tổ">${field(vehicle, 'to', `Tổ của ${bienSo}`, 'Tổ')}</td>
+                          <td data-label="Số chỗ">${field(vehicle, 'soCho', `Số chỗ của ${bienSo}`, 'Số chỗ')}</td>
+                          <td data-label="Ghi chú">${field(vehicle, 'ghiChu', `Ghi chú của ${bienSo}`, 'Ghi chú')}</td>`
                       : html`<td colspan="3" class="text-secondary">Thẻ ${rfid} chưa có biển số trên trạm bơm.</td>`
                   }
                 </tr>`

@@ -106,7 +106,7 @@ function comparison() {
   const facts = [teamName(form.team), plan.cocau, plan.pp].filter(Boolean).join(' · ')
   return html`<p class="mb-2"><b>${plan.loCode}</b> · ${facts} · <b>DT bón KH ${showNumber(dtBon(plan), 2)} ha</b></p>
     <div class="k-scroll">
-      <table class="table k-table mb-2">
+      <table class="table k-table k-stack mb-2">
         <thead>
           <tr>
             <th>Số bao</th>
@@ -116,7 +116,7 @@ function comparison() {
         <tbody>
           <tr>
             <td>Giám sát đang ghi</td>
-            ${bags.map((count) => html`<td class="k-num fw-bold">${showNumber(count)}</td>`)}
+            ${bags.map((count, kind) => html`<td class="k-num fw-bold" data-label=${TEN[kind]}>${showNumber(count)}</td>`)}
           </tr>
           ${
             against?.doi
@@ -124,7 +124,9 @@ function comparison() {
                   <td>${byTeam()}</td>
                   ${against.doi.map((count, kind) => {
                     const wrong = against.kq === 'lech' && count !== bags[kind]
-                    return html`<td class=${wrong ? 'k-num fw-bold text-danger' : 'k-num'}>${showNumber(count)}</td>`
+                    return html`<td class=${wrong ? 'k-num fw-bold text-danger' : 'k-num'} data-label=${TEN[kind]}>
+                      ${showNumber(count)}
+                    </td>`
                   })}
                 </tr>`
               : nothing

@@ -175,7 +175,7 @@ function line(row: Row, at: number, taken: ReadonlySet<number>, troughs: readonl
   const box = (field: 'fromBox' | 'toBox', label: string) =>
     html`<td>${textCell(row, field, { label: `${label}, ${name}`, placeholder: 'Tất cả' })}</td>`
   return html`<tr>
-    <td>
+    <td class="k-name">
       <select class="form-select form-select-sm" aria-label="Thùng sấy" @change=${choose('trolleyNo')}>
         ${choices(numbers, row.trolleyNo, '--')}
       </select>
@@ -248,10 +248,10 @@ function view() {
             <table class="table table-sm k-table k-edit m-0 w-auto" id="trolleyTable" @keydown=${sheetKeys}>
               <thead>
                 <tr>
-                  <th style="width:6rem">Thùng</th>
+                  <th class="k-name" style="width:6rem">Thùng</th>
                   <th style="width:6rem">Từ hộc</th>
                   <th style="width:6rem">Đến hộc</th>
-                  <th style="width:10rem">${ofCompartment() ? 'Ngăn lưu trữ' : 'Mương'}</th>
+                  <th style="width:10rem;min-width:7rem">${ofCompartment() ? 'Ngăn lưu trữ' : 'Mương'}</th>
                   <th style="width:6rem">Giờ xếp</th>
                   <th></th>
                 </tr>

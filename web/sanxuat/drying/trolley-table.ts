@@ -128,7 +128,7 @@ function trolley(row: DryingRow, crumbed: ReadonlyMap<number, TrolleyLoad>) {
     class=${row.overnight ? 'table-warning' : nothing}
     data-trolley=${trolleyNo}
   >
-    <td title="Số thùng cố định (theo Băm Tinh)">
+    <td class="k-name" title="Số thùng cố định (theo Băm Tinh)">
       <b>#${trolleyNo}</b> ${row.shiftLabel ? html`<small class="text-secondary">${row.shiftLabel}</small>` : nothing}
     </td>
     <td>
@@ -231,7 +231,7 @@ export function trolleyTable() {
             <table class="table table-sm k-table k-edit m-0" id="dryingTrolleyTable" @keydown=${sheetKeys}>
               <thead>
                 <tr>
-                  <th>Thùng</th>
+                  <th class="k-name">Thùng</th>
                   <th>Mương</th>
                   <th>Giờ xếp</th>
                   <th style="width:5.5rem">Vào lò</th>

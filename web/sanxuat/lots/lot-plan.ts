@@ -52,9 +52,8 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
       <td class="k-num k-lead" data-label="bành">${bales}${added}</td>
       ${letters.map((letter) => {
         const count = shares.find((share) => share.letter === letter)?.count
-        return html`<td class=${count ? 'k-num' : 'k-num k-off'} data-label=${letter}>
-          ${count ?? html`<span class="text-secondary">·</span>`}
-        </td>`
+        const shown = count ?? html`<span class="text-secondary">·</span>`
+        return html`<td class=${count ? 'k-num' : 'k-num k-off'} data-label=${letter}>${shown}</td>`
       })}
       <td class="k-num" data-label="KL (kg)">${showNumber(bales * bw, 0)}</td>
       <td>${badge}</td>
