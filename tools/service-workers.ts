@@ -1,11 +1,44 @@
 // Each web/workers/NAME.ts is one classic script under the fixed address /NAME.js: as ordinary inputs of the build they
 // would import shared files, which a classic worker cannot.
 import { existsSync, readdirSync } from 'node:fs'
-import { resolve } from 'node:path'
+import { basename, resolve } from 'node:path'
 import { rolldown } from 'rolldown'
-import type { Plugin } from 'vite'
+import type { Plugin, Rolldown } from 'vite'
 
-async function bundle(name: string, files: string[], env: Record<string, unknown>) {
+type Built = Rolldown.OutputBundle
+type Chunk = Rolldown.OutputChunk & { viteMetadata?: { importedCss: Set<string> } }
+
+/** What an application's page may load: tabs, forms, whatever they import. As places in `files`, each from the one before. */
+function filesOfPages(built: Built, files: string[]) {
+  const chunkOf = (file: string) => (built[file]?.type === 'chunk' ? (built[file] as Chunk) : undefined)
+  // A package behind a button (workbooks, PDF, maps) is heavier than all tabs together.
+  const isPackage = (file: string) => !!chunkOf(file)?.moduleIds.every((id) => /node_modules|^\0/.test(id))
+  const pages: Record<string, number[]> = {}
+  for (const start of Object.values(built)) {
+    const page = start.type === 'chunk' && start.isEntry && basename(start.facadeModuleId ?? '')
+    if (!page || !/^app-.*\.html$/.test(page)) continue
+    const found = new Set<string>()
+    const follow = (file: string) => {
+      const chunk = chunkOf(file)
+      if (!chunk || found.has(file)) return
+      found.add(file)
+      for (const sheet of chunk.viteMetadata?.importedCss ?? []) found.add(sheet)
+      chunk.imports.forEach(follow)
+      for (const later of chunk.dynamicImports) if (!isPackage(later)) follow(later)
+    }
+    follow(start.fileName)
+    const places = [...found].map((file) => files.indexOf(`/${file}`)).sort((a, b) => a - b)
+    pages[`/${page.replace('.html', '')}`] = places.map((place, at) => place - (places[at - 1] ?? 0))
+  }
+  return pages
+}
+
+async function bundle(
+  name: string,
+  files: string[],
+  env: Record<string, unknown>,
+  pages: Record<string, number[]> = {},
+) {
   const build = await rolldown({
     input: resolve('web/workers', `${name}.ts`),
     transform: { target: 'chrome95', define: { 'import.meta.env': JSON.stringify(env) } },
@@ -13,7 +46,7 @@ async function bundle(name: string, files: string[], env: Record<string, unknown
   const { output } = await build.generate({
     format: 'iife',
     minify: files.length > 0,
-    intro: `const BUILT_FILES = ${JSON.stringify(files)}`,
+    intro: `const BUILT_FILES = ${JSON.stringify(files)}, PAGE_FILES = ${JSON.stringify(pages)}`,
   })
   await build.close()
   return output[0].code
@@ -47,8 +80,9 @@ export function serviceWorkers(): Plugin {
           .filter((file) => file !== 'version.json' && !file.endsWith('.map'))
           .map((file) => `/${file}`)
           .sort()
+        const pages = filesOfPages(built, files)
         for (const name of names())
-          this.emitFile({ type: 'asset', fileName: `${name}.js`, source: await bundle(name, files, env) })
+          this.emitFile({ type: 'asset', fileName: `${name}.js`, source: await bundle(name, files, env, pages) })
       },
     },
   }

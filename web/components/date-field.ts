@@ -3,7 +3,7 @@ import { html, noChange, nothing } from 'lit-html'
 import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
 import { thisMonth, today } from '#utils/dates'
 import { isHalf, markField, type Objection, refusalOf } from './field-marks'
-import { unlessTyped } from './unless-typed'
+import { unlessTyped, wasTold } from './unless-typed'
 
 export interface DateField {
   id?: string
@@ -46,7 +46,9 @@ function change(input: HTMLInputElement, field: DateField) {
   if (input.value[0] === '0') return // the year is still being typed: 0002, 0020 …
   halves.delete(input)
   markField(input, input.value ? objectionTo(input.value, field) : undefined)
-  if (!refusalOf(input)) field.change?.(input.value)
+  if (refusalOf(input) || !field.change) return
+  field.change(input.value)
+  wasTold(input)
 }
 const tell = (input: HTMLInputElement) => {
   for (const type of ['input', 'change']) input.dispatchEvent(new Event(type, { bubbles: true }))

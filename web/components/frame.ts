@@ -51,12 +51,19 @@ let current: Tab | undefined
 const seen: Tab[] = []
 const latest = new Map<TabGroup['label'], string>()
 
-const everyTab = () => frame?.groups().flatMap(({ tabs }) => tabs) ?? []
-const named = (link: string) => everyTab().find((tab) => (tab.link ?? tab.key) === link)?.key
+/** As they were drawn last: labels may count what thousands of records say, and the address asks at every redraw. */
+let drawn: readonly TabGroup[] = []
+const everyTab = () => (drawn.length ? drawn : (frame?.groups() ?? [])).flatMap(({ tabs }) => tabs)
+const named = (link: string) =>
+  frame
+    ?.groups()
+    .flatMap(({ tabs }) => tabs)
+    .find((tab) => (tab.link ?? tab.key) === link)?.key
 
 /** Draws the frame into `#page`; `openLinked` opens the first tab. */
 export function startFrame(options: FrameOptions) {
   frame = options
+  drawn = []
   tabsInAddress({
     front: () => current && (everyTab().length > 1 ? current.key : ''),
     open: (link) => goTo(link && named(link)),
@@ -97,7 +104,7 @@ const boxOf = (tab: Tab) => tab.box ?? `tab-${tab.key}`
 
 function view() {
   const { title, subtitle, home = '/', groups: offered, user, under, between, tabClass, paneClass } = frame!
-  const groups = offered()
+  const groups = (drawn = offered())
   const group = groups.find(({ tabs }) => tabs.some(({ key }) => key === current?.key)) ?? groups[0]
   document.getElementById('page')!.classList.toggle('k-fill', Boolean(current?.fill))
   return html`${topBar({ title, subtitle: subtitle?.(), home, user: user?.() })} ${under?.()}

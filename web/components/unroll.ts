@@ -1,15 +1,18 @@
 // The rows of a long list: the first ones and how many more there are (`capped`), or as far as somebody has scrolled
 // (`unroll`): the next ones are drawn shortly before they come into view.
 import { html, nothing } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive } from 'lit-html/directive.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { narrow } from './narrow'
 import { paper } from './paper'
 import { redraw } from './screens'
 
 export type Unrolled = ReturnType<typeof unroll>
 
-/** Rows that are drawn at once. */
-const STEP = 60
+/** Rows that are drawn at once: on a phone each is a card, and few of them fill the screen. */
+const STEP = narrow.matches ? 20 : 60
 /** How far below the screen the next ones begin. */
 const AHEAD = '800px'
 
@@ -19,11 +22,11 @@ const keyOf = (one: unknown) => (one as { id?: unknown } | null)?.id ?? one
  * `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`, with the number of
  * columns: 0 for cards in a grid.
  */
-export function unroll(step = STEP) {
+export function unroll(step = STEP, grown: () => void = redraw) {
   let most = step
   const grow = () => {
     most += step
-    redraw()
+    grown()
   }
   let watched: Element | undefined
   const observer =
@@ -55,6 +58,7 @@ export function unroll(step = STEP) {
     columns: number,
     row: (row: Row, place: number) => unknown,
     unit: string | ((rest: number) => string) = 'dòng',
+    key: (row: Row) => unknown = keyOf,
   ) => {
     const shown = drawn(rows)
     const rest = rows.length - shown.length
@@ -62,7 +66,7 @@ export function unroll(step = STEP) {
       html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>
         ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
       </button>`
-    return html`${repeat(shown, keyOf, row)}
+    return html`${repeat(shown, key, row)}
     ${
       rest <= 0
         ? nothing
@@ -75,6 +79,35 @@ export function unroll(step = STEP) {
   }
   return Object.assign(body, { drawn })
 }
+
+type Row = unknown
+type Listed = [
+  rows: readonly Row[],
+  columns: number,
+  row: (row: Row, place: number) => unknown,
+  key: (row: Row) => unknown,
+  all: number,
+  last: unknown,
+]
+/** The same for a list without a state of its own. */
+class Gradually extends AsyncDirective {
+  private listed: Listed | undefined
+  private readonly more = unroll(STEP, () => this.isConnected && this.setValue(this.view()))
+
+  private view() {
+    const [rows, columns, row, key, all, last] = this.listed!
+    const drawn = this.more.drawn(rows).length
+    return [
+      this.more(rows, columns, row, () => `… và ${all - drawn} dòng nữa`, key),
+      drawn < rows.length ? nothing : last,
+    ]
+  }
+  render(...listed: Listed) {
+    this.listed = listed
+    return this.view()
+  }
+}
+const gradually = directive(Gradually)
 
 /**
  * The first rows of a long list, and how many more there are: `${capped(lots, 600, 8, lotRow, 'lô')}`; on paper all of them.
@@ -90,8 +123,7 @@ export function capped<Row>(
 ) {
   const shown = paper.matches ? rows : rows.slice(0, most)
   const rest = rows.length - shown.length
-  return html`${repeat(shown, key, row)}
-  ${
+  const last =
     rest > 0
       ? html`<tr>
           <td colspan=${columns} class="text-secondary">
@@ -99,5 +131,5 @@ export function capped<Row>(
           </td>
         </tr>`
       : nothing
-  }`
+  return gradually(shown, columns, row as Listed[2], key as Listed[3], rows.length, last)
 }

@@ -94,6 +94,7 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
       watchOtherDevices(uid)
       redraw()
       void whenIdle(10_000).then(bringFieldFiles) // frames with tabs do it behind each opening
+      if (field) void keepTabs()
       try {
         await open(user, account)
       } catch (error) {
@@ -103,6 +104,13 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
     }
     await begin()
   })
+
+/** The worker fetches what the page's tabs and forms are made of, behind all that the first screen reads. */
+async function keepTabs() {
+  await new Promise((done) => setTimeout(done, 10_000))
+  const worker = await navigator.serviceWorker?.ready
+  worker?.active?.postMessage({ keep: location.href, whole: true })
+}
 
 /** The device has them from the portal. Without any the page shows what the record allows, and more with the line. */
 async function loadRights(): Promise<void> {

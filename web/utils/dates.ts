@@ -164,7 +164,7 @@ export function addMonths(dayOrMonth: string, months: number): string {
   const [year, month, day] = dayOrMonth.split('-').map(Number)
   const count = year! * 12 + month! - 1 + Math.trunc(months)
   const moved = `${pad(Math.floor(count / 12), 4)}-${pad((((count % 12) + 12) % 12) + 1)}`
-  return day ? `${moved}-${pad(Math.min(day, +lastDay(moved).slice(8)))}` : moved
+  return day ? `${moved}-${pad(day > 28 ? Math.min(day, +lastDay(moved).slice(8)) : day)}` : moved
 }
 
 /** First and last day of a month. */

@@ -66,24 +66,45 @@ async function keepPage(page: string) {
   if (!(await (await caches.open(STORE)).match(page, ANY))) await keep(page, await fetch(page))
 }
 
-/** A page that was there before this worker, and the files that it has loaded. */
+/** Stands beside a page whose tabs are kept, too. */
+const wholeOf = (page: string) => `/whole${page}`
+
+/** All tabs and forms of a page, opened or not: whoever works in a garden or on a shop floor loses the line there. */
+async function keepWhole(page: string) {
+  const cache = await caches.open(STORE)
+  const kept = new Set((await cache.keys()).map(({ url }) => new URL(url).pathname))
+  if (!kept.has(wholeOf(page))) await cache.put(wholeOf(page), new Response())
+  let place = 0
+  const files = (PAGE_FILES[page] ?? []).map((further) => BUILT_FILES[(place += further)]!)
+  const missing = files.filter((file) => !kept.has(file))
+  // A few at a time: on a weak line the person's own reading goes first.
+  while (missing.length) await Promise.all(missing.splice(0, 4).map((file) => cache.add(file)))
+}
+
+/** A page that was there before this worker, and the files that it has loaded; `whole`: also those it has not. */
 self.addEventListener('message', (event) => {
-  const { keep: address, files = [] } = (event.data ?? {}) as { keep?: string; files?: string[] }
+  const {
+    keep: address,
+    files = [],
+    whole,
+  } = (event.data ?? {}) as { keep?: string; files?: string[]; whole?: boolean }
   const page = address && BUILT_FILES.length ? pageOf(new URL(address)) : ''
   if (!page || !isBuilt(page)) return
   const wanted = files.map((file) => new URL(file)).filter(isFile)
   const all = [keepPage(page), ...wanted.map((url) => openFile(new Request(url)))]
-  event.waitUntil(Promise.allSettled(all))
+  event.waitUntil(Promise.allSettled(all).then(() => (whole ? keepWhole(page).catch(() => {}) : undefined)))
 })
 
 /** A new build: the kept pages are read again, then the files of the old one go. */
 async function renew() {
   const cache = await caches.open(STORE)
   const before = (await cache.keys()).map(({ url }) => new URL(url).pathname)
-  const pages = new Set(['/', OFFLINE, ...before.filter((path) => !path.startsWith('/assets/'))])
+  const pages = new Set(['/', OFFLINE, ...before.filter((path) => !/^\/(assets|whole)\//.test(path))])
   for (const page of pages) {
-    if (isBuilt(page)) await keep(page, await fetch(page, { cache: 'no-cache' }))
-    else await cache.delete(page)
+    if (isBuilt(page)) {
+      if (before.includes(wholeOf(page))) await keepWhole(page).catch(() => {})
+      await keep(page, await fetch(page, { cache: 'no-cache' }))
+    } else await cache.delete(page)
   }
 }
 async function tidy() {

@@ -74,7 +74,7 @@ function ofDocument(document: IsoDocument, work: Work, day: string) {
     )
   else if (status === 'draft' && isDrafter(document, me()))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
-  if (status !== 'active') return
+  if (status !== 'active' || !(document.owner === me() || modules.isAdmin)) return
   const days = daysTo(calcNextReview(document.effectiveDate, document.reviewCycleMonths), day)
   if (days === undefined || days > REVIEW) return
   if (document.owner === me() && !revisionInProgress(allDocs, id))

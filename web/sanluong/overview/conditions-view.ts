@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { paper } from '#components/paper'
+import { unroll } from '#components/unroll'
 import { hasCount } from '#sanluong/conditions/core/condition-rules'
 import { showDay } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -54,6 +55,8 @@ function counter(rows: readonly ConditionRow[], period: string) {
     }`
 }
 
+const more = unroll()
+
 const table = (rows: readonly ConditionRow[], period: string) =>
   html`<div class="k-scroll">
       <table class="table table-hover k-table k-stack k-led">
@@ -69,18 +72,23 @@ const table = (rows: readonly ConditionRow[], period: string) =>
           </tr>
         </thead>
         <tbody>
-          ${(paper.matches ? rows : rows.slice(0, MOST)).map((row) =>
-            lotRow(
-              row.code,
-              'hientrang',
-              (code) =>
-                html`<td>${code}</td>
-                  <td class="k-off">${row.ten}</td>
-                  <td>${teamName(row.doi)}</td>
-                  <td>${pointName(row.to)}</td>
-                  ${figures(row, period)}`,
-              row.condition ? (hasCount(row.condition) ? undefined : UNCOUNTED) : NONE,
-            ),
+          ${more(
+            paper.matches ? rows : rows.slice(0, MOST),
+            11,
+            (row) =>
+              lotRow(
+                row.code,
+                'hientrang',
+                (code) =>
+                  html`<td>${code}</td>
+                    <td class="k-off">${row.ten}</td>
+                    <td>${teamName(row.doi)}</td>
+                    <td>${pointName(row.to)}</td>
+                    ${figures(row, period)}`,
+                row.condition ? (hasCount(row.condition) ? undefined : UNCOUNTED) : NONE,
+              ),
+            'lô',
+            ({ code }) => code,
           )}
         </tbody>
       </table>

@@ -48,4 +48,4 @@ publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceabil
 publish(later(() => import('#components/dialog'), 'showConfirm', 'showAlert'))
 startFrame(tabFiles)
 await traceIfAsked(() => import('#utils/perf-trace'))
-startPage({ meanwhile, open })
+startPage({ meanwhile, open, field: true })
