@@ -11,7 +11,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { PARAMETERS } from '#sanxuat/processing/day-parameters'
 import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
-import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { daySheets, sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
 import { arrayUnion } from '#utils/db'
 import { notify } from '#utils/notify'
@@ -128,7 +128,7 @@ function plan(sent: Changes) {
 
 export async function saveCrumbing(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'taohat')) return
-  if (!sheetsRead())
+  if (!sheetsWhole())
     return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Số đã nhập vẫn còn trong bảng.', 'error')
   takeOthers()
   const sheet = typed()

@@ -6,7 +6,7 @@ import { MOST_FROM_TROUGH } from '#sanxuat/crumbing/core/crumbing-plan'
 import { olderBatch, tankName } from '#sanxuat/processing/batch-marks'
 import { entryTable, layoutSwitch } from '#sanxuat/processing/entry-table'
 import { parameterCard } from '#sanxuat/processing/day-parameters'
-import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { openSheets, sheetsProblem, sheetsRead, sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, rollingLines } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
@@ -115,7 +115,7 @@ function barBelow() {
     changes,
     wrong,
     reading: sheetsRead() || sheetsProblem() ? '' : 'Đang đọc phiếu cán…',
-    ready: sheetsRead(),
+    ready: sheetsWhole(),
     label: '💾 Lưu Băm tinh',
     action: 'saveTaohatInlineAll',
     save: saveCrumbing,
@@ -132,7 +132,7 @@ export function view() {
       sheetsProblem()
         ? failure(
             `Không nạp được phiếu cùng mẻ (${sheetsProblem()}).`,
-            'Mương của mẻ cũ có thể chưa hiện ở đây; chưa lưu được.',
+            `Đang dùng số liệu trên máy; ${sheetsWhole() ? 'số thùng đã lưu sẽ được gửi khi có mạng' : 'chưa lưu được'}.`,
             () => void open(),
           )
         : nothing
@@ -152,7 +152,7 @@ export function view() {
               ${blocks.map(({ line, rows }) => html`<div class="col-12 col-xl">${lineBlock(line, rows)}</div>`)}
             </div>
             ${mayWrite() ? barBelow() : nothing}`
-        : sheetsRead()
+        : sheetsWhole()
           ? empty(`Chưa có mương nào được cán ngày ${showDay(mes.date)}.`, 'Nhập giờ cán ở bước Cán trước.')
           : skeleton()
     }

@@ -4,7 +4,8 @@
 //
 //   await openSheets()                 // in `open` of a table: follows the store for the day in view
 //   sheetsRead()                       // false until the server has answered: show what there is, but save nothing
-//   sheetsKept()                       // also where the device knows them and the line is away: stored sheets may be changed
+//   sheetsWhole()                      // also where the line is away and the device has read all of them before
+//   sheetsKept()                       // also where it knows only some: these may be changed, but none begun
 //   daySheets()                        // the day's records, then the sheets of the batches, each once
 //   sheetsOfBatch('MN1', coagulated)   // those of one line and day of coagulation
 //
@@ -17,6 +18,7 @@ import { lineRecords, lists, mes } from './processing-state'
 import { busyWithRecords } from '#sanxuat/lines/day-records'
 import { collection, db, query, where } from '#utils/db'
 import { addDays } from '#utils/dates'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { doubtLine, lineIsAway } from '#utils/line'
 import { liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
@@ -34,13 +36,21 @@ const ofDay = (day: string) =>
 /** Of yesterday's batches and of those before them, whichever day they were rolled. */
 export const batchSheets: LineRecord[] = []
 
+/** Factories and days whose sheets this device has had from the server: a reload without a line knows them all. */
+const READ_HERE = 'sxSheetsRead'
+const MOST = 12
+const readHere = () => deviceValue<string[]>(READ_HERE) ?? []
+
 let followed = ''
+/** `followed` was read before this page was opened. */
+let known = false
 /** Once the server has answered, a lost connection is no hindrance: own writes are known. */
 let read = false
 let problem = ''
 
 /** What is typed over sheets that the device kept goes over what others stored meanwhile: `lines/core/late-changes`. */
-export const sheetsKept = () => sheetsRead() || (!!problem && lineIsAway() && daySheets().length > 0)
+export const sheetsKept = () => sheetsWhole() || (!!problem && lineIsAway() && daySheets().length > 0)
+export const sheetsWhole = () => sheetsRead() || (known && followed === here() && !!problem && lineIsAway())
 export const sheetsRead = () => read && followed === here() && !!lists.batchSheets?.live
 /** Why the sheets could not be read; '' while all is well. */
 export const sheetsProblem = () => problem
@@ -54,6 +64,7 @@ export async function openSheets(): Promise<void> {
   lists.batchSheets?.stop()
   batchSheets.length = 0
   followed = place
+  known = readHere().includes(place)
   read = false
   problem = ''
   const list = liveList<LineRecord>(
@@ -64,7 +75,8 @@ export async function openSheets(): Promise<void> {
       busy: busyWithRecords,
       changed() {
         if (followed === place && !list.fromCache && list.loaded) {
-          read = true
+          if (!known) keepOnDevice(READ_HERE, [place, ...readHere()].slice(0, MOST))
+          known = read = true
           problem = ''
         }
         redraw()

@@ -38,6 +38,8 @@ import { selectStage } from './process-chain-bar'
 import { onMESProductChange, selectWorkspace } from './workspaces'
 import '#sanxuat/shifts/shift-panel'
 import './stage-dashboard'
+import { openSheets } from './day-sheets'
+import { loadPlans } from './shift-windows'
 import { deleteBatch } from './record-removal'
 import { tankStatus } from './tank-cards'
 import { newDayButton } from '#sanxuat/new-day'
@@ -54,6 +56,13 @@ const stageInAddress = {
   open: selectStage,
 }
 mes.stage = partInAddress(stageInAddress) ?? mes.stage
+const paneInAddress = {
+  of: 'mes',
+  keys: ['ho', 'work'],
+  read: () => (panes.choice && panes.treatment === 'work' ? panes.treatment : undefined),
+  open: chooseTreatmentPane,
+} as const
+panes.treatment = partInAddress(paneInAddress) ?? panes.treatment
 
 publish({ ...forms })
 // Only administrators call these, in the browser's console.
@@ -74,6 +83,13 @@ publish(
 export function open() {
   showCoagAccumulation()
   return TabMES.init()
+}
+
+/** A shift goes on without a line: what its tables are made of lies on the device, whether it was opened today or not. */
+export async function prepare() {
+  if (lists.batches) return
+  await open()
+  await Promise.all([openSheets(), loadPlans()])
 }
 
 function head() {

@@ -22,7 +22,7 @@ import { notify } from '#utils/notify'
 import { documentId } from '#utils/text'
 import { PARAMETERS } from '#sanxuat/processing/day-parameters'
 import { saveReport, type SheetWrite, stageWith, storeSheets } from '#sanxuat/processing/table-saving'
-import { daySheets, sheetsRead, takeOthers } from '#sanxuat/processing/day-sheets'
+import { daySheets, sheetsWhole, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { machineParameters, rolledToday, type Row, rowKey, rollingRows, typed } from './rolling-rows'
 import { CanmuSimulator } from './rolling-simulator'
@@ -168,7 +168,7 @@ const newId = ({ line, coagulated, day, shift }: SheetPlan) =>
 
 export async function saveRolling(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'canmu')) return
-  if (!sheetsRead() || !lists.batches?.loaded)
+  if (!sheetsWhole() || !lists.batches?.loaded)
     return notify('Chưa đọc được phiếu cán từ máy chủ nên chưa lưu. Giờ đã nhập vẫn còn trong bảng.', 'error')
   if (planUnread()) await loadPlans()
   takeOthers()

@@ -21,7 +21,7 @@ import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { SanxuatStages } from '#sanxuat/stages'
 import { tankName } from '#sanxuat/processing/batch-marks'
 import { type Row, rollingRows } from './rolling-rows'
-import { daySheets, sheetsProblem } from '#sanxuat/processing/day-sheets'
+import { daySheets, sheetsProblem, sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadWindows, shiftInfo, windowsOf } from '#sanxuat/processing/shift-windows'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import {
@@ -241,7 +241,7 @@ function banks(floor: Floor) {
   const minute = momentOf(floor)
   const firsts = Array.from({ length: Math.ceil(floor.maxMuong / BANK) }, (_, at) => at * BANK + 1)
   return html`${
-    !unread && sheetsProblem()
+    !unread && sheetsProblem() && !sheetsWhole()
       ? html`<p class="text-danger m-0" role="status">
           ⚠ Chưa đọc được phiếu cán: mương đã cán có thể hiện là đang chờ.
         </p>`

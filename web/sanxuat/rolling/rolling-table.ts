@@ -15,7 +15,7 @@ import { showShortDay } from '#utils/dates'
 import { OLDER, olderBatch, tankName } from '#sanxuat/processing/batch-marks'
 import { entryTable, shiftChip, layoutSwitch } from '#sanxuat/processing/entry-table'
 import { parameterCard } from '#sanxuat/processing/day-parameters'
-import { openSheets, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
+import { openSheets, sheetsProblem, sheetsRead, sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { machineFields, machineParameters, type Row, rollingRows, typed } from './rolling-rows'
 import { sheetTables } from './rolling-by-sheet'
@@ -102,7 +102,7 @@ function barBelow() {
     changes: count,
     wrong,
     reading: sheetsRead() || sheetsProblem() ? '' : 'Đang đọc phiếu cán…',
-    ready: sheetsRead(),
+    ready: sheetsWhole(),
     label: '💾 Lưu & tách phiếu theo ca',
     action: 'saveCanmuInlineAll',
     save: saveRolling,
@@ -110,13 +110,17 @@ function barBelow() {
 }
 
 const unread = () =>
-  html`<div class="alert alert-danger k-bar align-items-center m-0 fw-bold" role="alert">
-    <span class="flex-fill" style="flex-basis:24rem"
-      >⚠ Không nạp được phiếu cùng mẻ (${sheetsProblem()}) — giờ cán của mương ĐÃ CÁN SANG NGÀY KHÁC có thể hiện TRỐNG.
-      ĐỪNG nhập/xóa lúc này (ô trống = xóa); kiểm tra mạng rồi tải lại.</span
-    >
-    <button type="button" class="btn btn-outline-danger" @click=${() => void open()}>↻ Thử lại</button>
-  </div>`
+  sheetsWhole()
+    ? html`<p class="alert alert-light border m-0" role="status">
+        📴 Phiếu cán theo lần đọc gần nhất trên máy này. Vẫn nhập được: giờ đã lưu sẽ được gửi khi có mạng.
+      </p>`
+    : html`<div class="alert alert-danger k-bar align-items-center m-0 fw-bold" role="alert">
+        <span class="flex-fill" style="flex-basis:24rem"
+          >⚠ Không nạp được phiếu cùng mẻ (${sheetsProblem()}) — giờ cán của mương ĐÃ CÁN SANG NGÀY KHÁC có thể hiện
+          TRỐNG. ĐỪNG nhập/xóa lúc này (ô trống = xóa); kiểm tra mạng rồi tải lại.</span
+        >
+        <button type="button" class="btn btn-outline-danger" @click=${() => void open()}>↻ Thử lại</button>
+      </div>`
 
 const noPlan = (names: readonly string[]) =>
   html`<div class="alert alert-warning k-bar align-items-center m-0" role="status">

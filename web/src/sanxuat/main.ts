@@ -42,6 +42,14 @@ async function open({ uid }: CurrentUser) {
   for (const [path, load] of Object.entries(background))
     void load().catch((error: unknown) => console.error(`[${path}]`, error))
   void whenIdle(5000).then(() => SxPerm.follow(followRights))
+  // Tablets are carried to where the line ends.
+  if (navigator.maxTouchPoints > 0) void whenIdle(10_000).then(prepareShift)
+}
+
+async function prepareShift() {
+  if (!SxPerm.can('mes', 'edit')) return
+  const { prepare } = await import('#sanxuat/processing/processing-tab')
+  await prepare().catch((error: unknown) => console.warn('[shift]', error))
 }
 
 publish({ getEudrFactory: () => modules.currentFactory ?? '' }) // the traceability modules ask by this name
