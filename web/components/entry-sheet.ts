@@ -52,13 +52,20 @@ export interface SheetOptions {
   typed?: (row: string, column: string) => void
   /** Shapes times while they are typed, where that is done in another way than everywhere. */
   timeMask?: (typed: string) => string
+  /** Runs behind every change of what is typed and not saved. */
+  changed?: () => void
 }
+
+/** Typed cells as plain values, for a copy that outlives the page. */
+export type TypedCells = [row: string, cells: [column: string, edit: Record<string, unknown>][]][]
+const plain = (edit: object) =>
+  Object.fromEntries(Object.entries(edit).filter(([, value]) => !['object', 'function'].includes(typeof value)))
 
 interface Typed extends CellOptions {
   text: string
 }
 
-export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
+export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
   const edits = new Map<string, Map<string, Typed>>()
   askBeforeLeaving(() => edits.size > 0)
 
@@ -86,6 +93,7 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
     else cells.set(column, edit)
     if (cells.size) edits.set(row, cells)
     else edits.delete(row)
+    changed?.()
   }
 
   return {
@@ -185,12 +193,21 @@ export function entrySheet({ typed, timeMask }: SheetOptions = {}) {
     /** Takes back all that is not saved. */
     drop: () => {
       edits.clear()
+      changed?.()
       redraw()
     },
     /** The same for a row that is no longer there. */
     dropRow: (row: string) => {
       edits.delete(row)
+      changed?.()
       redraw()
+    },
+
+    /** For a copy of what is typed, and back from it. */
+    cells: (): TypedCells =>
+      [...edits].map(([row, cells]) => [row, [...cells].map(([column, edit]) => [column, plain(edit)])]),
+    takeBack(copy: TypedCells) {
+      for (const [row, cells] of copy) edits.set(row, new Map(cells as [string, unknown][] as [string, Typed][]))
     },
 
     /** Cells that are not saved yet. */

@@ -55,7 +55,7 @@ export function mainCampaigns(line: string): LineRecord[] {
 export const ovenPlace = (line: string) => `oven|${line}`
 
 /** Exits and entries by trolley, the oven and its changes, the parameters of each campaign. */
-export const typed = dayEntries({
+export const typed = dayEntries('campaigns', {
   typed(place, column) {
     follow(place, column)
     redraw()

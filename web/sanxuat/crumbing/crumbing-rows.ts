@@ -10,7 +10,7 @@ import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shi
 import { batches, mes } from '#sanxuat/processing/processing-state'
 
 /** Counts (`thung`) by row, the cells of single trolleys (see `trolleys`), and the parameters. */
-export const typed = dayEntries()
+export const typed = dayEntries('crumbing')
 
 export interface Row extends CrumbedTrough {
   /** Of its cells. */

@@ -24,7 +24,7 @@ import { modules } from '#utils/modules'
 import { lockedBy } from './drying-table-shifts'
 
 /** Entries (`in`) and exits (`out`) by trolley, the times of an oven, and its log of temperatures. */
-export const typed = dayEntries()
+export const typed = dayEntries('drying')
 
 /** A trolley of another line that is to go through this oven; it gets a number of this one. */
 export interface CrossTrolley {

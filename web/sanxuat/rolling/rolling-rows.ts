@@ -12,7 +12,7 @@ import { daySheets, sheetsOfBatch } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 
 /** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
-export const typed = dayEntries()
+export const typed = dayEntries('rolling')
 
 export interface Row {
   key: string
