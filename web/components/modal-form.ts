@@ -9,6 +9,7 @@ import { notify } from '#utils/notify'
 import { choices, type Choice } from './choices'
 import { dateField, showDate } from './date-field'
 import { areMeant, openDialog, reasonOf, type Dialog } from './dialog'
+import { openFieldForm } from './field-form'
 import { refusalOf } from './field-marks'
 import { numberField, readTyped, typedNumber } from './number-field'
 import { redraw } from './screens'
@@ -278,6 +279,32 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     </div>`
   }
 
+  /** As the fields show it, also what cannot be read: it comes back when the page was closed with the form open. */
+  const texts = () =>
+    Object.fromEntries(
+      inputs.flatMap(({ key, type }) => {
+        const input = type === 'hidden' ? null : inputOf(key)
+        return input ? [[key, type === 'checkbox' ? input.checked : input.value]] : []
+      }),
+    )
+  function putTexts(kept: ReturnType<typeof texts>) {
+    const changes = Object.entries(texts()).filter(([key, now]) => kept[key] !== undefined && kept[key] !== now)
+    const put = () => {
+      for (const [key] of changes) {
+        const input = inputOf(key)!
+        if (input.type === 'checkbox') input.checked = !!kept[key]
+        else input.value = String(kept[key])
+      }
+    }
+    put()
+    for (const [key] of changes)
+      for (const type of ['input', 'change']) inputOf(key)!.dispatchEvent(new Event(type, { bubbles: true }))
+    put() // one field may have reckoned another one
+  }
+  const isSecret = inputs.some(({ type }) => type === 'password')
+  const open: typeof openFieldForm = (typed, settings) =>
+    isSecret ? openDialog(settings) : openFieldForm(typed, settings)
+
   const form: Form<Saved> = {
     open(record) {
       dialog?.close()
@@ -290,7 +317,8 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
           return [field.key, ask(field.defaultValue)]
         }),
       )
-      const mine = openDialog({
+      const typed = { name: `form/${containerId}/${id ?? ''}`, read: texts, restore: putTexts }
+      const mine = open(typed, {
         id: `${containerId}_overlay`,
         title: id ? ask(config.titleConfig.edit, record) : ask(config.titleConfig.create),
         size: useGrid && fields.length > 3 ? 'lg' : undefined,

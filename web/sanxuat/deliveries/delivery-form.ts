@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, type Choice, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { type Dialog, openDialog } from '#components/dialog'
+import type { Dialog } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { numberField, type NumberForm, readTyped, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
@@ -462,7 +463,16 @@ export function openDelivery(id?: string) {
       .map((plot) => plot.id))
     selected.add(one)
   opened = stored && noteNow()
-  dialog = openDialog({
+  const typed = {
+    name: `sanxuat/giaonhan/${stored?.id ?? ''}`,
+    read: () => ({ values, plots: [...selected] }),
+    restore(kept: { values: Values; plots: string[] }) {
+      values = kept.values
+      selected.clear()
+      for (const id of kept.plots) selected.add(id)
+    },
+  }
+  dialog = openFieldForm(typed, {
     id: 'deliveryModal',
     title: stored ? `Phiếu giao nhận ${stored.deliveryNo}` : 'Tạo Phiếu Giao Nhận',
     size: 'lg',
