@@ -4,7 +4,7 @@ import { showDayTime } from '#utils/dates'
 import { auth } from '#utils/backend'
 import { fieldStore, fieldStoreReady } from '#utils/field-store'
 import { type Dialog, type DialogOptions, openDialog } from './dialog'
-import { redraw } from './screens'
+import { drawNow, redraw } from './screens'
 
 /** What the form holds, as plain values and pictures; taken back as it was. */
 export interface Typed<State> {
@@ -44,7 +44,10 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
       const found = (await fieldStore()?.get('typed', key())) as Kept<State> | undefined
       if (!found || isTyped()) return ''
       restore(found.state)
-      redraw()
+      const focused = document.activeElement as HTMLElement | null
+      focused?.blur() // a field in which somebody stands does not follow the state
+      drawNow()
+      focused?.focus()
       return found.at
     },
   }
