@@ -113,8 +113,12 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
   forgetMessages()
   const tab = opened.get(box) ?? { state: 'quiet' }
   const again = () => void openTab(files, key, box, ...args)
+  const isNew = !opened.has(box)
   opened.set(box, Object.assign(tab, { again }))
-  show(box, () => [trouble(tab, again), tab.file?.view()])
+  const view = () => [trouble(tab, again), tab.file?.view()]
+  // Whoever brought a known tab to the front has drawn it with that.
+  if (isNew || !views.has(box)) show(box, view)
+  else views.set(box, view)
   if (!tab.file) {
     tab.state = 'quiet'
     const slow = setTimeout(() => turn(tab, 'loading'), 300)

@@ -105,7 +105,7 @@ export function timeOf(value: StoredDate): string {
 
 /** Is this text a real day written `YYYY-MM-DD`? */
 export const isDay = (text: unknown): text is string =>
-  typeof text === 'string' && text.length === 10 && dayInText(text) === text
+  typeof text === 'string' && text.length === 10 && (knownDays.has(text) || dayInText(text) === text)
 
 // ---- showing
 

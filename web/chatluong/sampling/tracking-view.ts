@@ -1,12 +1,12 @@
 // How each combination stands in the sampling plan, and the record of every lot that has its verdict.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { ask, busyButton, reasonOf } from '#components/dialog'
 import { table as plainTable } from '#components/plain-table'
 import { failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import type { InspectionMode, Tracking } from '#records/laboratory-plan'
 import { isInternalGrade, SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { SVR_LIMITS } from '#chatluong/sampling/core/lot-evaluation'
@@ -208,7 +208,7 @@ function rows() {
     (one, other) =>
       (other.date ?? '').localeCompare(one.date ?? '') || (Number(other.lotPKN) || 0) - (Number(one.lotPKN) || 0),
   )
-  return html`${repeat(left.slice(0, most), ({ id }) => id, line)}
+  return html`${capped(left.slice(0, most), most, COLUMNS, line, undefined, ({ id }) => id)}
   ${
     left.length > most
       ? html`<tr>

@@ -1,7 +1,6 @@
 // Documents on their way to being issued, with bulk review and approval.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
 import { ask } from '#components/dialog'
 import { partInAddress } from '#components/place'
@@ -9,6 +8,7 @@ import { empty, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
+import { capped } from '#components/unroll'
 import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
 import { allDocs, docOf, me, readOnly } from '#iso/page'
@@ -176,7 +176,7 @@ export function view() {
                   </tr>
                 </thead>
                 <tbody>
-                  ${repeat(rows, ({ id }) => id, row)}
+                  ${capped(rows, Infinity, 5, row, undefined, ({ id }) => id)}
                 </tbody>
               </table>
             </div>`

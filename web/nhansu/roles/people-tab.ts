@@ -1,12 +1,12 @@
 // The people of a unit with their rights, and the way into giving them.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { narrow } from '#components/narrow'
 import { empty, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { tree } from '#components/tree'
+import { capped } from '#components/unroll'
 import type { Employee } from '#nhansu/core/people'
 import { peopleIn, type Unit, unitTree, WHOLE, withChildren, WITHOUT_TEAM } from '#nhansu/core/units'
 import { builtInFactories } from '#nhansu/constants'
@@ -135,7 +135,7 @@ export function peopleTab() {
                     </tr>
                   </thead>
                   <tbody>
-                    ${repeat(found.slice(0, SHOWN), ({ id }) => id, row)}
+                    ${capped(found, SHOWN, 4, row, 'người', ({ id }) => id)}
                   </tbody>
                 </table>
               </div>`

@@ -1,7 +1,6 @@
 // The ledger's entries as tables: the full one of the ledger, the compact one beside the allocation form.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
-import { unroll } from '#components/unroll'
+import { capped, unroll } from '#components/unroll'
 import type { LedgerEntry } from '#records/fuel'
 import { showDayTime } from '#utils/dates'
 import { gioPhutNgay } from '#nhienlieu/core/format'
@@ -103,9 +102,10 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
           </tr>
         </thead>
         <tbody>
-          ${repeat(
+          ${capped(
             shown,
-            ({ id }) => id,
+            Infinity,
+            9,
             (one) =>
               html`<tr class=${crossed(one)}>
                 <td>${showDayTime(one.luc)}</td>
@@ -122,6 +122,8 @@ export function bangButToan(entries: readonly Entry[], options: TableOptions = {
                 <td class="k-wrap">${one.ghiChu}</td>
                 ${buttons ? html`<td>${cancelButton(one, huy)}</td>` : nothing}
               </tr>`,
+            undefined,
+            ({ id }) => id,
           )}
         </tbody>
       </table>
