@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { inAddress } from '#components/place'
-import { drawNow, openTab, tabFiles } from '#components/screens'
+import { drawNow, openTab, type TabFile, tabFiles } from '#components/screens'
 
 export interface TabPart {
   icon: string
@@ -44,6 +44,10 @@ export function subTabs(box: string, label: string, link: [of: string, name: str
     const own = boxOf(chosen)!
     await openTab(tabFiles({ [own]: chosen.screen }), own, own)
   }
+  /** What the parts need without a line, opened today or not: one after the other, behind everything else. */
+  const prepare = async () => {
+    for (const part of offered()) await ((await part.screen()) as TabFile).prepare?.()
+  }
   const view = () =>
     html`${tabBar(
       offered().map((part) => ({ key: boxOf(part)!, label: [`${part.icon} ${part.label}`, part.badge?.()] })),
@@ -52,5 +56,5 @@ export function subTabs(box: string, label: string, link: [of: string, name: str
       label,
     )}
     ${parts.map((part) => html`<section id=${boxOf(part)} ?hidden=${part !== inFront()}></section>`)}`
-  return { open, view }
+  return { open, view, prepare }
 }

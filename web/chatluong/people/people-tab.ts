@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import { _capState, _dongBoStateChoModule } from '#chatluong/frame/page'
 import { _dangTai } from '#chatluong/register-frame/registers'
+import { assessments, profiles, requirements, trainings } from './people-books'
 import { QlclHR } from './people-module'
 import { renderStaff } from './staff/staff-table'
 
@@ -19,3 +20,5 @@ export async function open() {
   renderStaff()
   redraw()
 }
+
+export const prepare = () => Promise.all([profiles, requirements, trainings, assessments].map((book) => book.load()))

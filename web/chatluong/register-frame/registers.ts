@@ -53,10 +53,14 @@ async function _veModule(name: string, pane: string, needsEquipment = false) {
   if (register) await showRegister(register, pane, needsEquipment)
 }
 
-/** The whole file of a part that shows one register: `export const { view, open } = registerTab(QlclNCC, 'nccPane')`. */
+/**
+ * The whole file of a part that shows one register: `export const { view, open, prepare } = registerTab(QlclNCC, 'nccPane')`.
+ * `prepare` reads what its forms need without a line, before anybody opens the part.
+ */
 export const registerTab = (register: LabRegister, pane: string, needsEquipment = false) => ({
   view: () => html`<div id=${pane}></div>`,
   open: () => showRegister(register, pane, needsEquipment),
+  prepare: () => register.loadAll(),
 })
 
 publish({ _veModule, _dangTai })

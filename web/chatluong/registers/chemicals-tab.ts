@@ -2,4 +2,4 @@
 import { QlclHoaChat } from '#chatluong/registers/chemicals/chemicals'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclHoaChat, 'hcPane')
+export const { view, open, prepare } = registerTab(QlclHoaChat, 'hcPane')

@@ -2,4 +2,4 @@
 import { QlclBaoMat } from '#chatluong/registers/commitments/commitments'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclBaoMat, 'bmPane')
+export const { view, open, prepare } = registerTab(QlclBaoMat, 'bmPane')

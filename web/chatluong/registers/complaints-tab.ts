@@ -2,4 +2,4 @@
 import { QlclKhieuNai } from '#chatluong/registers/complaints/complaints'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclKhieuNai, 'knPane')
+export const { view, open, prepare } = registerTab(QlclKhieuNai, 'knPane')

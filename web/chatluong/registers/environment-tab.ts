@@ -2,7 +2,4 @@
 import { QlclMoiTruong } from '#chatluong/registers/environment/environment'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclMoiTruong, 'mtPane', true)
-
-/** What a reading without a line needs, before anybody opens the tab. */
-export const prepare = () => QlclMoiTruong.loadAll()
+export const { view, open, prepare } = registerTab(QlclMoiTruong, 'mtPane', true)

@@ -2,4 +2,4 @@
 import { QlclXemXet } from '#chatluong/registers/reviews/reviews'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclXemXet, 'xxPane')
+export const { view, open, prepare } = registerTab(QlclXemXet, 'xxPane')

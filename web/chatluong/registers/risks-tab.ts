@@ -2,4 +2,4 @@
 import { QlclRisk } from '#chatluong/registers/risks/risks'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclRisk, 'rrPane')
+export const { view, open, prepare } = registerTab(QlclRisk, 'rrPane')

@@ -2,4 +2,4 @@
 import { QlclOnDinh } from '#chatluong/registers/stability/stability'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclOnDinh, 'odPane', true)
+export const { view, open, prepare } = registerTab(QlclOnDinh, 'odPane', true)

@@ -2,4 +2,4 @@
 import { QlclNCC } from '#chatluong/registers/suppliers/suppliers'
 import { registerTab } from '#chatluong/register-frame/registers'
 
-export const { view, open } = registerTab(QlclNCC, 'nccPane')
+export const { view, open, prepare } = registerTab(QlclNCC, 'nccPane')

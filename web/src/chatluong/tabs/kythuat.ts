@@ -1,7 +1,7 @@
 // Technical records of the laboratory: people, devices, assurance of results and the registers beside them.
 import { subTabs } from '#chatluong/frame/sub-tabs'
 
-export const { view, open } = subTabs(
+export const { view, open, prepare } = subTabs(
   'ktSub',
   'Hồ sơ kỹ thuật',
   ['kythuat', 'kt'],
@@ -16,6 +16,3 @@ export const { view, open } = subTabs(
     { icon: '📈', label: 'Độ ổn định thiết bị', screen: () => import('#chatluong/registers/stability-tab') },
   ],
 )
-
-/** Rooms are watched where there is no reception. */
-export const prepare = async () => (await import('#chatluong/registers/environment-tab')).prepare()
