@@ -2,8 +2,9 @@
 import { html } from 'lit-html'
 import { redraw } from './screens'
 
-export const narrow = matchMedia('(max-width: 767.98px)')
-narrow.addEventListener('change', redraw)
+const screen = globalThis.matchMedia?.('(max-width: 767.98px)') // none where only rules run
+screen?.addEventListener('change', redraw)
+export const narrow: { readonly matches: boolean } = screen ?? { matches: false }
 
 /** Where tables are cards: also a standing tablet. */
 export const upright = matchMedia('(max-width: 991.98px)')
