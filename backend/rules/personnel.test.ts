@@ -16,6 +16,7 @@ import {
   query,
   updateDoc,
   where,
+  writeBatch,
 } from '#utils/db'
 import { loadFolder, openRules, type Rule } from './index'
 import { asked } from './refusal'
@@ -151,6 +152,20 @@ test('colleagues read a record without the person’s private life, however they
   expect(await seen({ uid: 'binh', role: 'vpp', department: 'hc' })).toEqual([...none, ...none])
   expect(await seen({ ...lan, uid: 'lan', role: 'user' })).toEqual([...own, ...none])
   expect(await seen()).toEqual([...own, ...every])
+})
+
+test('the last administrator stays one', async () => {
+  vi.spyOn(console, 'warn').mockReturnValue()
+  const place = (id: string) => doc(db, 'categoryPersonnel', id)
+  const admin = { role: 'admin', status: 'active', username: 'b' }
+  await withBackend({ 'categoryPersonnel/b': admin, 'categoryPersonnel/gone': { ...admin, status: 'resigned' } })
+  const both = writeBatch(db).update(place('tester'), { role: 'user' }).update(place('b'), { status: 'inactive' })
+  await expect(both.commit()).rejects.toThrow('Phải còn')
+  await updateDoc(place('b'), { role: 'user' })
+  for (const change of [{ role: 'user' }, { status: 'resigned' }, { disabled: true }])
+    await expect(updateDoc(place('tester'), change), JSON.stringify(change)).rejects.toThrow('Phải còn')
+  await updateDoc(place('b'), { role: 'admin' })
+  await updateDoc(place('tester'), { role: 'user' })
 })
 
 test('a number and a user name belong to one person, however they are written', async () => {

@@ -3,6 +3,7 @@ import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, type Team, TEAMS } 
 import { up } from '#diemdanh/enrolment/core/roster'
 import { factories } from '#records/factories'
 import {
+  canAct,
   EMPLOYEE_POSITIONS,
   isEmployed,
   isPhone,
@@ -52,6 +53,17 @@ function isWritable(ask: Ask) {
       )
   }
   return insist(!names.includes('phone') || !phone || isPhone(phone), 'Số điện thoại chỉ gồm chữ số.')
+}
+
+const administers = (person: Personnel | null) => !!person && canAct(person) && roleOf(person) === 'admin'
+/** Without an administrator nobody could make another one. */
+function leavesAdministrator({ id, doc, next, find, after }: Ask) {
+  if (!administers(doc) || administers(next)) return true
+  const others = [...find(PERSONNEL, 'role', '==', 'admin'), ...find(PERSONNEL, 'isAdmin', '==', true)]
+  return insist(
+    others.some((one) => one.id !== id && administers(after(`${PERSONNEL}/${String(one.id)}`))),
+    'Phải còn ít nhất một quản trị viên đang làm việc. Hãy giao vai trò cho người khác trước.',
+  )
 }
 
 /** What everybody keeps up to date about themselves. */
@@ -134,7 +146,9 @@ export const rules: Rules = {
             !!ask.doc &&
             !!ask.next &&
             changed(ask).every((name) => ownFields.has(name)) &&
-            isOwnPicture(ask))) && isWritable(ask),
+            isOwnPicture(ask))) &&
+      isWritable(ask) &&
+      leavesAdministrator(ask),
   },
   'categoryPersonnel/{uid}/private': {
     read: (ask) => (!!staff(ask) && ask.caller?.uid === ask.above.uid) || isAdmin(ask),
