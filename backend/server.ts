@@ -85,6 +85,9 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     onMail: (mail) => sendPasswordLetter(backend, mail),
     onPassword(uid) {
       forgetRights(store)
+      // Somebody else set it, perhaps to take the account out of wrong hands: these may have named an address of their own.
+      const recovery = `accountRecovery/${uid}`
+      if (identity.getUser(uid)?.passwordBy !== undefined && documents.get(recovery)) documents.delete(recovery)
       if (!reading) passwordChosen(backend, uid).catch((error: unknown) => console.warn('[first password]', error))
     },
     ...options.identity,

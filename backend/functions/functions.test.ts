@@ -178,6 +178,12 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
   const late = codes()[2]!.code
   for (let n = 0; n < 5; n++) await set(late === '111111' ? '222222' : '111111')
   expect(await set(late)).toMatchObject({ ok: false }) // guessed too often
+
+  // The administration took the account out of wrong hands: no code goes to their address any more.
+  await identity.updateUser('hoa', { password: 'from the office', passwordBy: 'boss' })
+  vi.setSystemTime(Date.now() + 61_000)
+  await ask('quen-mk-gui', { tenDangNhap: 'hoa' })
+  expect(documents.list('accountRecovery')).toEqual([])
   vi.useRealTimers()
 })
 
