@@ -1,9 +1,10 @@
 // The catalog of positions and its dialog.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openDialog } from '#components/dialog'
+import { askOnce, openDialog } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { empty } from '#components/screens'
+import { guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
@@ -11,6 +12,24 @@ import { changes } from '#utils/merged-members'
 import { confirmDeletion, positionsByLevel, store, wholeNumber, wrong } from './shared'
 
 let form: Form | undefined
+
+/** What the attendance page reads from the words of a position's name. */
+const duties = {
+  'quản lý điểm danh của đơn vị': leads,
+  'duyệt và báo cáo điểm danh': reviews,
+  'xem điểm danh toàn công ty': seesEverybody,
+  'trực ca bảo vệ': guards,
+}
+const holdersOf = (id: string) => NhansuState.allPersonnel.filter((one) => one.position === id && !one.disabled).length
+
+/** Another name may take rights from everybody in the position, or give them some. */
+function renamed(id: string, from: string, to: string): string[] {
+  const people = holdersOf(id)
+  const rights = Object.entries(duties).filter(([, has]) => has({ positionName: from }) !== has({ positionName: to }))
+  return people && from
+    ? rights.map(([name, has]) => `${people} người sẽ ${has({ positionName: to }) ? 'có thêm' : 'mất'} quyền: ${name}.`)
+    : []
+}
 
 export function openPosForm(id?: string) {
   const stored = NhansuState.positions.find((one) => one.id === id)
@@ -31,7 +50,7 @@ export function openPosForm(id?: string) {
     footerExtra: stored
       ? html`<button type="button" class="btn btn-outline-danger me-auto" @click=${remove}>🗑️ Xóa</button>`
       : undefined,
-    onSave(typed) {
+    async onSave(typed) {
       const fields = {
         name: String(typed.name ?? '').trim(),
         code: String(typed.code ?? '').trim(),
@@ -39,6 +58,8 @@ export function openPosForm(id?: string) {
         description: String(typed.description ?? '').trim(),
       }
       if (!fields.name) return wrong(form!, 'name', 'Nhập tên chức vụ')
+      if (stored && !(await askOnce(renamed(stored.id, stored.name || stored.tenChucVu || '', fields.name), form!)))
+        return false
       return store(() => NhansuServices.savePosition(id, stored ? changes(fields, stored) : fields))
     },
   })
@@ -52,8 +73,6 @@ export function openPositionsList() {
     guard: false,
     body: () => {
       const all = positionsByLevel()
-      const holders = (id: string) =>
-        NhansuState.allPersonnel.filter((person) => person.position === id && !person.disabled).length
       return html`${
         edits
           ? html`<button type="button" class="btn btn-primary mb-2" @click=${() => openPosForm()}>
@@ -74,7 +93,7 @@ export function openPositionsList() {
                       <b>${name || tenChucVu || id}</b>
                       ${level ? html`<span class="k-st info">Bậc ${level}</span>` : nothing}
                       <span class="d-block text-secondary"
-                        >${holders(id)} nhân viên${code ? ` · ${code}` : nothing}</span
+                        >${holdersOf(id)} nhân viên${code ? ` · ${code}` : nothing}</span
                       >
                     </span>
                     ${
