@@ -41,10 +41,11 @@ function periodData(documents: Reader, period: Period): PeriodData {
 
 /** What a run of a period gives by its records as they are now. */
 export const runNow = beside(import.meta.url, 'runNow', (documents, period: Period) => {
-  const { tong_hop, qa } = chayToanBo(engineInput(periodData(documents, period)), tuyChonEngine(period))
+  const { tong_hop, san_pham, qa } = chayToanBo(engineInput(periodData(documents, period)), tuyChonEngine(period))
   const { tong_phat_thai, tong_san_luong_kg, cfp_binh_quan } = tong_hop
   return {
     totals: { tong_phat_thai, tong_san_luong: tong_san_luong_kg, cfp_binh_quan },
+    products: Object.fromEntries(san_pham.map(({ ma, cfp }) => [ma, cfp])),
     verdict: qa.tom_tat.ket_luan,
   }
 })

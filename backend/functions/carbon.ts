@@ -7,6 +7,7 @@ import { staff } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
 import {
   BANG_NAP_KHI_MO,
+  CARBON_HOLDS,
   CARBON_PERIODS,
   type CarbonLogEntry,
   type CarbonPeriod,
@@ -20,6 +21,7 @@ import { LOP, QUY_TAC_PHAN_BO } from '#nortanegreen/engine/constants'
 import { type CarbonRight, isLocked, LOCKED, REFUSALS } from '#nortanegreen/rights'
 import { logEntry, maId, maMoi, timeText } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
+import { faultOf } from '#utils/declared'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { asker, type Call, callable, FunctionError, only, staffOnly, text } from './registry'
@@ -193,7 +195,9 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
     ]
     const quantity = line.so_luong ?? null
     const lop = listed(LOP, text(line.lop))
-    if (!ten_vat_tu || !lop || (quantity !== null && !(Number.isFinite(quantity) && Number(quantity) >= 0)))
+    const isPossible =
+      quantity === null || (typeof quantity === 'number' && !faultOf(CARBON_HOLDS.dong_lci, 'so_luong', quantity))
+    if (!ten_vat_tu || !lop || !isPossible)
       throw new FunctionError('INVALID_ARGUMENT', `Dòng ${text(String(line.dong_nguon), 20)} không hợp lệ.`)
     if (site && !sites.has(nameKey(site))) {
       sites.set(nameKey(site), add('dia_diem', { ten: site, loai: lop.startsWith('NT') ? 'NONG_TRUONG' : 'NHA_MAY' }))

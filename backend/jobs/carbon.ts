@@ -1,4 +1,5 @@
 // Files of the carbon footprint: evidence goes with the last record that lists it, exported files after a day.
+import type { Data } from '#backend/contract'
 import type { Admin } from '#backend/documents/admin'
 import { runNow } from '#backend/functions/carbon-files'
 import {
@@ -10,6 +11,7 @@ import {
   type EvidenceFile,
   KEPT_FACTORS,
 } from '#records/carbon'
+import type { FootprintResult, ProductFootprint } from '#nortanegreen/engine/footprint'
 import { factorsOf } from '#nortanegreen/engine-input'
 import { isLocked } from '#nortanegreen/rights'
 import { showNumber } from '#utils/numbers'
@@ -44,16 +46,28 @@ daily('carbon-factors', '01:40', ({ documents }) => {
     if (isLocked(data)) keepFactors(documents, id, data)
 })
 
+const isNear = (saved: unknown, value: number | undefined) =>
+  typeof saved === 'number' && value !== undefined && Math.abs(saved - value) <= 1e-9 * Math.max(1, Math.abs(value))
+
+/** What a saved run says of each product; null where that cannot be read. */
+function productsIn({ ket_qua_json: json }: Data): Pick<ProductFootprint, 'ma' | 'cfp'>[] | null {
+  try {
+    const { san_pham = [] } = (typeof json === 'string' ? JSON.parse(json) : (json ?? {})) as Partial<FootprintResult>
+    return san_pham.map(({ ma, cfp }) => ({ ma, cfp }))
+  } catch {
+    return null
+  }
+}
+
 /** Pages reckon a run and save it: one that the period's own records do not give is told from the others. */
 onWrite(`${CARBON_PERIODS}/{period}/lan_tinh`, async ({ backend, above, id, before, after }) => {
   const path = `${CARBON_PERIODS}/${above.period}`
   const period = backend.documents.get<CarbonPeriod>(path)
   if (before || !after || !period) return
-  const { totals, verdict } = await runNow(backend, { ...period, id: Number(above.period) })
-  const agrees = Object.entries(totals).every(([name, value]) => {
-    const saved = after[name]
-    return typeof saved === 'number' && Math.abs(saved - value) <= 1e-9 * Math.max(1, Math.abs(value))
-  })
+  const { totals, products, verdict } = await runNow(backend, { ...period, id: Number(above.period) })
+  const agrees =
+    Object.entries(totals).every(([name, value]) => isNear(after[name], value)) &&
+    productsIn(after)?.every(({ ma, cfp }) => isNear(cfp, products[ma]))
   if (agrees && (!after.ket_luan_qa || after.ket_luan_qa === verdict)) return
   const found = agrees ? `kết luận ${verdict}` : `tính được ${showNumber(totals.cfp_binh_quan, 4)} kgCO₂e/kg`
   const ghi_chu = `Khác số liệu của kỳ lúc lưu: máy chủ ${found}`

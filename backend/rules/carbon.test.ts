@@ -68,11 +68,14 @@ test('a saved run that the records do not give is told from those that they give
   await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/1'), { ...run, cfp_binh_quan: 0.67 })
   await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/2'), { ...run, cfp_binh_quan: 0.1 })
   await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/3'), { ...run, cfp_binh_quan: 0.67, ket_luan_qa: 'ĐẠT' })
+  const ket_qua_json = JSON.stringify({ san_pham: [{ ma: 'A', cfp: 0.2 }] })
+  await setDoc(doc(db, 'cfpDuAn/7/lan_tinh/4'), { ...run, cfp_binh_quan: 0.67, ket_qua_json })
   await settled()
   const notes = stored.list('cfpDuAn/7/lan_tinh').map(({ data }) => data.ghi_chu)
   expect(notes).toEqual([
     null,
     expect.stringContaining('0,6700 kgCO₂e/kg'),
     expect.stringContaining('kết luận CHƯA ĐẠT'),
+    expect.stringContaining('0,6700 kgCO₂e/kg'),
   ])
 })

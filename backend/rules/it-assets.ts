@@ -1,14 +1,6 @@
 // The company's computers: administrators and the viewers whom they named read them. While roles decide, each viewer
 // only those of the departments that he was given, and what he may change is what his roles say.
-import {
-  DEVICES_HELD,
-  IT_CONFIG,
-  IT_DEVICES,
-  IT_INVENTORY,
-  type ItAccess,
-  type ItDevice,
-  SETTINGS_HELD,
-} from '#records/it-assets'
+import { DEVICES_HELD, IT_CONFIG, IT_DEVICES, IT_INVENTORY, type ItAccess, type ItDevice } from '#records/it-assets'
 import { roleOf } from '#records/personnel'
 import { APP, departmentLimit } from '#itam/core/rights'
 import type { Ask, Rules } from './index'
@@ -97,7 +89,6 @@ export const rules: Rules = {
   [`${IT_INVENTORY}/{device}/changes`]: below,
   [`${IT_INVENTORY}/{device}/history`]: below,
   [IT_CONFIG]: {
-    holds: SETTINGS_HELD,
     read: (ask) => may(ask, 'settings:manage') || isAuditor(ask) || (ask.may('staff') && ask.id === 'access'),
     write: (ask) =>
       !!ask.next && ((ask.id === 'access' && isAdmin(ask)) || (ask.id === 'main' && may(ask, 'settings:manage'))),

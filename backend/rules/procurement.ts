@@ -3,10 +3,9 @@
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
-import { goiMoi } from '#hosomuasam/core/package'
 import { filesOf, packageSettled } from '#hosomuasam/core/settled'
-import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type GoodsLine } from '#records/procurement'
-import { LESSON_HELD, PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
+import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
+import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
@@ -37,23 +36,11 @@ const owned: Omit<Rule, 'holds'> = {
   },
 }
 
-const isText = (value: unknown) => typeof (value ?? '') === 'string'
-const PARTS = Object.entries(goiMoi(undefined)).filter(([, usual]) => typeof usual === 'object')
-/** The overview and the search for split needs go through all packages: one of another kind would stop them for all. */
-const isPackage = ({ doc, next }: Ask) =>
-  PARTS.every(([name, usual]) => {
-    const part = next?.[name]
-    if (part === undefined || part === doc?.[name]) return true // as older programs left it
-    return !!part && typeof part === 'object' && Array.isArray(part) === Array.isArray(usual)
-  }) &&
-  isText((next?.pb as Partial<Goi['pb']>)?.ma) &&
-  ((next?.items ?? []) as GoodsLine[]).every(
-    (line) => isText(line?.ten) && (line?.g === undefined || Array.isArray(line.g)),
-  ) &&
+/** Others look among the packages of a year whether a need was split. */
+const isDated = ({ doc, next }: Ask) =>
   Object.entries((next?.ngay ?? {}) as Data).every(([code, day]) => {
-    if (day === (doc?.ngay as Data | undefined)?.[code]) return true
-    const fault = faultOf(PAPER_DAY, 'day', day)
-    return isText(day) && insist(!fault || fault.unlikely, fault?.text ?? '')
+    const fault = day === (doc?.ngay as Data | undefined)?.[code] ? undefined : faultOf(PAPER_DAY, 'day', day)
+    return insist(!fault || fault.unlikely, fault?.text ?? '')
   })
 
 const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'
@@ -76,7 +63,6 @@ const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
 const isEntry = (id: string, next: Data) =>
-  Object.keys(goiMoi(undefined).ncc).every((name) => isText(next[name])) &&
   (maTrongDanhBa(next.mst as string) || id) === id &&
   (!/^\d[\d-]*$/.test(id) || maTrongDanhBa(next.mst as string) === id)
 
@@ -84,11 +70,10 @@ const isEntry = (id: string, next: Data) =>
 const ofOwnDepartment = ({ id, may }: Ask) => id.startsWith('tp_') && may(`procurement.defaults:${id.slice(3)}`)
 
 export const rules: Rules = {
-  [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && isPackage(ask) && keepsPaid(ask) },
+  [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && isDated(ask) && keepsPaid(ask) },
   [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: {
-    holds: LESSON_HELD,
     read: usesPage,
     // The document's id begins with the package's, and another package's may begin with that one's.
     write(ask) {

@@ -391,11 +391,5 @@ export const CARBON_HOLDS = {
       san_luong: { is: 'number', label: 'Sản lượng', min: 0, max: 1e12 },
       he_so_quy_doi_kg: { is: 'number', label: 'Hệ số quy đổi ra kg', min: 0, max: 1_000_000 },
     },
-    texts: ['ma', 'ten'],
   } satisfies Declaration<CarbonProduct>,
-  ra_soat: {
-    name: 'ra_soat',
-    holds: {},
-    texts: ['tieu_de', 'ma_san_pham'],
-  } satisfies Declaration<ReviewRecord>,
 }

@@ -8,7 +8,24 @@ import type { AuditEntry } from './audit-log'
 import type { BalanceDay } from './balance-days'
 import type { BlendingDay, BlendingTank } from './blending'
 import type { Camera } from './cameras'
-import type { CarbonEnterprise, CarbonPeriod, EmissionFactor } from './carbon'
+import type {
+  BoundaryModule,
+  CarbonEnterprise,
+  CarbonEvidence,
+  CarbonLogEntry,
+  CarbonPeriod,
+  CarbonProduct,
+  CarbonSite,
+  DerivedFactor,
+  EmissionFactor,
+  EntryTemplate,
+  EvidenceFile,
+  InventoryLine,
+  ProcessStage,
+  QualityScore,
+  ReviewRecord,
+  SavedRun,
+} from './carbon'
 import type { Checkin } from './checkins'
 import type { CoagulumStorage } from './coagulum-storage'
 import type { DrcFactor } from './coefficients'
@@ -38,7 +55,7 @@ import type { InternalDocument } from './internal-documents'
 import type { AuditPlan, Nonconformity } from './iso-audits'
 import type { IsoDocument, IsoFolder, IsoStep, IsoVersion, Notice, ReadAck } from './iso-documents'
 import type { IsoRecord, IsoRecordStep, IsoRecordTemplate, IsoRecordVersion } from './iso-records'
-import type { ItDevice } from './it-assets'
+import type { ItAccess, ItDevice, ItSettings } from './it-assets'
 import type { LabAction } from './lab-trash'
 import type { LabAssignment } from './laboratory'
 import type { AssurancePlan, AuditRound, Evaluation, MethodValidation, PtRound } from './laboratory-assurance'
@@ -88,7 +105,7 @@ import type { HrUnit, PersonnelFile, PrivatePart } from './personnel-files'
 import type { PlanningLink, PlanningProject } from './planning'
 import type { ReturnedRubber, YearPlan } from './plans'
 import type { PlotOverride } from './plots'
-import type { Goi, IndexEntry } from './procurement'
+import type { Contractor, Goi, IndexEntry, LessonRecord } from './procurement'
 import type { ProductionBatch } from './production-batches'
 import type { Product } from './products'
 import type { ProfileChange } from './profile-changes'
@@ -109,7 +126,7 @@ import type { PurchaseAccount, StationAccount } from './stations'
 import type { SupervisionEntry } from './supervision-entries'
 import type { SupervisionMinutes } from './supervision-minutes'
 import type { SupplierGarden } from './supplier-gardens'
-import type { SupplyOrder, SupplyProduct, SupplySession } from './supplies'
+import type { SupplyNotice, SupplyOrder, SupplyProduct, SupplySession } from './supplies'
 import type { TappingPlan } from './tapping-plans'
 import type { TeamMonth } from './team-months'
 import type { TollPartner, TollPoint, TollReceipt, TollShipment, TollStock, TollTransshipment } from './toll'
@@ -154,6 +171,19 @@ export interface Collections {
   categoryVehicles: Vehicle
   cfpDoanhNghiep: CarbonEnterprise
   cfpDuAn: CarbonPeriod
+  'cfpDuAn/{period}/bang_chung': CarbonEvidence
+  'cfpDuAn/{period}/bieu_mau': EntryTemplate
+  'cfpDuAn/{period}/cham_chat_luong': QualityScore
+  'cfpDuAn/{period}/cong_doan': ProcessStage
+  'cfpDuAn/{period}/dia_diem': CarbonSite
+  'cfpDuAn/{period}/dong_lci': InventoryLine
+  'cfpDuAn/{period}/he_so_dan_xuat': DerivedFactor
+  'cfpDuAn/{period}/lan_tinh': SavedRun
+  'cfpDuAn/{period}/mo_dun': BoundaryModule
+  'cfpDuAn/{period}/nhat_ky': CarbonLogEntry
+  'cfpDuAn/{period}/ra_soat': ReviewRecord
+  'cfpDuAn/{period}/san_pham': CarbonProduct
+  'cfpDuAn/{period}/tep_dinh_kem': EvidenceFile
   cfpHeSo: EmissionFactor
   coagulumStorage: CoagulumStorage
   diemdanh_alerts: StrangerAlert
@@ -197,6 +227,8 @@ export interface Collections {
   hsms_bang_ke: PaymentStatement
   hsms_chi_muc: IndexEntry
   hsms_goi: Goi
+  hsms_kinh_nghiem: LessonRecord
+  hsms_nha_thau: Contractor
   internal_documents: InternalDocument
   isoApprovalSteps: IsoStep
   isoAuditPlans: AuditPlan
@@ -211,6 +243,7 @@ export interface Collections {
   isoRecordVersions: IsoRecordVersion
   isoRecords: IsoRecord
   isoSignerIdentity: SignerIdentity
+  itamConfig: ItAccess & ItSettings
   itamDevices: ItDevice
   latexLyTamCauHinh: WorkbookSettings
   latexLyTamLo: StorageLot
@@ -318,6 +351,7 @@ export interface Collections {
   userRoles: UserRoles
   userSignatures: UserSignature
   user_notifications: UserNotification
+  vpp_notification_queue: SupplyNotice
   vpp_orders: SupplyOrder
   vpp_products: SupplyProduct
   vpp_sessions: SupplySession

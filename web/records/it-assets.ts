@@ -187,14 +187,6 @@ export interface ItSettings {
   updatedBy?: string
 }
 
-/** Each report of a computer is judged by them. */
-export const SETTINGS_HELD: Declaration<ItSettings> = {
-  name: IT_CONFIG,
-  holds: {},
-  texts: ['enrollKeyHash'],
-  lists: ['watchlist', 'viewerUids'],
-}
-
 /** What everybody may know of the settings about himself. */
 export interface ItReach {
   /** Reads the computers, all or those of some departments. */

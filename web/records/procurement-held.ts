@@ -1,7 +1,7 @@
 // What packages and payment statements may hold. Fields that nobody has filled yet hold the empty text.
 import type { Declaration } from './declaration'
 import type { Statement } from './payment-statements'
-import type { Goi, LessonRecord } from './procurement'
+import type { Goi } from './procurement'
 
 const MOST_DONG = 10_000_000_000_000
 const price = { is: 'number', unit: 'đ', min: 0, max: MOST_DONG, texts: true } as const
@@ -30,14 +30,6 @@ export const PAPER_DAY = {
   name: 'hsms_goi/ngay',
   holds: { day: { is: 'day', label: 'Ngày', from: '1975-01-01', ahead: 1100, usual: 180 } },
 } satisfies Declaration<{ day: string }>
-
-/** All pages add up what signed copies of all packages said. */
-export const LESSON_HELD: Declaration<LessonRecord> = {
-  name: 'hsms_kinh_nghiem',
-  holds: { khac: { is: 'rows', label: 'Khác biệt', of: {} } },
-  texts: ['khuon', 'ma', 'ngay_ky', 'han', 'han_gio'],
-  lists: ['sua_tay'],
-}
 
 export const STATEMENT_HELD: Declaration<Statement> = {
   name: 'hsms_bang_ke',

@@ -174,7 +174,6 @@ export interface SupplyOrder {
 export const ORDERS_HELD: Declaration<SupplyOrder> = {
   name: SUPPLY_ORDERS,
   holds: { items: { is: 'rows', label: 'Dòng', of: ORDER_LINES.holds } },
-  texts: ['sessionId', 'sessionName', 'requesterName', 'requesterEmail', 'department', 'maDK'],
 }
 
 /** `vpp_sessions`: a period in which people order. */
