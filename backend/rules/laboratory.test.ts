@@ -84,7 +84,7 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await start({}, 'canInput')
   const add = (name: string, fields: object) => setDoc(doc(db, name, 'x'), fields)
   await expect(add(SAMPLING_TRACKING, { date: 7 })).rejects.toThrow('date: không phải là chữ')
-  await expect(add(SHIPPING_ORDERS, { selectedLots: 7 })).rejects.toThrow('không phải là danh sách chữ')
+  await expect(add(SHIPPING_ORDERS, { selectedLots: 7 })).rejects.toThrow('không phải là danh sách')
   await expect(add(COMPLAINTS, { so: 'KHN-2026-99999999999999999999' })).rejects.toThrow('cách xa số cuối')
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })

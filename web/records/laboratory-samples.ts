@@ -47,7 +47,7 @@ export type Packing = Pick<
 
 /** A finished lot of block rubber in the sample book. */
 export interface SvrSample
-  extends LabSample, Packing, Partial<Record<SvrFlag, boolean>>, Partial<Record<SvrQuantity, number>> {
+  extends LabSample, Packing, Partial<Record<SvrFlag, boolean>>, Partial<Record<SvrQuantity, number | null>> {
   /** "A1"; older samples name the site, "NMVALT": see `factoriesOf`. */
   factory?: string
   factoryName?: string
