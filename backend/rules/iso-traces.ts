@@ -44,6 +44,15 @@ export function namesOwnFiles(
   )
 }
 
+/**
+ * A draft's files may be taken away: once it is sent, nothing else is stored under their names. Pages give every upload a name
+ * of its own.
+ */
+export function isNamedFile(ask: Asker, id: string | undefined, path: string) {
+  const doc = docAt(ask, id)
+  return !!doc && !['draft', 'rejected'].includes(doc.status ?? '') && filesOf(doc).some((one) => one.path === path)
+}
+
 // ---- decisions
 
 const DECISIONS_OF = {

@@ -364,6 +364,9 @@ test('what people have approved stays the file that they saw, in their own names
   const again = { status: 'review', reviewerUid: 'binh', pendingFor: 'binh' }
   await expect(updateDoc(doc(db, 'isoDocuments/d'), again)).rejects.toMatchObject(refused)
   await updateDoc(doc(db, 'isoDocuments/d'), { ...again, reviewerSignedBy: deleteField() })
+  await files.remove(own.pdfPath) // which the drafter could do before
+  const other = uploadBytes(ref(storage, own.pdfPath), new Uint8Array(3), { customMetadata: { by: 'an' } })
+  await expect(other).rejects.toMatchObject({ code: 'storage/unauthorized' })
   documents.update('isoDocuments/mine', { approverUid: 'an' })
   await approve({ approvedAt: serverTimestamp() })
   await write('isoApprovalSteps/x', { ...step, fromName: 'Nguyễn Văn An', timestamp: serverTimestamp() })

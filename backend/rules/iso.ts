@@ -51,7 +51,16 @@ import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, positionOf, staff } from './people'
-import { docAt, hasNewVersion, isFiled, isNow, isOwnName, keepsDecisions, namesOwnFiles } from './iso-traces'
+import {
+  docAt,
+  hasNewVersion,
+  isFiled,
+  isNamedFile,
+  isNow,
+  isOwnName,
+  keepsDecisions,
+  namesOwnFiles,
+} from './iso-traces'
 import { isOwnFile, isSameFile } from './own-files'
 import { insist } from './refusal'
 import { hasSigned, isRequestOf } from './signatures'
@@ -612,7 +621,10 @@ export const isoFiles: FileRule = {
   write: (ask) =>
     mayWrite(ask) &&
     !!ask.may?.('open.iso-hoso') &&
-    (!ask.file || isIsoAdmin(ask) || (!ask.next && storedBy(ask) === uidOf(ask) && isFree(ask))),
+    (isIsoAdmin(ask) ||
+      (ask.file
+        ? !ask.next && storedBy(ask) === uidOf(ask) && isFree(ask)
+        : !isNamedFile(ask, ask.rest[0], ['iso', ...ask.rest].join('/')))),
 }
 /** `iso/external/STANDARD/…` */
 export const standardFiles: FileRule = {

@@ -11,6 +11,7 @@ import {
   bbLaToTruong,
   bbTrangThai,
   bbXoaDuoc,
+  blockOf,
   mayArrange,
   mayReopen,
   membership,
@@ -26,7 +27,7 @@ import {
 } from '#records/supervision-minutes'
 import { addDays, isDay, today } from '#utils/dates'
 import { documentId } from '#utils/text'
-import { isNameOf } from './authors'
+import { isNameOf, signs } from './authors'
 import type { Ask, Rules } from './index'
 import { isOwnFile } from './own-files'
 import { changed, isAdmin, isLately, mayWrite, staff } from './people'
@@ -41,10 +42,18 @@ const within = (names: readonly string[], allowed: readonly string[]) => names.e
 
 const isText = (value: unknown) => typeof value === 'string'
 
+/** All of them are reminded every morning until they have signed. */
+const MOST_MEMBERS = 60
+
 /** The two lists of account ids decide on rights: they say what the members say. */
 const isMirrored = (next: SupervisionMinutes) => {
   const members: unknown = next.thanhVien ?? []
-  if (!Array.isArray(members) || !members.every((one) => isText(one?.uid) && isText(one.ten))) return false
+  if (
+    !Array.isArray(members) ||
+    members.length > MOST_MEMBERS ||
+    !members.every((one) => isText(one?.uid) && isText(one.ten))
+  )
+    return false
   const { thanhVienUids, dsxUids } = membership(next.thanhVien ?? [])
   return isDeepStrictEqual([next.thanhVienUids, next.dsxUids], [thanhVienUids, dsxUids])
 }
@@ -85,39 +94,50 @@ function hasGivenCode(ask: Ask, { maBienBan: code }: SupervisionMinutes) {
 }
 
 /** A log only gets entries of the person who writes; two of the same second are one. */
-function growsBy<Entry extends { uid: string }>(before: Entry[] = [], after: Entry[] = [], uid: string) {
+function growsBy<Entry extends { uid: string; boi: string }>(ask: Ask, before: Entry[] = [], after: Entry[] = []) {
   return (
     isDeepStrictEqual(after.slice(0, before.length), before) &&
-    after.slice(before.length).every((entry) => entry.uid === uid)
+    after.slice(before.length).every(({ uid, boi }) => signs(ask, uid, boi))
   )
 }
 
 /** Everybody's lists and the reminders read these as they stand. */
 const TEXTS = 'maBienBan toGiamSatId toGiamSatTen doiId doiTen diemGiao toId toTen toTruongUid toTruongTen nguoiLap'
+/** A clock that runs further ahead would keep the minutes on top of all lists. */
+const DAY = 86_400_000
 const isWhole = (next: SupervisionMinutes) =>
   isDay(next.ngay) &&
   next.ngay <= addDays(today(), 1) &&
   TEXTS.split(' ').every((name) => isText(next[name as keyof SupervisionMinutes])) &&
-  Number.isFinite(next.createdAtMs)
+  Number.isFinite(next.createdAtMs) &&
+  next.createdAtMs < Date.now() + DAY
 
 function mayBegin(ask: Ask) {
-  const { uid } = ask.caller!
   const next = ask.next as unknown as SupervisionMinutes
   const { trangThai, chuKy, pdfUrl, xacNhan, lichSuKy } = next
   const isDraft = trangThai === 'nhap' && !Object.keys(chuKy ?? {}).length && !pdfUrl && !xacNhan && !lichSuKy
+  const blocks = Object.keys(BB_KHOI).map((block) => blockOf(next, block))
   return (
-    isDraft && next.uid === uid && isWhole(next) && isMirrored(next) && hasGivenCode(ask, next) && isNamed(ask, next)
+    isDraft &&
+    signs(ask, next.uid, next.nguoiLap) &&
+    blocks.every(({ _boi, _ten }) => !_boi || signs(ask, _boi, _ten)) &&
+    growsBy(ask, [], next.lichSu) &&
+    isWhole(next) &&
+    isMirrored(next) &&
+    hasGivenCode(ask, next) &&
+    isNamed(ask, next)
   )
 }
 
 /** Blocks belong to who enters them; the production side adds its comments. */
-function maySaveBlocks(before: SupervisionMinutes, next: SupervisionMinutes, names: string[], uid: string) {
+function maySaveBlocks(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes, names: string[]) {
+  const { uid } = ask.caller!
   const blocks = names.filter((name) => name in BB_KHOI)
   if (!within(names, [...blocks, 'lichSu', ...TRACES])) return false
-  if (!growsBy(before.lichSu, next.lichSu, uid)) return false
+  if (!growsBy(ask, before.lichSu, next.lichSu)) return false
   return blocks.every((block) => {
     const [old, now] = [before, next].map((one) => (one as unknown as Record<string, MinutesBlock>)[block] ?? null)
-    if (bbCoQuyen(before, uid, block)) return now?._boi === uid
+    if (bbCoQuyen(before, uid, block)) return signs(ask, now?._boi, now?._ten)
     return bbCoQuyenO(before, uid, block, COMMENT) && within(changed({ doc: old!, next: now! }), [COMMENT])
   })
 }
@@ -162,12 +182,12 @@ function mayChange(ask: Ask) {
       !bbDaCoChuKy(next) &&
       !next.pdfUrl &&
       (next.lichSuKy?.length ?? 0) > (before.lichSuKy?.length ?? 0) &&
-      growsBy(before.lichSuKy, next.lichSuKy, uid) &&
+      growsBy(ask, before.lichSuKy, next.lichSuKy) &&
       within(names, ['trangThai', 'chuKy', 'lichSuKy', ...PDF, ...TRACES])
     )
   }
   if (names.includes('chuKy')) return maySign(ask, before, next, names)
-  if (names.some((name) => name in BB_KHOI)) return maySaveBlocks(before, next, names, uid)
+  if (names.some((name) => name in BB_KHOI)) return maySaveBlocks(ask, before, next, names)
   // A new version of the PDF, before anybody has signed one.
   if (names.includes('pdfVersion'))
     return (
