@@ -357,6 +357,9 @@ test('what people have approved stays the file that they saw, in their own names
     ['a notice to anybody', () => write('notifications/x', { ...notice, targetIds: ['chi'] })],
   ]
   for (const [what, attempt] of refusals) await expect(attempt(), what).rejects.toMatchObject(refused)
+  // A day beyond all calendars would stop everybody's list of records.
+  const annex = { id: 'a', code: 'BM-01', recordCycle: 'monthly', recordGraceDays: 99_999_999 }
+  await expect(write('isoDocuments/d', { ...draft, attachments: [annex] })).rejects.toThrow('Hạn nộp')
   await write('isoDocuments/d', { ...draft, createdAt: serverTimestamp() })
   await write('isoDocuments/r', { ...revision, pdfUrl: null, pdfPath: null, currentVersion: '02' })
   // Of an earlier round, with another file than was reviewed.

@@ -151,7 +151,11 @@ export const DOCUMENT_HELD: Declaration<IsoDocument> = {
   holds: {
     effectiveDate: { is: 'day', label: 'Ngày ban hành', from: '1975-01-01', ahead: 731, usual: 366 },
     reviewCycleMonths: { is: 'number', label: 'Rà lại sau', unit: 'tháng', min: 0, max: 120, whole: true },
-    attachments: { is: 'rows', label: 'Phụ lục', of: {} },
+    attachments: {
+      is: 'rows',
+      label: 'Phụ lục',
+      of: { recordGraceDays: { is: 'number', label: 'Hạn nộp sau kỳ', unit: 'ngày', min: 0, max: 366, whole: true } },
+    },
     distributionMode: { is: 'choice', label: 'Phân phối', of: ['none', 'all', 'departments'] },
   },
   texts: ['docCode', 'title', 'type', 'department', 'owner', 'description', 'folderId', 'pendingFor', 'pdfUrl'],
