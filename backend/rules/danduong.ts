@@ -1,17 +1,25 @@
 // What drivers share: tracks stay as they were driven; of a reported obstacle colleagues say that it is gone.
 import { ROAD_REPORTS, ROAD_TROUBLES } from '#records/road-reports'
 import { SHARED_ROUTES, TRACKS } from '#records/shared-routes'
+import { signs } from './authors'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, mayWrite, staff } from './people'
+import { changed, isAdmin, isJustNow, isLight, mayWrite, staff } from './people'
 
 const read = (ask: Ask) => !!staff(ask)
-const isFromCaller = (ask: Ask, field: string) => !!ask.caller && ask.next?.[field] === ask.caller.uid
+const isFromCaller = (ask: Ask, field: string) => signs(ask, ask.next?.[field], ask.next?.[`${field}Name`])
+/** Letters: a hundred kilometres with a point every 30 m, twice over. Phones load 300 tracks, the newest first. */
+const LONGEST_TRACK = 150_000
+const LONGEST_REPORT = 5000
 
 export const rules: Rules = {
   [SHARED_ROUTES]: {
     holds: TRACKS,
     read,
-    write: (ask) => mayWrite(ask) && (ask.doc ? isAdmin(ask) && !ask.next : isFromCaller(ask, 'savedBy')),
+    write: (ask) =>
+      mayWrite(ask) &&
+      (ask.doc
+        ? isAdmin(ask) && !ask.next
+        : isFromCaller(ask, 'savedBy') && isJustNow(ask.next!.createdAt) && isLight(ask, LONGEST_TRACK)),
   },
   [ROAD_REPORTS]: {
     holds: ROAD_TROUBLES,
@@ -19,7 +27,7 @@ export const rules: Rules = {
     write(ask) {
       if (!mayWrite(ask)) return false
       if (!ask.next) return isAdmin(ask)
-      if (!ask.doc) return isFromCaller(ask, 'by')
+      if (!ask.doc) return isFromCaller(ask, 'by') && isLight(ask, LONGEST_REPORT)
       return isFromCaller(ask, 'doneBy') && changed(ask).every((field) => field.startsWith('done'))
     },
   },

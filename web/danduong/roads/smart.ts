@@ -73,7 +73,7 @@ async function attempt<Value>(find: () => Promise<Value>): Promise<Value | undef
 export async function getSmartDestination(lot: Lot): Promise<SmartDestination> {
   const key = lot.lotId ?? lot.name
   const centre: LngLat = [lot.center[1], lot.center[0]]
-  const entrance = await attempt(() => getLotEntrancePoint(key))
+  const entrance = await attempt(() => getLotEntrancePoint(key, centre))
   if (entrance?.count) return { coord: entrance.coord, type: 'entrance', count: entrance.count }
   const learned = getLearnedLotEntrance(key)
   if (learned?.coord) return { coord: learned.coord, type: 'learned_entrance' }

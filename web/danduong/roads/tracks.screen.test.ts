@@ -43,6 +43,11 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
   expect(found!.coordinates[7]).toEqual([10.007, 20])
   const entrance = await getLotEntrancePoint('VA1')
   expect([entrance!.count, entrance!.coord[0].toFixed(3)]).toEqual([5, '10.008'])
+  // Marked at home, by mistake: it leads nobody there.
+  page.currentUser = { id: 'lan' }
+  await share([{ lotKey: 'VA1', lotName: 'VA-1', farm: '', arrivalLng: 106, arrivalLat: 21 }])
+  forgetShared('VA1', true)
+  expect(await getLotEntrancePoint('VA1', [lot.center[1], lot.center[0]])).toEqual(entrance)
 
   // Nobody shares in another's name, changes a track or takes it away.
   const { id } = stored()[0]!

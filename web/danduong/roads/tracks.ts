@@ -1,5 +1,6 @@
 // Tracks by destination: those of this device, and those that colleagues share.
 import { page } from '#danduong/page'
+import { metres } from '#danduong/routing/geometry'
 import type { LngLat, SavedRoute } from '#danduong/routing/route'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
 import { userName } from '#utils/current-user'
@@ -125,8 +126,14 @@ export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute 
   }
 }
 
-/** Where people were when they had arrived: the mean of all arrivals. */
-export async function getLotEntrancePoint(lotKey: string): Promise<{ coord: LngLat; count: number } | undefined> {
+/** Metres: who marked an entrance further away was not at the lot, and would lead everybody astray. */
+const NEAR_LOT = 5000
+
+/** Where people were when they had arrived: the mean of all arrivals near `centre`, the middle of the lot. */
+export async function getLotEntrancePoint(
+  lotKey: string,
+  centre?: LngLat,
+): Promise<{ coord: LngLat; count: number } | undefined> {
   const kept = lotEntrances.get(lotKey)
   if (isFresh(kept, CLOUD_CACHE_TTL)) return kept!.value
   const points = getSavedRoutesForLot(lotKey).flatMap(({ arrivalPoint }) => (arrivalPoint ? [arrivalPoint] : []))
@@ -140,9 +147,10 @@ export async function getLotEntrancePoint(lotKey: string): Promise<{ coord: LngL
   } catch (error) {
     console.warn('[Cửa vào lô]', error)
   }
-  if (!points.length) return undefined
-  const mean = (at: 0 | 1) => points.reduce((sum, point) => sum + point[at], 0) / points.length
-  const value = { coord: [mean(0), mean(1)] as LngLat, count: points.length }
+  const arrivals = points.filter((point) => !centre || metres(point, centre) < NEAR_LOT)
+  if (!arrivals.length) return undefined
+  const mean = (at: 0 | 1) => arrivals.reduce((sum, point) => sum + point[at], 0) / arrivals.length
+  const value = { coord: [mean(0), mean(1)] as LngLat, count: arrivals.length }
   if (complete) lotEntrances.set(lotKey, { at: Date.now(), value })
   return value
 }
