@@ -305,7 +305,8 @@ export const inLab = (ask: Ask) => opens(ask, 'chatluong')
  * An entry of the trash holds a record as it stands, which leaves or changes with it: nobody can lay a made-up one there for
  * others to restore, nor keep a copy to bring back what will have been deleted.
  */
-function isCopy({ caller, next, get, after }: Ask) {
+function isCopy(ask: Ask) {
+  const { next, get, after } = ask
   const { originalCollection, originalId, originalData } = next ?? {}
   const path = `${String(originalCollection)}/${String(originalId)}`
   const record = get(path)
@@ -313,7 +314,7 @@ function isCopy({ caller, next, get, after }: Ask) {
     !!record &&
     isDeepStrictEqual(record, originalData) &&
     !isDeepStrictEqual(after(path), record) &&
-    next?.deletedBy === caller?.uid
+    signs(ask, next?.deletedBy, next?.deletedByName)
   )
 }
 /** Writing it anew gave it other stamps. */
@@ -398,7 +399,7 @@ function evaluates(ask: Ask) {
     insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
     return (
       approves(ask) &&
-      next!.signedByUserId === uid &&
+      signs(ask, next!.signedByUserId, next!.signedByName) &&
       next!.performerId !== uid &&
       noted(isRightlyJudged(next!), 'the verdict is not that of the rows')
     )

@@ -19,6 +19,7 @@ import {
 import { isOtherLot, reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
+import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { worksInLab } from './laboratory'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
@@ -93,10 +94,10 @@ const answers = ({ caller, doc }: Ask) =>
 const isSigned = ({ doc, next }: Ask) =>
   (stepsOf(next!) as Partial<ReportStep>[]).slice(stepsOf(doc!).length).some(({ action }) => action === 'sign_1')
 /** Steps are told in one's own name. */
-const signsSteps = ({ caller, doc, next }: Ask) =>
-  (stepsOf(next!) as Partial<ReportStep>[])
-    .slice(doc ? stepsOf(doc).length : 0)
-    .every(({ actor }) => actor === caller!.uid)
+const signsSteps = (ask: Ask) =>
+  (stepsOf(ask.next!) as Partial<ReportStep>[])
+    .slice(ask.doc ? stepsOf(ask.doc).length : 0)
+    .every(({ actor, actorName }) => signs(ask, actor, actorName))
 
 /** What is approved are the lots that were handed in, or fewer: no others, and none whose number another lot has by now. */
 function holdsOwnLots({ doc, next, earlier }: Ask) {
@@ -139,7 +140,7 @@ function writes(ask: Ask) {
   const { doc, next } = ask
   if (!worksInLab(ask) || (next && !signsSteps(ask))) return false
   if (next?.auto && !doc?.auto) return false
-  if (!doc) return isNamed(ask, 'tkklUids') && has(next!, 'DRAFT') && next!.createdBy === ask.caller?.uid
+  if (!doc) return isNamed(ask, 'tkklUids') && has(next!, 'DRAFT') && signs(ask, next!.createdBy, next!.createdByName)
   const isDraft = has(doc, 'DRAFT', 'REJECTED')
   if (!next) return isAdmin(ask) && isDraft
   if (!keepsHistory(doc, next)) return false

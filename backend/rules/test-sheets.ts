@@ -313,7 +313,7 @@ const sheets = (kind: Kind): Rule => ({
     if (isAdmin(ask)) return true
     if (!noted(hasOwnPlace(ask, kind), 'a second sheet of the day')) return false
     if (doc?.submittedBy) return false
-    if (next?.submittedBy && next.submittedBy !== ask.caller?.uid) return false
+    if (next?.submittedBy && !signs(ask, next.submittedBy, next.submittedByName)) return false
     if (!tests(ask, kind) && !keepsResults(ask, kind)) return false
     insist(isExplained(ask, kind), 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
     return kind === 'latex' || isFirst(ask)
