@@ -6,6 +6,7 @@ import type { Change, Fields, StoredDocument, Value } from '#backend/documents/c
 import { fromFields, toFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
 import { TRASH_COLLECTION } from '#records/lab-trash'
+import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther } from '#utils/declared'
 
@@ -55,6 +56,9 @@ export class Holdings {
   /** What is wrong with the document; values that stood there before are no reason to refuse it. */
   offenceOf(declaration: Declaration, { path, before, after }: Change): Offence | undefined {
     if (!after) return undefined
+    // Every page would take it for a record that has not been sent yet, and put off what needs them all.
+    const id = path.slice(folderOf(path).length + 1)
+    if (!before && id.startsWith(UNSENT)) return { text: `Mã "${id}" chỉ dành cho hồ sơ chưa gửi` }
     const found = this.judge(declaration, before?.fields, after)
     if (!found || before) return found
     const binned = this.fromBin(path)

@@ -66,6 +66,8 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
     { set: `${TESTS_SVR}/svr_CB_20260512`, data: sheet },
   ])
   await expect(add('719', '105')).rejects.toThrow('đã có kết quả ở mẫu số P.KN 713')
+  backend.documents.update(`${SAMPLES}/c`, { deletedAt: null })
+  await expect(updateDoc(doc(db, SAMPLES, 'c'), { batchNM: '205' })).rejects.toThrow('Lô đã có kết quả')
   await add('717', '107', { factory: 'A1' })
   await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
   await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
@@ -86,6 +88,7 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await expect(add(SAMPLING_TRACKING, { date: 7 })).rejects.toThrow('date: không phải là chữ')
   await expect(add(SHIPPING_ORDERS, { selectedLots: 7 })).rejects.toThrow('không phải là danh sách')
   await expect(add(COMPLAINTS, { so: 'KHN-2026-99999999999999999999' })).rejects.toThrow('cách xa số cuối')
+  await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })
 

@@ -248,6 +248,10 @@ function hasOwnLot(ask: Ask) {
     ((one.materialSuffix ?? '') === (sample.materialSuffix ?? '') ||
       (one.materialSource ?? '') === (sample.materialSource ?? ''))
   if (old && !old.deletedAt && isSame(old)) return true
+  const isOther = !!old && (old.batchNM !== sample.batchNM || !sameFactory(old.factory, sample.factory ?? ''))
+  const mayMove = () => (['canDelete', 'canApprove'] as const).some((right) => mayInLaboratory(ask, right))
+  if (isOther && !mayMove())
+    insist(!isTested(ask, old), 'Lô đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô, nhà máy.')
   const others = (ask.find(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(isSame)
   const name = `Lô NM ${sample.batchNM} hạng ${sample.grade}`
   const other = others.find(({ deletedAt }) => !deletedAt)

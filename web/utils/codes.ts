@@ -16,3 +16,6 @@ export function datedCode(prefix = '') {
   const chance = Array.from(crypto.getRandomValues(new Uint32Array(4)), (number) => CAPITALS[number % 36])
   return prefix + today().slice(2).replaceAll('-', '') + chance.join('')
 }
+
+/** Ids of records that wait on a device begin so; no stored document's does. */
+export const UNSENT = 'local_'

@@ -1,6 +1,6 @@
 // Lists that a page keeps on the device: shown before the server answers, with the records that only the device has.
 // Those carry an id that begins with `local_`, and are sent when the server can be reached.
-import { newCode } from './codes'
+import { newCode, UNSENT } from './codes'
 import { collection, db, doc, runTransaction, serverTimestamp, type Transaction } from './db'
 import { deviceValue, keepOnDevice } from './device-store'
 import { sendWaiting } from './upload-queue'
@@ -21,11 +21,11 @@ export interface ListStore {
 }
 const small: ListStore = { read: deviceValue, write: keepOnDevice }
 
-export const isLocal = (id: string) => id.startsWith('local_')
+export const isLocal = (id: string) => id.startsWith(UNSENT)
 /** For a record that the server could not take. The document it becomes is named by it: sent twice it is stored once. */
-export const localId = () => `local_${newCode(`${Date.now()}_`)}`
+export const localId = () => UNSENT + newCode(`${Date.now()}_`)
 /** The document that an unsent record becomes. */
-export const documentOf = (id: string) => id.slice('local_'.length)
+export const documentOf = (id: string) => id.slice(UNSENT.length)
 
 /** The id under which a record is known now: another tab may have sent it. */
 export const idNow = (name: string, id: string, lists = small) =>

@@ -25,7 +25,7 @@ import { highest, inTurn, storedWith } from './sample-numbers'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { sourceOf } from './sources'
 import { collection, db, doc, type FirestoreError, getDocs, query, serverTimestamp, where } from '#utils/db'
-import { isLocal, localId } from '#utils/device-list'
+import { documentOf, isLocal, localId } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
 import { compareText } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
@@ -175,7 +175,6 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
       sampleList.put(documentOf(ids[at]!), { ...record, createdAt: serverTimestamp() })
   return { first, count: drafts.length, waiting: !saved }
 }
-const documentOf = (id: string) => id.slice('local_'.length)
 
 const copies = [
   ['materialSource', 'materialSuffix'],
