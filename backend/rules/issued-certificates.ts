@@ -44,7 +44,16 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
   const stored = get(`${LAB_SETTINGS}/standardSpecs_latex`) as StandardDocument<LatexTable> | null
   const table = Object.entries(stored?.specs ?? DEFAULT_LATEX_SPECS)
   const specs = table.find(([name]) => gradeKey(name) === gradeKey(grade))?.[1] ?? {}
-  return { samples, specs, results: latexLots(sheets.filter((one) => !one.deletedAt)) }
+  const own = sheets.filter((one) => !one.deletedAt)
+  /** Of several results the last counts on the sheets: a further row does not make up for one that failed. */
+  const everFailed = (number: string) =>
+    own.some(({ indicator, rows = [] }) =>
+      rows.some((row) => {
+        const lot = String(row.lot) === number && latexLots([{ indicator, rows: [row] }]).get(number)
+        return !!lot && latexVerdict(lot, specs) === 'failed'
+      }),
+    )
+  return { samples, specs, results: latexLots(own), everFailed }
 }
 
 /** Why an order gets no certificate of this day; '' if it may. */
@@ -58,7 +67,7 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
     if (prepDate > prepared) prepared = prepDate
   }
   if (productType === 'Latex') {
-    const { samples, specs, results } = latexResults(from, order)
+    const { samples, specs, results, everFailed } = latexResults(from, order)
     samples.forEach(know)
     for (const number of selectedLots) {
       const sample = samples.find(({ batchPKN, deletedAt }) => batchPKN === number && !deletedAt)
@@ -68,6 +77,7 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       else {
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
         if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
+        else if (everFailed(number)) failed.push(`${number} còn dòng kết quả không đạt trên phiếu`)
         else if (verdict === 'pending') failed.push(`${number} còn chờ kết quả`)
       }
     }

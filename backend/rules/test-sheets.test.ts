@@ -128,6 +128,7 @@ test('a stored result counts until somebody says why not: no mark, second row, s
     setDoc(doc(db, TESTS_SVR, id), { indicator: 'CB', testDate, rows })
   await expect(other('a', '2026-05-12', row(1, 20.001))).rejects.toEqual(refused)
   await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
-  await other('svr_CB_20260513', '2026-05-13', row(4, 20.001)) // one more sample, tested the day after
+  // The same, when its sample was prepared anew, and one more that was tested the day after.
+  await other('svr_CB_20260513', '2026-05-13', row(1, 20.05), row(4, 20.001))
   await say([failed, good, { ...empty, archived: true }])
 })

@@ -267,7 +267,10 @@ function isExplained(ask: Ask, kind: Kind) {
 }
 const told = (edit: CellEdit) => [editKey(edit), edit.oldValue, edit.newValue ?? null].map(String).join('|')
 
-/** A sample has one result of an indicator: on a second sheet a better one would stand in its place, without a word. */
+/**
+ * A sample has one result of an indicator: on a second sheet a better one would stand in its place, without a word. One that
+ * was prepared anew has the same on both.
+ */
 function isFirst(ask: Ask) {
   const { doc, next, find, after } = ask
   const rows = (sheet: Data | null) => live(sheet).filter((one) => hasValue(one.result) && !isOut(one))
@@ -282,12 +285,14 @@ function isFirst(ask: Ask) {
   }
   if (!doc && inBin(ask, 'svr').length) return true // it was there before
   const samples = new Map(fresh.map((one) => [rowKey(one), sampleOf(day, String(one.lot))]))
+  const results = new Map(fresh.map((one) => [rowKey(one), Number(one.result)]))
   for (const testDate of testDays([...samples.values()].filter((one) => one !== undefined))) {
     if (testDate === day) continue
     const other = after(`${TESTS_SVR}/${sheetName('SVR', String(next?.indicator), testDate)}`)
     for (const one of rows(other)) {
       const sample = samples.get(rowKey(one))
-      const isTwice = !!sample && sampleOf(testDate, String(one.lot)) === sample
+      const isOther = Number(one.result) !== results.get(rowKey(one))
+      const isTwice = !!sample && isOther && sampleOf(testDate, String(one.lot)) === sample
       insist(!isTwice, `Lô ${one.lot}, mẫu ${one.sampleNo} đã có kết quả ở phiếu ngày ${showDay(testDate)}.`)
     }
   }

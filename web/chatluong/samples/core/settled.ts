@@ -18,6 +18,7 @@ const named = ['batchPKN', 'sampleDate'] as const
 /** What a published result or a certificate says of the lot, and what it had to be tested for. */
 const declared = [
   ...named,
+  'prepDate',
   'factory',
   'grade',
   'batchNM',
