@@ -109,6 +109,8 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const good = { ngay: '2026-03-02', tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.2, koh: 0.5, mst: 700 }
   const { documents } = await withBackend({
     [`${HARVEST}/w1`]: { muNuoc: 8469 },
+    'qualityLatexSamples/s': { batchPKN: 'L9', sampleDate: '2026-03-09' },
+    'qualityTestsLatex/t': { indicator: 'TSC', testDate: '2026-03-09', rows: [{ lot: 'L9', result: 61.437 }] },
     [day]: { factory: 'A2', ngay: '2026-03-02', xe: { x1: { xe: '12A', nhan: 8469, lit: -1, wex: { id: 'w1' } } } },
     [lot]: {
       factory: 'A2',
@@ -130,6 +132,11 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await expect(set(lot, 'kn.c', { ...good, ngay: '2062-03-02' })).rejects.toThrow('Ngày kiểm')
   await expect(set(lot, 'kn.c', { ...good, ngay: '2016-03-09' })).rejects.toThrow('trước khi lô bắt đầu nạp')
   await expect(ship('d1', 300)).rejects.toThrow('VFA 0,200')
+  // Under the laboratory's number stands what it measured.
+  const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null }
+  await expect(set(lot, 'kn.c', { ...taken, tsc: 61.9 })).rejects.toThrow()
+  await expect(set(lot, 'kn.c', { ...taken, vfa: 0.01 })).rejects.toThrow()
+  await set(lot, 'kn.c', taken)
   documents.update(lot, { 'kn.c': { ngay: '2026-03-10', vfa: 0.02 } })
   await ship('d1', 300)
 })

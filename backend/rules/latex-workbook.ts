@@ -8,6 +8,7 @@ import {
   type FeedBatch,
   type Fill,
   type LotExport,
+  type LotResult,
   type MachineDay,
   STORAGE_LOTS,
   type StorageLot,
@@ -17,9 +18,21 @@ import {
   type WorkbookDay,
   type WorkbookSettings,
 } from '#records/latex-workbook'
-import { ADJUSTMENT_HELD, BOOKS_HELD, LOT_RESULT_HELD, SLIP_HELD } from '#records/latex-workbook-held'
+import {
+  ADJUSTMENT_HELD,
+  BOOKS_HELD,
+  DAY_HELD,
+  LOT_RESULT_HELD,
+  SETTINGS_HELD,
+  SLIP_HELD,
+  STORAGE_LOT_HELD,
+} from '#records/latex-workbook-held'
+import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
 import { PERSONNEL, type Personnel } from '#records/personnel'
 import { exportCheck, fillOf, firstDayOf, tonLo } from '#sanxuat/lytam/calculations'
+import { meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { rowFault } from '#sanxuat/lytam/row-faults'
 import { _gop, defaults, REWEIGHED, TOLERANCE } from '#sanxuat/lytam/specification'
 import { userName } from '#utils/current-user'
@@ -30,7 +43,7 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 type Action = 'create' | 'edit' | 'delete'
 const anyAction: readonly Action[] = ['create', 'edit', 'delete']
@@ -262,6 +275,22 @@ function followsFirstLatex({ doc, next }: Ask) {
   })
 }
 
+/** Under the laboratory's number stands what it measured, and nothing else. */
+function bearsItsResults({ doc, next, find }: Ask) {
+  const [before, after] = [doc?.kn, next?.kn].map((kn) => (kn ?? {}) as Record<string, LotResult>)
+  const forged = changed({ doc: before!, next: after! }).some((id) => {
+    const { pkn = '', nguon, ...result } = after![id] ?? ({} as LotResult)
+    if (!pkn && !nguon) return false
+    const samples = find(LATEX_SAMPLES, 'batchPKN', '==', pkn) as unknown as LatexSample[]
+    return !samples.some(({ prepDate, sampleDate }) => {
+      const sheets = find(TESTS_LATEX, 'testDate', '==', prepDate || sampleDate) as unknown as TestSheet[]
+      const measured = Object.entries(takenOver(meansOf(sheets, String(pkn))))
+      return measured.every(([key, value]) => (result[key as keyof typeof result] ?? null) === value)
+    })
+  })
+  return noted(!forged, 'results that the laboratory did not measure')
+}
+
 const followUps = new Set(['capNhatLuc', 'eudr'])
 
 function mayWriteLot(ask: Ask) {
@@ -284,8 +313,13 @@ const isOnlyNumber = ({ id, doc, next, find }: Ask) =>
 const read: Rule['read'] = (ask) => !!staff(ask)
 
 export const rules: Rules = {
-  [WORKBOOK_DAYS]: { read, write: (ask) => mayWriteDay(ask) && hasRealRows(ask) && holdsReceipts(ask) },
+  [WORKBOOK_DAYS]: {
+    holds: DAY_HELD,
+    read,
+    write: (ask) => mayWriteDay(ask) && hasRealRows(ask) && holdsReceipts(ask),
+  },
   [STORAGE_LOTS]: {
+    holds: STORAGE_LOT_HELD,
     read,
     write: (ask) =>
       mayWriteLot(ask) &&
@@ -293,6 +327,7 @@ export const rules: Rules = {
       (['kn', 'xuLy'] as const).every((map) => areSigned(ask, ask.doc?.[map] as Entries, ask.next?.[map] as Entries)) &&
       areReal(LOT_RESULT_HELD, ask.doc?.kn as Entries, ask.next?.kn as Entries) &&
       areReal(ADJUSTMENT_HELD, ask.doc?.xuLy as Entries, ask.next?.xuLy as Entries) &&
+      bearsItsResults(ask) &&
       mayLeave(ask),
   },
   [EXPORT_SLIPS]: {
@@ -303,5 +338,5 @@ export const rules: Rules = {
       isOnlyNumber(ask) &&
       (isFactoryAdmin(ask) || isTaken(ask)),
   },
-  [WORKBOOK_SETTINGS]: { read, write: (ask) => may(ask, 'edit') },
+  [WORKBOOK_SETTINGS]: { holds: SETTINGS_HELD, read, write: (ask) => ask.id === FAC && may(ask, 'edit') },
 }

@@ -1,5 +1,6 @@
 // What the rows of the centrifuge's books may hold: asked by their cells, and by the server for each row that is written.
 import type { ChoiceHeld, DayHeld, Declaration, Held, NumberHeld } from './declaration'
+import { STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from './latex-workbook'
 import type {
   Adjustment,
   BookRows,
@@ -11,8 +12,11 @@ import type {
   Indicators,
   LotResult,
   SlipRow,
+  StorageLot,
   TransferRow,
   TruckRow,
+  WorkbookDay,
+  WorkbookSettings,
 } from './latex-workbook'
 
 type Range = readonly [least: number, most: number]
@@ -135,7 +139,14 @@ export const BOOKS_HELD: { [Book in keyof BookRows]?: Declaration<BookRows[Book]
 /** The maps inside their rows. */
 export const PARTS_HELD: Record<string, Declaration> = { tl: SAMPLE_HELD, nl: SAMPLE_HELD, hc: ADDED_HELD }
 
+export const DAY_HELD: Declaration<WorkbookDay> = { name: WORKBOOK_DAYS, holds: { ngay: day('Ngày', 31) } }
+
 // ---- storage lots
+
+export const STORAGE_LOT_HELD: Declaration<StorageLot> = {
+  name: STORAGE_LOTS,
+  holds: { loai: kind, status: { is: 'choice', label: 'Trạng thái', of: ['nap', 'day', 'xuat', 'het'] } },
+}
 
 const millilitres = (label: string): Held<number> => number(label, 'ml', 20_000, [50, 3000])
 export const LOT_RESULT_HELD: Declaration<LotResult> = {
@@ -154,6 +165,11 @@ export const ADJUSTMENT_HELD: Declaration<Adjustment> = {
     ngay: day('Ngày', 0),
     kgThayDoi: { ...kg('Thay đổi khối lượng', 200_000, [-5000, 5000]), min: -200_000 },
   },
+}
+
+export const SETTINGS_HELD: Declaration<WorkbookSettings> = {
+  name: WORKBOOK_SETTINGS,
+  holds: { TY_TRONG: { ...number('Tỷ trọng', 'kg/lít', 1.2), min: 0.5 } },
 }
 
 // ---- export slips

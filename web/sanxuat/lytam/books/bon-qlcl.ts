@@ -6,9 +6,9 @@ import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { FAC, type LotResult, type StorageLot } from '#records/latex-workbook'
-import { so, tron } from '#sanxuat/lytam/calculations'
 import { _o, _s, _v, cot, dmy, moModal, refuse, toast } from '#sanxuat/lytam/cells'
 import { lotIn } from '#sanxuat/lytam/fills'
+import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen, rowStamps } from '#sanxuat/lytam/workbook'
 import '#utils/change-stamps' // the laboratory's devices read what is stamped
@@ -28,51 +28,7 @@ import {
   where,
 } from '#utils/db'
 import { today } from '#utils/dates'
-import { mean } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
-
-/** Indicators of the laboratory's sheets, and the readings that they become here; the pH stands beside the ammonia. */
-const CT_QLCL = {
-  TSC: 'tsc',
-  DRC: 'drc',
-  NH3_PH: 'nh3',
-  VFA: 'vfa',
-  KOH: 'koh',
-  MST: 'mst',
-  VISCOSITY: 'nhot',
-} as const
-type Reading = (typeof CT_QLCL)[keyof typeof CT_QLCL] | 'ph'
-/** In the order of the table, with the decimals that are shown and those that are taken over. */
-const readings: readonly (readonly [Reading, string, shown: number, taken: number])[] = [
-  ['tsc', 'TSC', 3, 2],
-  ['drc', 'DRC', 3, 2],
-  ['nh3', 'NH₃', 3, 3],
-  ['ph', 'pH', 3, 2],
-  ['vfa', 'VFA', 3, 4],
-  ['koh', 'KOH', 3, 3],
-  ['mst', 'MST', 0, 0],
-  ['nhot', 'Độ nhớt', 0, 0],
-]
-
-export type Means = Record<Reading, number | null>
-
-/** The means of a sample over all sheets of its day. Readings for practice were measured by nobody. */
-export function meansOf(sheets: readonly Pick<TestSheet, 'indicator' | 'rows' | 'deletedAt'>[], number: string): Means {
-  const found = Object.fromEntries(readings.map(([key]) => [key, [] as number[]])) as Record<Reading, number[]>
-  const add = (key: Reading, value: unknown) => {
-    const read = so(value)
-    if (read !== null) found[key].push(read)
-  }
-  for (const { indicator, rows = [], deletedAt } of sheets) {
-    if (deletedAt || !Object.hasOwn(CT_QLCL, indicator)) continue
-    for (const row of rows) {
-      if (row.generated || String(row.lot) !== number) continue
-      add(CT_QLCL[indicator as keyof typeof CT_QLCL], row.result)
-      if (indicator === 'NH3_PH') add('ph', row.pH)
-    }
-  }
-  return Object.fromEntries(readings.map(([key]) => [key, mean(found[key])])) as Means
-}
 
 interface Sample {
   id: string
@@ -211,10 +167,6 @@ async function nhanKQQLCL(lotId: string, sampleId: string) {
   const sample = kept.get(lotId)?.samples.find(({ id }) => id === sampleId)
   if (!sample) return
   const { pkn, means, prepDate, ngay, loaiMau, status } = sample
-  const values = readings.map(([key, , , decimals]) => {
-    const value = means[key]
-    return [key, value === null ? null : tron(value, decimals)] as const
-  })
   const result: LotResult = {
     ngay: prepDate || ngay,
     loaiMau: (loaiMau || 'sinhnhat') as LotResult['loaiMau'],
@@ -222,7 +174,7 @@ async function nhanKQQLCL(lotId: string, sampleId: string) {
     nguon: 'QLCL',
     soCC: null,
     mg: null,
-    ...Object.fromEntries(values),
+    ...takenOver(means),
     nguoiTest: 'Phòng QLCL',
     ghiChu: `Từ app Chất lượng, mã ${pkn}${status === 'completed' ? '' : ' (chưa đủ chỉ tiêu lúc lấy)'}`,
     ...rowStamps(),
