@@ -13,8 +13,8 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   const { documents, settled } = await withBackend({
     'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Veloa' },
     'cansanluong_lo/a': { idvc_danhmuc_lo: 'VA12014', chung_chi: 'PEFC' },
-    'harvestData/truck': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900 },
-    'harvestData/bought': { importDate: day, soXe: 'K1', donVi: 'Veloa', muNuoc: 50, source: 'WEX_PURCHASE' },
+    'harvestData/truck': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 905 },
+    'harvestData/bought': { importDate: day, soXe: 'K1', donVi: 'Veloa', muNuoc: 900, source: 'WEX_PURCHASE' },
     'cansanluong_deliveries/d': { ngay: day, vehicleNo: '10A', idphongban: 'VA', idbophan: 'T1' },
     'cansanluong_weighings/1': weighed('VA12014', 'T1'),
     'cansanluong_weighings/2': weighed('VA22002', 'T1'),

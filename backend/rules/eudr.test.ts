@@ -241,10 +241,10 @@ test('capitals and blanks make no other code', async () => {
   await setDoc(doc(db, 'eudrContainers/c'), { containerCode: 'CONT-1', orderId: 'o', status: 'shipped' })
   await expect(order('cont-1')).rejects.toThrow('Đã có container cont-1.') // buyers would be shown the contract
   await expect(deleteDoc(doc(db, 'eudrOrders/o'))).rejects.toThrow('Hợp đồng đã có container xuất')
-  const make = (more: object) => setDoc(doc(db, 'eudrFinishedLots/new'), { ...lot, ...more })
+  const make = (more: object, id = 'new') => setDoc(doc(db, `eudrFinishedLots/${id}`), { ...lot, ...more })
   await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7k năm 2026.') // one store
-  for (const other of [{ year: 2025 }, { factory: 'A1' }, { product: 'SVR5' }, { origin: 'external' }])
-    await make(other)
+  for (const other of [{ year: 2025 }, { factory: 'A1' }, { product: 'SVR5' }]) await make(other)
+  await make({ origin: 'external' }, 'bought')
 })
 
 test('what a statement declares stays as it was filed', async () => {

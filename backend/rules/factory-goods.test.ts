@@ -26,7 +26,7 @@ const writes = {
       next: 1,
       held: [{ from: 1, to: 1e15, until: 1 }],
     }),
-  'fills a tank': change('eudrBlending/own', { totalWeight: 5 }),
+  'fills a tank': change('eudrBlending/own', { grade: 'SVR5' }),
   'moves a tank on': change('eudrBlending/own', { status: 'processing' }),
   'deletes a tank elsewhere': () => deleteDoc(doc(db, 'eudrBlending/far')),
   'deletes a container': () => deleteDoc(doc(db, 'eudrContainers/c')),

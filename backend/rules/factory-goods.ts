@@ -85,7 +85,9 @@ const SHIPMENTS = 'shipments shippedBales shippedWeight eudrShippedBales eudrShi
 /** What of a lot has left is what the containers hold, and what older records say of shipments by hand. */
 export function tellsContainers(ask: Ask) {
   const { doc, next } = ask
-  if (!doc || !next || !changed(ask).some((name) => SHIPMENTS.split(' ').includes(name))) return true
+  const names = SHIPMENTS.split(' ')
+  if (!next || !changed(ask).some((name) => names.includes(name))) return true
+  if (!doc) return names.every((name) => !next[name] || isDeepStrictEqual(next[name], []))
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
   const told = shipmentFields({ ...ask.doc, id: ask.id } as FinishedLot, holding)
   const { shippedBales, eudrShippedBales, shipments } = next as unknown as FinishedLot

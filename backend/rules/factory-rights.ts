@@ -12,6 +12,7 @@ import {
   type TabKey,
 } from '#sanxuat/core/rights'
 import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
+import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
@@ -103,6 +104,6 @@ export const rules: Rules = {
   // Entries are added under one's own name and never changed.
   [FACTORY_AUDIT]: {
     read: isFactoryAdmin,
-    write: (ask) => !ask.doc && ask.next?.userId === ask.caller?.uid && mayWrite(ask),
+    write: (ask) => !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName) && mayWrite(ask),
   },
 }

@@ -17,25 +17,42 @@ import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
-import { PACKAGES } from '#records/packages'
-import { baleWeightOfLot, isDouble, lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { PACKAGE_HELD, PACKAGES } from '#records/packages'
+import {
+  baleWeightOfLot,
+  isDouble,
+  lotCode,
+  lotDay,
+  lotGrade,
+  lotYear,
+  makeLotCode,
+} from '#sanxuat/lots/core/finished-lots'
+import { showDay } from '#utils/dates'
 import { outByVouchers } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
 import { codeKey } from '#utils/text'
-import { mayWriteLot, mayWriteTank, namesakes, onlyPacks, spellings, tellsContainers } from './factory-goods'
+import {
+  mayMakeLots,
+  mayWriteLot,
+  mayWriteTank,
+  namesakes,
+  onlyPacks,
+  spellings,
+  tellsContainers,
+} from './factory-goods'
 import { isFactoryAdmin } from './factory-rights'
+import { keepsUsedTank } from './factory-uses'
 import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
+import { comesOutOfTanks, holdsItsLatex, keepsGivenOut, keepsMaker, weighsLessThanTanks } from './lot-stock'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked, keepsSettled } from './settled'
+import { takesWhatCame } from './tank-trucks'
 import { isEntrusted, mayTrace } from './traceability-rights'
-
-/** A tank or compartment stays while there are lots that were made from it. */
-const keepsLotsSource = (ask: Ask) =>
-  !!ask.next || !ask.find(FINISHED_LOTS, 'blendingRefs', 'array-contains', ask.id).some((lot) => !lot.deletedAt)
 
 /** Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin: no lot becomes one. */
 const keepsBin = ({ doc, next }: Ask) =>
@@ -90,6 +107,26 @@ function hasOwnNumber({ id, doc, next, find }: Ask) {
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
 }
 
+/** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */
+function isLabelled(ask: Ask) {
+  const is = ask.next as FinishedLot | null
+  if (!is || is.deletedAt || is.latexStorage || !is.batchNM) return true
+  const touched = new Set(changed(ask))
+  const day = lotDay(is)
+  const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year
+  if (touched.has('year') || touched.has('productionDate'))
+    insist(isOfYear, `Lô của năm ${is.year}: ngày ${showDay(day)}`)
+  if (!['code', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
+  const { sources = [] } = (ask.get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
+  const source = touched.has('materialSource') && sources.find(({ id }) => id === is.materialSource)
+  const suffix = source ? (source.suffix ?? '') : /\D*$/.exec(lotCode(is))![0]
+  const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)
+  return insist(
+    codeKey(label) === codeKey(lotCode(is)),
+    `Lô ${lotCode(is)}: mã lô không khớp số lô và nguồn (${label}).`,
+  )
+}
+
 /** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
 const MOST_BALES = 5000
 function isPossibleLot(ask: Ask) {
@@ -108,10 +145,16 @@ function isPossibleLot(ask: Ask) {
 
 const keepsLot = (ask: Ask) =>
   noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
+  keepsMaker(ask) &&
   isPossibleLot(ask) &&
+  holdsItsLatex(ask) &&
+  comesOutOfTanks(ask) &&
+  weighsLessThanTanks(ask) &&
   keepsShipped(ask) &&
+  keepsGivenOut(ask) &&
   keepsSettled(ask, lotSettled) &&
   declaresItsTanks(ask) &&
+  isLabelled(ask) &&
   hasOwnNumber(ask)
 
 /** Whole bales that the store gave out by vouchers. Where containers are no shipments for it, they tell of the same goods. */
@@ -235,12 +278,26 @@ const keepsOrder = (ask: Ask) =>
   keepsBuyer(ask) &&
   hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
+/** The lot of a package: labels find it by the id. */
+function ofLot(ask: Ask): Ask {
+  const id = ask.id.slice(0, ask.id.lastIndexOf('-'))
+  const lot = ask.after(`${FINISHED_LOTS}/${id}`) ?? ask.get(`${FINISHED_LOTS}/${id}`)
+  return { ...ask, id, doc: lot, next: lot }
+}
+/** Buyers read the label of what has left. */
+function keepsLabel(ask: Ask) {
+  const lot = ofLot(ask)
+  const settled = ask.doc && lot.doc ? lotSettled({ ...lot.doc, id: lot.id } as FinishedLot, ask.earlier) : undefined
+  const stays = !settled || (ask.next && !changed(ask).includes('trolleyAllocations'))
+  return insist(stays, `Kiện phải giữ nguyên: ${settled?.by}.`)
+}
+
 export const rules: Rules = {
   // Partners read what the factory took in from them. A truck that their tank names would be used up for the company.
   [BLENDING]: {
     holds: TANK_HELD,
     ...shared(
-      (ask) => mayWriteTank(ask) && keepsLotsSource(ask) && keepsTank(ask),
+      (ask) => mayWriteTank(ask) && keepsUsedTank(ask) && keepsTank(ask) && takesWhatCame(ask),
       () => false,
     ),
   },
@@ -253,13 +310,16 @@ export const rules: Rules = {
     ),
   },
   // They are made anew when their lot changes.
-  [PACKAGES]: shared(
-    (ask) => mayTrace({ ...ask, doc: ask.doc ?? {}, next: ask.next ?? {} }, 'lots', 'donggoi', 'mes', 'kho'),
-    (ask) => {
-      const lot = ask.after(`${FINISHED_LOTS}/${ask.id.slice(0, ask.id.lastIndexOf('-'))}`) // labels find them so
-      return !lot || isOwn(ask, lot)
-    },
-  ),
+  [PACKAGES]: {
+    holds: PACKAGE_HELD,
+    ...shared(
+      (ask) => mayMakeLots(ofLot(ask)) && keepsLabel(ask),
+      (ask) => {
+        const lot = ofLot(ask).doc
+        return !lot || isOwn(ask, lot)
+      },
+    ),
+  },
   [CONTAINERS]: {
     holds: CONTAINER_HELD,
     ...ofBoth((ask) => mayTrace(ask, 'containers') && keepsContainer(ask), keepsContainer),

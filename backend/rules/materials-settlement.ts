@@ -1,6 +1,13 @@
 // The monthly settlement of materials. Taking over a workbook replaces whole months: that needs the right to create.
 import type { Data } from '#backend/services'
-import { MATERIALS_SETTLEMENT, monthId, NORMS_ID, SETTLED_CELLS, SETTLED_SITE } from '#records/materials-settlement'
+import {
+  MATERIALS_SETTLEMENT,
+  monthId,
+  NORMS_ID,
+  SETTLED_CELLS,
+  SETTLED_SITE,
+  SETTLEMENT_HELD,
+} from '#records/materials-settlement'
 import { faultOf } from '#utils/declared'
 import { mayInFactory } from './factory-rights'
 import type { Ask, Rules } from './index'
@@ -34,5 +41,5 @@ function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.hold
 }
 
 export const rules: Rules = {
-  [MATERIALS_SETTLEMENT]: { read: (ask) => !!staff(ask), write: mayWrite },
+  [MATERIALS_SETTLEMENT]: { holds: SETTLEMENT_HELD, read: (ask) => !!staff(ask), write: mayWrite },
 }

@@ -2,7 +2,7 @@
 // changes in it, stage by stage, as the tables and forms of the factory page do.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { COAGULUM_STORAGE } from '#records/coagulum-storage'
+import { COAGULUM_STORAGE, FROTH_HELD } from '#records/coagulum-storage'
 import {
   type DryingStage,
   type DryingTrolley,
@@ -11,24 +11,31 @@ import {
   type LineRecord,
 } from '#records/line-records'
 import { OVEN_DAY_HELD, OVEN_DAYS } from '#records/oven-days'
-import { BATCH_HELD, PRODUCTION_BATCHES } from '#records/production-batches'
+import { BALE_TYPES } from '#records/packaging'
+import { BATCH_HELD, PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import {
   BATCH_STAGES,
+  type CountedBy,
   type ExtraBales,
   LINE_STAGES,
   type Stage,
   type StageParams,
   STAGES,
+  type TimelineEntry,
 } from '#records/production-stages'
+import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
 import { impossibleIn } from '#sanxuat/core/parameter-fields'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
+import { signs } from './authors'
+import { hasOwnTank, keepsPackedSheet, keepsRolledBatch } from './factory-uses'
 import { isSigned } from './garden'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 type Action = 'create' | 'edit' | 'delete'
 
@@ -72,6 +79,58 @@ function countsBales(ask: Ask) {
   )
 }
 
+type Counts = Pick<LineRecord, 'soBanhByCaGhi' | 'banhExtra' | 'storageCompartment'> & { hoBanhExtra?: ExtraBales[] }
+/** Who counted bales says so himself; a campaign takes over what others of its compartment held. */
+function signsCounts(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next] as (Counts | null)[]
+  const byShift = Object.entries(is?.soBanhByCaGhi ?? {})
+  const lines = [...(is?.hoBanhExtra ?? []), ...(is?.banhExtra ?? [])]
+  const stood = (record: Counts | null | undefined, one: CountedBy, shift = '') =>
+    shift
+      ? isDeepStrictEqual(record?.soBanhByCaGhi?.[shift], one)
+      : [...(record?.hoBanhExtra ?? []), ...(record?.banhExtra ?? [])].some((line) => isDeepStrictEqual(line, one))
+  const strange = [
+    ...byShift.map(([shift, one]) => [one, shift] as const),
+    ...lines.map((one) => [one] as const),
+  ].filter(([one, shift]) => (one.boi || one.boiId) && !stood(was, one, shift) && !signs(ask, one.boiId, one.boi))
+  if (!strange.length) return true
+  const compartment = is?.storageCompartment
+  const others = compartment ? (ask.earlier(LINE_RECORDS, 'storageCompartment', '==', compartment) as Counts[]) : []
+  const held = strange.every(([one, shift]) => others.some((record) => stood(record, one, shift)))
+  return insist(held, 'Người ghi số bành không phải là bạn. Tải lại trang rồi ghi lần nữa.')
+}
+
+/** For bale types that nobody finds any more, kg. */
+const LIGHT_BALE = 20
+/** No more rubber is pressed out of a tank than its latex weighed. */
+function comesOutOfLatex({ doc, next, get }: Ask) {
+  const [was, is] = [doc, next] as (Omit<ProductionBatch, 'id'> | null)[]
+  const bales = (batch: typeof is) =>
+    batch ? balesOf(batch) + sum((batch.hoBanhExtra ?? []).map(({ count }) => wholeNumber(count))) : 0
+  if (!is?.inputWeight || bales(is) <= bales(was)) return true
+  const bale = Number(get(`${BALE_TYPES}/${is.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE
+  return insist(
+    bales(is) * bale <= is.inputWeight,
+    `${showNumber(bales(is))} bành từ ${showNumber(is.inputWeight, 0)} kg mủ: xem lại số bành.`,
+  )
+}
+
+/** What a closed tank gave is packed and reckoned with: it is opened before anybody counts anew. */
+function isOpen({ doc, next }: Ask) {
+  if (!doc?.hoChot || !next?.hoChot) return true
+  const touched = changed({ doc, next }).some((name) => /^(hoBanhExtra|baleTypeId|soBanh)/.test(name))
+  return insist(!touched, 'Hồ đã chốt: mở khóa hồ rồi mới sửa số bành.')
+}
+
+/** The history is only added to, by everybody in his own name. */
+function addsToHistory(ask: Ask) {
+  const { doc, next } = ask
+  const [was, is] = [doc, next].map((record) => record?.timeline ?? []) as [TimelineEntry[], TimelineEntry[]]
+  const stays = isDeepStrictEqual(is.slice(0, was.length), was)
+  const isMine = ({ userId, by, userName }: TimelineEntry) => signs(ask, userId ?? by, userName)
+  return noted(stays && is.slice(was.length).every(isMine), 'the history of somebody else')
+}
+
 /** The forms judge the same values. */
 function isPossible(ask: Ask) {
   for (const stage of ask.next ? changedEntries(ask) : []) {
@@ -83,35 +142,40 @@ function isPossible(ask: Ask) {
 }
 
 /** Out of the bin and away for good: an administrator's. */
-const record = (mayChange: (ask: Ask, field: string) => boolean): Rule => ({
+const record = (mayChange: (ask: Ask, field: string) => boolean, keeps: (ask: Ask) => boolean): Rule => ({
   read,
   write(ask) {
     const { doc, next } = ask
     if (!isSigned(ask)) return false
-    if (isFactoryAdmin(ask)) return isPossible(ask) && countsBales(ask)
+    const isSound = () => isPossible(ask) && countsBales(ask) && isOpen(ask) && keeps(ask)
+    if (isFactoryAdmin(ask)) return isSound()
     if (!next || (doc?.deletedAt && !next.deletedAt)) return false
     const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))
     return (
       works &&
       changed(ask).every((field) => stamps.has(field) || mayChange(ask, field)) &&
-      isPossible(ask) &&
-      countsBales(ask)
+      addsToHistory(ask) &&
+      signsCounts(ask) &&
+      isSound()
     )
   },
 })
 
 // ---- batches
 
-const batch = record((ask, field) => {
-  const { doc, next } = ask
-  if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, [(doc ?? next)!.processStage], 'delete')
-  if (counts.has(field)) return mayEnter(ask, 'epbanh')
-  if (field === 'stageData') return changedEntries(ask).every((stage) => mayEnter(ask, stage))
-  // A deleted line record gives its batches back.
-  if (field === 'status' && doc && next!.status === 'taodong_done') return mayAt(ask, STAGES, 'edit', 'delete')
-  // Older batches went on to rolling and drying themselves.
-  return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
-})
+const batch = record(
+  (ask, field) => {
+    const { doc, next } = ask
+    if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, [(doc ?? next)!.processStage], 'delete')
+    if (counts.has(field)) return mayEnter(ask, 'epbanh')
+    if (field === 'stageData') return changedEntries(ask).every((stage) => mayEnter(ask, stage))
+    // A deleted line record gives its batches back.
+    if (field === 'status' && doc && next!.status === 'taodong_done') return mayAt(ask, STAGES, 'edit', 'delete')
+    // Older batches went on to rolling and drying themselves.
+    return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
+  },
+  (ask) => comesOutOfLatex(ask) && keepsRolledBatch(ask) && hasOwnTank(ask),
+)
 
 // ---- line records
 
@@ -185,7 +249,7 @@ const line = record((ask, field) => {
   const begun = beganAt(doc as LineRecord | null)
   if (begun && head.has(field)) return mayEnter(ask, begun, ...enteredAt(ask, begun))
   return mayEnter(ask, ...LINE_STAGES)
-})
+}, keepsPackedSheet)
 
 /** Kept beside the records, and never deleted by those who enter them. */
 const beside = (stages: readonly Stage[], ...actions: Action[]): Rule => ({
@@ -197,6 +261,6 @@ export const rules: Rules = {
   [PRODUCTION_BATCHES]: { holds: BATCH_HELD, ...batch },
   [LINE_RECORDS]: { holds: LINE_RECORD_HELD, ...line },
   // A batch brings its froth, also when it is deleted.
-  [COAGULUM_STORAGE]: beside(BATCH_STAGES, 'create', 'edit', 'delete'),
+  [COAGULUM_STORAGE]: { holds: FROTH_HELD, ...beside(BATCH_STAGES, 'create', 'edit', 'delete') },
   [OVEN_DAYS]: { holds: OVEN_DAY_HELD, ...beside(['say'], 'create', 'edit') },
 }

@@ -4,7 +4,13 @@ import { DELIVERY_HELD, DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delive
 import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { MATERIAL_RECEIPT_HELD, MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { QUALITY_TEST_HELD, QUALITY_TESTS } from '#records/quality-tests'
-import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, SCRAP_ENTRY_HELD, type ScrapEntry } from '#records/scrap-storage'
+import {
+  SCRAP_COMPARTMENT_HELD,
+  SCRAP_COMPARTMENTS,
+  SCRAP_ENTRIES,
+  SCRAP_ENTRY_HELD,
+  type ScrapEntry,
+} from '#records/scrap-storage'
 import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
@@ -65,6 +71,7 @@ export const rules: Rules = {
       entries.write(ask) && isStamped(ask) && (!ask.next || (ask.doc ? isCorrected(ask) : isOpen(ask) && isFree(ask))),
   },
   [SCRAP_COMPARTMENTS]: {
+    holds: SCRAP_COMPARTMENT_HELD,
     ...entries,
     write: (ask) =>
       ask.doc && ask.next && !changed(ask).some((name) => decided.has(name))

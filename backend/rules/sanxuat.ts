@@ -1,26 +1,58 @@
 // The factory: its standards and settings, which everybody who works here reads, its shift plans and its warehouse.
+import { isDeepStrictEqual } from 'node:util'
 import { shippedOf } from '#eudr/containers/core/shipped'
 import { BALANCE_DAYS } from '#records/balance-days'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type FinishedLot, LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
-import { FACTORY_SETTINGS, SHIFT_SCHEDULES } from '#records/shift-schedules'
+import { FACTORY_SETTINGS, SHIFT_SCHEDULES, type ShiftEntry, type ShiftSchedule } from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
 import { round, showNumber } from '#utils/numbers'
+import { signs } from './authors'
 import { mayMakeLots, namesakes } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
 
 const planned = recordOf('quanlyca')
 /** What whoever counts bales writes beside the plan of a day. */
 const closing = new Set(['factory', 'date', 'banhChot', 'banhChotNgay'])
+
+type Closings = NonNullable<ShiftSchedule['banhChot']>
+/** Whoever sees that a shift is complete says so in his own name; what was closed and reopened before stays in its history. */
+function closesShifts(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next].map((plan) => (plan?.banhChot ?? {}) as Closings) as [Closings, Closings]
+  const shifts = changed({ doc: was, next: is }).flatMap((group) =>
+    changed({ doc: was[group] ?? {}, next: is[group] ?? {} }).map((code) => [was[group]?.[code], is[group]?.[code]]),
+  )
+  const keeps = shifts.every(([before, now]) => {
+    const [old = [], log = []] = [before?.lichSu, now?.lichSu]
+    const { banhChotBoi: name, banhChotBoiId: id } = now ?? {}
+    const isSame = name === before?.banhChotBoi && id === before?.banhChotBoiId
+    return isDeepStrictEqual(log.slice(0, old.length), old) && (isSame || (!name && !id) || signs(ask, id, name))
+  })
+  return noted(keeps, 'a shift closed by somebody else')
+}
+
+const TIME = /^(([01]?\d|2[0-3]):[0-5]\d|24:00|)$/
+/** Shifts are reckoned from these times everywhere. */
+function hasTimes({ doc, next }: Ask) {
+  const shifts = (plan: ShiftSchedule | null) =>
+    [plan?.shifts ?? [], ...Object.values(plan?.lineSchedules ?? {})].flat().filter((one) => !!one)
+  const [old, now] = [doc, next].map((plan) => shifts(plan as ShiftSchedule | null)) as [ShiftEntry[], ShiftEntry[]]
+  const wrong = now.find(
+    (shift) =>
+      [shift.startTime, shift.endTime].some((time) => !TIME.test(time ?? '')) &&
+      !old.some((one) => isDeepStrictEqual(one, shift)),
+  )
+  return insist(!wrong, `${wrong?.name ?? 'Ca'}: giờ không hợp lệ`)
+}
 
 /** Without its factory anybody's factory would do, and a number far ahead stops the others' lots. */
 const isNamedCounter = ({ id, doc, next }: Ask) =>
@@ -85,8 +117,12 @@ export const rules: Rules = {
   [SHIFT_SCHEDULES]: {
     read,
     write: (ask) =>
-      planned.write(ask) ||
-      (!!ask.next && changed(ask).every((name) => closing.has(name)) && mayInFactory(ask, 'mes', 'edit', 'epbanh')),
+      (planned.write(ask) ||
+        (!!ask.next &&
+          changed(ask).every((name) => closing.has(name)) &&
+          mayInFactory(ask, 'mes', 'edit', 'epbanh'))) &&
+      (isFactoryAdmin(ask) || closesShifts(ask)) &&
+      hasTimes(ask),
   },
   // Lots are numbered on the traceability page, too, by whoever may write them.
   [LOT_COUNTERS]: { read, write: (ask) => (ask.next ? isNamedCounter(ask) && mayMakeLots(ask) : isFactoryAdmin(ask)) },

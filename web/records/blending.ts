@@ -158,6 +158,8 @@ const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 1 } as const
 export const TANK_HELD: Declaration<BlendingTank> = {
   name: BLENDING,
   holds: {
+    status: { is: 'choice', label: 'Trạng thái', of: ['filling', 'full', 'processing', 'done'] },
+    materialType: { is: 'choice', label: 'Loại mủ', of: ['latex', 'coagulum'] },
     date: { ...day, label: 'Ngày tiếp nhận' },
     totalWeight: kg('Khối lượng tươi', 5_000_000),
     inputDryKg: kg('Khối lượng khô', 5_000_000),

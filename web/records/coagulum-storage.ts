@@ -1,5 +1,6 @@
 // `coagulumStorage`: the trough in which a line group gathers the froth and tank bottoms of its batches, until there is
 // enough for a batch of their own.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const COAGULUM_STORAGE = 'coagulumStorage'
@@ -16,4 +17,12 @@ export interface CoagulumStorage {
   createdAt?: StoredDate
   updatedAt?: string
   updatedBy?: string | null
+}
+
+export const FROTH_HELD: Declaration<CoagulumStorage> = {
+  name: COAGULUM_STORAGE,
+  holds: {
+    status: { is: 'choice', label: 'Trạng thái', of: ['tich_luy', 'day'] },
+    totalKl: { is: 'number', label: 'Mương tích lũy', unit: 'kg', min: -100_000, max: 1_000_000 },
+  },
 }

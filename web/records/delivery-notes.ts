@@ -80,5 +80,7 @@ export const DELIVERY_HELD: Declaration<DeliveryNote> = {
     phValue: { ...reading, label: 'pH', max: 14, usual: [4, 12] },
     nh3Percent: { ...reading, label: 'NH₃', unit: '%', max: 10 },
     vfa: { ...reading, label: 'VFA', max: 10 },
+    status: { is: 'choice', label: 'Trạng thái', of: ['pending', 'in_transit', 'received'] },
   },
+  rising: [['dryWeight', 'grossWeight']],
 }

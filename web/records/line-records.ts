@@ -1,6 +1,7 @@
 // `productionLineRecords`: the sheet of one processing line, shift and production day ("phiếu DC"). It takes troughs of
 // production batches from rolling to packing; on the coagulum line it is one campaign of a storage compartment.
 import type { Declaration } from './declaration'
+import { LINE_STAGES } from './production-stages'
 import type { BaleCounts, CountedBy, ExtraBales, LineStage, ShiftName, StageEntry } from './production-stages'
 import type { StageParams, TimelineEntry } from './production-stages'
 import type { StoredDate } from './values'
@@ -259,6 +260,8 @@ export const LINE_RECORD_HELD: Declaration<LineRecord> = {
     taodongDate: { ...day, label: 'Ngày tạo đông' },
     prodDay: { ...day, label: 'Ngày sản xuất' },
     canDate: { ...day, label: 'Ngày cán' },
+    currentStage: { is: 'choice', label: 'Công đoạn', of: LINE_STAGES },
+    status: { is: 'choice', label: 'Trạng thái', of: ['processing', 'completed'] },
   },
   rising: [['taodongDate', 'date']],
 }

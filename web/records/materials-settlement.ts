@@ -67,3 +67,11 @@ export interface MaterialNorms extends Partial<Changed> {
   norm?: Record<string, Record<string, number>>
   ky?: Signers
 }
+
+export const SETTLEMENT_HELD: Declaration<SettledMonth> = {
+  name: MATERIALS_SETTLEMENT,
+  holds: {
+    nam: { is: 'year', label: 'Năm', from: 2015, ahead: 1 },
+    thang: { is: 'number', label: 'Tháng', min: 1, max: 12, whole: true },
+  },
+}

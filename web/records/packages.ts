@@ -1,4 +1,5 @@
 // `eudrBales`: the packages of a finished lot, each with a label of its own. Document id: the lot's id, "-", the letter.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const PACKAGES = 'eudrBales'
@@ -30,4 +31,10 @@ export interface Package {
   trolleyAllocations?: TrolleyShare[]
   /** Hidden together with its lot. */
   deletedAt?: StoredDate
+}
+
+const bales = { is: 'number', label: 'Số bành', min: 0, max: 1_000_000, whole: true } as const
+export const PACKAGE_HELD: Declaration<Package> = {
+  name: PACKAGES,
+  holds: { bales, trolleyAllocations: { is: 'rows', label: 'Thùng', of: { soBanh: bales } } },
 }

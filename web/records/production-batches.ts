@@ -102,5 +102,6 @@ export const BATCH_HELD: Declaration<ProductionBatch> = {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 2 },
     inputWeight: { ...weight, label: 'KL đầu vào' },
     outputWeight: { ...weight, label: 'KL đầu ra' },
+    status: { is: 'choice', label: 'Trạng thái', of: ['processing', 'active', 'taodong_done', 'completed'] },
   },
 }

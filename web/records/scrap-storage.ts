@@ -56,3 +56,14 @@ export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
   },
   rising: [['dryWeight', 'weight']],
 }
+
+/** Sums of decimals that were added and taken away again. */
+const total = { ...weight, min: -1, max: 5_000_000 } as const
+export const SCRAP_COMPARTMENT_HELD: Declaration<ScrapCompartment> = {
+  name: SCRAP_COMPARTMENTS,
+  holds: {
+    status: { is: 'choice', label: 'Trạng thái', of: ['filling', 'full', 'processing'] },
+    totalWeight: { ...total, label: 'Tổng tươi của ngăn' },
+    totalDry: { ...total, label: 'Tổng khô của ngăn' },
+  },
+}

@@ -31,5 +31,6 @@ export const VOUCHER_HELD: Declaration<WarehouseVoucher> = {
   holds: {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0 },
     quantity: { is: 'number', label: 'Số lượng', unit: 'kg', min: 0.001, max: 2_000_000, usual: [10, 200_000] },
+    type: { is: 'choice', label: 'Loại phiếu', of: ['in', 'out'] },
   },
 }

@@ -61,7 +61,7 @@ test('people who fill compartments at the same moment lose nothing, and no truck
   })
 })
 
-test('a tank that the factory works on is not deleted; one that could not be checked is, if somebody insists', async () => {
+test('a tank that the factory works on is not deleted; one that the page could not check is, if nothing rests on it', async () => {
   const backend = await withBackend({
     'eudrBlending/t': { date: day, code: 'H1' },
     'eudrBlending/n': { date: day, ...bin(3) },
@@ -83,10 +83,13 @@ test('a tank that the factory works on is not deleted; one that could not be che
   vi.spyOn(FirestoreService, 'getDocs').mockImplementation((name, options) =>
     name === 'productionBatches' ? Promise.reject(new Error('không có quyền')) : getDocs(name, options),
   )
-  const ask = vi.spyOn(dialogs, 'ask').mockResolvedValueOnce(false).mockResolvedValueOnce(true)
+  const ask = vi.spyOn(dialogs, 'ask').mockResolvedValueOnce(false).mockResolvedValue(true)
   await EudrBlending.remove('t')
   expect([said.pop(), ask.mock.calls.length]).toEqual([expect.stringContaining('cân nhắc kỹ trước khi xóa'), 1])
+  await EudrBlending.remove('t')
+  expect(said.pop()).toContain('Không xóa được: đã dùng cho B1, B2, B3')
   expect(backend.documents.get('eudrBlending/t')).toBeTruthy()
+  backend.documents.commit([1, 2, 3, 4].map((at) => ({ delete: `productionBatches/${at}` })))
   await EudrBlending.remove('t')
   expect(backend.documents.get('eudrBlending/t')).toBeFalsy()
 })

@@ -11,7 +11,7 @@ import {
   type VehicleRef,
 } from '#records/blending'
 import {
-  type CentrifugeFeed,
+  feedsOf,
   freeKg,
   heldElsewhere,
   type Lines,
@@ -52,16 +52,6 @@ export interface TankToSave {
 
 /** Says in words why a tank was not saved. */
 export class NotSaved extends Error {}
-
-interface CentrifugeDay {
-  xe?: Record<string, { nhan?: unknown; wex?: { soXe?: string; ngay?: string; trip?: unknown } }>
-}
-export const feedsOf = (data: object | null | undefined, day: string): CentrifugeFeed[] =>
-  Object.values((data as CentrifugeDay | undefined)?.xe ?? {}).flatMap(({ wex, nhan }) =>
-    wex && Number(nhan) > 0
-      ? [{ soXe: wex.soXe ?? '', ngay: wex.ngay || day, tripNo: Number(wex.trip) || 1, allocatedKg: Number(nhan) }]
-      : [],
-  )
 
 /** Answers the stored tank, and the vehicles whose share is as somebody else saved it meanwhile. */
 export async function saveTank(tank: TankToSave): Promise<{ stored: Tank; theirs: string[] }> {

@@ -5,6 +5,7 @@ import { BLENDING, CENTRIFUGE_DAYS, type Tank, type TankStatus } from '#records/
 import { HARVEST } from '#records/harvest'
 import {
   type CentrifugeFeed,
+  feedsOf,
   freeKg,
   heldElsewhere,
   type Holder,
@@ -32,7 +33,7 @@ import { readAmount, round, showNumber } from '#utils/numbers'
 import { fold, matches } from '#utils/text'
 import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { may } from './blending-rights'
-import { feedsOf, NotSaved, saveTank } from './save-tank'
+import { NotSaved, saveTank } from './save-tank'
 import { companySource, isPurchase, purchaseSource, readSources } from './tank-sources'
 import { tanks } from './tank-store'
 import { ensureDay } from './tank-list'

@@ -116,8 +116,11 @@ const row = (name: string, value: unknown) =>
     : ''
 
 async function printForLot(lotId: string, { lot, crateAllocations }: PackageOptions & { lot: FinishedLot }) {
-  // Who may only look still prints what there is.
-  if (!modules.__RO_ACTIVE__) await generateForLot({ ...lot, id: lotId }, { crateAllocations })
+  // Who may only look still prints what there is; of a lot that has left, so does everybody.
+  if (!modules.__RO_ACTIVE__)
+    await generateForLot({ ...lot, id: lotId }, { crateAllocations }).catch((error: { code?: string }) => {
+      if (error.code !== 'permission-denied') throw error
+    })
   const { toDataURL } = await import('qrcode')
   const labels = await Promise.all(
     splitLot(lot).map(async (one) => ({

@@ -83,7 +83,8 @@ function shared(form: LotForm) {
     packagesPerLot: type ? packages : (form.lot?.packagesPerLot ?? 0),
     materialSource: form.source,
     materialSuffix: source?.suffix ?? (form.lot?.materialSource === form.source ? form.lot.materialSuffix : '') ?? '',
-    origin: partner ? ('toll' as const) : ('company' as const),
+    // Bought lots, and those of the opening stock, stay what they are.
+    origin: partner ? ('toll' as const) : form.lot?.origin && form.lot.origin !== 'toll' ? form.lot.origin : 'company',
     tollPartnerId: partner ?? '',
   }
 }

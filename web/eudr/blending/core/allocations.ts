@@ -33,6 +33,16 @@ export interface CentrifugeFeed {
   allocatedKg: number
 }
 
+interface CentrifugeDay {
+  xe?: Record<string, { nhan?: unknown; wex?: { soXe?: string; ngay?: string; trip?: unknown } }>
+}
+export const feedsOf = (data: object | null | undefined, day: string): CentrifugeFeed[] =>
+  Object.values((data as CentrifugeDay | undefined)?.xe ?? {}).flatMap(({ wex, nhan }) =>
+    wex && Number(nhan) > 0
+      ? [{ soXe: wex.soXe ?? '', ngay: wex.ngay || day, tripNo: Number(wex.trip) || 1, allocatedKg: Number(nhan) }]
+      : [],
+  )
+
 export interface Holder {
   code: string
   kg: number

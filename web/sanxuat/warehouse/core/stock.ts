@@ -49,6 +49,9 @@ const total = <Item>(items: readonly Item[], of: (item: Item) => number) =>
 const moved = (vouchers: readonly WarehouseVoucher[], way: WarehouseVoucher['type']) =>
   total(vouchers, ({ type, quantity }) => (type === way ? (readNumber(quantity) ?? 0) : 0))
 
+/** Filled up since, a lot has the day of its last bales. */
+const firstDay = (lot: FinishedLot) => lotDay(lot.topUps?.[0]?.prev ?? {}) || lotDay(lot)
+
 type Named = Pick<WarehouseVoucher, 'batchNo' | 'product' | 'date' | 'factory'>
 
 /** The lot that a voucher names. Numbers begin again each year: it is the last one that was there on that day. */
@@ -61,9 +64,9 @@ export function lotOfVoucher({ batchNo, product, date, factory }: Named, lots: r
         codeKey(lotCode(lot)) === number &&
         gradeKey(lotGrade(lot)) === gradeKey(product) &&
         (!factory || storeOf(lot.factory) === storeOf(factory)) &&
-        lotDay(lot) <= day,
+        firstDay(lot) <= day,
     )
-    .sort((one, other) => compareText(lotDay(other), lotDay(one)))[0]
+    .sort((one, other) => compareText(firstDay(other), firstDay(one)))[0]
 }
 
 /** Kilograms of a lot that went out by vouchers, without what came back. */

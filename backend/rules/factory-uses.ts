@@ -1,0 +1,52 @@
+// What rests on the factory's tanks, batches and sheets: while it does, they neither go nor are used a second time.
+import type { Data } from '#backend/services'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { dayOf } from '#utils/dates'
+import type { Ask } from './index'
+import { insist } from './refusal'
+
+const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
+const named = (found: readonly Data[], ...fields: string[]) =>
+  [...new Set(found.map((one) => String(fields.map((field) => one[field]).find(Boolean) ?? one.id)))]
+    .slice(0, 3)
+    .join(', ')
+
+/** Into the bin, or deleted at once. What lies in the bin already is only purged. */
+const goes = ({ doc, next }: Ask) => !!doc && !doc.deletedAt && (!next || !!next.deletedAt)
+
+/** Its batches, sheets and lots would lose the origin of their rubber. */
+export function keepsUsedTank(ask: Ask): boolean {
+  if (!goes(ask)) return true
+  const { id, find } = ask
+  const batches = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id))
+  const sheets = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
+  const lots = live(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id))
+  const users = [named(batches, 'batchNo'), named(sheets, 'recordCode', 'recordNo'), named(lots, 'code')]
+  return insist(!users.some(Boolean), `Không xóa được: đã dùng cho ${users.filter(Boolean).join(', ')}.`)
+}
+
+/** The sheets that roll troughs of a batch name the day on which it coagulated; older ones have it as their own. */
+export function keepsRolledBatch(ask: Ask): boolean {
+  if (!goes(ask)) return true
+  const day = dayOf((ask.doc as unknown as ProductionBatch).date)
+  const sheets = live(['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', day))).filter(
+    (one) => (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
+  )
+  return insist(!sheets.length, `Không xóa được: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`)
+}
+
+export function keepsPackedSheet(ask: Ask): boolean {
+  if (!goes(ask)) return true
+  const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', ask.id))
+  return insist(!lots.length, `Không xóa được: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
+}
+
+/** One tank makes one batch, also out of the bin. */
+export function hasOwnTank({ doc, next, find }: Ask): boolean {
+  const tank = next?.sourceTankId
+  if (!tank || next.deletedAt || (doc && !doc.deletedAt && doc.sourceTankId === tank)) return true
+  const others = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', tank))
+  return insist(!others.length, `Hồ này đã có lô ${named(others, 'batchNo')}.`)
+}

@@ -1,0 +1,202 @@
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { presetTabs } from '#sanxuat/core/rights'
+import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+
+beforeEach(() => {
+  for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
+})
+afterEach(() => vi.restoreAllMocks())
+
+const day = '2026-12-01'
+const as = { uid: 'lan', role: 'user' } as never
+const rights = {
+  [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+    users: { lan: { tabs: presetTabs('quandoc'), factories: ['A1', 'A2'] } },
+  },
+}
+const at = (path: string) => doc(db, path)
+/** What came of each write: "ok", the words of the refusal, or "refused". */
+async function outcomes(writes: Record<string, () => Promise<unknown>>) {
+  const found: Record<string, string> = {}
+  for (const [name, write] of Object.entries(writes))
+    found[name] = await write().then(
+      () => 'ok',
+      ({ message }: Error) => (message.startsWith('Missing') ? 'refused' : message),
+    )
+  return found
+}
+
+test('no lot holds more than there is, by whatever name, kind or detour', async () => {
+  const lot = (more: object) => ({
+    factory: 'A1',
+    product: 'SVR3L',
+    year: 2026,
+    productionDate: day,
+    totalBales: 100,
+    totalWeight: 3500,
+    baleWeight: 35,
+    ...more,
+  })
+  const voucher = { type: 'out', date: new Date(day), product: 'SVR3L', batchNo: '7', quantity: 3500, factory: 'A1' }
+  await withBackend(
+    {
+      ...rights,
+      'eudrBlending/tank': { factory: 'A1', date: day, totalWeight: 15_000 },
+      'eudrBlending/feeder': { factory: 'A2', date: day, totalWeight: 900 },
+      'productionBatches/closed': {
+        batchNo: 'H1',
+        product: 'SVR3L',
+        sourceTankId: 'tank',
+        hoChot: true,
+        soBanhThucTe: 60,
+      },
+      'eudrFinishedLots/given': lot({ batchNM: '7', code: '7' }),
+      'eudrFinishedLots/own': lot({ batchNM: '8', code: '8' }),
+      'eudrFinishedLots/latex': { latexStorage: true, factory: 'A2', totalBales: 0 },
+      'warehouseItems/v': voucher,
+      'latexLyTamLo/lot': { nhap: { [day]: { kg: 500 } } },
+    },
+    { as },
+  )
+  const change = (id: string, fields: object) => () => updateDoc(at(`eudrFinishedLots/${id}`), fields)
+  const make = (id: string, fields: object) => () => setDoc(at(`eudrFinishedLots/${id}`), fields)
+  const packed = { blendingRefs: ['tank'], batchNM: '9', code: '9' }
+  const drawn = (kg: number) => ({ totalKg: kg, totalBales: kg, dailyFills: [{ date: day, feedingId: 'feeder', kg }] })
+  const sizes = (kg: number) => ({ latexStorage: true, factory: 'A2', totalKg: kg, totalBales: kg, totalWeight: kg })
+  const out = 'Kho đã xuất 3.500 kg của lô 7 theo phiếu: sửa phiếu kho trước.'
+  expect(
+    await outcomes({
+      'what went out by voucher gets another number': change('given', { code: '70' }),
+      'or another grade': change('given', { product: 'SVR5' }),
+      'or fewer bales': change('given', { totalBales: 50, totalWeight: 1750 }),
+      'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
+      'a label beside another number': change('own', { batchNM: '7' }),
+      'a day of another year': change('own', { productionDate: '2025-12-01' }),
+      'a lot that is all there gets another number': change('own', { code: '80', batchNM: '80' }),
+      'a lot becomes a run of 900,000 bales': change('own', { isRange: true, totalBales: 900_000, totalWeight: 3e7 }),
+      'a lot becomes a bought one': change('own', { origin: 'external' }),
+      'a lot is made with less than nothing shipped': make(
+        'x',
+        lot({ shippedWeight: -9000, shipments: [{ bales: -9 }] }),
+      ),
+      'more bales than its tank gave': make('x', lot({ ...packed, hoBanh: { closed: 61 } })),
+      'bales of a tank that it does not name': make('x', lot({ hoBanh: { closed: 60 }, batchNM: '9' })),
+      'all bales of its tank': make('x', lot({ ...packed, hoBanh: { closed: 60 }, totalBales: 60, totalWeight: 2100 })),
+      'more rubber than latex': make(
+        'y',
+        lot({ ...packed, batchNM: '10', code: '10', totalBales: 400, totalWeight: 14_000 }),
+      ),
+      'more latex than the books know': make('LT_lot', sizes(900)),
+      'what they know': make('LT_lot', sizes(500)),
+      'more than the feeder had': change('latex', drawn(1000)),
+      'a part of it': change('latex', drawn(800)),
+    }),
+  ).toEqual({
+    'what went out by voucher gets another number': out,
+    'or another grade': out,
+    'or fewer bales': out,
+    'its place is corrected': 'ok',
+    'a label beside another number': 'Lô 8: mã lô không khớp số lô và nguồn (7).',
+    'a day of another year': 'Lô của năm 2026: ngày 01/12/2025',
+    'a lot that is all there gets another number': 'ok',
+    'a lot becomes a run of 900,000 bales': 'refused',
+    'a lot becomes a bought one': 'refused',
+    'a lot is made with less than nothing shipped': 'refused',
+    'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
+    'bales of a tank that it does not name': 'refused',
+    'all bales of its tank': 'ok',
+    'more rubber than latex': '16.100 kg thành phẩm từ hồ / ngăn chỉ có 15.000 kg mủ tươi.',
+    'more latex than the books know': 'refused',
+    'what they know': 'ok',
+    'more than the feeder had': 'Bồn nạp feeder chỉ có 900 kg.',
+    'a part of it': 'ok',
+  })
+})
+
+test('a truck is poured once, and what is in work keeps its tank, batch and sheet', async () => {
+  const sheet = { factory: 'A1', taodongDate: day, date: day, recordCode: 'MN1', currentStage: 'say' }
+  const batch = { factory: 'A1', batchNo: 'H1', processStage: 'taodong', date: new Date(day), sourceTankId: 't' }
+  const truck = { deliveryId: 'w', soXe: '1-10A', ngay: day, allocatedKg: 600 }
+  const tank = { factory: 'A1', date: day, totalWeight: 600, allocations: [truck] }
+  const chen = {
+    date: day,
+    subtype: 'chen',
+    freshKg: 5,
+    vehicleRefs: [{ deliveryId: 'w', vehicleNo: '1-10A', ngay: day }],
+  }
+  const compartment = { factory: 'A1', materialType: 'coagulum', date: day, lastInputDate: day, code: '1/1' }
+  await withBackend(
+    {
+      ...rights,
+      'harvestData/w': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, muChen: 5, source: 'WEX' },
+      'eudrBlending/t': tank,
+      'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
+      'productionBatches/b': { ...batch, timeline: [{ action: 'batch_created', userId: 'an' }] },
+      'productionBatches/closed': { ...batch, sourceTankId: '', hoChot: true, soBanhByCa: { x: 5 } },
+      'productionLineRecords/r': { ...sheet, linkedBatches: [{ batchId: 'b', muongs: [1] }] },
+      'productionLineRecords/packed': sheet,
+      'eudrFinishedLots/l': { code: '7', sourceLineRecordIds: ['packed'] },
+    },
+    { as },
+  )
+  const pour =
+    (id: string, kg: number, more: object = {}) =>
+    () =>
+      setDoc(at(`eudrBlending/${id}`), {
+        ...tank,
+        totalWeight: kg,
+        allocations: [{ ...truck, allocatedKg: kg, ...more }],
+      })
+  const change = (path: string, fields: object) => () => updateDoc(at(path), fields)
+  const bin = { deletedAt: new Date(), deletedBy: 'lan' }
+  const entry = (userId: string) => ({ action: 'stage_saved', userId })
+  const [begun] = [{ action: 'batch_created', userId: 'an' }]
+  expect(
+    await outcomes({
+      'a copy of a tank': pour('copy', 600),
+      'a truck that nobody weighed': pour('copy', 5, { deliveryId: 'x' }),
+      'a truck of another week': pour('copy', 5, { ngay: '2026-11-01' }),
+      'a total of its own': change('eudrBlending/t', { totalWeight: 900 }),
+      'the rest of the truck': pour('copy', 300),
+      'cup lump into a second compartment': () =>
+        setDoc(at('eudrBlending/m'), { ...compartment, totalWeight: 5, fills: [chen] }),
+      'a tank that is being worked': () => deleteDoc(at('eudrBlending/t')),
+      'a second batch of it': () => setDoc(at('productionBatches/c'), { ...batch, createdBy: 'lan' }),
+      'a batch that is being rolled': change('productionBatches/b', bin),
+      'a sheet whose lots are packed': change('productionLineRecords/packed', bin),
+      'a history without its beginning': change('productionBatches/b', { timeline: [entry('lan')] }),
+      'an entry in a colleague’s name': change('productionBatches/b', { timeline: [begun, entry('an')] }),
+      'an entry of one’s own': change('productionBatches/b', { timeline: [begun, entry('lan')] }),
+      'a count after the closing': change('productionBatches/closed', { 'soBanhByCa.x': 9 }),
+      'reopened, and counted': async () => {
+        await updateDoc(at('productionBatches/closed'), { hoChot: deleteField() })
+        await updateDoc(at('productionBatches/closed'), { 'soBanhByCa.x': 9 })
+      },
+      'both at once, sheet first': async () => {
+        const both = writeBatch(db)
+        both.update(at('productionLineRecords/r'), bin)
+        both.update(at('productionBatches/b'), bin)
+        await both.commit()
+      },
+    }),
+  ).toEqual({
+    'a copy of a tank': 'Xe 1-10A chỉ còn 300 kg.',
+    'a truck that nobody weighed': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
+    'a truck of another week': 'Xe 1-10A: không phải xe của ngày này.',
+    'a total of its own': 'refused',
+    'the rest of the truck': 'ok',
+    'cup lump into a second compartment': 'Xe 1-10A (Mủ chén) đã vào Ngăn 1/1.',
+    'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',
+    'a second batch of it': 'Hồ này đã có lô H1.',
+    'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',
+    'a sheet whose lots are packed': 'Không xóa được: lô thành phẩm 7 còn liên kết.',
+    'a history without its beginning': 'refused',
+    'an entry in a colleague’s name': 'refused',
+    'an entry of one’s own': 'ok',
+    'a count after the closing': 'Hồ đã chốt: mở khóa hồ rồi mới sửa số bành.',
+    'reopened, and counted': 'ok',
+    'both at once, sheet first': 'ok',
+  })
+})

@@ -1,0 +1,120 @@
+// What a finished lot holds is there: the tanks gave its bales, the latex books its kilograms, and what the store gave out of
+// it by vouchers stays a part of it.
+import { isDeepStrictEqual } from 'node:util'
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { tonLo } from '#sanxuat/lytam/calculations'
+import { mirrorId } from '#sanxuat/lytam/origin'
+import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
+import { showNumber, sum } from '#utils/numbers'
+import { namesakes } from './factory-goods'
+import type { Ask } from './index'
+import { changed } from './people'
+import { insist, noted } from './refusal'
+
+/** By these a voucher finds its lot, and by its weight the store knows what is left. */
+const TOLD =
+  /^(code|lotCode|batchNM|materialSuffix|product|grade|factory|productionDate|packDate|total|weightKg|deletedAt)/
+
+/** Goods that left by a voucher do not come back by another name of their lot, nor by another weight. */
+export function keepsGivenOut(ask: Ask): boolean {
+  const { id, doc, next } = ask
+  const was = doc as FinishedLot | null
+  if (!was || was.deletedAt || was.latexStorage || !changed(ask).some((name) => TOLD.test(name))) return true
+  const { lots, vouchers } = namesakes(ask, lotCode(was))
+  const outOf = (lot: object | null) => {
+    const one = { ...lot, id } as FinishedLot
+    return lot ? outByVouchers(one, vouchers, [...lots, one]) : 0
+  }
+  const out = outOf(was)
+  if (out <= 1) return true // scales and whole kilograms
+  const weighs = next ? weightOf(next as unknown as FinishedLot) : 0
+  const stays = outOf(next) === out && (weighs >= weightOf(was) || weighs >= out - 1)
+  return insist(stays, `Kho đã xuất ${showNumber(out)} kg của lô ${lotCode(was)} theo phiếu: sửa phiếu kho trước.`)
+}
+
+/** A closed tank gives no more bales than were counted, an open one no more than its latex weighed. */
+export function comesOutOfTanks(ask: Ask): boolean {
+  const [before, now] = [ask.doc, ask.next].map((lot) => (lot?.hoBanh ?? {}) as Record<string, unknown>)
+  if (!ask.next || ask.next.deletedAt) return true
+  const bale = Number(ask.next.baleWeight) || 0
+  return changed({ doc: before!, next: now! }).every((tank) => {
+    const bales = wholeNumber(now![tank])
+    if (bales <= wholeNumber(before![tank])) return true
+    const batch = ask.after(`${PRODUCTION_BATCHES}/${tank}`) as Omit<ProductionBatch, 'id'> | null
+    const source = batch?.sourceTankId ?? (batch ? '' : tank)
+    const refs = (ask.next!.blendingRefs ?? []) as string[]
+    const isKnown = !!source && !!ask.after(`${BLENDING}/${source}`)
+    if (
+      !noted(before![tank] || (isKnown ? refs.includes(source) : batch), 'bales of a tank that the lot does not name')
+    )
+      return false
+    if (!batch) return true
+    const others = ask.find(FINISHED_LOTS, `hoBanh.\`${tank}\``, '>', 0) as unknown as FinishedLot[]
+    const held = lotsOfTanks(others).get(tank) ?? []
+    const left = batch.hoChot
+      ? sum(baleLines(batch, held).map(({ remain }) => remain))
+      : bale && batch.inputWeight
+        ? Math.floor(batch.inputWeight / bale) - sum(held.map((one) => one.bales))
+        : Infinity
+    return insist(bales <= left, `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, left))} bành chưa xếp lô.`)
+  })
+}
+
+/** No lots weigh more than the latex and coagulum that they were made of. */
+export function weighsLessThanTanks({ id, doc, next, after, find }: Ask): boolean {
+  const [was, is] = [doc, next] as (FinishedLot | null)[]
+  const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
+  const grows = !!is && (!was || weightOf(is) > weightOf(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
+  if (!grows || !tanks.length || latexStorage || deletedAt) return true
+  const fresh = tanks.map((tank) => (after(`${BLENDING}/${tank}`) as BlendingTank | null)?.totalWeight)
+  if (fresh.some((kg) => !kg)) return true
+  const others = tanks.flatMap((tank) => find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank))
+  const lots = new Map((others as unknown as FinishedLot[]).map((lot) => [lot.id, lot]))
+  const made = [...lots.values()].filter(
+    (lot) => lot.id !== id && !lot.deletedAt && lot.blendingRefs!.every((tank) => tanks.includes(tank)),
+  )
+  const [kg, most] = [sum(made.map(weightOf)) + weightOf(is), sum(fresh.map(Number))]
+  return insist(kg <= most, `${showNumber(kg, 0)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(most, 0)} kg mủ tươi.`)
+}
+
+type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
+/** A storage tank holds what was drawn into it, and no feeder gives more than it had. */
+export function holdsItsLatex(ask: Ask): boolean {
+  const { id, doc, next, after } = ask
+  if (!next?.latexStorage || next.deletedAt) return true
+  const names = ['totalKg', 'totalBales', 'totalWeight'] as const
+  const touched = changed(ask)
+  if (![...names, 'dailyFills'].some((name) => touched.includes(name))) return true
+  const { dailyFills = [], ...lot } = next as Latex
+  const copied = id.startsWith(mirrorId('')) && after(`${STORAGE_LOTS}/${id.slice(mirrorId('').length)}`)
+  const { nhap = 0, dieuChinh = 0 } = copied ? tonLo(copied as unknown as StorageLot) : {}
+  const drawn = copied ? nhap + dieuChinh : sum(dailyFills.map(({ kg }) => kg))
+  const fits = names.every((name) => !touched.includes(name) || Math.abs((lot[name] ?? 0) - drawn) <= 1)
+  if (copied || !touched.includes('dailyFills')) return noted(fits, 'a storage tank holds something else')
+  const fed = (fills: Latex['dailyFills'] = [], feeder = '') =>
+    sum(fills.map((one) => (one.feedingId === feeder ? one.kg : 0)))
+  const known = (doc as Latex | null)?.dailyFills
+  return (
+    noted(fits, 'a storage tank holds something else') &&
+    dailyFills.every(({ feedingId, feedingCode }) => {
+      const feeder = feedingId ? (after(`${BLENDING}/${feedingId}`) as BlendingTank | null) : null
+      const kg = fed(dailyFills, feedingId)
+      const fits = kg <= fed(known, feedingId) || (!!feeder && kg <= (feeder.totalWeight ?? Infinity) + 1)
+      return insist(fits, `Bồn nạp ${feedingCode || feedingId} chỉ có ${showNumber(feeder?.totalWeight ?? 0)} kg.`)
+    })
+  )
+}
+
+/** Bought lots keep their makers' numbers, whole runs in one: nothing that was made here turns into one. */
+export function keepsMaker({ doc, next }: Ask): boolean {
+  if (!next || next.latexStorage) return true
+  const [was, is] = [doc, next].map((lot) => lot?.origin === 'external')
+  const isRun = !!next.isRange && !is && !doc?.isRange
+  return noted((!doc || was === is) && !isRun, 'a lot of the factory became a bought one')
+}

@@ -1,0 +1,98 @@
+// No kilogram of a truck is poured twice: not by a copy of a tank, nor by two people who fill from one truck.
+import { feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
+import { SUBTYPE } from '#eudr/blending/core/fills'
+import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
+import { teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import { BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
+import { COL } from '#records/garden'
+import { HANDOVERS } from '#records/handovers'
+import { HARVEST } from '#records/harvest'
+import { addDays, daysBetween, isDay } from '#utils/dates'
+import { showNumber, sum } from '#utils/numbers'
+import type { Ask } from './index'
+import { changed } from './people'
+import { insist, noted } from './refusal'
+
+/** As the forms offer them. */
+function trucksOf({ find }: Ask, days: readonly string[]): Truck[] {
+  const teams = teamCatalog(find(COL.doi, 'ten_doi', '>', '') as never)
+  return days.flatMap((day) => {
+    const [harvest, handovers] = [find(HARVEST, 'importDate', '==', day), find(HANDOVERS, 'ngay', '==', day)]
+    return truckList({ harvest, handovers } as never, teams).rows
+  })
+}
+const daysOf = (parts: readonly { ngay?: string }[]) =>
+  [...new Set(parts.map(({ ngay = '' }) => ngay.slice(0, 10)))].filter((day) => isDay(day))
+
+const kgOf = (tank: BlendingTank | null, truck: string) =>
+  sum((tank?.allocations ?? []).map((one) => (one.deliveryId === truck ? Number(one.allocatedKg) || 0 : 0)))
+
+function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
+  const { allocations = [], date } = is
+  const more = allocations.filter(({ deliveryId }) => kgOf(is, deliveryId) > kgOf(was, deliveryId) + TOLERANCE)
+  const moved = was && was.date !== date ? allocations : more
+  // Beyond these days nobody looks for the rest of a truck.
+  const far = moved.find(({ ngay }) => !isDay(ngay) || Math.abs(daysBetween(ngay, date)) > AROUND)
+  insist(!far, `Xe ${far?.soXe}: không phải xe của ngày này.`)
+  if (!more.length) return true
+  const days = daysOf(more)
+  const trucks = trucksOf(ask, days)
+  const around = new Set(
+    days.flatMap((day) => Array.from({ length: 2 * AROUND + 1 }, (_, at) => addDays(day, at - AROUND))),
+  )
+  const tanks = [...around].flatMap((day) => ask.find(BLENDING, 'date', '==', day)) as unknown as Tank[]
+  const centrifuge = days.flatMap((day) => feedsOf(ask.after(`${CENTRIFUGE_DAYS}/A2_${day}`), day))
+  const wanted = trucks.filter(({ id }) => more.some(({ deliveryId }) => deliveryId === id))
+  const held = heldElsewhere(wanted, { tanks, except: ask.id, trucks, centrifuge })
+  return more.every(({ deliveryId, soXe }) => {
+    const truck = wanted.find(({ id }) => id === deliveryId)
+    insist(truck, `Xe ${soXe}: không có trong số cân của ngày, tải lại danh sách xe.`)
+    const free = freeKg(truck!, held.get(deliveryId))
+    return insist(kgOf(is, deliveryId) <= free + TOLERANCE, `Xe ${soXe} chỉ còn ${showNumber(free)} kg.`)
+  })
+}
+
+type Fills = BlendingTank['fills']
+const refsOf = (fills: Fills = []) =>
+  fills.flatMap(({ subtype, date, vehicleRefs = [] }) =>
+    vehicleRefs.flatMap((ref) => (ref.manual ? [] : [{ ...ref, ngay: ref.ngay || date, kind: subtype }])),
+  )
+type Ref = ReturnType<typeof refsOf>[number]
+const keyOf = (ref: Ref) => `${ref.deliveryId ?? ''} ${keyOfRef(ref)} ${ref.kind}`
+const vehiclesOf = (fills: Fills = []) => fills.flatMap(({ shipmentRefs = [] }) => shipmentRefs)
+
+/** A truck's material of one kind, and a partner's vehicle, lie in one compartment, and there in one intake. */
+function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
+  const [before, now] = [was, is].map((one) => ({ refs: refsOf(one?.fills), vehicles: vehiclesOf(one?.fills) }))
+  const known = new Set([...before!.refs.map(keyOf), ...before!.vehicles])
+  const refs = now!.refs.filter((ref) => !known.has(keyOf(ref)))
+  const vehicles = now!.vehicles.filter((one) => !known.has(one))
+  const days = daysOf(refs.length ? refs : (is.fills ?? []).map(({ date }) => ({ ngay: date }))).sort()
+  if ((!refs.length && !vehicles.length) || !days.length) return true
+
+  const others = ask.find(BLENDING, 'lastInputDate', '>=', days[0]) as unknown as Tank[]
+  const taken = others.flatMap(({ fills }) => vehiclesOf(fills))
+  const isTwice = (one: string) => taken.includes(one) || now!.vehicles.filter((other) => other === one).length > 1
+  insist(!vehicles.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
+  const trucks = refs.length ? trucksOf(ask, days) : []
+  const used = usedTrucks(others, { id: '', fills: [] }, new Set(trucks.map(({ id }) => id)))
+  return refs.every((ref) => {
+    const again = now!.refs.filter((one) => keyOf(one) === keyOf(ref)).length > 1
+    const holder = holderOf(used, { id: ref.deliveryId, key: keyOfRef(ref) }, ref.kind) ?? (again && 'ngăn này')
+    const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
+    return insist(!holder, `${name} đã vào ${holder}.`)
+  })
+}
+
+/** The balance of material and product goes by the totals. */
+function addsUp(ask: Ask, { totalWeight = 0, allocations, fills }: BlendingTank): boolean {
+  if (!changed(ask).includes('totalWeight')) return true
+  const kg = sum([...(allocations ?? []).map((one) => one.allocatedKg), ...(fills ?? []).map(({ freshKg }) => freshKg)])
+  return noted(Math.abs(kg - totalWeight) <= 1, 'the trucks of a tank weigh something else')
+}
+
+export function takesWhatCame(ask: Ask): boolean {
+  const [was, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
+  if (!is) return true
+  return addsUp(ask, is) && (isCompartment(is) ? takesOnce(ask, was, is) : fillsOnce(ask, was, is))
+}
