@@ -15,6 +15,7 @@ import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
+import { sum } from '#utils/numbers'
 import { isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
@@ -57,6 +58,24 @@ function isCorrected(ask: Ask) {
   )
 }
 
+/** What a compartment holds changes by its entries, in one commit with them. */
+function followsEntries({ get, after, find, earlier }: Ask, name: string, own: ScrapEntry | null = null) {
+  const path = `${SCRAP_COMPARTMENTS}/${name}`
+  const entries = [earlier, find].map((ask) => ask(SCRAP_ENTRIES, 'compartment', '==', name) as unknown as ScrapEntry[])
+  if (own) entries[1]!.push(own) // the others were asked for
+  const grown = (field: 'weight' | 'dryWeight') => {
+    const [before, now] = entries.map((some) => sum(some.map((one) => Number(one[field]) || 0))) as [number, number]
+    return now - before
+  }
+  const more = (field: 'totalWeight' | 'totalDry') =>
+    Number(after(path)?.[field] ?? 0) - Number(get(path)?.[field] ?? 0)
+  const isEven = (one: number, other: number) => Math.abs(one - other) <= 1
+  return noted(
+    isEven(more('totalWeight'), grown('weight')) && isEven(more('totalDry'), grown('dryWeight')),
+    'a compartment holds something else than its entries',
+  )
+}
+
 const entries = ofTab('tiepnhan')
 /** The rest of a compartment follows its entries, whoever of the reception adds, corrects or deletes them. */
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
@@ -68,15 +87,18 @@ export const rules: Rules = {
     holds: SCRAP_ENTRY_HELD,
     read: entries.read,
     write: (ask) =>
-      entries.write(ask) && isStamped(ask) && (!ask.next || (ask.doc ? isCorrected(ask) : isOpen(ask) && isFree(ask))),
+      entries.write(ask) &&
+      isStamped(ask) &&
+      (!ask.next || (ask.doc ? isCorrected(ask) : isOpen(ask) && isFree(ask))) &&
+      followsEntries(ask, String((ask.next ?? ask.doc)!.compartment), ask.next as ScrapEntry | null),
   },
   [SCRAP_COMPARTMENTS]: {
     holds: SCRAP_COMPARTMENT_HELD,
     ...entries,
     write: (ask) =>
-      ask.doc && ask.next && !changed(ask).some((name) => decided.has(name))
+      (ask.doc && ask.next && !changed(ask).some((name) => decided.has(name))
         ? (['create', 'edit', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'tiepnhan'))
-        : entries.write(ask),
+        : entries.write(ask)) && followsEntries(ask, ask.id),
   },
   [OLD_TANKS]: { read: entries.read, write: () => false },
   [DELIVERY_NOTES]: { holds: DELIVERY_HELD, ...signed('giaonhan') },

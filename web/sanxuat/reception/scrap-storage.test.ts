@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
-import { collection, db, doc, setDoc, updateDoc } from '#utils/db'
+import { collection, db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { publish } from '#utils/modules'
 import { addEntry, correctEntry, loadMiscStorage, miscCompartmentStatus, miscStorageLogs } from './scrap-storage'
 
@@ -62,6 +62,15 @@ test('past the page nobody fills a full compartment, enters a truck twice or reo
   await expect(write({ compartment: '2' })).rejects.toThrow()
   const free = { compartment: '2', sourceReceipts: ['c'] }
   await expect(write({ ...free, createdBy: 'ca2' })).rejects.toThrow('không phải là bạn')
-  await write(free)
+  await expect(write(free)).rejects.toThrow() // its compartment would hold nothing of it
+  const { weight, dryWeight } = entry
+  const together = (totalWeight: number) => {
+    const both = writeBatch(db)
+    both.set(doc(db, 'miscStorageLogs/y'), { ...entry, ...free, factory: 'A4', createdBy: 'ca1' })
+    both.set(doc(db, 'miscCompartments/2'), { status: 'filling', factory: 'A4', totalWeight, totalDry: dryWeight })
+    return both.commit()
+  }
+  await expect(together(weight + 500)).rejects.toThrow()
+  await together(weight)
   await expect(updateDoc(doc(db, 'miscCompartments/1'), { status: 'filling' })).rejects.toThrow()
 })
