@@ -215,8 +215,10 @@ test('what the store gave out by vouchers does not leave again in a container', 
   await expect(give('b', { batchNo: '7K', quantity: 801 })).rejects.toThrow('Lô 7K chỉ còn 799,52 kg')
   await give('c', { batchNo: '7K', quantity: 4000, date: new Date('2025-04-01') }) // that was last year's
   await give('d', { batchNo: 'of somebody else', quantity: 9000 })
-  await give('back', { type: 'in', batchNo: '7K', quantity: 5000 })
-  await give('again', { batchNo: '7K', quantity: 5000 })
+  const back = { type: 'in', batchNo: '7K', quantity: 4000 }
+  await expect(give('back', { ...back, quantity: 5000 })).rejects.toThrow('đã tính trong sổ lô')
+  await give('back', back)
+  await give('again', { batchNo: '7K', quantity: 4000 })
   await expect(deleteDoc(doc(db, 'warehouseItems/back'))).rejects.toThrow('đã xuất phần nhập này')
   await deleteDoc(doc(db, 'warehouseItems/again'))
   await deleteDoc(doc(db, 'warehouseItems/back'))

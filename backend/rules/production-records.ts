@@ -102,7 +102,9 @@ function signsCounts(ask: Ask) {
 
 /** For bale types that nobody finds any more, kg. */
 const LIGHT_BALE = 20
-/** No more rubber is pressed out of a tank than its latex weighed. */
+/** Field latex is never richer in rubber. */
+const RICHEST = 0.6
+/** No more rubber is pressed out of a tank than its latex can hold. */
 function comesOutOfLatex({ doc, next, get }: Ask) {
   const [was, is] = [doc, next] as (Omit<ProductionBatch, 'id'> | null)[]
   const bales = (batch: typeof is) =>
@@ -110,7 +112,7 @@ function comesOutOfLatex({ doc, next, get }: Ask) {
   if (!is?.inputWeight || bales(is) <= bales(was)) return true
   const bale = Number(get(`${BALE_TYPES}/${is.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE
   return insist(
-    bales(is) * bale <= is.inputWeight,
+    bales(is) * bale <= is.inputWeight * RICHEST,
     `${showNumber(bales(is))} bành từ ${showNumber(is.inputWeight, 0)} kg mủ: xem lại số bành.`,
   )
 }

@@ -85,7 +85,12 @@ function goneOf({ get, find }: Ask, lot: FinishedLot) {
 function isInStore(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as (WarehouseVoucher | null)[]
   if (was && is && !changed(ask).some((name) => ofVoucher.includes(name))) return true
-  const fits = (voucher: WarehouseVoucher | null | undefined, fault: (lot: string, left: string) => string) => {
+  /** `back`: more would be in the store than the lot weighs; its book has it in the stock already. */
+  const fits = (
+    voucher: WarehouseVoucher | null | undefined,
+    fault: (lot: string, left: string) => string,
+    back = false,
+  ) => {
     if (!voucher?.batchNo) return true
     const { lots, vouchers } = namesakes(ask, voucher.batchNo)
     const lot = lotOfVoucher(voucher, lots)
@@ -93,11 +98,17 @@ function isInStore(ask: Ask) {
     const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
     const isOfLot = !!is?.batchNo && lotOfVoucher(is, lots)?.id === lot.id
     const takes = isOfLot ? (is.type === 'out' ? is.quantity : -is.quantity) : 0
+    if (back) return insist(left - takes <= weightOf(lot) + 1, fault(voucher.batchNo, showNumber(weightOf(lot))))
     // Scales and whole kilograms
     return insist(takes <= left + 1, fault(voucher.batchNo, showNumber(Math.max(0, left))))
   }
   return (
     fits(is?.type === 'out' ? is : null, (lot, left) => `Lô ${lot} chỉ còn ${left} kg trong kho.`) &&
+    fits(
+      is?.type === 'in' ? is : null,
+      (lot, kg) => `Lô ${lot} (${kg} kg) đã tính trong sổ lô: không nhập lần nữa.`,
+      true,
+    ) &&
     fits(was?.type === 'in' ? was : null, (lot) => `Lô ${lot} đã xuất phần nhập này: sửa phiếu xuất trước.`)
   )
 }
