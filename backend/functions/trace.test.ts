@@ -129,6 +129,10 @@ test('a lot shows its own published result: its number returns each year, in oth
     expect(results.map(({ certNumber }) => certNumber)).toEqual(['own'])
     expect(JSON.stringify(results)).not.toContain('final.pdf') // it names the lots of others
   }
+  // Another lot got this grade since, and so the same name.
+  documents.set('eudrFinishedLots/b', lot('7K', 'VA-1', { ...made, productionDate: '2026-09-09' }))
+  const resultsOf = (id: string) => trace(documents, ask('', { lot: id })).results.length
+  expect([resultsOf('a'), resultsOf('b')]).toEqual([1, 0])
 })
 
 test('what a partner says of the company’s things does not count', async () => {

@@ -22,6 +22,7 @@ import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } 
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
 import {
   baleWeightOfLot,
+  gradeKey,
   isDouble,
   lotCode,
   lotDay,
@@ -89,12 +90,14 @@ function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string,
 }
 
 /** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
-function hasOwnNumber({ id, doc, next, find }: Ask) {
+function hasOwnNumber({ id, doc, next, find, after }: Ask) {
   const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
   if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
   // Another grade follows from the tank, whatever numbers that grade has.
   const named = (lot: FinishedLot) => [lotCode(lot), lot.factory, lotYear(lot)].map(codeKey).join(' ')
-  if (was && !was.deletedAt && named(was) === named(is)) return true
+  const grades = (is.blendingRefs ?? []).map((tank) => gradeKey(after(`${BLENDING}/${tank}`)?.grade))
+  const isSame = gradeKey(lotGrade(was ?? {})) === gradeKey(lotGrade(is)) || grades.includes(gradeKey(lotGrade(is)))
+  if (was && !was.deletedAt && isSame && named(was) === named(is)) return true
   const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
   const twin = (find(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[]).find(
     (lot) =>

@@ -14,7 +14,7 @@ import {
 import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
 import type { BlendingTank } from '#records/blending'
 import { gradeKey, sameFactory } from '#records/factories'
-import type { FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -205,6 +205,18 @@ export function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResu
   if (latexStorage || !year) return []
   const first = Number(lot.fromBatchNM ?? batchNM)
   const count = Math.min(Number(lot.toBatchNM) - first + 1 || 0, LONGEST)
+  /** By a change of grade two lots may have one name: then their days tell them apart. */
+  const isDouble = documents
+    .list<Omit<FinishedLot, 'id'>>(FINISHED_LOTS, { where: [['batchNM', '==', batchNM ?? '']] })
+    .some(
+      ({ id, data }) =>
+        id !== lot.id &&
+        !data.deletedAt &&
+        sameFactory(data.factory, lot.factory) &&
+        gradeKey(data.product ?? '') === gradeKey(product ?? '') &&
+        data.materialSource === materialSource &&
+        data.productionDate?.startsWith(year),
+    )
   const numbers = isRange ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at)) : [batchNM]
   return numbers
     .flatMap((number) =>
@@ -213,7 +225,7 @@ export function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResu
     .map(({ data }) => data)
     .filter(
       (one) =>
-        one.productionDate.startsWith(year) &&
+        one.productionDate.startsWith(isDouble ? productionDate : year) &&
         sameFactory(one.factory, lot.factory) &&
         [product, grade].some((name) => !!name && gradeKey(one.grade) === gradeKey(name)) &&
         one.materialSource === materialSource,
