@@ -47,7 +47,14 @@ import { isFactoryAdmin } from './factory-rights'
 import { keepsUsedTank } from './factory-uses'
 import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
-import { comesOutOfTanks, holdsItsLatex, keepsGivenOut, keepsMaker, weighsLessThanTanks } from './lot-stock'
+import {
+  comesOutOfTanks,
+  holdsItsLatex,
+  keepsGivenOut,
+  keepsMaker,
+  namesNoTrucks,
+  weighsLessThanTanks,
+} from './lot-stock'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
@@ -149,6 +156,7 @@ function isPossibleLot(ask: Ask) {
 const keepsLot = (ask: Ask) =>
   noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
   keepsMaker(ask) &&
+  namesNoTrucks(ask) &&
   isPossibleLot(ask) &&
   holdsItsLatex(ask) &&
   comesOutOfTanks(ask) &&

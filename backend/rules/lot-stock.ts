@@ -111,6 +111,13 @@ export function holdsItsLatex(ask: Ask): boolean {
   )
 }
 
+/** Only latex goes from the trucks into the lot itself; buyers read them beside those of the tanks. */
+export const namesNoTrucks = (ask: Ask) =>
+  noted(
+    !ask.next || !!ask.next.latexStorage || !changed(ask).includes('vehicleRefs'),
+    'trucks that went into no tank of the lot',
+  )
+
 /** Bought lots keep their makers' numbers, whole runs in one: nothing that was made here turns into one. */
 export function keepsMaker({ doc, next }: Ask): boolean {
   if (!next || next.latexStorage) return true
