@@ -165,6 +165,12 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'the rest of the truck': pour('copy', 300),
       'cup lump into a second compartment': () =>
         setDoc(at('eudrBlending/m'), { ...compartment, totalWeight: 5, fills: [chen] }),
+      'more than its trucks brought': () =>
+        setDoc(at('eudrBlending/m'), {
+          ...compartment,
+          totalWeight: 9,
+          fills: [{ ...chen, vehicleRefs: [], freshKg: 9 }],
+        }),
       'a tank that is being worked': () => deleteDoc(at('eudrBlending/t')),
       'a second batch of it': () => setDoc(at('productionBatches/c'), { ...batch, createdBy: 'lan' }),
       'a batch that is being rolled': change('productionBatches/b', bin),
@@ -191,6 +197,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a total of its own': 'refused',
     'the rest of the truck': 'ok',
     'cup lump into a second compartment': 'Xe 1-10A (Mủ chén) đã vào Ngăn 1/1.',
+    'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',
     'a second batch of it': 'Hồ này đã có lô H1.',
     'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',

@@ -38,6 +38,10 @@ export function keepsGivenOut(ask: Ask): boolean {
   return insist(stays, `Kho đã xuất ${showNumber(out)} kg của lô ${lotCode(was)} theo phiếu: sửa phiếu kho trước.`)
 }
 
+/** Fresh kg that a batch was made of; what somebody typed counts only where its tank does not say. */
+export const latexOf = ({ after }: Ask, { sourceTankId, inputWeight = 0 }: Omit<ProductionBatch, 'id'>) =>
+  Number(sourceTankId && after(`${BLENDING}/${sourceTankId}`)?.totalWeight) || inputWeight
+
 /** A closed tank gives no more bales than were counted, an open one no more than its latex weighed. */
 export function comesOutOfTanks(ask: Ask): boolean {
   const [before, now] = [ask.doc, ask.next].map((lot) => (lot?.hoBanh ?? {}) as Record<string, unknown>)
@@ -59,8 +63,8 @@ export function comesOutOfTanks(ask: Ask): boolean {
     const held = lotsOfTanks(others).get(tank) ?? []
     const left = batch.hoChot
       ? sum(baleLines(batch, held).map(({ remain }) => remain))
-      : bale && batch.inputWeight
-        ? Math.floor(batch.inputWeight / bale) - sum(held.map((one) => one.bales))
+      : bale && latexOf(ask, batch)
+        ? Math.floor(latexOf(ask, batch) / bale) - sum(held.map((one) => one.bales))
         : Infinity
     return insist(bales <= left, `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, left))} bành chưa xếp lô.`)
   })

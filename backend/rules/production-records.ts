@@ -33,6 +33,7 @@ import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import { signs } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsRolledBatch } from './factory-uses'
 import { isSigned } from './garden'
+import { latexOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
@@ -105,15 +106,17 @@ const LIGHT_BALE = 20
 /** Field latex is never richer in rubber. */
 const RICHEST = 0.6
 /** No more rubber is pressed out of a tank than its latex can hold. */
-function comesOutOfLatex({ doc, next, get }: Ask) {
+function comesOutOfLatex(ask: Ask) {
+  const { doc, next, get } = ask
   const [was, is] = [doc, next] as (Omit<ProductionBatch, 'id'> | null)[]
   const bales = (batch: typeof is) =>
     batch ? balesOf(batch) + sum((batch.hoBanhExtra ?? []).map(({ count }) => wholeNumber(count))) : 0
-  if (!is?.inputWeight || bales(is) <= bales(was)) return true
+  const latex = is ? latexOf(ask, is) : 0
+  if (!is || !latex || bales(is) <= bales(was)) return true
   const bale = Number(get(`${BALE_TYPES}/${is.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE
   return insist(
-    bales(is) * bale <= is.inputWeight * RICHEST,
-    `${showNumber(bales(is))} bành từ ${showNumber(is.inputWeight, 0)} kg mủ: xem lại số bành.`,
+    bales(is) * bale <= latex * RICHEST,
+    `${showNumber(bales(is))} bành từ ${showNumber(latex, 0)} kg mủ: xem lại số bành.`,
   )
 }
 
@@ -136,7 +139,10 @@ function addsToHistory(ask: Ask) {
 /** The forms judge the same values. */
 function isPossible(ask: Ask) {
   for (const stage of ask.next ? changedEntries(ask) : []) {
-    const [was, is] = [ask.doc, ask.next].map((one) => entriesOf(one)[stage]?.params as StageParams | undefined)
+    const [was, is] = [ask.doc, ask.next].map((one) => {
+      const { params, trolleyDrying } = entriesOf(one)[stage] ?? {}
+      return { ...(params as StageParams), ...(!!trolleyDrying && { trolleyDrying }) }
+    })
     const fault = impossibleIn(is, was)
     insist(!fault, `Không thể có: ${fault}`)
   }

@@ -1,7 +1,9 @@
 // No kilogram of a truck is poured twice: not by a copy of a tank, nor by two people who fill from one truck.
+import { isDeepStrictEqual } from 'node:util'
 import { feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
-import { SUBTYPE } from '#eudr/blending/core/fills'
+import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
 import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
+import { KG_MAX } from '#eudr/constants'
 import { teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
 import { BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
@@ -84,6 +86,24 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   })
 }
 
+/** An intake weighs what its trucks brought of its kind; of what somebody types no truck brings more than it can load. */
+function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
+  const fresh = (is.fills ?? []).filter((fill) => !was?.fills?.some((old) => isDeepStrictEqual(old, fill)))
+  const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf(fresh))) : []
+  return fresh.every((fill) => {
+    const { freshKg = 0, dryKg = 0, subtype, shipmentRefs = [], vehicleRefs = [] } = fill
+    insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
+    const brought = vehicleRefs.map((ref) => {
+      const truck = trucks.find(({ id }) => id === ref.deliveryId)
+      return truck && !ref.manual && subtype !== 'dongchen' ? kgOfKind(truck, subtype).fresh : KG_MAX
+    })
+    return insist(
+      !!shipmentRefs.length || freshKg <= sum(brought) + 1,
+      `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(sum(brought))} kg.`,
+    )
+  })
+}
+
 /** The balance of material and product goes by the totals. */
 function addsUp(ask: Ask, { totalWeight = 0, allocations, fills }: BlendingTank): boolean {
   if (!changed(ask).includes('totalWeight')) return true
@@ -94,5 +114,8 @@ function addsUp(ask: Ask, { totalWeight = 0, allocations, fills }: BlendingTank)
 export function takesWhatCame(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
   if (!is) return true
-  return addsUp(ask, is) && (isCompartment(is) ? takesOnce(ask, was, is) : fillsOnce(ask, was, is))
+  return (
+    addsUp(ask, is) &&
+    (isCompartment(is) ? takesOnce(ask, was, is) && weighsItsTrucks(ask, was, is) : fillsOnce(ask, was, is))
+  )
 }

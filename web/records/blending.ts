@@ -171,6 +171,7 @@ export const TANK_HELD: Declaration<BlendingTank> = {
       of: { freshKg: kg('khối lượng tươi', 300_000), dryKg: kg('khối lượng khô', 300_000), drc, date: day },
     },
   },
+  rising: [['inputDryKg', 'totalWeight']],
   texts: ['factory', 'tollPartnerId'],
   lists: ['plotCodes'],
 }

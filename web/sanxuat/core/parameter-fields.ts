@@ -62,6 +62,10 @@ export function mostOf(id: string) {
   return label.startsWith('pH') || /^ph([A-Z_]|$)/.test(id) ? 14 : Infinity
 }
 
+/** In the rows of troughs and trolleys. */
+const times = /^(tg(BatDau|KetThuc)|time(In|Out)|xhTime)$/
+const TIME = /^(([01]?\d|2[0-3]):[0-5]\d|24:00)(:[0-5]\d)?$/
+
 /** What a stage holds that cannot be, in words; '' for nothing. What stood there before is no fault of this write. */
 export function impossibleIn(params: StageParams = {}, before: StageParams = {}): string {
   for (const [id, value] of Object.entries(params)) {
@@ -69,9 +73,16 @@ export function impossibleIn(params: StageParams = {}, before: StageParams = {})
     if (Array.isArray(value)) {
       const old = Array.isArray(was) ? (was as StageParams[]) : []
       for (const [at, row] of (value as (StageParams | null)[]).entries()) {
-        const fault = row && typeof row === 'object' && impossibleIn(row, old[at])
+        if (!row || typeof row !== 'object') continue
+        const fault = impossibleIn(row, old[at])
         if (fault) return fault
+        const { klTuoi, klKho } = row as Record<string, unknown>
+        const [wet, dry] = [readNumber(klTuoi), readNumber(klKho)]
+        if (wet && dry && dry > wet && klKho !== old[at]?.klKho)
+          return `Khô ${showNumber(dry)} kg, tươi ${showNumber(wet)} kg`
       }
+    } else if (times.test(id)) {
+      if (value && value !== was && !TIME.test(String(value))) return `Giờ ${String(value)}`
     } else if (value !== was && value !== '' && parameterField(id).kind === 'number') {
       const number = (parameterField(id).amount ? readAmount : readNumber)(value)
       if (number !== null && (number < 0 || number > mostOf(id))) return `${parameterLabel(id)}: ${showNumber(number)}`
