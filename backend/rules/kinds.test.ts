@@ -6,7 +6,7 @@ import { db } from '#utils/db'
 test('a value of another kind than the records hold stops no page: it is not stored; an old one stays', async () => {
   const old = { vehicleRefs: 7, plotCodes: ['L1'], totalWeight: 5 }
   const { documents } = await withBackend({ 'eudrBlending/old': old })
-  const tank = { factory: 'A1', date: '2026-03-02', totalWeight: 1200.5, vehicleRefs: [], plotCodes: ['L1'] }
+  const tank = { factory: 'A1', date: '2026-03-02', drc: 27.5, vehicleRefs: [], plotCodes: ['L1'] }
   const wrong: [more: object, words: string][] = [
     [{ vehicleRefs: 7 }, 'vehicleRefs: không phải là danh sách'],
     [{ vehicleRefs: [null] }, 'vehicleRefs 1: không phải là nhóm mục'],
