@@ -5,7 +5,7 @@ import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
 import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
 import { KG_MAX } from '#eudr/constants'
 import { teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
-import { BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
+import { BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
@@ -90,8 +90,8 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
 function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const fresh = (is.fills ?? []).filter((fill) => !was?.fills?.some((old) => isDeepStrictEqual(old, fill)))
   const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf(fresh))) : []
-  return fresh.every((fill) => {
-    const { freshKg = 0, dryKg = 0, subtype, shipmentRefs = [], vehicleRefs = [] } = fill
+  return fresh.every((fill: Partial<Fill>) => {
+    const { freshKg = 0, dryKg = 0, subtype = '', shipmentRefs = [], vehicleRefs = [] } = fill
     insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
     const brought = vehicleRefs.map((ref) => {
       const truck = trucks.find(({ id }) => id === ref.deliveryId)
