@@ -153,6 +153,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         allocations: [{ ...truck, allocatedKg: kg, ...more }],
       })
   const change = (path: string, fields: object) => () => updateDoc(at(path), fields)
+  const receive = (dryWeight: number) => () =>
+    setDoc(at('factoryReceipts/x'), { factory: 'A1', netWeight: 3000, drcPercent: 30, dryWeight, createdBy: 'lan' })
   const bin = { deletedAt: new Date(), deletedBy: 'lan' }
   const entry = (userId: string) => ({ action: 'stage_saved', userId })
   const [begun] = [{ action: 'batch_created', userId: 'an' }]
@@ -178,6 +180,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a history without its beginning': change('productionBatches/b', { timeline: [entry('lan')] }),
       'an entry in a colleague’s name': change('productionBatches/b', { timeline: [begun, entry('an')] }),
       'an entry of one’s own': change('productionBatches/b', { timeline: [begun, entry('lan')] }),
+      'bales of a day to come': change('productionBatches/b', { soBanhByCa: { '2062-01-01|SX-1': 5 } }),
+      'a receipt of more dry rubber than its DRC says': receive(1900),
+      'as it says': receive(900),
       'a count after the closing': change('productionBatches/closed', { 'soBanhByCa.x': 9 }),
       'reopened, and counted': async () => {
         await updateDoc(at('productionBatches/closed'), { hoChot: deleteField() })
@@ -205,6 +210,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a history without its beginning': 'refused',
     'an entry in a colleague’s name': 'refused',
     'an entry of one’s own': 'ok',
+    'bales of a day to come': 'Chưa tới ca 2062-01-01|SX-1',
+    'a receipt of more dry rubber than its DRC says': 'Quy khô theo DRC là 900 kg.',
+    'as it says': 'ok',
     'a count after the closing': 'Hồ đã chốt: mở khóa hồ rồi mới sửa số bành.',
     'reopened, and counted': 'ok',
     'both at once, sheet first': 'ok',

@@ -24,10 +24,12 @@ import {
   type TimelineEntry,
 } from '#records/production-stages'
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
+import { splitKey } from '#sanxuat/bales/core/tank-balance'
 import { impossibleIn } from '#sanxuat/core/parameter-fields'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import { signs } from './authors'
@@ -72,6 +74,13 @@ function countsBales(ask: Ask) {
       ((record?.[list] ?? []) as ExtraBales[]).map(({ count }) => count),
     ),
   ]
+  const [old, now] = [ask.doc, ask.next].map((record) => Object.keys((record?.soBanhByCa ?? {}) as object)) as [
+    string[],
+    string[],
+  ]
+  // A device whose clock runs ahead at midnight counts tomorrow; older counts have the shift alone.
+  const early = now.find((key) => !old.includes(key) && splitKey(key).day > addDays(today(), 1))
+  insist(!early, `Chưa tới ca ${early}`)
   const known = new Set(counts(ask.doc))
   const isCount = (bales: unknown) => Number.isInteger(bales) && Number(bales) >= 0 && Number(bales) <= MOST_BALES
   return insist(

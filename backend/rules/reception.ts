@@ -15,7 +15,8 @@ import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
-import { sum } from '#utils/numbers'
+import { dryRubber } from '#utils/dry-rubber'
+import { showNumber, sum } from '#utils/numbers'
 import { isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
@@ -33,7 +34,17 @@ function isWeighed({ next }: Ask) {
   if (!grossWeight || !tareWeight || !netWeight) return true
   return insist(netWeight <= grossWeight - tareWeight + 0.01, 'Khối lượng ròng: nặng hơn cân vào trừ cân ra')
 }
-const received: Rule = { ...signed('tiepnhan'), write: (ask) => signed('tiepnhan').write(ask) && isWeighed(ask) }
+/** Sellers and teams are reckoned with by the dry weight: it follows from the fresh one and its DRC. */
+function isDried(ask: Ask) {
+  const { netWeight, grossWeight, drcPercent, dryWeight } = (ask.next ?? {}) as Record<string, unknown>
+  if (!ask.next || !changed(ask).some((name) => /^(net|gross|dry)Weight$|^drcPercent$/.test(name))) return true
+  const dry = dryRubber(Number(netWeight ?? grossWeight) || 0, Number(drcPercent) || 0)
+  return insist(Math.abs((Number(dryWeight) || 0) - dry) <= 1, `Quy khô theo DRC là ${showNumber(dry)} kg.`)
+}
+const received: Rule = {
+  ...signed('tiepnhan'),
+  write: (ask) => signed('tiepnhan').write(ask) && isWeighed(ask) && isDried(ask),
+}
 
 /** What it takes of each truck lies in no compartment yet. */
 const isFree = ({ next, find }: Ask) => {
@@ -101,7 +112,11 @@ export const rules: Rules = {
         : entries.write(ask)) && followsEntries(ask, ask.id),
   },
   [OLD_TANKS]: { read: entries.read, write: () => false },
-  [DELIVERY_NOTES]: { holds: DELIVERY_HELD, ...signed('giaonhan') },
+  [DELIVERY_NOTES]: {
+    holds: DELIVERY_HELD,
+    ...signed('giaonhan'),
+    write: (ask) => signed('giaonhan').write(ask) && isDried(ask),
+  },
   [TAPPING_SESSIONS]: ofTab('vuon'),
   [SUPPLIER_GARDENS]: { holds: GARDEN_HELD, ...signed('vuon') },
   [QUALITY_TESTS]: {
