@@ -110,6 +110,24 @@ function signsCounts(ask: Ask) {
   return insist(held, 'Người ghi số bành không phải là bạn. Tải lại trang rồi ghi lần nữa.')
 }
 
+/** The way of the rubber names who entered and who completed a stage, and which shifts handed it over. */
+function signsStages(ask: Ask) {
+  const isMine = (was: Data, is: Data, id: string, name: string) =>
+    (!is[id] || is[id] === was[id] || signs(ask, is[id])) &&
+    (!is[name] || is[name] === was[name] || signs(ask, ask.caller?.uid, is[name]))
+  const fits = changedEntries(ask).every((stage) => {
+    const [was, is] = [ask.doc, ask.next].map((one) => entriesOf(one)[stage] ?? {}) as [Data, Data]
+    const [old, now] = [was, is].map((one) => (one.shiftHandovers ?? []) as Data[]) as [Data[], Data[]]
+    const added = now.filter((one) => !old.some((same) => isDeepStrictEqual(same, one)))
+    return (
+      isMine(was, is, 'updatedBy', 'updatedByName') &&
+      isMine(was, is, 'completedBy', 'completedByName') &&
+      added.every((one) => isMine({}, one, 'userId', 'userName'))
+    )
+  })
+  return noted(fits, 'a stage in the name of somebody else')
+}
+
 /** For bale types that nobody finds any more, kg. */
 const LIGHT_BALE = 20
 /** Field latex is never richer in rubber. */
@@ -173,6 +191,7 @@ const record = (mayChange: (ask: Ask, field: string) => boolean, keeps: (ask: As
       changed(ask).every((field) => stamps.has(field) || mayChange(ask, field)) &&
       addsToHistory(ask) &&
       signsCounts(ask) &&
+      signsStages(ask) &&
       isSound()
     )
   },

@@ -19,6 +19,7 @@ import {
   where,
 } from '#utils/db'
 import { mergedRows } from '#utils/merged-members'
+import { userName } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { accumulate } from './accumulation'
 
@@ -72,7 +73,13 @@ export async function storeBatch(id: string, head: Partial<ProductionBatch>, she
     const gathered = stage === 'taodong' ? froth(merged) - frothOf(stored ?? {}) : 0
     const writeFroth = await accumulate(transaction, factory, lineGroup, gathered, user)
 
-    const saved = { params: merged, updatedAt: new Date().toISOString(), updatedBy: by, ...beside }
+    const saved = {
+      params: merged,
+      updatedAt: new Date().toISOString(),
+      updatedBy: by,
+      updatedByName: userName(),
+      ...beside,
+    }
     const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
     if (!stored)
       transaction.set(ref, {
