@@ -19,7 +19,9 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     'cansanluong_weighings/1': weighed('VA12014', 'T1'),
     'cansanluong_weighings/2': weighed('VA22002', 'T1'),
     'cansanluong_weighings/3': weighed('VA32004', 'T2'),
-    'eudrTollTransship/t': { plotCodes: ['HT-1'] },
+    'eudrTollTransship/t': { plotCodes: ['HT-1'], inputShipmentIds: ['s'] },
+    'eudrTollShipments/s': { plotCodes: ['HT-1'], receiptRefs: ['r'] },
+    'eudrTollDeliveries/r': { plotCodes: ['HT-1', 'HT-2'] },
     'eudrBlending/oldest': { date: day, plotCodes: ['X'], allocations: [{ deliveryId: 'truck', allocatedKg: 5 }] },
     'eudrBlending/older': { date: day, plotCodes: ['X'], allocations: [{ deliveryId: 'truck', plotCodes: ['X'] }] },
   })
@@ -42,11 +44,21 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     materialType: 'coagulum',
     fills: [
       { date: day, vehicleRefs: [truck], plotCodes: ['felled'] },
-      { date: day, vehicleRefs: [{ ...truck, manual: true }], plotCodes: both },
+      { date: day, vehicleRefs: [{ vehicleNo: '9B', doi: 'Veloa', manual: true }], plotCodes: both },
       { date: day, shipmentRefs: ['t#0'], origin: 'toll', plotCodes: both },
     ],
   })
-  expect(await gardens('ngan')).toEqual([[...both, 'HT-1'], both, [], ['HT-1']])
+  expect(await gardens('ngan')).toEqual([[...both, 'HT-1', 'HT-2'], both, [], ['HT-1', 'HT-2']])
+  // Nobody hides a truck, or calls the company's rubber a partner's to certify it.
+  for (const hidden of [{ manual: true }, { ngay: '2026-11-01', doi: '' }]) {
+    await setDoc(doc(db, 'eudrBlending/hidden'), { ...sent, allocations: [{ ...truck, ...hidden }] })
+    expect(await gardens('hidden')).toEqual([both, both])
+  }
+  const partners = { ...sent, origin: 'toll', tollPartnerId: 'p1', coc: 'PEFC' }
+  await setDoc(doc(db, 'eudrBlending/certified'), { ...partners, allocations: [truck] })
+  await setDoc(doc(db, 'eudrBlending/theirs'), { ...partners, fills: [{ date: day, shipmentRefs: ['t#0'] }] })
+  await settled()
+  expect(['certified', 'theirs'].map((id) => documents.get(`eudrBlending/${id}`)!.coc)).toEqual([null, 'PEFC'])
   // What it took in before stays as it was found then.
   await updateDoc(doc(db, 'eudrBlending/older'), { plotCodes: ['VA12014'], status: 'done' })
   expect(await gardens('older')).toEqual([['X'], ['X']])

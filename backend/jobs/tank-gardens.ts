@@ -2,14 +2,22 @@
 // statements and buyers go by them. What a tank took in before is left alone, whatever the weighings say by now.
 import { isDeepStrictEqual } from 'node:util'
 import { companyPlots } from '#backend/trace/plots'
-import type { Documents } from '#backend/trace/records'
+import { type Documents, one } from '#backend/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { type Allocation, BLENDING, type BlendingTank, type Fill, type VehicleRef } from '#records/blending'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { type Handover, HANDOVERS } from '#records/handovers'
-import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollShipment } from '#records/toll'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
+import {
+  TOLL_RECEIPTS,
+  TOLL_SHIPMENTS,
+  TOLL_TRANSSHIPMENTS,
+  type TollReceipt,
+  type TollShipment,
+  type TollTransshipment,
+} from '#records/toll'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
@@ -32,14 +40,16 @@ function gardenFinder(documents: Documents) {
     return certificates.get(lot)
   }
   function gardensOf(truck: Ref, day: string): string[] {
-    if (truck.manual) return []
-    const at = (truck.ngay || day).slice(0, 10)
+    const { deliveryId = '' } = truck
+    // What the page says of a truck that was weighed, its day or that somebody typed it in, may be wrong.
+    const weighed = isDocumentId(deliveryId) ? documents.get<HarvestRecord>(`${HARVEST}/${deliveryId}`) : null
+    if (truck.manual && !weighed) return []
+    const at = (weighed?.importDate || truck.ngay || day).slice(0, 10)
     if (!days.has(at)) days.set(at, trucksOfDay(documents, at, teams))
     const trucks = days.get(at)!
-    const known = trucks.rows.find(({ id }) => id === truck.deliveryId)
+    const known = trucks.rows.find(({ id }) => id === deliveryId)
     if (known) return trucks.gardensOf(known)
     // Older tanks name the hand-over itself.
-    const { deliveryId = '' } = truck
     const handover = isDocumentId(deliveryId) ? documents.get<Handover>(`${HANDOVERS}/${deliveryId}`) : null
     const team = teams.named(truck.doi || truck.donVi || '').code
     return trucks.gardensOf({ _doiCode: team, _points: handover?.idbophan ? [handover.idbophan] : [] })
@@ -47,12 +57,20 @@ function gardenFinder(documents: Documents) {
   return { gardensOf, certificateOf }
 }
 
-/** The vehicle to the company and its place there; older compartments name what the partner sent. */
-function gardensOfPartner(documents: Documents, vehicle: string): readonly string[] {
+/**
+ * The vehicle to the company and its place there; older compartments name what the partner sent. What was weighed in at the
+ * partner's points counts, whatever its trucks say of themselves.
+ */
+function gardensOfPartner(documents: Documents, vehicle: string): string[] {
   const [id = '', place] = vehicle.split('#')
-  if (!isDocumentId(id)) return []
-  const path = `${place === undefined ? TOLL_SHIPMENTS : TOLL_TRANSSHIPMENTS}/${id}`
-  return documents.get<Pick<TollShipment, 'plotCodes'>>(path)?.plotCodes ?? []
+  const reloaded = place === undefined ? undefined : one<TollTransshipment>(documents, TOLL_TRANSSHIPMENTS, id)
+  const sent = (reloaded ? (reloaded.inputShipmentIds ?? []) : [id]).flatMap(
+    (shipment) => one<TollShipment>(documents, TOLL_SHIPMENTS, shipment) ?? [],
+  )
+  const received = sent
+    .flatMap(({ receiptRefs = [] }) => receiptRefs)
+    .flatMap((receipt) => one<TollReceipt>(documents, TOLL_RECEIPTS, receipt) ?? [])
+  return union([reloaded, ...sent, ...received].map((record) => record?.plotCodes))
 }
 
 const same = (one: readonly string[] = [], other: readonly string[] = []) =>
@@ -86,9 +104,10 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
     ...(!isDeepStrictEqual(fills, is.fills) && { fills }),
     ...(!same(plotCodes, is.plotCodes) && { plotCodes }),
   }
-  // Of a partner's gardens its own papers tell.
-  const coc =
-    is.origin === 'toll' ? is.coc || null : EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
+  // Of a partner's gardens its own papers tell, as long as nothing of the company's is among them.
+  const isPartners =
+    !!is.tollPartnerId && !allocations?.length && !fills?.some(({ vehicleRefs }) => vehicleRefs?.length)
+  const coc = isPartners ? is.coc || null : EudrCompliance.deriveCoc(plotCodes.map(finderFor(documents).certificateOf))
   if (Object.keys(change).length || coc !== (is.coc || null)) documents.update(`${BLENDING}/${id}`, { ...change, coc })
 })
 

@@ -4,7 +4,7 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { filledUp, takenBack } from '#sanxuat/lots/core/top-up'
 import type { FinishedLot } from '#records/finished-lots'
 import { presetTabs } from '#sanxuat/core/rights'
-import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -31,7 +31,16 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
       },
       'eudrBlending/t': { factory: 'A1', plotCodes: ['good', 'felled'], coc: 'CS' },
       'eudrBlending/u': { factory: 'A1', plotCodes: ['far'], coc: 'PEFC' },
-      'eudrBlending/ngan': { factory: 'A1', plotCodes: ['old', 'new'], materialType: 'coagulum' },
+      'eudrBlending/ngan': {
+        factory: 'A1',
+        plotCodes: ['old', 'new'],
+        materialType: 'coagulum',
+        fills: [
+          { date: '2026-11-30', plotCodes: ['old'] },
+          { date: '2026-12-02', plotCodes: ['new'] },
+        ],
+      },
+      'eudrBlending/toll': { factory: 'A1', plotCodes: ['HT-1'], tollPartnerId: 'p1' },
       'eudrFinishedLots/l': lot,
     },
     { as: { uid: 'lan', role: 'user' } as never },
@@ -48,7 +57,19 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(await make('b', of('good'))).toBe('refused')
   expect(await make('c', { blendingRefs: ['t', 'u'], ...of('far', 'felled', 'good'), coc: 'CS' })).toBe('ok')
   // What came into the compartment after its first lots is not in them.
-  expect(await make('d', { blendingRefs: ['ngan'], ...of('old') })).toBe('ok')
+  const ofNgan = { blendingRefs: ['ngan'], productionDate: '2026-12-01' }
+  expect(await make('d', { ...ofNgan, ...of('new') })).toBe('refused')
+  expect(await make('d', { ...ofNgan, ...of('old') })).toBe('ok')
+  // A partner's rubber is the partner's.
+  const ofPartner = { blendingRefs: ['toll'], ...of('HT-1') }
+  expect(await make('e', ofPartner)).toBe('refused')
+  expect(await make('e', { ...ofPartner, tollPartnerId: 'p1' })).toBe('ok')
+  expect(await make('f', { blendingRefs: ['t'], ...of('good', 'felled'), tollPartnerId: 'p1' })).toBe('refused')
+  // The server looks up the gardens of a tank once it is stored.
+  const both = writeBatch(db)
+    .set(doc(db, 'eudrBlending/made'), { factory: 'A1', plotCodes: ['good'], coc: 'PEFC' })
+    .set(doc(db, 'eudrFinishedLots/g'), { factory: 'A1', blendingRefs: ['made'], ...of('good'), coc: 'PEFC' })
+  expect(await outcome(both.commit())).toBe('refused')
 
   const added = { bales: 3, baleWeight: 0, day: '2026-12-01', by: 'lan', blendingRefs: ['u'], plotCodes: ['far'] }
   const full = filledUp(lot as FinishedLot, { ...added, coc: 'PEFC' })
@@ -73,7 +94,9 @@ test('so does who stores centrifuged latex', async () => {
   expect(await make('own', ['good', 'far'], { dailyFills })).toBe('refused')
   expect(await make('own', ['good', 'felled'], { dailyFills })).toBe('ok')
   expect(await make('own', ['good'], { dailyFills })).toBe('refused')
+  expect(await make('another', ['good'], { dailyFills })).toBe('refused')
   expect(await make('LT_lot', ['far'])).toBe('refused')
+  expect(await make('LT_lot', ['good'])).toBe('refused')
   expect(await make('LT_lot', ['felled', 'good'])).toBe('ok')
 })
 

@@ -24,57 +24,77 @@ function undoes(was: Lot, is: FinishedLot) {
 }
 
 /** A storage tank of latex: the workbook's copy by the workbook, others by the feeder tanks that were drawn into them. */
-function declaresItsLatex({ id, after }: Ask, was: Lot, is: FinishedLot) {
+function declaresItsLatex({ id, get }: Ask, was: Lot, is: FinishedLot) {
   const [before, now] = [gardensOf(was), gardensOf(is)]
-  if (isDeepStrictEqual(before, now)) return true
+  const drawn = (lot: Lot) => (lot?.dailyFills ?? []).map(({ feedingId }) => feedingId)
+  if (isDeepStrictEqual([before, drawn(was)], [now, drawn(is)])) return true
   const copied = id.startsWith(mirrorId('')) ? id.slice(mirrorId('').length) : ''
-  const stored = copied ? (after(`${STORAGE_LOTS}/${copied}`) as Omit<StorageLot, 'id'> | null) : null
+  const stored = copied ? (get(`${STORAGE_LOTS}/${copied}`) as Omit<StorageLot, 'id'> | null) : null
   const lot = stored && { ...stored, id: copied }
-  const known = new Set(
-    lot
-      ? originOf(
-          lot,
-          Object.fromEntries(
-            daysOfOrigin(lot).map((day) => [day, after(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null]),
-          ),
-        ).plotCodes
-      : (is.dailyFills ?? []).flatMap(({ feedingId }) =>
-          feedingId ? ((after(`${BLENDING}/${feedingId}`)?.plotCodes ?? []) as string[]) : [],
+  const ofFeeders = (ids: readonly (string | undefined)[]) =>
+    ids.flatMap((feeder) => (feeder ? ((get(`${BLENDING}/${feeder}`)?.plotCodes ?? []) as string[]) : []))
+  const known = lot
+    ? originOf(
+        lot,
+        Object.fromEntries(
+          daysOfOrigin(lot).map((day) => [day, get(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null]),
         ),
-  )
+      ).plotCodes
+    : ofFeeders(drawn(is))
+  const owed = lot ? known : ofFeeders(drawn(is).filter((feeder) => !drawn(was).includes(feeder)))
   return insist(
-    now.every((code) => known.has(code) || before.includes(code)) &&
-      before.every((code) => now.includes(code) || !known.has(code)),
+    now.every((code) => known.includes(code) || before.includes(code)) &&
+      [...owed, ...before.filter((code) => known.includes(code))].every((code) => now.includes(code)),
     'Lô vườn khai không khớp hồ nguồn của bồn: tải lại trang rồi lưu lại.',
   )
 }
 
-const named = ['declaredSource', 'blendingRefs', 'topUps', 'coc'] as const
+const named = ['declaredSource', 'blendingRefs', 'topUps', 'coc', 'tollPartnerId'] as const
 
-/** No garden is added that no tank has, and none is left out. What older lots say of themselves may stay. */
+/**
+ * No garden is added that no tank has, and none is left out. What older lots say of themselves may stay. Tanks are asked as
+ * they stood before the commit: the server looks up what they hold behind each write.
+ */
 export function declaresItsTanks(ask: Ask): boolean {
-  const { doc, next, after } = ask
+  const { doc, next, get } = ask
   const [was, is] = [doc, next] as [FinishedLot | null, FinishedLot | null]
   if (!is || is.deletedAt) return true
   if (is.latexStorage) return declaresItsLatex(ask, was, is)
   if (named.every((name) => isDeepStrictEqual(was?.[name], is[name])) || undoes(was, is)) return true
   const tanks = (is.blendingRefs ?? []).flatMap((id) => {
-    const tank = id ? (after(`${BLENDING}/${id}`) as Omit<Tank, 'id'> | null) : null
+    const tank = id ? (get(`${BLENDING}/${id}`) as Omit<Tank, 'id'> | null) : null
     return tank ? [{ ...tank, id }] : []
   })
-  const plotsOf = (some: readonly Tank[]) => some.flatMap(({ plotCodes = [] }) => plotCodes)
+  const plotsOf = (some: readonly Pick<Tank, 'plotCodes'>[]) => some.flatMap(({ plotCodes = [] }) => plotCodes)
   const [before, now, known] = [gardensOf(was), gardensOf(is), plotsOf(tanks)].map((codes) => new Set(codes)) as [
     Set<string>,
     Set<string>,
     Set<string>,
   ]
-  // A compartment goes on taking in rubber after its first lots.
-  const joined = tanks.filter(({ id, materialType }) => materialType !== 'coagulum' && !was?.blendingRefs?.includes(id))
-  const owed = [...plotsOf(joined), ...[...before].filter((code) => known.has(code))]
+  // A compartment goes on taking in rubber after its first lots; a page may not know yet what came on the same day.
+  const earlier = ({ fills = [] }: Tank) => fills.filter(({ date }) => date < (is.productionDate ?? ''))
+  const joined = tanks.filter(({ id }) => !was?.blendingRefs?.includes(id))
+  const brought = joined.flatMap((tank) => (tank.materialType === 'coagulum' ? plotsOf(earlier(tank)) : plotsOf([tank])))
+  const owed = [...brought, ...[...before].filter((code) => known.has(code))]
   const claim = EudrCompliance.deriveCoc(tanks.map(({ coc }) => coc))
-  const claims = !is.coc || is.coc === was?.coc || (!!claim && (is.coc === 'CS' || claim === 'PEFC'))
+  const claims =
+    !is.coc || (is.coc === was?.coc && !joined.length) || (!!claim && (is.coc === 'CS' || claim === 'PEFC'))
+  return (
+    insist(
+      [...now].every((code) => before.has(code) || known.has(code)) && owed.every((code) => now.has(code)) && claims,
+      'Lô vườn hoặc chứng chỉ không khớp hồ / ngăn nguồn: tải lại trang rồi lưu lại.',
+    ) && isOfItsOwner(was, is, tanks)
+  )
+}
+
+/** A partner's rubber stays the partner's, and the company's its own. */
+function isOfItsOwner(was: Lot, is: FinishedLot, tanks: readonly Tank[]) {
+  const ownerOf = ({ tollPartnerId }: { tollPartnerId?: string }) => tollPartnerId || ''
+  const isAsked = !was || ownerOf(was) !== ownerOf(is) || !isDeepStrictEqual(was.blendingRefs, is.blendingRefs)
   return insist(
-    [...now].every((code) => before.has(code) || known.has(code)) && owed.every((code) => now.has(code)) && claims,
-    'Lô vườn hoặc chứng chỉ không khớp hồ / ngăn nguồn: tải lại trang rồi lưu lại.',
+    !isAsked || !tanks.length || tanks.some((tank) => ownerOf(tank) === ownerOf(is)),
+    ownerOf(is)
+      ? 'Hồ / ngăn nguồn là mủ của công ty: lô này không phải của đối tác gia công.'
+      : 'Ngăn nguồn là mủ của đối tác gia công: chọn nguồn nguyên liệu của đối tác.',
   )
 }
