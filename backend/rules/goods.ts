@@ -2,7 +2,7 @@
 // stays.
 import { isDeepStrictEqual } from 'node:util'
 import { profileOf } from '#eudr/channel-profiles'
-import { shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
+import { linesOf, shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import {
   containerSettled,
   filedFor,
@@ -60,7 +60,7 @@ import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked, keepsSettled } from './settled'
 import { takesWhatCame } from './tank-trucks'
-import { isEntrusted, mayTrace } from './traceability-rights'
+import { isAuthor, isEntrusted, mayTrace } from './traceability-rights'
 
 /** Finished lots go into the bin; a purge from there is an administrator's. Latex tanks have no bin: no lot becomes one. */
 const keepsBin = ({ doc, next }: Ask) =>
@@ -195,12 +195,12 @@ function fitsStock(ask: Ask) {
     return (!kg && entry.bales > 0) || Math.abs(entry.weight - kg) <= 1 + kg / 100
   }
   const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
-  const total = sum(entries.map(({ weight }) => weight))
-  const bales = sum(entries.map((one) => one.bales))
+  const lines = linesOf(next as unknown as Container, lotById)
+  const total = sum(lines.map(({ weight }) => weight))
+  const bales = sum(lines.map((one) => one.bales))
   const isCounted = fresh.length || changed(ask).some((name) => name === 'totalWeight' || name === 'totalBales')
   const isTotal =
     !isCounted ||
-    !entries.length ||
     (Math.abs(Number(next.totalWeight ?? total) - total) <= 1 && Number(next.totalBales ?? bales) === bales)
   if (!noted(fresh.every(weighs) && isTotal, 'the lots weigh something else')) return false
   for (const [id, units] of now!) {
@@ -245,23 +245,49 @@ const comesBack = (ask: Ask) =>
     'Container đã xuất: chỉ quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.',
   )
 
-/** Strangers see the gardens of a container as its sales channel has it; a partner decides about its own goods. */
+/**
+ * Strangers see the gardens of a container as its sales channel has it, and without a word of it they see them; a partner
+ * decides about its own goods. What has left stays on its channel, whatever contract it is hung to.
+ */
 function showsAsChannel(ask: Ask) {
-  const { next, after, get } = ask
-  if (!next || partnerOf(ask) || next.publicTraceGeo === undefined || !changed(ask).includes('publicTraceGeo'))
-    return true
+  const { doc, next, after, get } = ask
+  const decides = ['publicTraceGeo', 'orderId', 'diId', 'channel']
+  if (!next || partnerOf(ask) || (doc && !changed(ask).some((name) => decides.includes(name)))) return true
   const order = next.orderId ? after(`${ORDERS}/${String(next.orderId)}`) : null
   const delivery = next.diId ? after(`${INSTRUCTIONS}/${String(next.diId)}`) : null
-  const channel = order?.channel ?? delivery?.channel ?? next.channel
-  const rule = profileOf(get(CHANNELS) as ChannelConfig | null, channel)
-  return insist(next.publicTraceGeo === rule.publicTraceGeo, 'Quy tắc kênh vừa đổi: tải lại trang rồi lưu lại.')
+  const { channel } = order ?? delivery ?? next
+  const config = get(CHANNELS) as ChannelConfig | null
+  const rule = profileOf(config, channel)
+  const left = doc && hasLeft(doc) && doc.channel ? profileOf(config, doc.channel) : rule
+  return (
+    insist(left.key === rule.key, `Container đã xuất theo ${left.label}: không gắn được vào hợp đồng của kênh khác.`) &&
+    insist((next.publicTraceGeo ?? true) === rule.publicTraceGeo, 'Quy tắc kênh vừa đổi: tải lại trang rồi lưu lại.')
+  )
 }
+
+const ON_THE_WAY = 'containerNo sealCode billNo destination date'.split(' ')
+/** Buyers hold these against what arrives. What comes later is filled in; a slip is corrected by who packed or answers for it. */
+function keepsWay(ask: Ask) {
+  const { doc, next } = ask
+  if (!doc || !next || !hasLeft(doc) || partnerOf(ask)) return true
+  const isOther = changed(ask).some((name) => ON_THE_WAY.includes(name) && doc[name])
+  return insist(
+    !isOther || isEntrusted(ask) || isAuthor(ask, 'createdBy'),
+    'Container đã xuất: chỉ người đóng, quản trị viên hoặc người được giao quyền truy xuất mới sửa số seal, vận đơn, nơi đến.',
+  )
+}
+
+/** Labels, statements and buyers find a container by its code. */
+const hasCode = ({ doc, next }: Ask) =>
+  noted(!next || !hasLeft(next) || (doc && hasLeft(doc)) || next.containerCode, 'it leaves without a code')
 
 const keepsContainer = (ask: Ask) =>
   isUnmarked(ask) &&
   keepsSettled(ask, containerSettled) &&
   !comesBack(ask) &&
   showsAsChannel(ask) &&
+  keepsWay(ask) &&
+  hasCode(ask) &&
   !joinsFiled(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
   fitsStock(ask)
@@ -275,13 +301,16 @@ function keepsInstruction(ask: Ask) {
     keepsSettled(ask, instructionSettled)
   )
 }
+const OF_BUYER = 'channel orderCode buyerName buyerCountry tollPartnerId'.split(' ')
 /** Buyers are told whose goods have left; by the contract's channel strangers see, or do not see, their gardens. */
 function keepsBuyer(ask: Ask) {
   const { id, doc, next, find } = ask
-  const [was, is] = [doc, next].map((order) => order?.channel || 'eudr')
-  if (!doc || (next && (was === is || partnerOf(ask) || isEntrusted(ask)))) return true
+  const channelOf = (order: Ask['doc']) => order?.channel || 'eudr'
+  const isOther = (name: string) =>
+    name === 'channel' ? channelOf(doc) !== channelOf(next) : !!doc?.[name] && doc[name] !== next?.[name]
+  if (!doc || (next && (!OF_BUYER.some(isOther) || partnerOf(ask) || isEntrusted(ask)))) return true
   const left = (find(CONTAINERS, 'orderId', '==', id) as unknown as Container[]).some(hasLeft)
-  return insist(!left, 'Hợp đồng đã có container xuất: phải giữ lại, cùng với kênh bán.')
+  return insist(!left, 'Hợp đồng đã có container xuất: phải giữ lại, cùng với số, người mua và kênh bán.')
 }
 const keepsOrder = (ask: Ask) =>
   isUnmarked(ask) &&

@@ -4,7 +4,7 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { filledUp, takenBack } from '#sanxuat/lots/core/top-up'
 import type { FinishedLot } from '#records/finished-lots'
 import { presetTabs } from '#sanxuat/core/rights'
-import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -112,12 +112,21 @@ test('what buyers read of a container is what lies in it, shown as its channel h
     publicTraceGeo: true,
     status: 'sealed',
   }
-  await withBackend(
+  const { documents } = await withBackend(
     {
       'eudrOrders/o': { orderCode: 'HD', channel: 'eudr' },
       'eudrFinishedLots/l': { code: '7', totalBales: 9, baleWeight: 33.33 },
       'eudrContainers/c': container,
       'eudrContainers/gone': { containerCode: 'G', status: 'shipped' },
+      'eudrContainers/secret': {
+        containerCode: 'S',
+        channel: 'standard',
+        publicTraceGeo: false,
+        status: 'shipped',
+        sealCode: 'VN9',
+        createdBy: 'minh@x',
+      },
+      'eudrOrders/s': { orderCode: 'HD2', channel: 'standard', buyerName: 'K', status: 'delivering' },
     },
     { as: { uid: 'lan', role: 'user' } as never },
   )
@@ -131,4 +140,24 @@ test('what buyers read of a container is what lies in it, shown as its channel h
     expect([wrong, await change(wrong)]).toEqual([wrong, 'refused'])
   expect(await change({ sealCode: 'VN1', status: 'shipped', totalWeight: 300 })).toBe('ok')
   expect(await change({ status: 'packing' }, 'gone')).toBe('refused') // he was given no work in traceability
+
+  // What has left is shown as it was sold, to whom and with which seal.
+  for (const wrong of [{ publicTraceGeo: deleteField() }, { orderId: 'o' }, { sealCode: 'VN8' }])
+    expect([wrong, await change(wrong, 'secret')]).toEqual([wrong, 'refused'])
+  expect(await change({ orderId: 's', billNo: 'BL' }, 'secret')).toBe('ok')
+  const order = (data: object) => outcome(updateDoc(doc(db, 'eudrOrders/s'), data))
+  expect([await order({ buyerName: 'L' }), await order({ buyerCountry: 'Đức', status: 'completed' })]).toEqual([
+    'refused',
+    'ok',
+  ])
+  documents.update('eudrContainers/secret', { createdBy: 'lan@test.example' })
+  expect(await change({ sealCode: 'VN8' }, 'secret')).toBe('ok') // his own slip
+  // An empty one weighs nothing.
+  const empty = { containerCode: 'E', lotIds: [], lotEntries: [], publicTraceGeo: true }
+  const pack = (data: object) => outcome(setDoc(doc(db, 'eudrContainers/e'), { ...empty, ...data }))
+  expect([await pack({ totalWeight: 9000 }), await pack({ lotIds: ['l'], totalWeight: 3 })]).toEqual([
+    'refused',
+    'refused',
+  ])
+  expect(await pack({ totalWeight: 0, totalBales: 0 })).toBe('ok')
 })

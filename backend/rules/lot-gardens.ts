@@ -90,9 +90,9 @@ export function declaresItsTanks(ask: Ask): boolean {
 /** A partner's rubber stays the partner's, and the company's its own. */
 function isOfItsOwner(was: Lot, is: FinishedLot, tanks: readonly Tank[]) {
   const ownerOf = ({ tollPartnerId }: { tollPartnerId?: string }) => tollPartnerId || ''
-  const isAsked = !was || ownerOf(was) !== ownerOf(is) || !isDeepStrictEqual(was.blendingRefs, is.blendingRefs)
+  const isKept = !!was && ownerOf(was) === ownerOf(is)
   return insist(
-    !isAsked || !tanks.length || tanks.some((tank) => ownerOf(tank) === ownerOf(is)),
+    isKept || !tanks.length || tanks.some((tank) => ownerOf(tank) === ownerOf(is)),
     ownerOf(is)
       ? 'Hồ / ngăn nguồn là mủ của công ty: lô này không phải của đối tác gia công.'
       : 'Ngăn nguồn là mủ của đối tác gia công: chọn nguồn nguyên liệu của đối tác.',

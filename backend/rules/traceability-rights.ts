@@ -70,7 +70,7 @@ export function mayTrace(ask: Ask, area: string, ...tabs: TabKey[]) {
 /** For what no permission names: the partners, their deliveries, buyers and papers. */
 export const worksInTraceability = (ask: Ask) => mayInTraceability(ask, anywhere, null)
 
-const isAuthor = ({ caller, doc }: Pick<Ask, 'caller' | 'doc'>, ...fields: string[]) =>
+export const isAuthor = ({ caller, doc }: Pick<Ask, 'caller' | 'doc'>, ...fields: string[]) =>
   !!caller?.email && fields.some((field) => doc?.[field] === caller.email)
 
 /** Approves due-diligence statements, and signs them. */

@@ -18,7 +18,7 @@ const sizeOfLot = words('totalBales soBanh totalWeight weightKg totalKg')
 const ofContainer = words(
   'containerCode lotEntries lotIds totalBales totalWeight diId orderId orderCode origin tollPartnerId channel',
 )
-const ofInstruction = words('diCode orderId factory product')
+const ofInstruction = words('diCode orderId factory product channel')
 const ofOrder = words(
   'orderCode channel buyerName buyerCountry buyerEori product hsCode tons contractDate deliveryDate origin tollPartnerId',
 )

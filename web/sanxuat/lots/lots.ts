@@ -49,7 +49,7 @@ import {
 import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { EudrBales } from '#eudr/lots/bales'
-import { _lotOriginFromBatches, type Origin, originOfRecords, recordsOf } from './rubber-source'
+import { _lotOriginFromBatches, type Origin, originOfRecords, ownerFields, recordsOf } from './rubber-source'
 
 export interface PlanOptions {
   baleTypeId: string
@@ -378,6 +378,7 @@ function newLot(number: number | string, slot: Slot, plan: PlannedLots, options:
     receptionDate: origin.receptionDate,
     materialType: origin.materialType,
     tracing: origin.tracing,
+    ...ownerFields(origin),
     status: 'packed' as const,
     source: 'sanxuat' as const,
     createdBy: by(),

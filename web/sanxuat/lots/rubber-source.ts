@@ -20,6 +20,8 @@ export interface Origin {
   product: string
   materialSource: string
   grade: string
+  /** The processing partner whose rubber it is; empty: the company's own. */
+  tollPartnerId: string
   /** Tanks outside and inside the traceability scheme. */
   tracing: { outside: number; inside: number }
 }
@@ -32,6 +34,7 @@ const noOrigin = (): Origin => ({
   product: '',
   materialSource: '',
   grade: '',
+  tollPartnerId: '',
   tracing: { outside: 0, inside: 0 },
 })
 
@@ -44,6 +47,7 @@ async function stored<Data>(name: string, id: string): Promise<(Data & { id: str
 async function originOfTanks(ids: readonly string[]): Promise<Origin> {
   const origin = noOrigin()
   const certificates: unknown[] = []
+  const owners = new Set<string>()
   const known = modules.EudrBlending
   for (const id of new Set(ids.filter(Boolean))) {
     // The page may have held it since before its last truck.
@@ -57,12 +61,14 @@ async function originOfTanks(ids: readonly string[]): Promise<Origin> {
     origin.tracing[tank.noTrace ? 'outside' : 'inside']++
     for (const code of tank.plotCodes ?? []) if (!origin.plotCodes.includes(code)) origin.plotCodes.push(code)
     certificates.push(tank.coc)
+    owners.add(tank.tollPartnerId ?? '')
     origin.materialType ||= tank.materialType ?? ''
     const received = tank.date || tank.lastInputDate || tank.startDate || ''
     if (received && (!origin.receptionDate || received < origin.receptionDate)) origin.receptionDate = received
   }
   const { EudrCompliance } = await import('#eudr/compliance')
   origin.coc = EudrCompliance.deriveCoc(certificates)
+  if (owners.size === 1) origin.tollPartnerId = [...owners][0]!
   return origin
 }
 
@@ -96,6 +102,10 @@ export async function recordsOf(ids: readonly string[]): Promise<LineRecord[]> {
   return found.filter((one): one is LineRecord => !!one)
 }
 
+/** What says whose lot it is. */
+export const ownerFields = ({ tollPartnerId }: Pick<Origin, 'tollPartnerId'>): Partial<FinishedLot> =>
+  tollPartnerId ? { origin: 'toll', tollPartnerId } : {}
+
 /** What a lot lacks and its line records know. */
 export async function missingOrigin(lot: Partial<FinishedLot>): Promise<Partial<FinishedLot>> {
   const origin = await originOfRecords(await recordsOf(lot.sourceLineRecordIds ?? []))
@@ -108,7 +118,7 @@ export async function missingOrigin(lot: Partial<FinishedLot>): Promise<Partial<
     ...(!lot.declaredSource?.plotCodes?.length && plotCodes.length && { declaredSource: { plotCodes } }),
     ...(!lot.coc && coc && { coc }),
     ...(!lot.receptionDate && receptionDate && { receptionDate }),
-    ...(!lot.blendingRefs?.length && blendingRefs.length && { blendingRefs }),
+    ...(!lot.blendingRefs?.length && blendingRefs.length && { blendingRefs, ...ownerFields(origin) }),
     ...(!lot.materialType && materialType && { materialType }),
   }
 }
