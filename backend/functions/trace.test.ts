@@ -102,6 +102,15 @@ test('a container shows the statement of its own delivery, or that of the whole 
   expect(shown()).toEqual(['DDS-1', undefined])
   documents.set('eudrDDS/0', { code: 'DDS-0', orderId: 'o' })
   expect(shown()).toEqual(['DDS-1', 'DDS-0'])
+
+  // Strangers read what was filed, and of these containers alone.
+  documents.update('eudrDDS/1', { euReferenceNumber: '25FR' })
+  const read = (code: string, own = false) => trace(documents, ask(code, { own })).statement
+  expect([read('C-1')?.euReferenceNumber, read('C-1', true)?.euReferenceNumber]).toEqual(['', '25FR'])
+  documents.update('eudrDDS/1', { status: 'submitted', containerIds: ['open'] })
+  documents.delete('eudrDDS/0')
+  documents.set('eudrContainers/hung', { containerCode: 'C-4', orderId: 'o' })
+  expect([read('C-1'), read('C-4')]).toMatchObject([{ euReferenceNumber: '25FR' }, undefined])
 })
 
 test('a lot shows its own published result: its number returns each year, in other factories, grades and sources', async () => {

@@ -8,6 +8,7 @@ import { all, type Documents, one } from '#backend/trace/records'
 import { companyFirst, isLive, type Owned, type Source, sourceOf, sourcePlots, speaksFor } from '#backend/trace/source'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { splitLot } from '#eudr/lots/core/packages'
+import { isFiled } from '#eudr/settled'
 import {
   _lotReceptionDate,
   type TraceAnswer,
@@ -137,11 +138,12 @@ const standing = ({ status }: Statement) => (status === 'approved' ? 2 : status 
  * that of its instruction or of the whole contract, never that of another delivery.
  */
 function storedStatement(documents: Documents, order: Order, container?: Container) {
-  // Filed about an empty delivery, it says nothing of the contract's goods.
-  const fits = ({ diId, orderId, netMassKg }: Statement) =>
+  // Filed about an empty delivery, it says nothing of the contract's goods; nor of a container that it was not filed with.
+  const fits = ({ diId, orderId, netMassKg, containerIds }: Statement) =>
     (!diId || netMassKg !== 0) &&
     (orderId ? orderId === order.id : !diId) &&
-    (!container?.diId || !diId || diId === container.diId)
+    (!container?.diId || !diId || diId === container.diId) &&
+    (!container || !containerIds || containerIds.includes(container.id))
   const found = [
     one<Filed>(documents, STATEMENTS, order.ddsId),
     ...all<Filed>(documents, STATEMENTS, { where: [['orderId', '==', order.id]] }),
@@ -163,8 +165,11 @@ function asFiled({ documents, plots }: Source, statement: Filed & { id: string }
   return (code, owner) => filed.get(code) ?? plots(code, owner)
 }
 
-function statementOf(stored: Record<string, any> | undefined): TraceAnswer['statement'] {
-  if (!stored) return undefined
+/** What a draft says nobody has answered for yet: strangers learn only that there is one. */
+function statementOf(statement: (Filed & { id: string }) | undefined, own: boolean): TraceAnswer['statement'] {
+  if (!statement) return undefined
+  const { code, status } = statement
+  const stored = (own || isFiled(statement) ? statement : { code, status }) as Record<string, any>
   const of = (...names: string[]) => String(names.map((name) => stored[name]).find(Boolean) ?? '')
   return {
     code: of('code', 'ddsCode'),
@@ -237,7 +242,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
       answer.order = { orderCode, buyerName, buyerCountry }
       const statement = storedStatement(documents, contract, order ? undefined : found[0])
-      answer.statement = statementOf(statement)
+      answer.statement = statementOf(statement, own)
       if (statement) source.plots = asFiled(source, statement)
       traced.push(statement?.id, contract.id)
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))

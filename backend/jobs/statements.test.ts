@@ -22,14 +22,16 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
     'eudrFinishedLots/l': { code: '7', totalBales: 1, declaredSource: { plotCodes: ['VA-1'] } },
     'eudrContainers/c': { containerCode: 'C', lotIds: ['l'], diId: 'i', orderId: 'o' },
     'eudrOrders/o': { orderCode: 'HD' },
-    'eudrDDS/d': { status: 'draft', orderId: 'o', diId: 'i', plotCodes: ['VA-1', 'lost'], riskLevel: 'low' },
+    'eudrDDS/d': { status: 'draft', orderId: 'o', diId: 'i', plotCodes: ['VA-1', 'lost'], prodCountry: 'Mars' },
   })
   const kept = () => documents.list<FiledPlot>(filedPlots('d')).map(({ data }) => data)
   const shown = () => JSON.stringify(trace(documents, { code: 'C', lot: '', pkg: '', own: true }).plots)
   expect(kept()).toEqual([])
   documents.update('eudrDDS/d', { status: 'submitted' })
   expect(kept()).toMatchObject([{ named: 'VA-1', year: 2010 }])
-  expect(documents.get('eudrDDS/d')).toMatchObject({ riskLevel: 'high', missingPlots: ['lost'] }) // said to be low
+  // Whatever it said, or left out.
+  const facts = { riskLevel: 'high', missingPlots: ['lost'], prodCountry: 'Cambodia', hsCode: '4001.22' }
+  expect(documents.get('eudrDDS/d')).toMatchObject(facts)
   documents.set('app_settings/gardenGeoJson', map(107))
   documents.update('eudrDDS/d', { status: 'approved' })
   expect(shown()).toContain('[106,11]')

@@ -2,13 +2,18 @@
 // whatever becomes of the garden.
 import { isDeepStrictEqual } from 'node:util'
 import { withPlotsOfNow } from '#backend/trace/plots'
+import { one } from '#backend/trace/records'
 import type { Backend } from '#backend/services'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
-import { assess, containersOf, declaredPlots } from '#eudr/dds/core/statement'
+import { assess, containersOf, declaredPlots, goodsOf } from '#eudr/dds/core/statement'
+import { operatorOf } from '#eudr/operator'
 import { isFiled } from '#eudr/settled'
+import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { type Order, ORDERS } from '#records/orders'
+import { APP_SETTINGS } from '#records/garden-map'
+import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
+import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { addDays, dayOf, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
@@ -44,10 +49,10 @@ const keepPlots = ({ documents }: Backend, id: string, { plotCodes = [], tollPar
     }),
   )
 
-/** Buyers go by the risk: it is that of the plots and lots, whatever the page has sent. */
-function keepRisk({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>, find: Find) {
-  const { plotCodes = [], tollPartnerId, missingPlots, riskStats, riskLevel, checklist, diId } = statement
-  if (!riskLevel || !diId) return // of before there were assessments
+/** Buyers go by the risk, and by what the goods are: as plots, lots, contract and settings say, whatever the page has sent. */
+function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>, find: Find) {
+  const { plotCodes = [], tollPartnerId, checklist, diId, orderId, operatorName } = statement
+  if (!diId) return // of before there were assessments
   const packed = documents.list<Container>(CONTAINERS, { where: [['diId', '==', diId]] }).map(({ data }) => data)
   const lotById = (lot: string) => ({ ...documents.get<FinishedLot>(`${FINISHED_LOTS}/${lot}`), id: lot })
   const plotOf = (code: string) => {
@@ -55,9 +60,20 @@ function keepRisk({ documents }: Backend, id: string, statement: Omit<Statement,
     return pieces?.[0] && { ...pieces[0], outlines: pieces.flatMap(({ geometry }) => geometry ?? []) }
   }
   const { geoLocation, ...risk } = assess(plotCodes, plotOf, declaredPlots(packed, lotById).silent.length)
-  if (isDeepStrictEqual(risk, { missingPlots, riskStats, riskLevel })) return
+  const partner = one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)
+  // A partner that files for itself does not know the company's settings.
+  const isOwn = !!partner && operatorName === partner.name
+  const goods = goodsOf({
+    instruction: one<Instruction>(documents, INSTRUCTIONS, diId) ?? {},
+    order: one<Order>(documents, ORDERS, orderId),
+    partner,
+    operator: operatorOf(isOwn ? null : documents.get<EudrOperator>(`${APP_SETTINGS}/${EUDR_SETTINGS}`)),
+  })
+  const facts = { ...risk, ...goods }
+  const stored = Object.fromEntries(Object.keys(facts).map((name) => [name, statement[name as keyof typeof facts]]))
+  if (isDeepStrictEqual(facts, stored)) return
   const deforestationFree = geoLocation && risk.riskLevel === 'low'
-  documents.update(`${STATEMENTS}/${id}`, { ...risk, checklist: { ...checklist, geoLocation, deforestationFree } })
+  documents.update(`${STATEMENTS}/${id}`, { ...facts, checklist: { ...checklist, geoLocation, deforestationFree } })
 }
 
 onWrite(STATEMENTS, ({ backend, id, before, after }) => {
@@ -66,7 +82,7 @@ onWrite(STATEMENTS, ({ backend, id, before, after }) => {
     keepContainers(backend, id, statement)
     return withPlotsOfNow(backend.documents, (find) => {
       keepPlots(backend, id, statement, find)
-      keepRisk(backend, id, statement, find)
+      keepFacts(backend, id, statement, find)
     })
   }
   if (after) return

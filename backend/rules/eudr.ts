@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
+import { operatorOf } from '#eudr/operator'
 import { filedFor, isFiled } from '#eudr/settled'
 import { BLENDING_DAYS } from '#records/blending'
 import { ACCESS_SWITCH, EUDR_SETTINGS, type EudrOperator, OPERATOR_HELD } from '#records/channels'
@@ -28,7 +29,6 @@ import {
 } from '#records/toll'
 import { AUDIT_LOG } from '#records/traceability'
 import { faultsOf } from '#utils/declared'
-import { settings } from '#utils/settings'
 import { documentId } from '#utils/text'
 import { mayOnTabs, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
@@ -121,8 +121,7 @@ function declaresAll({ doc, next, find, after }: Ask) {
 /** Whose goods they are, buyers and authorities read in a statement: the company files in its own name. */
 function namesOperator({ doc, next, get }: Ask) {
   if (!next?.operatorName || !isFiled(next) || isFiled(doc ?? {})) return true
-  const { operatorName = settings.operatorName, eori = '' } = (get(`${APP_SETTINGS}/${EUDR_SETTINGS}`) ??
-    {}) as Partial<EudrOperator>
+  const { operatorName, eori } = operatorOf(get(`${APP_SETTINGS}/${EUDR_SETTINGS}`) as Partial<EudrOperator> | null)
   return insist(
     next.operatorName === operatorName && (next.eori ?? '') === eori,
     'Đơn vị khai báo khác với cài đặt: mở lại tờ khai, lưu rồi nộp.',
@@ -164,11 +163,12 @@ function keepsTrail(ask: Ask) {
 function filesForItself(ask: Ask) {
   const { doc, next } = ask
   if (!next) return doc?.status !== 'approved'
-  const { name = '' } = ask.get(`${TOLL_PARTNERS}/${partnerOf(ask)}`) ?? {}
+  const { name = '', eori = '' } = ask.get(`${TOLL_PARTNERS}/${partnerOf(ask)}`) ?? {}
   return (
     (next.status !== 'approved' || doc?.status === 'approved') &&
     !changed(ask).some((field) => signature.has(field)) &&
     (!changed(ask).includes('operatorName') || next.operatorName === name) &&
+    (!changed(ask).includes('eori') || !next.eori || next.eori === eori) &&
     (!isFiled(next) || !!next.diId)
   )
 }

@@ -2,24 +2,13 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EudrCompliance } from '#eudr/compliance'
+import { operatorOf } from '#eudr/operator'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { APP_SETTINGS } from '#records/garden-map'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { settings } from '#utils/settings'
-
-const defaults = (): EudrOperator => ({
-  operatorName: settings.operatorName,
-  eori: '',
-  address: 'Belrath Province, Cambodia',
-  country: 'Cambodia',
-  hsCode: '4001.22',
-  certificate: 'PEFC',
-  cutoffYear: EudrCompliance.DEFAULT_CUTOFF_YEAR,
-  ddsStampOnExport: false,
-})
 
 let loaded: EudrOperator | undefined
 
@@ -31,7 +20,7 @@ async function load(): Promise<EudrOperator> {
     console.warn('[EUDR] settings load:', (error as Error).message)
     return EudrSettings.get() // what was read before still holds
   }
-  loaded = { ...defaults(), ...stored }
+  loaded = operatorOf(stored)
   EudrCompliance.setCutoffYear(loaded.cutoffYear)
   redraw()
   return loaded
@@ -39,7 +28,7 @@ async function load(): Promise<EudrOperator> {
 
 export const EudrSettings = {
   load,
-  get: () => loaded ?? defaults(),
+  get: () => loaded ?? operatorOf(null),
   /** Until then `get` gives the defaults: nobody may save those over what is stored. */
   isRead: () => !!loaded,
   /** Reads the settings the first time. */
@@ -69,7 +58,7 @@ export const EudrSettings = {
       showToast(`Lỗi lưu cài đặt: ${(error as Error).message}`, 'error')
       return false
     }
-    loaded = { ...defaults(), ...saved }
+    loaded = operatorOf(saved)
     EudrCompliance.setCutoffYear(saved.cutoffYear)
     changed('cutOffYear')
     redraw()

@@ -1,11 +1,10 @@
 // The due-diligence statements that the page shares, and what a delivery instruction would declare now.
 import { html } from 'lit-html'
 import { type Instruction } from '#records/orders'
-import { productName } from '#records/factories'
 import { type FiledPlot, filedPlots, riskLooks, type Statement, STATEMENTS } from '#records/statements'
 import type { TollPartner } from '#records/toll'
 import { book as containerBook } from '#eudr/containers/container-store'
-import { assess, containersOf, declaredPlots, differences, netMass } from '#eudr/dds/core/statement'
+import { assess, containersOf, declaredPlots, differences, goodsOf, netMass } from '#eudr/dds/core/statement'
 import { EudrCompliance } from '#eudr/compliance'
 import { keptList } from '#eudr/kept-list'
 import { book as lotBook, lotById } from '#eudr/lots/lot-store'
@@ -68,14 +67,13 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
   const { geoLocation, ...risk } = assess(plotCodes, find, silent.length)
   if (tollPartnerId) await EudrToll.ensureLoaded()
   const partner: Partial<TollPartner> = EudrToll.getById(tollPartnerId) ?? {}
-  const { country, hsCode, ...company } = EudrSettings.get()
+  const company = EudrSettings.get()
   // A partner files for itself: the company's name is not its own to give.
   const { operatorName, eori } = modules.eudrIsPartner
     ? { operatorName: partner.name ?? '', eori: partner.eori ?? '' }
     : company
   const netMassKg = netMass(containers, lotById)
-  const prodCountry = partner.country || country
-  const commodity = `Natural Rubber ${productName(instruction.product || order?.product)}`.trim()
+  const goods = goodsOf({ instruction, order, partner, operator: company })
   return {
     orderId: instruction.orderId ?? '',
     orderCode: order?.orderCode ?? instruction.orderCode ?? '',
@@ -91,17 +89,15 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
     checklist: {
       geoLocation,
       operator: !!operatorName && !!eori,
-      commodity: !!(order?.hsCode || hsCode),
+      commodity: !!goods.hsCode,
       quantity: netMassKg > 0,
-      country: !!prodCountry,
+      country: !!goods.prodCountry,
       buyer: !!order?.buyerName,
       deforestationFree: geoLocation && risk.riskLevel === 'low',
     },
     operatorName,
     eori,
-    prodCountry,
-    commodity,
-    hsCode: order?.hsCode || hsCode,
+    ...goods,
     netMassKg,
     silentLots: silent,
   }

@@ -1,7 +1,11 @@
 // What a due-diligence statement says about a delivery, and what speaks against filing it.
+import type { EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
+import { productName } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
+import type { Instruction, Order } from '#records/orders'
 import type { Statement } from '#records/statements'
+import type { TollPartner } from '#records/toll'
 import type { SourcePlot } from '#eudr/plots/source-plots'
 import { round, showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -28,6 +32,20 @@ export const netMass = (containers: readonly Container[], lotById: FindLot) =>
       .reduce((sum, { weight }) => sum + (Number(weight) || 0), 0),
     2,
   )
+
+interface About {
+  instruction: Pick<Instruction, 'product'>
+  order: Pick<Order, 'product' | 'hsCode'> | undefined
+  /** For whom the rubber was processed. */
+  partner: Pick<TollPartner, 'country'> | undefined
+  operator: Pick<EudrOperator, 'country' | 'hsCode'>
+}
+/** What the goods are, and where they grew. */
+export const goodsOf = ({ instruction, order, partner, operator }: About) => ({
+  prodCountry: partner?.country || operator.country,
+  commodity: `Natural Rubber ${productName(instruction.product || order?.product)}`.trim(),
+  hsCode: order?.hsCode || operator.hsCode,
+})
 
 export interface Assessment {
   missingPlots: string[]

@@ -1,0 +1,17 @@
+// Who places the goods on the market, and from which country, as the company has set it or as it is without a setting.
+import { EudrCompliance } from '#eudr/compliance'
+import type { EudrOperator } from '#records/channels'
+import { settings } from '#utils/settings'
+
+/** `stored`: the document `EUDR_SETTINGS`. */
+export const operatorOf = (stored: Partial<EudrOperator> | null | undefined): EudrOperator => ({
+  operatorName: settings.operatorName,
+  eori: '',
+  address: 'Belrath Province, Cambodia',
+  country: 'Cambodia',
+  hsCode: '4001.22',
+  certificate: 'PEFC',
+  cutoffYear: EudrCompliance.DEFAULT_CUTOFF_YEAR,
+  ddsStampOnExport: false,
+  ...stored,
+})
