@@ -6,7 +6,8 @@ import type { Worker } from '#records/workers'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
 import { covers, grantOf, grantsOf, isHrMaster } from '#sanluong/workforce/core/hr-grants'
 import type { Ask, Rules } from './index'
-import { type Asker, isAdmin, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
+import { insist } from './refusal'
 
 /** The caller's grant; auditors see the files, but no personal data without one. */
 export function hrGrant(ask: Asker) {
@@ -36,6 +37,13 @@ const catalog = {
   write: (ask: Ask) => mayWrite(ask) && hrGrant(ask)?.scope === '*',
 }
 
+/** Wages go to the bank account that stands there. */
+const onlyBrings = (ask: Ask) =>
+  insist(
+    !changed(ask).some((name) => ask.doc?.[name]),
+    'Dữ liệu cá nhân đã có: chỉ người được cấp quyền PII mới sửa được.',
+  )
+
 const ofPrivatePart = new Set<string>(['maNV', ...PII_KEYS])
 
 export const rules: Rules = {
@@ -52,13 +60,13 @@ export const rules: Rules = {
   },
   [`${COL_HR.nhansu}/{file}/${PII_SUB}`]: {
     read: (ask) => sees(ask, () => unitOf(ask, ask.above.file!), true),
-    // An import by somebody who keeps all units brings personal data that he may not read afterwards.
+    // An import by somebody who keeps all units brings personal data that he may not read afterwards, nor change.
     write: (ask) =>
       mayWrite(ask) &&
       !!ask.next &&
       ask.id === PII_DOC &&
       Object.keys(ask.next).every((key) => ofPrivatePart.has(key)) &&
-      (hrGrant(ask)?.scope === '*' || sees(ask, () => unitOf(ask, ask.above.file!), true)),
+      (sees(ask, () => unitOf(ask, ask.above.file!), true) || (hrGrant(ask)?.scope === '*' && onlyBrings(ask))),
   },
   [COL_HR.phongban]: catalog,
   [COL_HR.bophan]: catalog,

@@ -9,7 +9,7 @@ import { loadMaster } from '#sanluong/catalogs'
 import { _findDoiId, _findToId } from '#sanluong/core/names'
 import { unread, WORKERS } from '#sanluong/page'
 import { mayWrite } from '#sanluong/rights'
-import { inTransactions } from '#utils/batches'
+import { inTransactions, inTransactionsThatGo } from '#utils/batches'
 import { db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -18,7 +18,7 @@ import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
 import { impossibleDays } from './core/worker-sheet'
-import { _hrFullScope } from './hr-access'
+import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 
 const TOGETHER = 400
@@ -48,11 +48,23 @@ const _batchWrite = <Row extends object>(name: string, rows: readonly Row[], cod
     'Đã ghi',
     (batch, row) => void batch.set(doc(db, name, fileId(codeOf(row))), row, { merge: true }),
   )
-const _batchWritePii = <Row extends object>(rows: readonly Row[], codeOf: (row: Row) => string) =>
-  writeAll(rows, 'Đang ghi PII', (batch, row) => {
-    const part = doc(db, COL_HR.nhansu, fileId(codeOf(row)), PII_SUB, PII_DOC)
-    batch.set(part, row, { merge: true })
-  })
+/**
+ * Into the private parts. Who was not given personal data brings what is missing there, and changes nothing: answers how
+ * many kept what they had.
+ */
+async function _batchWritePii(rows: readonly { maNV: string }[]): Promise<number> {
+  const write = (batch: WriteBatch, row: { maNV: string }) =>
+    void batch.set(doc(db, COL_HR.nhansu, fileId(row.maNV), PII_SUB, PII_DOC), row, { merge: true })
+  if (_hrCanPii()) {
+    await writeAll(rows, 'Đang ghi PII', write)
+    return 0
+  }
+  say(`Đang ghi PII ${rows.length}…`)
+  const { refused } = await inTransactionsThatGo(db, rows, write, { size: TOGETHER, singly: true })
+  const other = refused.find(({ error }) => (error as { code?: string }).code !== 'permission-denied')
+  if (other) throw other.error
+  return refused.length
+}
 
 export async function importOrg(catalog: Catalog, file: File) {
   if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import danh mục.')
@@ -127,7 +139,7 @@ export async function storeFiles(read: readonly FileRecord[]) {
     files.map(({ base }) => ({ ...base, ...noPrivateFields() }) as { maNV?: string }),
     ({ maNV = '' }) => maNV,
   )
-  await _batchWritePii(personal, ({ maNV }) => maNV)
+  const kept = await _batchWritePii(personal)
 
   say(`Đang đồng bộ ${people.length} công nhân…`)
   await writeAll(people, 'Đã ghi', (batch, { record, worker, place }) => {
@@ -145,11 +157,12 @@ export async function storeFiles(read: readonly FileRecord[]) {
   await loadMaster()
   forgetRoster()
   void _ensureWkRoster()
-  void slAudit('hoso_import', { count: people.length, pii: personal.length })
+  void slAudit('hoso_import', { count: people.length, pii: personal.length - kept })
   say('')
   changed('personnelFiles')
-  void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length} hồ sơ PII (tách riêng) + danh sách công nhân.
-Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).`)
+  void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length - kept} hồ sơ PII (tách riêng) + danh sách công nhân.
+Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).${kept ? `
+⚠ ${kept} người đã có CCCD, tài khoản ngân hàng hoặc bảo hiểm khác với file: chỉ người có quyền PII mới sửa được, nên giữ nguyên.` : ''}`)
 }
 
 publish({ importOrg, importHoso })

@@ -11,6 +11,7 @@ import {
   orderBy,
   query,
   runTransaction,
+  setDoc,
   where,
 } from '#utils/db'
 import { readDocuments, readWhole } from '#utils/whole-collection'
@@ -81,4 +82,17 @@ test('who was granted them sees them', async () => {
   await withBackend({ ...company, ...access }, { as: { uid: 'somebody', role: 'user' } })
   expect((await getDocFromServer(part)).data()).toEqual({ maNV: 'CN2', cccd: 'id of CN2' })
   expect(await readDocuments([part])).toEqual([{ maNV: 'CN2', cccd: 'id of CN2' }])
+})
+
+test('a bank account is changed by nobody who was not given personal data; an import still brings new ones', async () => {
+  const grants = { somebody: { scope: '*', pii: false } }
+  const { documents } = await withBackend(
+    { ...company, 'sanluong_config/hr_access': { grants }, 'sanluong_nhansu/CN2/private/info': { soTaiKhoan: '1' } },
+    { as: { uid: 'somebody', role: 'user' } },
+  )
+  const write = (data: object) => setDoc(part, data, { merge: true })
+  await expect(write({ soTaiKhoan: '999' })).rejects.toThrow('quyền PII')
+  await write({ maNV: 'CN2', soTaiKhoan: '1', cccd: 'new' })
+  documents.set('sanluong_config/hr_access', { grants: { somebody: { scope: ['S'], pii: true } } })
+  await write({ soTaiKhoan: '2' })
 })
