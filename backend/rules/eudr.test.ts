@@ -156,6 +156,32 @@ test('a partner’s records speak of that partner alone, and what the factory ac
   expect(backend.documents.get('eudrTollShipments/s')).toMatchObject({ plotCodes: ['x'] })
 })
 
+test('no more leaves a partner’s points than came there, once, and from plots of its own', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const own = { tollPartnerId: 'p1' }
+  await withBackend(
+    {
+      'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1' },
+      'eudrTollDeliveries/r': { freshKg: 1700, plotCodes: ['HT-1'], ...own },
+      'eudrTollShipments/s': { freshKg: 700, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg: 700 }], ...own },
+      'eudrTollTransship/t': { inputShipmentIds: ['s'], outputs: [], ...own },
+    },
+    { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
+  )
+  const add = (name: string, data: object) => setDoc(doc(db, name, 'made'), { ...data, ...own })
+  const send = (kg: number, freshKg = kg) =>
+    add('eudrTollShipments', { freshKg, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg }] })
+  await expect(send(50_000)).rejects.toThrow('nhiều hơn số đã nhập')
+  await expect(send(900, 5000)).rejects.toThrow('nhiều hơn số đã nhập')
+  await send(1000)
+  await expect(add('eudrTollTransship', { inputShipmentIds: ['s', 'made'] })).rejects.toThrow('đã sang xe khác')
+  await add('eudrTollTransship', { inputShipmentIds: ['made'], outputs: [{ vehicleNo: 'a' }] })
+  await expect(add('eudrTollDeliveries', { plotCodes: ['VA1'] })).rejects.toThrow('lô vườn của công ty')
+  await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
+  const saves = (count: number) => outcome(setDoc(doc(db, 'eudrTollStock/p1'), { ...own, saves: count }))
+  expect([await saves(NaN), await saves(2)]).toEqual(['invalid-argument', 'ok'])
+})
+
 test('a lot stays as large as what left of it in containers, and a contract while it is declared', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const { documents } = await withBackend({

@@ -4,7 +4,7 @@ import type { Data } from '#backend/services'
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import { operatorOf } from '#eudr/operator'
 import { filedFor, isFiled } from '#eudr/settled'
-import { BLENDING_DAYS } from '#records/blending'
+import { BLENDING_DAYS, DAY_HELD } from '#records/blending'
 import { ACCESS_SWITCH, EUDR_SETTINGS, type EudrOperator, OPERATOR_HELD } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
@@ -18,6 +18,7 @@ import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
 import {
   RECEIPT_HELD,
   SHIPMENT_HELD,
+  STOCK_HELD,
   TOLL_PARTNERS,
   TOLL_POINTS,
   TOLL_RECEIPTS,
@@ -25,16 +26,22 @@ import {
   TOLL_STOCK,
   TOLL_TRANSSHIPMENTS,
   type TollOutput,
+  type TollReceipt,
+  type TollShipment,
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { AUDIT_LOG } from '#records/traceability'
+import { takenKg } from '#eudr/toll/core/toll-flow'
 import { faultsOf } from '#utils/declared'
+import { sum } from '#utils/numbers'
 import { documentId } from '#utils/text'
+import { signs } from './authors'
 import { mayOnTabs, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
+import { lotOf } from './lot-records'
 import { isOwn, OF_PARTNER, ofBoth, shared } from './partner-records'
-import { changed, isAdmin, mayWrite, partnerOf, staff } from './people'
+import { changed, isAdmin, isJustNow, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked } from './settled'
 import { hasSigned } from './signatures'
@@ -55,6 +62,56 @@ const isTaken = (ask: Ask, by: string, field: string) =>
 /** The factory's scales, wherever they stand. */
 const weighsIn = (ask: Ask) =>
   worksInTraceability(ask) || (['create', 'edit'] as const).some((one) => mayOnTabs(ask, one, 'giaonhan', 'tiepnhan'))
+
+/** Of what was weighed in no more leaves a partner's point than there was: else rubber of nobody's gardens came along. */
+function wasWeighedIn({ id, doc, next, find, after }: Ask) {
+  const names = ['allocations', 'receiptRefs', 'freshKg']
+  if (!next || !changed({ doc, next }).some((name) => names.includes(name))) return true
+  const [was, is] = [doc, next].map((one) => ({ ...one, id }) as TollShipment)
+  const ids = [...new Set([...(is!.receiptRefs ?? []), ...(is!.allocations ?? []).map(({ receiptId }) => receiptId)])]
+  const receipts = ids.flatMap((one) => {
+    const receipt = one ? after(`${TOLL_RECEIPTS}/${one}`) : null
+    return receipt ? [{ ...receipt, id: one } as unknown as TollReceipt] : []
+  })
+  const others = new Map(
+    ids.flatMap((one) =>
+      (find(TOLL_SHIPMENTS, 'receiptRefs', 'array-contains', one) as unknown as TollShipment[])
+        .filter((other) => other.id !== id)
+        .map((other) => [other.id, other] as const),
+    ),
+  )
+  const [before, now] = [was, is].map((one) => takenKg(receipts, [one!])) as [Map<string, number>, Map<string, number>]
+  const elsewhere = takenKg(receipts, [...others.values()])
+  const fits = receipts.every((receipt) => {
+    const own = now.get(receipt.id) ?? 0
+    return own <= (before.get(receipt.id) ?? 0) || own + (elsewhere.get(receipt.id) ?? 0) <= receipt.freshKg + 0.01
+  })
+  return insist(
+    fits && (Number(is!.freshKg) || 0) <= sum([...now.values()]) + 0.01,
+    'Xe chở nhiều hơn số đã nhập ở điểm tiếp nhận: tải lại trang rồi lưu lại.',
+  )
+}
+
+/** What was reloaded is gone. */
+const isReloadedOnce = ({ id, doc, next, find }: Ask) => {
+  const known = (doc?.inputShipmentIds ?? []) as string[]
+  const taken = ((next?.inputShipmentIds ?? []) as string[]).some(
+    (one) =>
+      !known.includes(one) &&
+      find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', one).some((other) => other.id !== id),
+  )
+  return insist(!taken, 'Một xe đầu vào đã sang xe khác: tải lại trang rồi chọn lại.')
+}
+
+/** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
+const ownPlots = (ask: Ask) => {
+  const known = (ask.doc?.plotCodes ?? []) as string[]
+  const map = () => String(ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${String(ask.next!.tollPartnerId)}`)?.geojson)
+  const foreign = ((ask.next?.plotCodes ?? []) as string[]).find(
+    (code) => !known.includes(code) && lotOf(ask, code) && !map().includes(JSON.stringify(code)),
+  )
+  return insist(!foreign, `${foreign ?? ''} là lô vườn của công ty, không phải của đối tác.`)
+}
 
 const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
 
@@ -204,15 +261,15 @@ export const rules: Rules = {
   [TOLL_RECEIPTS]: {
     holds: RECEIPT_HELD,
     ...ofBoth(
-      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs'),
-      (ask) => keepsSource(ask) || !isShipped(ask, ask.id),
+      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') && ownPlots(ask),
+      (ask) => (keepsSource(ask) || !isShipped(ask, ask.id)) && ownPlots(ask),
     ),
   },
   [TOLL_SHIPMENTS]: {
     holds: SHIPMENT_HELD,
     ...ofBoth(
-      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds'),
-      (ask) => keepsSource(ask) || !isReloaded(ask, ask.id),
+      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') && wasWeighedIn(ask),
+      (ask) => (keepsSource(ask) || !isReloaded(ask, ask.id)) && wasWeighedIn(ask),
     ),
   },
   // Only the factory accepts vehicles; what it has accepted stays as it is.
@@ -221,13 +278,16 @@ export const rules: Rules = {
     ...ofBoth(
       (ask) =>
         (worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask))) &&
-        noted(keepsPlaces(ask), 'an accepted vehicle at another place'),
+        noted(keepsPlaces(ask), 'an accepted vehicle at another place') &&
+        isReloadedOnce(ask),
       (ask) =>
-        isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) && (keepsSource(ask) || !accepted(ask.doc).length),
+        isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) &&
+        (keepsSource(ask) || !accepted(ask.doc).length) &&
+        isReloadedOnce(ask),
     ),
   },
   [TOLL_POINTS]: ofBoth(worksInTraceability),
-  [TOLL_STOCK]: shared((ask) => !!ask.next && weighsIn(ask)),
+  [TOLL_STOCK]: { holds: STOCK_HELD, ...shared((ask) => !!ask.next && weighsIn(ask)) },
   // The laboratory keeps them: they decide how many samples a lot needs.
   [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),
   [TOLL_PARTNERS]: {
@@ -243,13 +303,13 @@ export const rules: Rules = {
       : worksInTraceability(ask) &&
         insist(isEntrusted(ask), 'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa được quy tắc kênh.'),
   ),
-  [BLENDING_DAYS]: company((ask) => worksInTraceability(ask) || worksInFactory(ask)),
+  [BLENDING_DAYS]: { holds: DAY_HELD, ...company((ask) => worksInTraceability(ask) || worksInFactory(ask)) },
   // Entries are added under one's own name and never changed.
   [AUDIT_LOG]: {
     read: (ask) => !!staff(ask),
     write: (ask) => {
-      const { caller, doc, next } = ask
-      if (doc || !next || next.userId !== caller?.uid) return false
+      const { doc, next } = ask
+      if (doc || !next || !signs(ask, next.userId, next.userName) || !isJustNow(next.at)) return false
       const partner = partnerOf(ask)
       return partner ? next.byPartner === true && next.partnerId === partner : mayWrite(ask) && next.byPartner === false
     },

@@ -8,6 +8,7 @@ import {
   FERTILISER_HISTORY,
   FERTILISER_PLANS,
   FERTILISER_RECEIPTS,
+  type FertiliserReceipt,
   type LotPlan,
   PLANS_HELD,
   RECEIPTS_HELD,
@@ -15,8 +16,10 @@ import {
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { khacDanhMuc, planId } from '#sanluong/fertiliser/calculations'
+import { _arr4, khacDanhMuc, planId } from '#sanluong/fertiliser/calculations'
+import { TEN } from '#sanluong/fertiliser/constants'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
+import { showNumber, sum } from '#utils/numbers'
 import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
@@ -92,7 +95,8 @@ function keepsCatalog(ask: Ask) {
   const lot = lotOf(ask, plan.loCode) as Lot | null
   if (!doc && (!lot || id !== planId(plan.nam, _loKeyOf(plan.loCode)))) return false
   // What the company plans for a lot (`cocauKH`) is not the team's to change.
-  if (doc && names.some((name) => ['nam', 'loCode', 'cocauKH'].includes(name))) return false
+  if ((doc || plan.cocauKH) && names.includes('cocauKH')) return false
+  if (doc && names.some((name) => name === 'nam' || name === 'loCode')) return false
   const against = names.includes('dt') || names.includes('vc') ? khacDanhMuc(plan, lot) : ''
   return insist(!against, `${against}. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.`)
 }
@@ -103,6 +107,23 @@ function isPossibleWork(ask: Ask) {
   if (!next || admin(ask) || !changed(ask).some((name) => name === 'dtBon' || name === 'loCode')) return true
   const beyond = beyondLot(Number(next.dtBon), lotOf(ask, next.loCode)?.dienTich)
   return insist(!beyond?.impossible, beyond?.text ?? '')
+}
+
+/** The team that takes fertiliser over writes that down: never more than the other one received, this year or the last. */
+function wasThere(ask: Ask) {
+  const { doc, next, find } = ask
+  const { loai, tuDoi, nam, kg } = (next ?? {}) as Partial<FertiliserReceipt>
+  if (doc || loai !== 'dieuchuyen' || !nam || admin(ask)) return true
+  const book = [nam, nam - 1].flatMap((year) =>
+    find(FERTILISER_RECEIPTS, 'nam', '==', year),
+  ) as unknown as FertiliserReceipt[]
+  const received = book.filter(({ doi }) => doi === tuDoi)
+  if (!received.length) return true // it does not keep this book
+  const given = book.filter((one) => one.loai === 'dieuchuyen' && one.tuDoi === tuDoi)
+  const total = (rows: readonly FertiliserReceipt[], at: number) => sum(rows.map((one) => _arr4(one.kg)[at]!))
+  const short = TEN.findIndex((_, at) => (_arr4(kg)[at] ?? 0) > total(received, at) - total(given, at) + 1)
+  const left = short < 0 ? 0 : Math.max(0, total(received, short) - total(given, short))
+  return insist(short < 0, `${TEN[short] ?? ''}: đội ${tuDoi} chỉ còn ${showNumber(left)} kg đã nhận để điều chuyển.`)
 }
 
 /** Who handed a plan in, and who approved it, is whoever does so. */
@@ -142,7 +163,7 @@ export const rules: Rules = {
   [FERTILISER_RECEIPTS]: {
     holds: RECEIPTS_HELD,
     read,
-    write: (ask) => !(ask.doc && ask.next) && (ownLot(ask) || receives(ask)) && keepsAuthor(ask),
+    write: (ask) => !(ask.doc && ask.next) && (ownLot(ask) || receives(ask)) && keepsAuthor(ask) && wasThere(ask),
   },
   [FERTILISER_CONFIG]: { holds: DOSES_HELD, read, write: admin },
   // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.

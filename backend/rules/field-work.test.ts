@@ -27,6 +27,7 @@ const company = {
   'cansanluong_lo/SV1.12014': { idvc_danhmuc_lo: 'SV1.12014', idphongban: 'S', dienTich: 5, loaiVuon: 'KD' },
   'cansanluong_config/doi_managers': { map: { an: ['V'] } },
   [planPath]: plan,
+  'sanluong_bonphan_nhap/sv': { nam: year, loai: 'nhap', doi: 'SV', kg: [500, 0, 0, 0] },
   [calendarPath]: { nam: year, ...place, viec: [task] },
 }
 const leader = { uid: 'an', role: 'user', hoTen: 'Trần An' } as const
@@ -57,6 +58,11 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       'a receipt of 1.500 t',
       /Số kg phân/,
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, kg: [1_500_000, 0, 0, 0] }),
+    ],
+    [
+      'fertiliser that another team never had',
+      /đội SV chỉ còn 500 kg/,
+      () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, loai: 'dieuchuyen', tuDoi: 'SV', kg: [900, 0, 0, 0] }),
     ],
     [
       'a receipt in another name',
@@ -127,6 +133,7 @@ test('a supervisor locks a month in his own name, and with what the records say'
   await minutes('a', { hinhThuc: 'Vun gốc', dt: 5 })
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 500 })).rejects.toThrow('lớn hơn diện tích lô')
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: -1 })).rejects.toThrow('không được âm')
+  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 5 }, { dtLo: 299 })).rejects.toThrow('lớn hơn diện tích lô')
   const unknown = { loCode: 'SV9.91999', loKey: 'SV9.91999' }
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 1 }, unknown)).rejects.toThrow('không có trong danh mục')
   await expect(updateDoc(at('sanluong_giamsat/a'), { idphongban: 'T' })).rejects.toThrow(/permission/)

@@ -1,12 +1,20 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { _CN_DAIDIEN } from '#sanluong/workforce/core/worker-codes'
+import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { callFunction } from '#utils/functions'
 
 const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
 const ours = at('cansanluong_phancao/ours')
-const imported = (by: string, action = 'pc_import') =>
-  setDoc(at(`sanluong_audit_log/${by}-${action}`), { action, by, detail: { importId: '1', src: 'manual' } })
+const imported = (by: string, action = 'pc_import', more: object = {}) =>
+  setDoc(at(`sanluong_audit_log/${by}-${action}`), {
+    action,
+    by,
+    detail: { importId: '1', src: 'manual' },
+    at: serverTimestamp(),
+    ...more,
+  })
 
 test('a team leader keeps the panels of the team: none is given away, deleted, or said to be imported', async () => {
   const { documents } = await withBackend(
@@ -14,6 +22,7 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
       'cansanluong_phancao/ours': { idvc_phancao: 'L_A01', idphongban: 'J', idbophan: 'J.1' },
       'cansanluong_phancao/theirs': { idvc_phancao: 'M_A01', idphongban: 'K', idbophan: 'K.1' },
       'cansanluong_config/doi_managers': { map: { an: ['J'] } },
+      'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
     },
     { as: { uid: 'an', role: 'user' } },
   )
@@ -25,6 +34,8 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
     ['a deletion', () => deleteDoc(ours)],
     ['an import that never was', () => imported('an')],
     ['an undo that never was', () => imported('an', 'pc_import_undo')],
+    ['what a colleague did', () => imported('an', 'pii_view', { byName: 'Lê Bình' })],
+    ['what was done last year', () => imported('an', 'pii_view', { at: new Date('2025-12-24') })],
     ['a team in the own charge', () => updateDoc(at('cansanluong_config/doi_managers'), { 'map.an': ['J', 'K'] })],
     ['a station account', () => setDoc(at('cansanluong_users/an'), { username: 'an', active: 1 })],
   ]
@@ -79,12 +90,34 @@ test('a worker’s code belongs to one, in whatever letters', async () => {
   await expect(setDoc(at('cansanluong_workers/x'), { ...worker, idnhanvien: 'Cn3 ' })).rejects.toMatchObject(refused)
 })
 
+test('who keeps a team’s people takes nobody off the pay list by calling him a group', async () => {
+  const worker = { idphongban: 'J', idbophan: 'J.1' }
+  await withBackend(
+    {
+      'cansanluong_workers/CN3': { ...worker, idnhanvien: 'CN3' },
+      'cansanluong_workers/CN4': { ...worker, idnhanvien: 'CN4' },
+      'cansanluong_weighings/w': { idnhanvien: 'CN3', ngay: '2026-11-03', nuoc: 40 },
+      'sanluong_config/hr_access': { grants: { an: { scope: ['J'], pii: false } } },
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const group = { la_daidien: true }
+  await expect(updateDoc(at('cansanluong_workers/CN3'), group)).rejects.toThrow('mất lương')
+  const [kind] = [..._CN_DAIDIEN] as [string]
+  await expect(callFunction('recodeWorker', { id: 'CN3', kind, code: 'DD1' })).rejects.toThrow('mất lương')
+  await updateDoc(at('cansanluong_workers/CN4'), group)
+})
+
 test('an impossible price or DRC factor is stored by nobody; an old one stays when its month ends', async () => {
   await withBackend({ 'cansanluong_config/luong_dongia': { nuoc: -12_000, chen: 9_000 } })
   const prices = (change: object) => setDoc(at('cansanluong_config/luong_dongia'), change)
   await expect(prices({ nuoc: 1_150_000 })).rejects.toThrow('Đơn giá mủ nước: từ 0 đến')
   await expect(prices({ nuoc: 9_000, truoc: { '2026-11': { nuoc: -9 } } })).rejects.toThrow('Đơn giá mủ nước')
   await prices({ nuoc: 12_000, tuThang: '2026-12', truoc: { '2000-01': { nuoc: -12_000 } } })
+  const truck = { source: 'WEX_PURCHASE', manual: true, importDate: '2026-11-03', muNuoc: 5, drc: 30 }
+  const bought = (kg: number) => setDoc(at('harvestData/t'), { ...truck, qkMuNuoc: kg, tongQKho: kg })
+  await expect(bought(50_000)).rejects.toThrow('KL tươi: nhỏ hơn Quy khô')
+  await bought(1.5)
   const factor = { loai_mu: 'chen', heso_drc: 55, ngay_hieuluc: '2062-12-24' }
   await expect(setDoc(at('cansanluong_heso_drc/a'), factor)).rejects.toThrow('Ngày hiệu lực')
 })

@@ -74,7 +74,9 @@ export function declaresItsTanks(ask: Ask): boolean {
   // A compartment goes on taking in rubber after its first lots; a page may not know yet what came on the same day.
   const earlier = ({ fills = [] }: Tank) => fills.filter(({ date }) => date < (is.productionDate ?? ''))
   const joined = tanks.filter(({ id }) => !was?.blendingRefs?.includes(id))
-  const brought = joined.flatMap((tank) => (tank.materialType === 'coagulum' ? plotsOf(earlier(tank)) : plotsOf([tank])))
+  const brought = joined.flatMap((tank) =>
+    tank.materialType === 'coagulum' ? plotsOf(earlier(tank)) : plotsOf([tank]),
+  )
   const owed = [...brought, ...[...before].filter((code) => known.has(code))]
   const claim = EudrCompliance.deriveCoc(tanks.map(({ coc }) => coc))
   const claims =

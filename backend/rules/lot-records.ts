@@ -6,6 +6,7 @@ import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
+import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { kiem, type Values } from '#sanluong/minutes/core/work-kinds'
 import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
 import { inCharge } from './garden'
@@ -53,10 +54,14 @@ function accepts(ask: Ask) {
   return insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK) && isPossibleWork(ask, lot)
 }
 
-/** The month's sheet adds these amounts up. */
+/** The month's sheet and the fertiliser programme add these amounts up, and the areas of lots. */
 function isPossibleWork(ask: Ask, lot: Ask['doc']) {
-  const { loai, loaiNV, so } = ask.next!
-  if (loai !== 'nongvu' || !changed(ask).some((name) => ['loCode', 'loaiNV', 'so'].includes(name))) return true
+  const { loai, loaiNV, so, dtLo, dtBon } = ask.next!
+  const names = changed(ask)
+  const larger = names.includes('dtLo') ? beyondLot(Number(dtLo), lot?.dienTich) : undefined
+  const more = names.includes('dtBon') ? beyondLot(Number(dtBon), lot?.dienTich) : undefined
+  insist(!larger && !more?.impossible, (larger ?? more)?.text ?? '')
+  if (loai !== 'nongvu' || !names.some((name) => ['loCode', 'loaiNV', 'so'].includes(name))) return true
   const isNew = !ask.doc || ask.doc.loCode !== ask.next!.loCode
   const fault =
     isNew && !lot

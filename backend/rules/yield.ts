@@ -4,20 +4,21 @@ import { ASSIGNMENTS, LINES, TRANSFERS, TRANSFERS_HELD } from '#records/assignme
 import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { COL } from '#records/garden'
-import { HARVEST, TYPED_TRUCKS } from '#records/harvest'
+import { HARVEST, type HarvestRecord, TYPED_TRUCKS } from '#records/harvest'
 import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { faultsOf } from '#utils/declared'
+import { sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { isInTank, mayFillTanks } from './factory-goods'
 import { hasRealFigures, inCharge, isSigned } from './garden'
 import type { Ask, Rules } from './index'
 import { lotOf } from './lot-records'
 import { changed, isAdmin, mayWrite, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -69,9 +70,16 @@ function hasOwnCode({ id, doc, next, find }: Ask) {
   return insist(!twin, `Mã ${String(twin?.ma ?? code)} đã có — mở dòng đó để sửa.`)
 }
 
+const DRY = ['qkMuNuoc', 'qkMuChen', 'qkMuDay', 'qkMuDong'] as const
 function isTruck({ next }: Ask) {
-  const fault = faultsOf(TYPED_TRUCKS, next!).find(({ unlikely }) => !unlikely)
-  return insist(!fault, fault?.text ?? '')
+  const truck = next as unknown as HarvestRecord
+  const fault = faultsOf(TYPED_TRUCKS, truck).find(({ unlikely }) => !unlikely)
+  const dry = sum(DRY.map((kind) => Number(truck[kind]) || 0))
+  return (
+    insist(!fault, fault?.text ?? '') &&
+    insist(Math.abs((Number(truck.tongQKho) || dry) - dry) <= 1, 'Tổng quy khô khác tổng các loại mủ.') &&
+    noted(!truck.month || truck.importDate.startsWith(truck.month), 'a truck of another month than its day')
+  )
 }
 
 export const rules: Rules = {

@@ -135,6 +135,9 @@ export const COMPARTMENT_SAVES = 'ngan'
 export interface BlendingDay {
   saves: number
 }
+/** Of one that is no number, or beyond counting, nobody could tell whether somebody else has saved. */
+const saves = { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } as const
+export const DAY_HELD: Declaration<BlendingDay> = { name: BLENDING_DAYS, holds: { saves } }
 
 /** What the centrifuge took in, by day: `A2_YYYY-MM-DD`. */
 export { WORKBOOK_DAYS as CENTRIFUGE_DAYS } from './latex-workbook'

@@ -68,5 +68,6 @@ export const TYPED_TRUCKS: Declaration<HarvestRecord> = {
     qkMuDong: kg('Quy khô mủ đông'),
     tongQKho: kg('Tổng quy khô'),
   },
+  rising: [['qkMuNuoc', 'muNuoc']],
   texts: ['soXe', 'donVi', 'maKH', 'month'],
 }

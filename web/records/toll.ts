@@ -175,6 +175,10 @@ export interface TollStock {
   tollPartnerId: string
   saves: number
 }
+export const STOCK_HELD: Declaration<TollStock> = {
+  name: TOLL_STOCK,
+  holds: { saves: { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } },
+}
 
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0 } as const
 const onTruck = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 60_000, usual: [10, 45_000] } as const

@@ -161,8 +161,12 @@ export async function storeFiles(read: readonly FileRecord[]) {
   say('')
   changed('personnelFiles')
   void showAlert(`✅ Import ${people.length} nhân sự → roster + ${personal.length - kept} hồ sơ PII (tách riêng) + danh sách công nhân.
-Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).${kept ? `
-⚠ ${kept} người đã có CCCD, tài khoản ngân hàng hoặc bảo hiểm khác với file: chỉ người có quyền PII mới sửa được, nên giữ nguyên.` : ''}`)
+Gán được đội/điểm tiếp nhận cho ${placed} người (số còn lại không thuộc đội sản xuất → không có đội/điểm tiếp nhận).${
+    kept
+      ? `
+⚠ ${kept} người đã có CCCD, tài khoản ngân hàng hoặc bảo hiểm khác với file: chỉ người có quyền PII mới sửa được, nên giữ nguyên.`
+      : ''
+  }`)
 }
 
 publish({ importOrg, importHoso })

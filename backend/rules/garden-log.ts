@@ -1,0 +1,18 @@
+// The log of the garden-and-yield page: who changed prices, imported panels, opened personal data.
+import { AUDIT_LOG } from '#records/audit-log'
+import { signs } from './authors'
+import type { Rules } from './index'
+import { isJustNow, mayWrite, staff } from './people'
+
+export const rules: Rules = {
+  // Entries are added in one's own name as things happen, and never change. Those of imports say what an undo takes back.
+  [AUDIT_LOG]: {
+    read: (ask) => mayWrite(ask) && ask.may('garden.manage'),
+    write: (ask) =>
+      !!staff(ask) &&
+      !ask.doc &&
+      signs(ask, ask.next?.by, ask.next?.byName) &&
+      isJustNow(ask.next?.at) &&
+      (!String(ask.next?.action).startsWith('pc_import') || ask.may('garden.manage')),
+  },
+}
