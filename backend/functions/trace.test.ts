@@ -153,7 +153,14 @@ test('what a partner says of the company’s things does not count', async () =>
     'eudrDDS/0': { orderId: 'o', status: 'approved', euReferenceNumber: 'forged', ...forged },
     'eudrPlotOverrides/VA1': { team: 'forged', ...forged },
     'eudrPlotOverrides/VA-1': { team: 'forged', ...forged },
+    'cansanluong_lo/VA9': { idvc_danhmuc_lo: 'VA9' }, // nobody has drawn it yet
+    'eudrFinishedLots/9': lot('9Z', 'VA9'),
+    'eudrTollPartners/p1': { name: 'forged' },
+    'app_settings/eudrTollGeo_p1': {
+      geojson: JSON.stringify([{ type: 'Feature', properties: { MALO: 'VA9' }, geometry: { type: 'Polygon', coordinates: square(50) } }]), // prettier-ignore
+    },
   })
+  expect(trace(documents, ask('9Z')).plots).toMatchObject([{ code: 'VA9', unknown: true }])
   for (const code of ['C-1', 'HD 1', '7K']) {
     const answer = trace(documents, ask(code))
     expect(answer.plots).toMatchObject([{ code: 'VA-1' }])

@@ -4,7 +4,7 @@ import type { Data } from '#backend/services'
 import { declaredPlots, netMass } from '#eudr/dds/core/statement'
 import { operatorOf } from '#eudr/operator'
 import { filedFor, isFiled } from '#eudr/settled'
-import { BLENDING_DAYS, DAY_HELD } from '#records/blending'
+import { BLENDING, BLENDING_DAYS, type BlendingTank, DAY_HELD } from '#records/blending'
 import { ACCESS_SWITCH, EUDR_SETTINGS, type EudrOperator, OPERATOR_HELD } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { EUDR_DOCUMENTS } from '#records/eudr-documents'
@@ -125,6 +125,15 @@ const accepted = (record: Data | null) =>
 const keepsPlaces = ({ doc, next }: Ask) =>
   !next ||
   accepted(doc).every(({ at, vehicleNo }) => ((next.outputs ?? []) as TollOutput[])[at]?.vehicleNo === vehicleNo)
+
+/** What the factory has put into a compartment is told by the vehicle that brought it. */
+const isStored = ({ id, doc, next, find }: Ask) =>
+  !next &&
+  accepted(doc).length > 0 &&
+  (find(BLENDING, 'tollPartnerId', '==', doc!.tollPartnerId) as unknown as BlendingTank[]).some(
+    ({ deletedAt, fills }) =>
+      !deletedAt && fills?.some(({ shipmentRefs }) => shipmentRefs?.some((ref) => ref.startsWith(`${id}#`))),
+  )
 
 /** Where accepted rubber comes from stays told, up to the gardens. */
 const free = new Set(['outputs', 'note', 'updatedAt', 'updatedBy'])
@@ -279,6 +288,7 @@ export const rules: Rules = {
       (ask) =>
         (worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask))) &&
         noted(keepsPlaces(ask), 'an accepted vehicle at another place') &&
+        insist(!isStored(ask), 'Xe của chuyến này đã nhập vào ngăn. Xóa đợt nhập ở ngăn trước.') &&
         isReloadedOnce(ask),
       (ask) =>
         isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) &&

@@ -1,5 +1,5 @@
 // The garden plots that goods name: of the company, put together at most once a minute, and of its partners.
-import type { CatalogLot, CatalogUnit } from '#eudr/plots/lot-matching'
+import { type CatalogLot, type CatalogUnit, codeOfLot } from '#eudr/plots/lot-matching'
 import { gardenPlots, type Overrides, partnerPlots } from '#eudr/plots/plot-records'
 import { gardenSearch } from '#eudr/plots/plot-search'
 import { plotsOf } from '#eudr/toll/core/partner-plots'
@@ -14,7 +14,9 @@ import { all, type Documents, one } from './records'
 
 const KEEP = 60_000
 type Find = (code: string) => Plot[] | undefined
-let garden: { of: Documents; until: number; find: Find; overrides: Overrides } | undefined
+let garden:
+  | { of: Documents; until: number; find: Find; isLot: (code: string) => boolean; overrides: Overrides }
+  | undefined
 
 function piecesBy(plots: readonly Plot[], keyOf: (plot: Plot) => string) {
   const pieces = new Map<string, Plot[]>()
@@ -37,7 +39,9 @@ export function companyPlots(documents: Documents) {
   })
   const pieces = piecesBy(plots, ({ id }) => id)
   const search = gardenSearch(plots, lots, units)
-  garden = { of: documents, until: Date.now() + KEEP, find: (code) => pieces.get(search(code)?.id ?? ''), overrides }
+  const codes = new Set(lots.map((lot) => normCode(codeOfLot(lot))))
+  const find: Find = (code) => pieces.get(search(code)?.id ?? '')
+  garden = { of: documents, until: Date.now() + KEEP, find, isLot: (code) => codes.has(normCode(code)), overrides }
   return garden
 }
 
@@ -65,7 +69,7 @@ function readPlotsOf(documents: Documents, id: string): Map<string, Plot[]> {
 
 /** The pieces of the plot that goods of this partner, or of the company, name: the owner's own come first. */
 export function plotFinder(documents: Documents) {
-  const { find } = companyPlots(documents)
+  const { find, isLot } = companyPlots(documents)
   const read = new Map<string, Map<string, Plot[]>>()
   const ofPartner = (id: string, code: string) => {
     if (!read.has(id)) read.set(id, plotsOfPartner(documents, id))
@@ -76,7 +80,8 @@ export function plotFinder(documents: Documents) {
   return (code: string, owner = ''): Plot[] | undefined => {
     const near = [owner ? ofPartner(owner, code) : undefined, find(code)]
     const known = near.find(located)
-    if (known) return known
+    // Of the company's own lot nobody else says where it lies.
+    if (known || (!owner && isLot(code))) return known ?? near.find((plots) => plots?.length)
     partners ??= documents.list(TOLL_PARTNERS).map(({ id }) => id)
     const others = partners.map((id) => ofPartner(id, code))
     return others.find(located) ?? [...near, ...others].find((plots) => plots?.length)

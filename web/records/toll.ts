@@ -189,12 +189,14 @@ export const RECEIPT_HELD: Declaration<TollReceipt> = {
   holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng tươi' } },
   texts: ['receiptNo', 'subtype', 'receptionPointId', 'receptionPointName', 'vehicleNo'],
   lists: ['plotCodes'],
+  lacking: { plotCodes: [] },
 }
 export const SHIPMENT_HELD: Declaration<TollShipment> = {
   name: TOLL_SHIPMENTS,
   holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng xuất' } },
   texts: ['vehicleNo', 'category', 'receptionPointId', 'receptionPointName'],
   lists: ['receiptRefs', 'plotCodes'],
+  lacking: { receiptRefs: [], plotCodes: [] },
 }
 export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
   name: TOLL_TRANSSHIPMENTS,
@@ -204,4 +206,5 @@ export const TRANSSHIPMENT_HELD: Declaration<TollTransshipment> = {
   },
   texts: ['category'],
   lists: ['inputShipmentIds', 'plotCodes'],
+  lacking: { inputShipmentIds: [], outputs: [], plotCodes: [] },
 }

@@ -1,19 +1,24 @@
 // The way of a processing partner's rubber to the factory: reception points, receipts, shipments, transshipments. One set
 // of lists for all screens, the factory's compartments and the trace.
+import type { Declaration } from '#records/declaration'
 import {
   type CompanyVehicle,
+  RECEIPT_HELD,
+  SHIPMENT_HELD,
   SUBTYPE,
   TOLL_POINTS,
   TOLL_RECEIPTS,
   TOLL_SHIPMENTS,
   TOLL_STOCK,
   TOLL_TRANSSHIPMENTS,
+  TRANSSHIPMENT_HELD,
   type TollPoint,
   type TollReceipt,
   type TollShipment,
   type TollStock,
   type TollTransshipment,
 } from '#records/toll'
+import { complete } from '#utils/complete'
 import { instantOf, type StoredDate } from '#utils/dates'
 import { type BatchOperation, type Doc, FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
@@ -26,11 +31,11 @@ export const shipments: TollShipment[] = []
 export const points: TollPoint[] = []
 const transships: TollTransshipment[] = []
 
-const lists: [list: Doc[], collection: string, name: string][] = [
-  [receipts, TOLL_RECEIPTS, 'tollDelivery'],
-  [shipments, TOLL_SHIPMENTS, 'tollShipment'],
+const lists: [list: Doc[], collection: string, name: string, held?: Declaration][] = [
+  [receipts, TOLL_RECEIPTS, 'tollDelivery', RECEIPT_HELD],
+  [shipments, TOLL_SHIPMENTS, 'tollShipment', SHIPMENT_HELD],
   [points, TOLL_POINTS, 'receptionPoints'],
-  [transships, TOLL_TRANSSHIPMENTS, 'transship'],
+  [transships, TOLL_TRANSSHIPMENTS, 'transship', TRANSSHIPMENT_HELD],
 ]
 
 /** Within a day in the order in which they were written: trucks take the oldest first. */
@@ -44,8 +49,9 @@ function byDay(a: Doc, b: Doc) {
 async function read(partner: string, source?: 'server') {
   const options = partner ? { where: [['tollPartnerId', '==', partner] as const], source } : { source }
   const results = await Promise.allSettled(
-    lists.map(async ([list, collection]) => {
-      const found = await FirestoreService.getDocs(collection, options)
+    lists.map(async ([list, collection, , held]) => {
+      const read = await FirestoreService.getDocs(collection, options)
+      const found = held ? read.map((one) => complete<Doc>(held, one)) : read // one without its lists stops no screen
       const others = partner ? list.filter(({ tollPartnerId }) => tollPartnerId !== partner) : []
       const all = [...others, ...found].sort(byDay)
       list.length = 0

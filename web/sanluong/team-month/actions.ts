@@ -6,7 +6,7 @@ import { printInFrame } from '#components/print-frame'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { bareTeam, host, pointName, teamName } from '#sanluong/minutes/host'
-import { showDay } from '#utils/dates'
+import { lastDay, showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { settings } from '#utils/settings'
@@ -66,9 +66,13 @@ export async function chot(lock: boolean): Promise<void> {
   if (isLocked()) return showAlert('Báo cáo này vừa được chốt trên máy khác.')
   if (sheet.problems.length)
     return showAlert(`Chưa chốt được vì không tải đủ số liệu (${sheet.problems.join('; ')}). Tải lại rồi chốt sau.`)
+  const early =
+    lastDay(sheet.month) >= today()
+      ? '⚠ Tháng chưa hết: mủ và công việc các ngày còn lại sẽ KHÔNG vào báo cáo.\n\n'
+      : ''
   if (
     !(await showConfirm(
-      `Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
+      `${early}Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
     ))
   )
     return
