@@ -63,13 +63,13 @@ function gardenFinder(documents: Documents) {
  */
 function gardensOfPartner(documents: Documents, vehicle: string): string[] {
   const [id = '', place] = vehicle.split('#')
-  const reloaded = place === undefined ? undefined : one<TollTransshipment>(documents, TOLL_TRANSSHIPMENTS, id)
+  const reloaded = place === undefined ? undefined : one<Partial<TollTransshipment>>(documents, TOLL_TRANSSHIPMENTS, id)
   const sent = (reloaded ? (reloaded.inputShipmentIds ?? []) : [id]).flatMap(
-    (shipment) => one<TollShipment>(documents, TOLL_SHIPMENTS, shipment) ?? [],
+    (shipment) => one<Partial<TollShipment>>(documents, TOLL_SHIPMENTS, shipment) ?? [],
   )
   const received = sent
     .flatMap(({ receiptRefs = [] }) => receiptRefs)
-    .flatMap((receipt) => one<TollReceipt>(documents, TOLL_RECEIPTS, receipt) ?? [])
+    .flatMap((receipt) => one<Partial<TollReceipt>>(documents, TOLL_RECEIPTS, receipt) ?? [])
   return union([reloaded, ...sent, ...received].map((record) => record?.plotCodes))
 }
 
