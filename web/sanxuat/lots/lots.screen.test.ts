@@ -240,7 +240,7 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
   const backend = await withBackend({
     ...base,
     'eudrBlending/n1': compartment,
-    'eudrBlending/n2': compartment,
+    'eudrBlending/n2': { ...compartment, sourceType: 'ht', origin: 'toll', tollPartnerId: 'p1' },
     'productionLineRecords/r1': campaign('n1', ['2026-03-02', '2026-03-03', day]),
     'productionLineRecords/r2': campaign('n1', [day]),
     'productionLineRecords/s': campaign('n2', ['2026-03-03', day]),
@@ -299,6 +299,9 @@ test('so are the bales of storage compartments, by grade; no trolley is packed t
         ])
       }
     }
+    // What was made of a partner's rubber is the partner's.
+    for (const { blendingRefs, tollPartnerId } of live())
+      expect([blendingRefs, tollPartnerId]).toEqual(blendingRefs?.[0] === 'n2' ? [['n2'], 'p1'] : [['n1'], undefined])
     // Two lots share a trolley only where one press filled the first and began the second.
     const presses = new Map<string, string>()
     for (const { packedTrolleys = [] } of live())

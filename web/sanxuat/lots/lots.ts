@@ -66,9 +66,9 @@ export interface PlanOptions {
   day?: string
 }
 
-/** New lots are numbered one after the other, as if they were of one year. */
-const planInOrder = (options: PlanOptions): PlannedLots =>
-  planLots(lots, {
+/** New lots are numbered one after the other, as if they were of one year. A partner's rubber fills up no lot of others. */
+const planInOrder = (options: PlanOptions, owner?: string): PlannedLots =>
+  planLots(owner === undefined ? lots : lots.filter(({ tollPartnerId }) => (tollPartnerId ?? '') === owner), {
     ...options,
     baleType: baleTypeOf(options.baleTypeId),
     factory: modules.currentFactory ?? '',
@@ -248,7 +248,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
   }
 
   for (let attempt = 0; ; attempt++) {
-    const plan = rows ? planOfRows(options, rows) : planInOrder(options)
+    const plan = rows ? planOfRows(options, rows) : planInOrder(options, ofRun.tollPartnerId)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
     const packed = packInOrder(plan, options.trolleys)
     const sizes = [...plan.topUps.map(({ add }) => add), ...plan.newLots.map(({ bales }) => bales)]
