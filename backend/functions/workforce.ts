@@ -140,8 +140,12 @@ callable('recodeWorker', writersOnly, (call) => {
   const kind = text(call.data.kind, 20)
   const code = text(call.data.code, 200).toUpperCase()
   if (!isKind(kind) || !isDocumentId(code)) throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
+  const file = `${COL_HR.nhansu}/${fileId(code)}`
   const isUsed =
     documents.get(`${COL.workers}/${code}`) ||
+    // The worker's own would stay behind, and wages go to the account in this one.
+    documents.get(file) ||
+    documents.get(`${file}/${PII_SUB}/${PII_DOC}`) ||
     [COL.workers, COL.weighings, COL.phancao].some((name) =>
       documents.count(name, { where: [['idnhanvien', '==', code]], limit: 1 }),
     )

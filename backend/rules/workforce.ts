@@ -5,9 +5,10 @@ import { COL_HR, FILE_DAYS, PII_DOC, PII_KEYS, PII_SUB } from '#records/personne
 import type { Worker } from '#records/workers'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
 import { covers, grantOf, grantsOf, isHrMaster } from '#sanluong/workforce/core/hr-grants'
+import { fileId } from '#sanluong/workforce/core/worker-codes'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 /** The caller's grant; auditors see the files, but no personal data without one. */
 export function hrGrant(ask: Asker) {
@@ -37,12 +38,18 @@ const catalog = {
   write: (ask: Ask) => mayWrite(ask) && hrGrant(ask)?.scope === '*',
 }
 
-/** Wages go to the bank account that stands there. */
-const onlyBrings = (ask: Ask) =>
-  insist(
-    !changed(ask).some((name) => ask.doc?.[name]),
-    'Dữ liệu cá nhân đã có: chỉ người được cấp quyền PII mới sửa được.',
+/** Wages go to the bank account that stands there: nothing is changed, nor prepared for whoever gets the code one day. */
+function onlyBrings(ask: Ask) {
+  const code = String(ask.next!.maNV ?? '')
+  const isWorker = fileId(code) === ask.above.file && ask.find(COL.workers, 'idnhanvien', '==', code).length > 0
+  return (
+    noted(isWorker, 'nobody in the register has this code') &&
+    insist(
+      !changed(ask).some((name) => ask.doc?.[name]),
+      'Dữ liệu cá nhân đã có: chỉ người được cấp quyền PII mới sửa được.',
+    )
   )
+}
 
 const ofPrivatePart = new Set<string>(['maNV', ...PII_KEYS])
 

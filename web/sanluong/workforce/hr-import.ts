@@ -139,7 +139,6 @@ export async function storeFiles(read: readonly FileRecord[]) {
     files.map(({ base }) => ({ ...base, ...noPrivateFields() }) as { maNV?: string }),
     ({ maNV = '' }) => maNV,
   )
-  const kept = await _batchWritePii(personal)
 
   say(`Đang đồng bộ ${people.length} công nhân…`)
   await writeAll(people, 'Đã ghi', (batch, { record, worker, place }) => {
@@ -153,6 +152,8 @@ export async function storeFiles(read: readonly FileRecord[]) {
     }
     batch.set(doc(db, COL.workers, worker?.id ?? fileId(record.maNV)), change, { merge: true })
   })
+  // Of people in the register alone, where the importer was not given personal data.
+  const kept = await _batchWritePii(personal)
   const placed = people.filter(({ place }) => place.idphongban).length
   await loadMaster()
   forgetRoster()

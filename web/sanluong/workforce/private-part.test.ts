@@ -14,6 +14,7 @@ import {
   setDoc,
   where,
 } from '#utils/db'
+import { callFunction } from '#utils/functions'
 import { readDocuments, readWhole } from '#utils/whole-collection'
 
 const company = {
@@ -91,8 +92,17 @@ test('a bank account is changed by nobody who was not given personal data; an im
     { as: { uid: 'somebody', role: 'user' } },
   )
   const write = (data: object) => setDoc(part, data, { merge: true })
-  await expect(write({ soTaiKhoan: '999' })).rejects.toThrow('quyền PII')
+  await expect(write({ maNV: 'CN2', soTaiKhoan: '999' })).rejects.toThrow('quyền PII')
+  const prepared = setDoc(doc(db, 'sanluong_nhansu/CN9/private/info'), { maNV: 'CN9', soTaiKhoan: '999' })
+  await expect(prepared).rejects.toThrow(/permission/)
   await write({ maNV: 'CN2', soTaiKhoan: '1', cccd: 'new' })
   documents.set('sanluong_config/hr_access', { grants: { somebody: { scope: ['S'], pii: true } } })
   await write({ soTaiKhoan: '2' })
+
+  // Nor does a tapper get a code under which somebody has prepared another account.
+  documents.set('sanluong_nhansu/CN9/private/info', { soTaiKhoan: '999' })
+  const recode = (code: string) => callFunction('recodeWorker', { id: 'CN2', kind: 'cn', code })
+  await expect(recode('CN9')).rejects.toThrow('vừa được dùng')
+  await recode('CN10')
+  expect(documents.get('sanluong_nhansu/CN10/private/info')).toMatchObject({ soTaiKhoan: '2' })
 })
