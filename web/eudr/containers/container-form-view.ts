@@ -14,11 +14,14 @@ import { slotQuota } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
 import { book as lotBook, lotById, lotStore, sources } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
+import { hasLeft } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { showDay } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
+import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { lotCompliance } from './container-compliance'
@@ -67,14 +70,27 @@ function strip() {
   </div>`
 }
 
-const text = (id: string, label: string, key: 'code' | 'seal' | 'contNo' | 'bill' | 'dest') =>
+/** What buyers hold against the container on its way: a slip is corrected by who packed it, or was given such work. */
+const maySeal = ({ saved }: Draft) =>
+  !saved ||
+  !hasLeft(saved) ||
+  !!modules.eudrIsPartner ||
+  saved.createdBy === FirestoreService.getCurrentUserEmail() ||
+  ['containers:edit', 'containers:create', 'orders:edit', 'dds:create'].some(EudrAccess.isGiven)
+const storedAs = { seal: 'sealCode', contNo: 'containerNo', bill: 'billNo', dest: 'destination' } as const
+const isFixed = (key: 'code' | keyof typeof storedAs) => {
+  const { open } = state!
+  return key === 'code' ? !!open.settled : !!open.saved?.[storedAs[key]] && !maySeal(open)
+}
+
+const text = (id: string, label: string, key: 'code' | keyof typeof storedAs) =>
   html`<div class="col-6 col-md-4">
     <label class="form-label" for=${id}>${label}</label>
     <input
       class=${key === 'contNo' || key === 'bill' ? 'form-control text-uppercase' : 'form-control'}
       id=${id}
       autocomplete="off"
-      ?disabled=${key === 'code' && !!state!.open.settled}
+      ?disabled=${isFixed(key)}
       .value=${live(state!.open[key])}
       @input=${(event: Event) => (state!.open[key] = valueOf(event))}
     />
@@ -344,7 +360,8 @@ function body() {
   if (!state) return nothing
   const { open, diId } = state
   const locked = !!open.settled
-  return html`${open.settled?.by ? settledNotice(open.settled, 'seal, số container, vận đơn, nơi đến, trạng thái') : nothing}
+  const free = `seal, số container, vận đơn, nơi đến${maySeal(open) ? '' : ' còn trống'}, trạng thái`
+  return html`${open.settled?.by ? settledNotice(open.settled, free) : nothing}
     ${selectField(
       'containerDi',
       'Chỉ thị giao hàng',
