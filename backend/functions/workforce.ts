@@ -140,19 +140,16 @@ callable('recodeWorker', writersOnly, (call) => {
   const kind = text(call.data.kind, 20)
   const code = text(call.data.code, 200).toUpperCase()
   if (!isKind(kind) || !isDocumentId(code)) throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
-  const file = `${COL_HR.nhansu}/${fileId(code)}`
   const isUsed =
     documents.get(`${COL.workers}/${code}`) ||
-    // The worker's own would stay behind, and wages go to the account in this one.
-    documents.get(file) ||
-    documents.get(`${file}/${PII_SUB}/${PII_DOC}`) ||
     [COL.workers, COL.weighings, COL.phancao].some((name) =>
       documents.count(name, { where: [['idnhanvien', '==', code]], limit: 1 }),
     )
   if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
   const from = worker.idnhanvien
   // Left by somebody whose worker is gone: his identity card and bank account would be this one's.
-  if (fileId(code) !== fileId(from) && documents.get(`${COL_HR.nhansu}/${fileId(code)}`))
+  const file = `${COL_HR.nhansu}/${fileId(code)}`
+  if (fileId(code) !== fileId(from) && (documents.get(file) || documents.get(`${file}/${PII_SUB}/${PII_DOC}`)))
     throw new FunctionError(
       'ALREADY_EXISTS',
       `Mã ${code} đang có hồ sơ nhân sự của người khác. Hãy nhờ phòng nhân sự đổi mã.`,

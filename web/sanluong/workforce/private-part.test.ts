@@ -102,7 +102,7 @@ test('a bank account is changed by nobody who was not given personal data; an im
   // Nor does a tapper get a code under which somebody has prepared another account.
   documents.set('sanluong_nhansu/CN9/private/info', { soTaiKhoan: '999' })
   const recode = (code: string) => callFunction('recodeWorker', { id: 'CN2', kind: 'cn', code })
-  await expect(recode('CN9')).rejects.toThrow('vừa được dùng')
+  await expect(recode('CN9')).rejects.toThrow('hồ sơ nhân sự của người khác')
   await recode('CN10')
   expect(documents.get('sanluong_nhansu/CN10/private/info')).toMatchObject({ soTaiKhoan: '2' })
 })
