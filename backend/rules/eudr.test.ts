@@ -389,6 +389,12 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   expect(await change('eudrDDS/filed', { status: 'approved' })).toBe('permission-denied')
   expect(await change('eudrDDS/draft', { createdBy: 'clerk@test.example' })).toBe('permission-denied')
   expect(await outcome(setDoc(doc(db, 'eudrConfig/access'), { enabled: false }))).toBe('permission-denied')
+  // All lots of that source would be the new partner's.
+  const partner = (more: object) => outcome(setDoc(doc(db, 'eudrTollPartners/new'), { name: 'N', ...more }))
+  expect([await partner({ materialSuffix: 'TM' }), await partner({ materialSuffix: '' })]).toEqual([
+    'permission-denied',
+    'ok',
+  ])
   // The day's work goes on.
   expect(await change('eudrOrders/partner', { status: 'delivering', containerIds: ['c'] })).toBe('ok')
   expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')

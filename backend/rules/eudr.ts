@@ -113,6 +113,9 @@ const ownPlots = (ask: Ask) => {
   return insist(!foreign, `${foreign ?? ''} là lô vườn của công ty, không phải của đối tác.`)
 }
 
+/** All lots of a material source that is linked to a partner are that partner's. */
+const takesSource = ({ next }: Ask) => !!(next?.materialSuffix || next?.materialSourceId)
+
 const company = (write: (ask: Ask) => boolean): Rule => ({ read: (ask) => !!staff(ask), write })
 
 /** What the factory has weighed, by position. */
@@ -302,7 +305,14 @@ export const rules: Rules = {
   [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
-    write: (ask) => worksInTraceability(ask) && (!ask.doc || insist(isEntrusted(ask), OF_PARTNER)),
+    write: (ask) =>
+      worksInTraceability(ask) &&
+      (ask.doc
+        ? insist(isEntrusted(ask), OF_PARTNER)
+        : insist(
+            !takesSource(ask) || isEntrusted(ask),
+            'Chỉ quản trị viên hoặc người được giao quyền truy xuất mới gắn nguồn nguyên liệu cho đối tác.',
+          )),
   },
   // A partner has buyers of its own.
   [BUYERS]: { holds: BUYER_HELD, ...ofBoth(worksInTraceability) },
