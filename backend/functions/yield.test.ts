@@ -207,6 +207,13 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   expect(documents.get(gone!)).toBeNull()
   expect([documents.get(`${HARVEST}/excel`), documents.get(`${HARVEST}/typed`)]).toEqual([excel, typed])
 
+  // A weighbridge that has lost its season takes ours along only for a day.
+  const kept = stored().length
+  for (const { path } of documents.list(WEX_TICKETS)) documents.delete(path)
+  vi.spyOn(console, 'error').mockReturnValue()
+  expect(await importHarvest({ ...all, clearExisting: true })).toMatchObject({ success: false })
+  expect(stored()).toHaveLength(kept)
+
   const { days } = await harvestSummary(2026, 10, true)
   expect(days).toEqual(harvestDays(stored().map(({ data }) => data)))
   expect(Object.keys((await harvestSummary(2026, 9)).days)).toEqual(['2026-09-28', '2026-09-29', '2026-09-30'])

@@ -45,6 +45,9 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
   const stored = documents
     .list<HarvestRecord>(HARVEST, { where: days })
     .filter(({ data }) => isImported(data) && (!area || areaOf(data) === area))
+  // One day may have been taken back there. Of several it has lost its tickets, and pay of former months goes by ours.
+  if (clear && !records.length && new Set(stored.map(({ data }) => data.importDate)).size > 1)
+    throw new Error(`Wex has no ticket at all from ${from} to ${to}`)
   const known = new Map<string, Stored[]>()
   for (const one of stored)
     for (const key of [ticketOf(one.data), loadOf(one.data)]) if (key) known.set(key, [...(known.get(key) ?? []), one])
