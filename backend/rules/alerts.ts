@@ -8,6 +8,8 @@ import { changed, isLight, mayWrite, staff } from './people'
 
 /** Letters; its photos are stored files. */
 const LARGEST = 30_000
+/** Nobody has done so when it is reported. */
+const HANDLED = ['handledBy', 'approvedBy', 'resolvedBy', 'rejectedBy']
 const read = (ask: Parameters<typeof staff>[0]) => !!staff(ask)
 
 export const rules: Rules = {
@@ -18,7 +20,11 @@ export const rules: Rules = {
       const { doc, next, caller } = ask
       if (!next || !mayWrite(ask) || !isLight(ask, LARGEST)) return false
       if (!doc)
-        return signs(ask, next.createdBy, next.createdByName) && ['active', 'assigned'].includes(String(next.status))
+        return (
+          signs(ask, next.createdBy, next.createdByName) &&
+          ['active', 'assigned'].includes(String(next.status)) &&
+          !HANDLED.some((step) => next[step])
+        )
       const names = changed(ask)
       if (names.every((name) => name === 'updatedAt')) return true // somebody commented
       const alert = doc as unknown as GardenAlert

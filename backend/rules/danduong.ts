@@ -27,7 +27,8 @@ export const rules: Rules = {
     write(ask) {
       if (!mayWrite(ask)) return false
       if (!ask.next) return isAdmin(ask)
-      if (!ask.doc) return isFromCaller(ask, 'by') && isLight(ask, LONGEST_REPORT)
+      if (!isLight(ask, LONGEST_REPORT)) return false
+      if (!ask.doc) return isFromCaller(ask, 'by')
       return isFromCaller(ask, 'doneBy') && changed(ask).every((field) => field.startsWith('done'))
     },
   },

@@ -41,7 +41,7 @@ import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
 import { lotOf } from './lot-records'
 import { isOwn, OF_PARTNER, ofBoth, shared } from './partner-records'
-import { changed, isAdmin, isJustNow, mayWrite, partnerOf, staff } from './people'
+import { changed, isAdmin, isJustNow, isLight, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked } from './settled'
 import { hasSigned } from './signatures'
@@ -242,6 +242,8 @@ function filesForItself(ask: Ask) {
   )
 }
 
+/** Letters of an entry of the change log: its values are short. */
+const LARGEST_ENTRY = 50_000
 const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
 
 export const rules: Rules = {
@@ -329,7 +331,14 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask),
     write: (ask) => {
       const { doc, next } = ask
-      if (doc || !next || !signs(ask, next.userId, next.userName) || !isJustNow(next.at)) return false
+      if (
+        doc ||
+        !next ||
+        !signs(ask, next.userId, next.userName) ||
+        !isJustNow(next.at) ||
+        !isLight(ask, LARGEST_ENTRY)
+      )
+        return false
       const partner = partnerOf(ask)
       return partner ? next.byPartner === true && next.partnerId === partner : mayWrite(ask) && next.byPartner === false
     },

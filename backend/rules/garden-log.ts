@@ -2,7 +2,10 @@
 import { AUDIT_LOG } from '#records/audit-log'
 import { signs } from './authors'
 import type { Rules } from './index'
-import { isJustNow, mayWrite, staff } from './people'
+import { isJustNow, isLight, mayWrite, staff } from './people'
+
+/** Letters of an entry; those of imports hold what they changed. */
+const LARGEST = 100_000
 
 export const rules: Rules = {
   // Entries are added in one's own name as things happen, and never change. Those of imports say what an undo takes back.
@@ -13,6 +16,6 @@ export const rules: Rules = {
       !ask.doc &&
       signs(ask, ask.next?.by, ask.next?.byName) &&
       isJustNow(ask.next?.at) &&
-      (!String(ask.next?.action).startsWith('pc_import') || ask.may('garden.manage')),
+      (ask.may('garden.manage') || (isLight(ask, LARGEST) && !String(ask.next?.action).startsWith('pc_import'))),
   },
 }
