@@ -25,6 +25,8 @@ async function shownIn(page: Page, table: string): Promise<Found> {
   await rows.first().waitFor({ timeout: 40_000 })
   // Lots are listed before their results are there.
   await rows.locator('.k-end', { hasText: '…' }).first().waitFor({ state: 'detached', timeout: 40_000 })
+  const further = rows.locator('button', { hasText: 'dòng nữa' })
+  while (await further.count()) await further.click()
   const texts = await rows.evaluateAll((all) =>
     all.map((row) => ['b', '.k-end'].map((one) => row.querySelector<HTMLElement>(one)!.innerText)),
   )

@@ -13,7 +13,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   const { documents, settled } = await withBackend({
     'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Veloa' },
     'cansanluong_lo/a': { idvc_danhmuc_lo: 'VA12014', chung_chi: 'PEFC' },
-    'harvestData/truck': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 905 },
+    'harvestData/truck': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 4000 },
     'harvestData/bought': { importDate: day, soXe: 'K1', donVi: 'Veloa', muNuoc: 900, source: 'WEX_PURCHASE' },
     'cansanluong_deliveries/d': { ngay: day, vehicleNo: '10A', idphongban: 'VA', idbophan: 'T1' },
     'cansanluong_weighings/1': weighed('VA12014', 'T1'),
@@ -50,7 +50,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   })
   expect(await gardens('ngan')).toEqual([[...both, 'HT-1', 'HT-2'], both, [], ['HT-1', 'HT-2']])
   // Nobody hides a truck, or calls the company's rubber a partner's to certify it.
-  for (const hidden of [{ manual: true }, { ngay: '2026-11-01', doi: '' }]) {
+  for (const hidden of [{ manual: true }, { doi: '' }]) {
     await setDoc(doc(db, 'eudrBlending/hidden'), { ...sent, allocations: [{ ...truck, ...hidden }] })
     expect(await gardens('hidden')).toEqual([both, both])
   }

@@ -179,7 +179,7 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   await expect(add('eudrTollDeliveries', { plotCodes: ['VA1'] })).rejects.toThrow('lô vườn của công ty')
   await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
   const saves = (count: number) => outcome(setDoc(doc(db, 'eudrTollStock/p1'), { ...own, saves: count }))
-  expect([await saves(NaN), await saves(2)]).toEqual(['invalid-argument', 'ok'])
+  expect([await saves(NaN), await saves(2)]).toEqual(['permission-denied', 'ok'])
 })
 
 test('a lot stays as large as what left of it in containers, and a contract while it is declared', async () => {

@@ -2,13 +2,14 @@
 import { html } from 'lit-html'
 import { redraw } from './screens'
 
-const screen = globalThis.matchMedia?.('(max-width: 767.98px)') // none where only rules run
-screen?.addEventListener('change', redraw)
-export const narrow: { readonly matches: boolean } = screen ?? { matches: false }
-
+function upTo(width: string): { readonly matches: boolean } {
+  const screen = globalThis.matchMedia?.(`(max-width: ${width})`) // none where only rules run
+  screen?.addEventListener('change', redraw)
+  return screen ?? { matches: false }
+}
+export const narrow = upTo('767.98px')
 /** Where tables are cards: also a standing tablet. */
-export const upright = matchMedia('(max-width: 991.98px)')
-upright.addEventListener('change', redraw)
+export const upright = upTo('991.98px')
 
 /** How a screen is meant: folded on a phone, where the work comes first. */
 export const guidance = (text: unknown) =>

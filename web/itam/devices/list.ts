@@ -14,7 +14,6 @@ import { deptOptions, type Filters, NO_FILTERS, shownDevices, statuses } from '#
 import { hasIssue, isOnline, issues, offlineDays } from '#itam/core/state'
 import { type Device, deviceName, deptName, devDeptLabel, page, subscribeDevices } from '#itam/page'
 import { showDayTime, today } from '#utils/dates'
-import { saveSheets } from '#utils/excel'
 import { later, publish } from '#utils/modules'
 import { round } from '#utils/numbers'
 import {
@@ -257,6 +256,7 @@ export async function exportExcel() {
     }
   })
   if (!sheet.length) return showToast('Không có máy nào để xuất.', 'warning')
+  const { saveSheets } = await import('#utils/excel')
   await saveSheets([{ name: 'Thiet bi', rows: sheet }], `ITAM_ThietBi_${today()}.xlsx`)
 }
 
