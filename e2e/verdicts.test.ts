@@ -26,7 +26,7 @@ async function shownIn(page: Page, table: string): Promise<Found> {
   // Lots are listed before their results are there.
   await rows.locator('.k-end', { hasText: '…' }).first().waitFor({ state: 'detached', timeout: 40_000 })
   const further = rows.locator('button', { hasText: 'dòng nữa' })
-  while (await further.count()) await further.click()
+  while (await further.count()) await further.evaluateAll(([more]) => (more as HTMLElement | undefined)?.click())
   const texts = await rows.evaluateAll((all) =>
     all.map((row) => ['b', '.k-end'].map((one) => row.querySelector<HTMLElement>(one)!.innerText)),
   )
