@@ -1,22 +1,14 @@
-// Dialogs above the page, confirmations, the question for a reason, and the button that works while it saves.
+// Dialogs above the page, confirmations, and the question for a reason.
 import { html, nothing } from 'lit-html'
-import { AsyncDirective } from 'lit-html/async-directive.js'
-import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/leaving'
-import { storesNothing } from '#utils/line'
 import { publish } from '#utils/modules'
-import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { heldSaves } from '#utils/when-saved'
+import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
 import { onBack } from './back-button'
-import { doubtsIn, formAround, goTo, refusalOf, refusedIn } from './field-marks'
+import { doubtsIn, goTo, refusalOf, refusedIn } from './field-marks'
 import { placeBeside } from './mount'
 import { drawNow, forget, redraw, show } from './screens'
-import { saves } from './sheet-keys'
-import { besides, pressed, settleMessages, showToast } from './toast'
-import { holdsMore } from './unless-typed'
-
-export { reasonOf }
+import { besides, pressed, settleMessages } from './toast'
 
 export interface DialogOptions {
   /** A getter may follow what the dialog shows. */
@@ -110,10 +102,6 @@ function begin(closed?: () => void): Open {
 }
 
 const sizes = { md: 'modal-dialog', lg: 'modal-dialog modal-lg', xl: 'modal-dialog modal-xl' }
-
-/** A refusal of our own (a code that is taken, a missing lot) is no fault of the page. */
-export const logged = (error: unknown) =>
-  (error as Error | undefined)?.constructor === Error ? console.warn((error as Error).message) : console.error(error)
 
 export function openDialog(options: DialogOptions): Dialog {
   const { save, size = 'md', guard = true } = options
@@ -362,7 +350,7 @@ export function askReason(title: unknown, options: ReasonOptions = {}) {
 
 // ---- what stands in the fields
 
-const refusal = (refused: HTMLInputElement[]) =>
+export const refusal = (refused: HTMLInputElement[]) =>
   refused.length > 1 ? `Còn ${refused.length} ô cần sửa` : refusalOf(refused[0]!)
 
 const confirmed = new WeakMap<object, Set<string>>()
@@ -397,144 +385,20 @@ export const askToDrop = () =>
     danger: true,
   })
 
-/** Milliseconds after which somebody wonders whether it still works. */
-const LONG = 8000
-const WAITING = 'Mạng yếu hoặc đã mất. Vẫn đang chờ để lưu, đừng đóng trang này.'
-const CLOSED =
-  'Máy chủ đang không lưu được dữ liệu, mạng của bạn vẫn tốt. Vẫn đang chờ để lưu, đừng đóng trang này; hãy báo quản trị viên.'
-const whyWaiting = async () => ((await storesNothing()) ? CLOSED : WAITING)
-
-const atWork = (text = 'Đang lưu…') =>
-  html`<span class="spinner-border spinner-border-sm" aria-hidden="true"></span> ${text}`
-
-export interface BusyOptions {
-  look?: string
-  /** What it reads meanwhile. */
-  busy?: string
-  id?: string
-  title?: string
-  disabled?: boolean
-}
-
-/** Buttons that are saving: what they complain of stands beside them. */
-const working = new Set<BusyButton>()
-/** They say that something waits on the device: until it has arrived. */
-const unsent = new Set<BusyButton>()
-onChanged('heldSaves', (count) => {
-  if (count) return
-  for (const button of unsent) button.tell('')
-  unsent.clear()
-})
-
-class BusyButton extends AsyncDirective {
-  private saving = false
-  private problem = ''
-  private pressedAt: Element | undefined
-  private last: [unknown, () => unknown, BusyOptions?] = ['', () => {}]
-
-  render(label: unknown, run: () => unknown, options: BusyOptions = {}) {
-    this.last = [label, run, options]
-    const { look: kind = 'btn btn-primary', busy, id, title, disabled } = options
-    return html`<button
-        type="button"
-        class=${kind}
-        id=${id ?? nothing}
-        title=${title ?? nothing}
-        ?disabled=${this.saving || disabled}
-        aria-busy=${this.saving}
-        @click=${this.press}
-      >
-        ${this.saving ? atWork(busy) : label}</button
-      >${this.problem && html`<span class="k-problem k-lines" role="alert">${this.problem}</span>`}`
-  }
-
-  /** Somebody may have gone on to another tab while it waits for the line. */
-  get inSight() {
-    return !!this.pressedAt?.isConnected && !this.pressedAt.closest('[hidden]')
-  }
-
-  tell(problem: string) {
-    this.problem = problem
-    this.turn(this.saving)
-  }
-
-  private press = async ({ currentTarget }: Event) => {
-    if (this.saving) return
-    this.pressedAt = currentTarget as Element
-    const isSave = saves(this.pressedAt)
-    this.tell('')
-    // The main button of a form or card takes what stands in its fields.
-    if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
-      const box = formAround(currentTarget as Element)
-      const refused = refusedIn(box)
-      if (refused[0]) {
-        goTo(refused[0])
-        return isSave ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
-      }
-      if (doubtsIn(box).length && !(await areMeant(box))) return
-    }
-    this.turn(true)
-    if (isSave) working.add(this)
-    unsent.delete(this)
-    const held = heldSaves()
-    const done = pressed()
-    const tellWhy = (text: string) => {
-      if (!this.saving || (text !== CLOSED && navigator.onLine)) return
-      if (isSave) this.tell(text)
-      else showToast(text, 'warning', LONG)
-    }
-    const long = setTimeout(() => void whyWaiting().then(tellWhy), LONG)
-    try {
-      await this.last[1]()
-      done()
-    } catch (error) {
-      logged(error)
-      showToast(reasonOf(error), 'error')
-    } finally {
-      clearTimeout(long)
-      if (heldSaves() > held) unsent.add(this)
-      working.delete(this)
-      if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''
-      this.turn(false)
-    }
-  }
-
-  private turn(saving: boolean) {
-    this.saving = saving
-    if (this.isConnected) this.setValue(this.render(...this.last))
-  }
-}
-
-/**
- * A button that reads "Đang lưu…" and takes no second press until `run` is done: `${busyButton('💾 Lưu phiếu', save)}`.
- * What fails is said in a toast.
- */
-export const busyButton = directive(BusyButton)
-
 // ---- the stack of open dialogs
 
 /** A save that fails speaks beside its button, whatever way its code takes to say so. */
 besides.push((text, asToast) => {
   const dialog = stack.at(-1)
-  const button = [...working].filter(({ inSight }) => inSight).at(-1)
-  if (dialog?.saving) {
-    dialog.problem = dialog.told.length ? `${dialog.problem}\n${text}` : text
-    dialog.told.push(asToast)
-  } else if (button && !dialog) button.tell(text)
-  else return false
+  if (!dialog?.saving) return false
+  dialog.problem = dialog.told.length ? `${dialog.problem}\n${text}` : text
+  dialog.told.push(asToast)
   redraw()
   return true
 })
+export const isDialogOpen = () => stack.length > 0
 
 askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
-/** The same for a form or card of the page, as far as its fields show what is stored. */
-askBeforeLeaving(() =>
-  [...document.querySelectorAll('main .btn-primary')].some(
-    (button) =>
-      saves(button) && [...formAround(button).querySelectorAll<HTMLInputElement>('input, textarea')].some(holdsMore),
-  ),
-)
-
 const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')
 
 const backdrop = ({ level }: Open) =>

@@ -1,6 +1,7 @@
 // A whole page of markup, its texts escaped, to the printer without a window of its own: a new window that is opened to
 // print can freeze the tab of the page.
-import { reasonOf, showAlert } from './dialog'
+import { reasonOf } from '#utils/reason'
+import { showAlert } from './dialog'
 
 /** One frame for each id: the next print takes the place of the one before. */
 export function printInFrame(id: string, markup: string) {

@@ -1,6 +1,6 @@
 // What a screen reads from the server and shows: `const trends = reading('Lỗi tải xu hướng', read)`, `trends.view(draw)`.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from './dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from './screens'
 import { showToast } from './toast'
 

@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
-import { ask, openDialog, reasonOf } from './dialog'
+import { reasonOf } from '#utils/reason'
+import { ask, openDialog } from './dialog'
 import { drawNow, forget, show } from './screens'
 import { unlessTyped } from './unless-typed'
 import { choices } from './choices'

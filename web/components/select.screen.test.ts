@@ -1,6 +1,6 @@
 import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
-import { busyButton } from './dialog'
+import { busyButton } from './busy-button'
 import { drawNow, forget, show } from './screens'
 import { SearchableSelect, searchSelect } from './select'
 

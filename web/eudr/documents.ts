@@ -1,7 +1,8 @@
 // Documents attached to a record: listed, added and opened in a box that any form can give.
 import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EUDR_DOCUMENTS, EUDR_FILES, type EudrDocument } from '#records/eudr-documents'

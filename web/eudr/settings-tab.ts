@@ -1,7 +1,8 @@
 // The operator's data, the rules of the sales channels, and how containers and warehouse go together.
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { markField } from '#components/field-marks'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'

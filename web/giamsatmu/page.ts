@@ -1,6 +1,6 @@
 // What all parts of the supervision page share: the catalogs, who is here, the dates of its forms, and small helpers.
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL, type CycleStart } from '#records/garden'

@@ -1,5 +1,5 @@
 // Sample records for a register that is still empty: those whose numbers it lacks are added.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { inBatches } from '#utils/batches'
 import { collection, db, doc, serverTimestamp } from '#utils/db'

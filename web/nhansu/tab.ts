@@ -1,6 +1,7 @@
 // The personnel page's one screen: search, organisation and panel side by side.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { redraw, typed } from '#components/screens'
 import { NhansuMain } from './page'

@@ -1,7 +1,8 @@
 // `GpsCamKet`: before anybody's position is recorded, the person has read the notice and chosen. The server keeps each
 // choice as a record that nobody can change; the device keeps the last one for work without a network.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { auth } from '#utils/backend'

@@ -1,7 +1,8 @@
 // The dialog in which a person changes his own password.
 import { EmailAuthProvider, reauthenticateWithCredential, updatePassword } from 'firebase/auth'
 import { html } from 'lit-html'
-import { type Dialog, type DialogOptions, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, type DialogOptions, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { PROFILE_CHANGES } from '#records/profile-changes'
 import { addDoc, collection } from '#utils/db'

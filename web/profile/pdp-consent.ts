@@ -1,7 +1,8 @@
 // `PdpConsent`: what people have said about the processing of their personal data, and how they change it.
 import type { User } from 'firebase/auth'
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { ConsentAction, ConsentItem, Consents, ItemConsent } from '#records/consents'

@@ -1,6 +1,8 @@
 // The photos and the place of a record that is being made in the field: both are taken in its form, and stored with it.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
 import { redraw } from '#components/screens'
 import { type Fix, photoPath, shrinkPicture, takePosition } from '#utils/evidence'

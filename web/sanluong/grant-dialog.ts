@@ -1,6 +1,7 @@
 // A dialog that gives people rights: a search over everybody with an account, and a list below it.
 import { html } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import {
   _permDept,

@@ -1,5 +1,6 @@
 // Workbooks of yield tracking and of land-use planning: chosen on their tab, summed up, confirmed, stored.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { _isSlAdmin, guardEdit } from '#sanluong/rights'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'

@@ -1,5 +1,6 @@
 // Documents of the factory with a short-lived copy on the device, which also helps out when the back end cannot be read.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { collection as documentsOf, db, doc } from '#utils/db'
 import type { DocsQuery } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'

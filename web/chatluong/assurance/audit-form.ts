@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { unlessTyped } from '#components/unless-typed'
 import type { Attachment } from '#records/attachments'
 import type { AuditFiles, AuditRound, Finding } from '#records/laboratory-assurance'

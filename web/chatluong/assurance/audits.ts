@@ -1,7 +1,8 @@
 // Audit rounds: their papers, what was found, and the corrective actions that are raised for it. A signed copy locks a round.
 import { userName } from '#utils/current-user'
 import { html, nothing } from 'lit-html'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type AuditRound, type Finding, AUDIT_ROUNDS_HELD } from '#records/laboratory-assurance'

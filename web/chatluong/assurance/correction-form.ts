@@ -2,7 +2,9 @@
 // audit finding for which it was raised, and the finding names it; a signed copy locks it.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'

@@ -1,6 +1,7 @@
 // Corrective actions as other records raise them: numbers, new sheets, and changes of single fields.
 import { html } from 'lit-html'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { CorrectiveAction } from '#records/corrective-actions'

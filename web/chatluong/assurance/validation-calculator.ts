@@ -1,6 +1,7 @@
 // From raw results to the figures of an indicator: pasted from a workbook, reckoned at once, taken into the open version.
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'

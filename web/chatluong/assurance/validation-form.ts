@@ -1,7 +1,9 @@
 // A version of the method validations: its heading, files and figures. Whoever approves results may change it.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'

@@ -1,6 +1,8 @@
 // Backups of samples, results and their history: written to a file, and read back by administrators.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'

@@ -1,7 +1,7 @@
 // The laboratory's list of test methods, as the company has confirmed it. Administrators change it; sheets, certificates,
 // reports and the records of assured results name each method by it.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { LAB_SETTINGS } from '#records/laboratory-plan'

@@ -1,7 +1,9 @@
 // The year's list of instruments that are calibrated, verified or checked.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'

@@ -1,6 +1,8 @@
 // Calibration certificates from a scanned bundle into the devices' dossiers: read, matched, looked over, applied.
 import { nothing } from 'lit-html'
-import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { LAB_EQUIPMENT } from '#records/laboratory'

@@ -1,6 +1,8 @@
 // Numbered forms of one kind (internal checks, maintenance, checks between calibrations): list, dialog, print, workbook.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_SHEETS, type EquipmentSheet, equipmentSheets, type SheetType } from '#records/equipment-sheets'
 import type { DeviceWork } from '#records/laboratory-devices'

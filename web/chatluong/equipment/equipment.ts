@@ -1,6 +1,7 @@
 // The register of the laboratory's measuring equipment. The page's list `equipment` holds the devices, those that are due
 // marked as such; whoever changed one loads the register again.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import type { LabDevice } from '#records/laboratory-devices'

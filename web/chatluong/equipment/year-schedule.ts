@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { markupOf } from '#components/markup'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type DeviceRecord, EQUIPMENT_RECORDS } from '#records/laboratory-devices'

@@ -3,7 +3,9 @@
 //   ${attachments({ files: record.tep, folder: `qlcl/chemicals/${id}`, add, remove })}   // a list with its buttons
 //   const file = await uploadAttachment(folder, chosen)                                 // or one by one
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'

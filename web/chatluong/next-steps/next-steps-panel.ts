@@ -1,6 +1,7 @@
 // The panel that shows the next steps of one record: what the data already prove, and what people confirm by hand.
 import { html, nothing } from 'lit-html'
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'

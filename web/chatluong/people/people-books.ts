@@ -1,7 +1,8 @@
 // The four lists behind the personnel records, what they say together about a person, and how a record is written whose
 // id is known before it exists.
 import type { Choice } from '#components/choices'
-import { type Dialog, reasonOf } from '#components/dialog'
+import { type Dialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {

@@ -1,6 +1,6 @@
 // The personnel forms on paper. Days stand as they are stored.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { openWaiting, printIn, printInWindow } from '#components/print-window'
 import { showToast } from '#components/toast'
 import type { Assessment, LabProfile, SalaryRow } from '#records/laboratory-people'

@@ -1,7 +1,9 @@
 // A person's profile: origin, qualification, history, and how a new colleague proves himself.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import {
   type AccuracyRow,

@@ -1,5 +1,6 @@
 // Who does what in the laboratory, and until when. The rights of the whole page rest on this list.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { LAB_ASSIGNMENTS, type LabAssignment } from '#records/laboratory'
 import { later, modules, publish } from '#utils/modules'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { type Choice, choices, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'

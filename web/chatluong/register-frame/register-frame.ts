@@ -2,7 +2,8 @@
 // deleting, and the steps that follow from a new record.
 //
 //   export const QlclNCC = labRegister<Supplier>({ book: recordBook(SUPPLIERS), pane: 'nccPane', …, list, detail })
-import { ask, askToDrop, type Question, reasonOf } from '#components/dialog'
+import { ask, askToDrop, type Question } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Attachment } from '#records/attachments'

@@ -1,7 +1,7 @@
 // The list of a register: what it serves, its filter, and a row for each record that opens it.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#chatluong/frame/form-templates'

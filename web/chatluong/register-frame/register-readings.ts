@@ -1,6 +1,6 @@
 // Sheets that fill up with readings, as those of the environment and of the control samples: who may write them, and how
 // readings from several devices come together in one, also from those that have no network at that moment.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { RegisterRecord } from '#records/laboratory-registers'

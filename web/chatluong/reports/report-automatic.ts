@@ -1,6 +1,8 @@
 // Daily reports that the system draws up at night: an approver looks at them and publishes them, one or many at a time.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { placeName } from '#records/factories'
 import { isPublished, QUALITY_REPORTS, type QualityReport, type ReportedLot } from '#records/quality-reports'

@@ -1,6 +1,8 @@
 // One quality report: what it holds, its files, what happened to it, and what can be done next.
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'

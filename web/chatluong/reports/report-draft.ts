@@ -1,5 +1,6 @@
 // Drafts of quality reports: drawn up from the lots of a production day, built anew, deleted.
-import { ask, reasonOf, showConfirm } from '#components/dialog'
+import { ask, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {

@@ -1,7 +1,9 @@
 // Publishing quality reports: a report gets its number. By it the server shows buyers the results of its lots, behind the codes
 // on their labels, and closes the rows of these lots.
 import { html, nothing } from 'lit-html'
-import { askReason, busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { askReason, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isPublished, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS } from '#records/quality-reports'

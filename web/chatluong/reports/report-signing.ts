@@ -1,7 +1,9 @@
 // The two signatures of a quality report: the compiler's, which hands it in, and the approver's, which publishes it. Each is
 // confirmed on the signer's telephone; its stamp stands on the report's pages.
 import { html, nothing } from 'lit-html'
-import { askReason, busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { askReason, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/quality-reports'
 import {

@@ -1,6 +1,6 @@
 // Quality reports: the list of the tab, and how a report is changed.
 import { redraw } from '#components/screens'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { QUALITY_REPORTS, type QualityReport, reportFile, type ReportStatus } from '#records/quality-reports'
 import { type ActionDetails, actor, logWith } from '#chatluong/trash/action-log'

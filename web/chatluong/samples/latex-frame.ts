@@ -1,6 +1,7 @@
 // What the two books of centrifuged latex have in common: search, buttons, table, deleting.
 import { html, nothing } from 'lit-html'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { showToast } from '#components/toast'

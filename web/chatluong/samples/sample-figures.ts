@@ -1,6 +1,7 @@
 // The figure cards above the books: first as the server has kept them, then exact, from what the page has loaded.
 import { html } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'

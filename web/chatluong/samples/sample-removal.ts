@@ -1,6 +1,7 @@
 // Samples leave the sample book and come back: one is hidden where it is, those of a day go into the trash with their
 // results.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'

@@ -1,7 +1,7 @@
 // The sampling plan: how each combination stands and the record of its lots, the plan by lot size, and the judgement of a
 // single lot. The quantity table, the seasons and the upkeep open from here.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/menu'
 import { redraw } from '#components/screens'
 import { evaluationPanel } from './evaluation-view'

@@ -1,5 +1,6 @@
 // Upkeep of the sampling plan's history: records that belong to nothing, the table as a file, and why a lot has its phase.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { Tracking } from '#records/laboratory-plan'
 import { gradeOfProduct, isInternalGrade } from '#chatluong/terms/core/constants'

@@ -1,7 +1,9 @@
 // How each combination stands in the sampling plan, and the record of every lot that has its verdict.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table as plainTable } from '#components/plain-table'
 import { failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'

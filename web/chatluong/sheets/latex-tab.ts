@@ -1,6 +1,6 @@
 // Results of centrifuged latex: the sheet of each indicator for a day, the summary of its lots, and how the year stands.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { dayInAddress, partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import { tiles } from '#components/tiles'

@@ -1,6 +1,6 @@
 // Buttons that print test sheets. What they do is loaded with the first print.
 import { html } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { type DateKind, samplesOf } from '#chatluong/sheets/core/gathering'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
 import { samplesFor } from './sheets'

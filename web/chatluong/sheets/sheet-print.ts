@@ -1,5 +1,5 @@
 // Test sheets on paper: the one in front, the day's summary, and all sheets of a production day.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { TestRow } from '#records/laboratory-sheets'
 import { _htmlTheadToAutoTableHead } from '#chatluong/frame/analysis-table'

@@ -1,6 +1,7 @@
 // Readings that did not get into their sheet: above the sheets with what is stored there, until the tester has settled them.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
 import { _runAuditFlow, takeReasons } from '#chatluong/trash/trash-reasons'
 import { fieldLabel, valueText } from '#chatluong/sheets/core/edits'
 import { definitionOf, hasValue, type SheetKind } from '#chatluong/terms/core/indicators'

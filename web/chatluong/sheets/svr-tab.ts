@@ -1,6 +1,6 @@
 // Results of block rubber: the sheet of each indicator for a day, and the summary of its lots.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { dayInAddress, partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'
 import type { SvrIndicator } from '#records/laboratory-samples'

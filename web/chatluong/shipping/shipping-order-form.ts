@@ -1,6 +1,8 @@
 // A delivery instruction: customer, goods, and the lots that have passed.
 import { html, nothing } from 'lit-html'
-import { busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 
 import { redraw } from '#components/screens'
 import { stands } from '#components/stands'

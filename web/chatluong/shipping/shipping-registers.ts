@@ -1,7 +1,9 @@
 // The books of the issued certificates, of block rubber and of latex.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'

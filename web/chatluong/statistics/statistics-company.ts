@@ -1,7 +1,8 @@
 // The year's quality of block rubber in tonnes by factory, month and grade, with the test results of each month.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import {

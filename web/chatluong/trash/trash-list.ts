@@ -1,6 +1,7 @@
 // What lies in the trash: the newest 200 records, of all kinds or of one. They are put back or ended one by one, several
 // at a time, or all whose time is over.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'

@@ -1,7 +1,8 @@
 // The screen on which administrators tick how each indicator is judged, with allowable widths and uncertainties.
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'

@@ -1,6 +1,6 @@
 // The buttons under an answer: reports and whole lists as Excel or on paper, a purchase package, a QR code.
 import { html, nothing, render } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { openWaiting, printIn } from '#components/print-window'
 import {
   type BlockKind,

@@ -1,7 +1,8 @@
 // For administrators: the log with its costs and unanswered questions, and which positions may use the assistant.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { askReason, busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { askReason, openDialog } from '#components/dialog'
 import {
   type AssistantLog,
   blocksOf,

@@ -1,5 +1,6 @@
 import { html } from 'lit-html'
-import { ask, askReason, busyButton, openDialog, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, askReason, openDialog, showAlert, showConfirm } from '#components/dialog'
 import { lbOpen } from '#components/lightbox'
 import { openMenu } from '#components/menu'
 import { withProgress } from '#components/progress'

@@ -1,5 +1,5 @@
 // One press: a picture, a name, a record. After three failures the form for a check-in by hand opens.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { recognizeFaceOffline } from '#diemdanh/faces/matching'
 import { models } from '#diemdanh/faces/models'

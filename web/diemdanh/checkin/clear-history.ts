@@ -1,6 +1,7 @@
 // A global administrator empties the whole history of check-ins, after typing a word.
 import { html, nothing } from 'lit-html'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { _laAdminToanCuc, addCard, hideLoading, showLoading, showToast } from '#diemdanh/page'
 import { CHECKINS } from '#records/checkins'
 import { inBatches } from '#utils/batches'

@@ -1,6 +1,7 @@
 // Checks people in as the camera sees them: one after the other, or everybody in view at once.
 import { html } from 'lit-html'
-import { reasonOf, showAlert } from '#components/dialog'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { frameOf, isOn, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import {

@@ -1,7 +1,9 @@
 // Checks somebody in without a face: after failed tries, or for people who refused its use.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#components/personal-photo'
 import { drawNow, redraw, typed } from '#components/screens'
 import { frameOf, jpegOf } from '#diemdanh/camera/camera'

@@ -1,6 +1,6 @@
 // Takes one still picture, shows it, and checks the person in from it.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { frameOf, jpegOf, showCameraFlash } from '#diemdanh/camera/camera'
 import { faceEngine } from '#diemdanh/faces/engine'

@@ -1,6 +1,7 @@
 // For administrators of attendance: all faces of the company onto this device, or those of this device to the company.
 import { html, nothing } from 'lit-html'
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { deleteFaceDescriptor, getAllRegisteredFaces, saveFaceDescriptor, whenFacesChange } from '#diemdanh/faces/store'
 import { _laGiamSat, addCard, hideLoading, isDiemdanhAdmin, showLoading, showToast, whenOpened } from '#diemdanh/page'

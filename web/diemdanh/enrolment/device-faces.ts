@@ -1,7 +1,7 @@
 // Which faces this device recognises: those of its unit and the own one. Faces that were taken back leave it at its next
 // contact with the server.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'

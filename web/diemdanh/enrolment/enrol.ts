@@ -1,6 +1,8 @@
 // Enrols a face: consent, five photos, and the numbers by which devices know the person.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
 import { cameraView, facing, frameOf, initCamera, jpegOf, stopAllCameras, switchCamera } from '#diemdanh/camera/camera'
 import { upload } from '#diemdanh/checkin/evidence'

@@ -1,7 +1,8 @@
 // The faces on this device: how many, who, a closer look, and their deletion by administrators of attendance.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { addCard, hideLoading, isDiemdanhAdmin, me, showLoading, showToast, whenOpened } from '#diemdanh/page'
 import { FACES } from '#records/faces'

@@ -1,6 +1,7 @@
 // Asks the person before the camera to blink, smile and turn, so that a photo does not pass for him.
 import { html } from 'lit-html'
-import { type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
 import { play } from '#diemdanh/camera/camera'
 import { atRest, checkBlinkChallenge, checkSmileChallenge, checkTurnLeftChallenge } from './core/liveness'

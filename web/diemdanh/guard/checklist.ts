@@ -1,7 +1,8 @@
 // A guard's shift inside the Android application: first the agreement, then a telephone that is ready, then the shift,
 // which the application's own service records. The page shows the one that is missing.
 import { html, nothing, render } from 'lit-html'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import type { ShiftStatus } from '#diemdanh/native'
 import type { AttendanceUser, Place } from '#diemdanh/page'
 import { auth } from '#utils/backend'

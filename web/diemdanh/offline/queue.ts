@@ -1,7 +1,8 @@
 // Check-ins that were taken before anybody could be recognised: kept with the moment and the place of the photo, and
 // recorded once when the network is back.
 import { html, nothing } from 'lit-html'
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { sendCheckin } from '#diemdanh/checkin/evidence'
 import { recognizeFaceFromImage } from '#diemdanh/faces/matching'

@@ -1,6 +1,7 @@
 // What of the page is on the device: the badge at the top, its dialog, and the talk with the page's offline worker.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { badgeLooks } from '#diemdanh/badge'
 import { addToHeader, showToast } from '#diemdanh/page'

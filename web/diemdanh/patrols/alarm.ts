@@ -1,6 +1,6 @@
 // The red screen about a stranger, and the notice that this device knows no faces yet.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { drawNow, show } from '#components/screens'
 import { goToTab, showToast } from '#diemdanh/page'
 import { publish } from '#utils/modules'

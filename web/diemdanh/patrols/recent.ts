@@ -1,7 +1,8 @@
 // The person's surprise checks of today, sent or still on the device.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
 import { personalPhoto, photoAddress } from '#components/personal-photo'
 import { redraw } from '#components/screens'

@@ -1,6 +1,6 @@
 // A surprise check: who works on this lot? The camera looks at the person; the device says the name, or raises an alarm.
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { cameraView, frameOf, jpegOf, switchCamera, toggleFlash, zoomControl } from '#diemdanh/camera/camera'
 import type { Person } from '#diemdanh/checkin/core/record'
 import { openResult } from '#diemdanh/checkin/result'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
 import { choices } from '#components/choices'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { tiles } from '#components/tiles'

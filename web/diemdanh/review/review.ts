@@ -1,6 +1,7 @@
 // Check-ins that no face confirmed wait here for a manager. Each is decided once.
 import { html, nothing } from 'lit-html'
-import { ask, askReason, reasonOf } from '#components/dialog'
+import { ask, askReason } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { REASONS } from '#diemdanh/checkin/core/record'

@@ -1,7 +1,8 @@
 // What happened to the guards' positions in a range of days: figures, offenders, and the log.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'

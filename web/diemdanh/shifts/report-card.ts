@@ -1,7 +1,8 @@
 // The guards' shifts of a day: when each began and ended, how far he went, and what went wrong.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { isManager, showToast } from '#diemdanh/page'
 import { viewer } from '#diemdanh/watch/state'

@@ -1,6 +1,6 @@
 // The cards about guards as a whole: counters, who needs a look, alerts, and how positions are judged.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { dateField } from '#components/date-field'
 import { numberField } from '#components/number-field'
 import { empty, redraw, typed } from '#components/screens'

@@ -1,7 +1,9 @@
 // Administrators delete stored positions: first they count, then exactly what was counted goes, and a log keeps who did it.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { me, showToast } from '#diemdanh/page'

@@ -1,7 +1,7 @@
 // The board of the chosen factory's tanks or compartments.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/menu'
 import { empty, failure, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import type { Fill, TankStatus, VehicleRef } from '#records/blending'

@@ -1,5 +1,6 @@
 // The form of an intake: trucks of the day from the weighbridge, a partner's vehicles, or trucks that are typed in.
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { Fill } from '#records/blending'
 import type { CompanyVehicle, TollKind } from '#records/toll'

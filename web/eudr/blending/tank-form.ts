@@ -1,5 +1,6 @@
 // The form of a latex tank: which trucks of its day feed it, and with how much.
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, CENTRIFUGE_DAYS, type Tank, type TankStatus } from '#records/blending'
 import { HARVEST } from '#records/harvest'

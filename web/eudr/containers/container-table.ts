@@ -1,7 +1,8 @@
 // The container book's list, with the instructions that suit containers without one.
 import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type PlainColumn, table } from '#components/plain-table'

@@ -1,7 +1,7 @@
 // The list of due-diligence statements, of the company and of its partners together.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type Statement, statementStatus } from '#records/statements'
 import { originBadge } from '#eudr/orders/contract-table'

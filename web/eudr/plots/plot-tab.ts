@@ -1,7 +1,9 @@
 // The plots of the garden, or of the chosen partner: map and table with their compliance, corrections, the screening.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { baseButtons } from '#components/map'
 import { failure, redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'

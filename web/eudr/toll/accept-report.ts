@@ -1,5 +1,5 @@
 // What the factory found, on paper for the partner.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { openWaiting, printIn } from '#components/print-window'
 import { showToast } from '#components/toast'
 import { companyVehicles } from '#eudr/toll/core/toll-flow'

@@ -1,7 +1,8 @@
 // The factory weighs each vehicle that brings a partner's rubber, and measures its DRC.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { askOnce, busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { askOnce } from '#components/dialog'
 import { readTyped, typedNumber } from '#components/number-field'
 import { type PlainColumn } from '#components/plain-table'
 import { redraw } from '#components/screens'

@@ -1,7 +1,7 @@
 // What the screens of the partners' rubber share.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { type PlainColumn, table } from '#components/plain-table'
 import { empty } from '#components/screens'
 import { showToast } from '#components/toast'

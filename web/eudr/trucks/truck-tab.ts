@@ -1,7 +1,7 @@
 // The list of trucks of a day as the factory recorded them, with its columns; each with a check of the garden lots that its latex came from.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { kept } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type PlainColumn, table } from '#components/plain-table'

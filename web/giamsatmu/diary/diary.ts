@@ -1,7 +1,7 @@
 // The tab "nk": the tapping that reception points registered for a day, and the stimulants put on their lots.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { kept } from '#components/place'
 import { failure, redraw, skeleton } from '#components/screens'
 import { dates, fmt, toNameHT, TOS } from '#giamsatmu/page'

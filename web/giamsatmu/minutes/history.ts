@@ -1,7 +1,9 @@
 // The tab "ls": the supervision of a month, its log as a workbook, and the reception points that nobody has visited for longest.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { kept } from '#components/place'
 import { table } from '#components/plain-table'

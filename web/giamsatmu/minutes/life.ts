@@ -1,6 +1,7 @@
 // From draft over signing to completion and back: confirming the minutes, building their PDF anew, reopening, deleting.
 import { html } from 'lit-html'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { isAdmin, toast } from '#giamsatmu/page'
 import {
   type MinutesPdf,

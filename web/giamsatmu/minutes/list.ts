@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'

@@ -1,6 +1,7 @@
 // The minutes in the form: found by day, group, team and reception point, and written block by block.
 // What somebody types lies over the stored record until its block is saved.
-import { askToDrop, reasonOf } from '#components/dialog'
+import { askToDrop } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { keptForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { _dtn, dates, toast, TOS } from '#giamsatmu/page'

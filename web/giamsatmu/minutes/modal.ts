@@ -1,5 +1,6 @@
 // The dialog of the minutes, and how a failed write is told.
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { toast } from '#giamsatmu/page'
 import { bbLoad } from './minutes'
 

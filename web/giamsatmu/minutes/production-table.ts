@@ -1,7 +1,7 @@
 // The production tables as they stand on the sheet, the choice of lots above them, and the raw slips to check them by.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { cnName, fmt } from '#giamsatmu/page'
 import type { ProductionKind, ProductionRow, Reconciliation } from '#records/supervision-minutes'

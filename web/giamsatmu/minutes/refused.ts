@@ -1,6 +1,7 @@
 // What this person entered without a line and the minutes did not take: it stays readable, and is sent again once he may.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
 import { dropEntry, sendAgain } from '#utils/outbox'
 import { BB_KHOI, BLOCK_FIELDS } from './core/blocks'
 import { bbLaToTruong } from './core/rights'

@@ -1,5 +1,5 @@
 // Saving the form: what was typed goes on top of what is stored at that moment, or waits on the device for the line.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { DOIS, doiName, toast, toName, toNameHT } from '#giamsatmu/page'
 import { userName } from '#utils/current-user'

@@ -1,6 +1,7 @@
 // Signing the minutes: through the group's signing service, or by a confirmation without a digital signature.
 import { html } from 'lit-html'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { toast } from '#giamsatmu/page'
 import { type Personnel, PERSONNEL } from '#records/personnel'

@@ -1,6 +1,6 @@
 // How the minutes stand, and what can be done with them next.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { isAdmin } from '#giamsatmu/page'
 import { Permissions } from '#utils/permissions'
 import {

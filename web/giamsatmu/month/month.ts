@@ -1,7 +1,8 @@
 // The tab "bc": the month of each team, with its Excel report.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { kept } from '#components/place'
 import { failure, redraw, skeleton } from '#components/screens'
 import { dates, doiName, fmt, toast, toNameHT } from '#giamsatmu/page'

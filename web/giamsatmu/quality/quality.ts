@@ -1,7 +1,7 @@
 // The tab "quality": solids, ammonia and mixed latex of each reception point, beside the factory's DRC of the team.
 import { html, nothing } from 'lit-html'
 import { dateRange, presets } from '#components/date-range'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { DOIS, doiName, fmt, toNameHT } from '#giamsatmu/page'
 import { unitChoice } from '#giamsatmu/unit-choice'

@@ -1,6 +1,7 @@
 // The latest inspection sheets: what the month shows, which tappers nobody has looked at yet, and the Excel report.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { newestEntries } from '#giamsatmu/entries/save'
 import { _dtn, cnList, DOIS, fmt, kpi, kpis, toast, WORKERS } from '#giamsatmu/page'

@@ -1,6 +1,7 @@
 // The check for workers whose latex has dropped: on request, kept for five minutes.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { capped } from '#components/unroll'
 import { _cnDaiDien, cnName, doiName, fmt, kpi, kpis } from '#giamsatmu/page'

@@ -1,6 +1,7 @@
 // The overview: the last closed day, the harvest year so far, and each team against its plan.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
 import { showDay, showShortDay, today } from '#utils/dates'

@@ -1,6 +1,6 @@
 // The harvest year against its plan, for the company and each team.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'

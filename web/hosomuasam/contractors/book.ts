@@ -1,5 +1,5 @@
 // The book of contractors that all packages share. An entry belongs to whoever made it.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type BookEntry, maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { tenThuong } from '#hosomuasam/core/names'

@@ -1,5 +1,5 @@
 // Downloads the documents of the open package: one of them, or the whole set with the files that belong to it.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { banSao } from '#hosomuasam/core/package'

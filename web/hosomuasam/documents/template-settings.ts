@@ -1,7 +1,8 @@
 // The part of the settings in which an administrator puts files in the place of our Word templates.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { VAN_BAN, VAN_BAN_CHI_DINH } from '#hosomuasam/core/document-sets'

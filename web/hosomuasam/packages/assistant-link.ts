@@ -1,6 +1,6 @@
 // A package that the assistant wrote down comes in the page's address; it is made once the person agrees.
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { docNhap } from '#hosomuasam/core/assistant-draft'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
 import { hop, toast } from '#hosomuasam/messages'

@@ -1,7 +1,7 @@
 // New packages: empty, copied, for practice, or with content that somebody else wrote down. Each takes the signers of the
 // department that draws it up.
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { cvCua, type DepartmentEntry, nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'

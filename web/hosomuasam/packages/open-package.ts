@@ -1,5 +1,6 @@
 // Opens, saves and deletes a package. What was typed stays until it is stored, or until the person gives it up.
-import { ask, type Dialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { chiMucCuaGoi, goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'

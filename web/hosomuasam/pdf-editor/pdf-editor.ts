@@ -1,6 +1,7 @@
 // "Sửa PDF": a window over the page for the small fixes that a file needs before it is filed. Nothing leaves the device.
 import { onBack } from '#components/back-button'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { toast } from '#hosomuasam/messages'
 import { chooseFiles } from '#utils/attachments'
 import { askBeforeLeaving } from '#utils/leaving'

@@ -1,6 +1,6 @@
 // The dialog "⚙ Cấu hình": what new packages begin with.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { ddmm, docNgay } from '#hosomuasam/core/dates'
 import { moKhuon, veKhuon } from '#hosomuasam/documents/template-settings'

@@ -1,7 +1,7 @@
 // The block "Thành phần thực hiện & ký": who signs the open package, or the packages that a department will make.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { CHO_KY } from '#hosomuasam/constants'

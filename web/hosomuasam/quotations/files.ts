@@ -1,6 +1,6 @@
 // Files that prove a package's quotations and invoice: stored with it, listed at their columns, opened, removed.
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { NHAN_COT_TEP } from '#hosomuasam/constants'
 import { ddmm } from '#hosomuasam/core/dates'

@@ -1,7 +1,8 @@
 // "🤖 Đọc báo giá": the AI reads quotation files, the page checks what it read, the person says where each price goes.
 import { html, nothing } from 'lit-html'
 import { choices as options } from '#components/choices'
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'

@@ -1,6 +1,7 @@
 // The dialog that sets a signed copy against its package: what differs, what to take over, what was taken over.
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'
 import { apCauChu, apMucDaKy, ghiApDung, hoanTacDaKy, oAoCuaGoi } from '#hosomuasam/core/corrections'

@@ -1,6 +1,8 @@
 // Documents of the group's e-office: those that belong to the open package, and their signed files as signed copies.
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { TEN_EOFFICE } from '#hosomuasam/constants'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'

@@ -1,5 +1,6 @@
 // The files of signed copies: uploaded, opened, removed, merged into one PDF, and in the ZIP of the whole set.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { html } from 'lit-html'
 import { TRINH_TU } from '#hosomuasam/constants'

@@ -1,5 +1,6 @@
 // The AI reads signed copies of the open package, one of them or all.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
 import { type Difference, doiChieuDaKy } from '#hosomuasam/core/collation'

@@ -1,5 +1,5 @@
 // A statement on paper: the Excel sheet for signature, its vouchers as a ZIP, and as one PDF.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { ddmm } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
 import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'

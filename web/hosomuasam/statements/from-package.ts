@@ -1,6 +1,6 @@
 // A periodic payment that was started as a package: the editor says so, and makes a statement of it with its files.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { nutBan } from '#hosomuasam/documents/merge-pdf'
 import { on } from '#hosomuasam/events'

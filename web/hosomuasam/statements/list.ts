@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dataTable } from '#components/data-table'
 import { dateField } from '#components/date-field'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { lamTron } from '#hosomuasam/core/numbers'
 import { on } from '#hosomuasam/events'

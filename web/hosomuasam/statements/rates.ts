@@ -1,5 +1,5 @@
 // The bank's exchange rates of the payment days, looked up at the server and filled into the lines.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { ddmm } from '#hosomuasam/core/dates'
 import { toast } from '#hosomuasam/messages'
 import { LOAI_TY_GIA } from '#hosomuasam/statements/constants'

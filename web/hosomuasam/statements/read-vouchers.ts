@@ -1,5 +1,5 @@
 // The AI reads invoices and receipts into lines of the open statement; the files are kept with it.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { so } from '#hosomuasam/core/numbers'
 import { toast } from '#hosomuasam/messages'
 import { laPdfHoacAnh, tenKho } from '#hosomuasam/quotations/files'

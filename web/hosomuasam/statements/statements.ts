@@ -1,5 +1,6 @@
 // The payment statements: the list, the open one, and how it is opened, made and saved.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { hop, toast } from '#hosomuasam/messages'
 import { chiXem, xemHet } from '#hosomuasam/page'

@@ -1,7 +1,8 @@
 // The main pane's second content: the payment statements, or the open one.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/upload-zone'
 import { ddmm } from '#hosomuasam/core/dates'

@@ -1,5 +1,6 @@
 // The AI fills in technical requirements and words the reason of the request letter.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
 import { chuanHoaLoiVan, thongTinChoAI } from '#hosomuasam/core/reason-wording'

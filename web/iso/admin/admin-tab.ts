@@ -1,6 +1,6 @@
 // The administration of the management system: roles, signing, repairs, the log of everything, backup and restore.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { loadPersonnel } from '#iso/mirrors'
 import { openApiConfigModal } from '#iso/operations'

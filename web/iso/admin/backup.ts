@@ -1,5 +1,6 @@
 // A copy of all data of the management system in one file, and the way back. Stored files are not in it, only their places.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { me } from '#iso/page'
 import { EXTERNAL_STANDARDS } from '#records/external-standards'

@@ -2,7 +2,8 @@
 // records that do not say whether they are confidential.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { searchSelect } from '#components/select'

@@ -1,7 +1,9 @@
 // Who has which role in the management system. The server grants and withdraws them; people see them after a reload.
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { drawNow, redraw } from '#components/screens'
 import { searchSelect } from '#components/select'

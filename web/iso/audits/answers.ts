@@ -1,6 +1,6 @@
 // The answers of an audit on their way to the store. They are kept on the device until they have arrived, and change
 // nothing but their own questions: several people may answer at once.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { isOwner, me, planOf } from '#iso/page'

@@ -2,7 +2,9 @@
 // the register. Answers of other devices come in while it is open.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'

@@ -2,7 +2,7 @@
 import { goTo } from '#components/frame'
 import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { table } from '#components/plain-table'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'

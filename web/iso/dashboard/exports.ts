@@ -1,5 +1,5 @@
 // What the dashboard gives as workbooks: covered clauses, read documents, records whose keeping ends soon.
-import { reasonOf } from '#components/dialog'
+import { isPartMissing, reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { TYPE_LABELS } from '#iso/constants'
 import { allShares } from '#iso/documents/reading'
@@ -8,7 +8,6 @@ import { allRecords, docOf, isKnown, readAcks } from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import { daysBetween, isDay, today } from '#utils/dates'
 import { type PlainSheet, saveSheets } from '#utils/excel'
-import { isPartMissing } from '#utils/reason'
 
 /** A report made of lists that are missing or old would be wrong without saying so. */
 export function mayReport(...lists: Parameters<typeof isKnown>) {

@@ -1,6 +1,6 @@
 // The management review: a year's figures as a panel, as a sheet, and within the pack for the certification audit.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
 import { RESULTS } from '#iso/audits/core/audits'

@@ -1,6 +1,7 @@
 // A controlled document as every list opens it: its PDF and where it stands, files, readers, history, and what can be done.
 import { html, nothing } from 'lit-html'
-import { type Dialog, busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
 import { tabBar } from '#components/frame'
 import { openMenu } from '#components/menu'
 import { inAddress } from '#components/place'

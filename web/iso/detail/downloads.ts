@@ -1,5 +1,6 @@
 // A document's files leave the page: as they are while it is in force, and stamped as an uncontrolled copy afterwards.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { STATUS_LABELS } from '#iso/constants'
 import { docOf } from '#iso/page'

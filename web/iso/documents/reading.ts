@@ -1,5 +1,6 @@
 // People confirm that they have read and understood the documents in force.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { allDocs, allPersonnel, allReadAcks, docOf, loaded, me, readAcks, readOnly, whenAllListed } from '#iso/page'

@@ -1,7 +1,8 @@
 // The buttons by which a document goes on, their dialog, and who has which part in it.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ask, busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'

@@ -1,6 +1,7 @@
 // Third step of the document editor: what the document cites, also as its PDF says.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { parseIsoClauses } from '#iso/core/standards'

@@ -1,6 +1,7 @@
 // The laboratory's ISO/IEC 17025 system at a glance: what needs attention, and which clause is managed where.
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
 import { goTo } from '#components/frame'
 import { table } from '#components/plain-table'
 import { empty, failure, skeleton } from '#components/screens'

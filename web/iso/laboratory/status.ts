@@ -1,5 +1,5 @@
 // The state of the laboratory's system, read from its registers when it is asked for and kept for some minutes.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { me } from '#iso/page'
 import { AUDIT_ROUNDS, EVALUATIONS, PT_ROUNDS } from '#records/laboratory-assurance'

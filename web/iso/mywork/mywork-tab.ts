@@ -1,6 +1,6 @@
 // The person's own work: documents, nonconformities, audits and records that wait for somebody.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { goTo } from '#components/frame'
 import { empty, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'

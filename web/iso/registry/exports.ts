@@ -1,5 +1,5 @@
 // The register of documents as Excel files: those in force, and all of them.
-import { reasonOf } from '#components/dialog'
+import { isPartMissing, reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { STATUS_LABELS, TYPE_LABELS } from '#iso/constants'
 import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, isForAll } from '#iso/names'
@@ -8,7 +8,6 @@ import type { IsoDocument } from '#records/iso-documents'
 import { showDay, today } from '#utils/dates'
 import { type Cell, saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
-import { isPartMissing } from '#utils/reason'
 
 type Columns = Record<string, (doc: IsoDocument) => Cell>
 const file = (name: string | null | undefined, url: string | null | undefined) => (url ? name || 'có' : '')

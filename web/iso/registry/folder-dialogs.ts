@@ -1,7 +1,8 @@
 // The questions around folders: their names, where to move something, and the folders that are made from the codes.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { allFolders, docOf } from '#iso/page'

@@ -1,6 +1,7 @@
 // The register of documents filled from a spreadsheet: a template, a look at the rows, then one document for each.
 import { html, nothing } from 'lit-html'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { isPartMissing, reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'
@@ -15,7 +16,6 @@ import { showDay } from '#utils/dates'
 import { readSheets, saveSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { documentId } from '#utils/text'
-import { isPartMissing } from '#utils/reason'
 import { dayIn, documentIn, isKnownType, type Row, rowsOf, text } from './core/import'
 
 const PREVIEW = 100

@@ -1,5 +1,5 @@
 // The pages of the PDF that is being signed, and the boxes on them: placed by a double click, moved and resized by hand.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { html, render } from 'lit-html'
 import { showToast } from '#components/toast'
 import { modules, publish } from '#utils/modules'

@@ -1,5 +1,5 @@
 // One signature, from the request to the signing service until the signed file lies in our store; then the document goes on.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { isAsShown, type Signer } from '#iso/documents/core/signatures'
 import { mayApproveFor } from '#iso/documents/core/workflow'

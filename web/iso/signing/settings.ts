@@ -1,6 +1,7 @@
 // The administrators' settings of the signing service. Its credentials are on the server and never come here.
 import { html } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { me } from '#iso/page'
 import { SIGNING_SETTINGS } from '#records/signing'

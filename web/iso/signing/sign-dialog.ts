@@ -1,7 +1,8 @@
 // The dialog in which a document is signed: its pages with the places for the signature, and who gets it next.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import type { Signer } from '#iso/documents/core/signatures'

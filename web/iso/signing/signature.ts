@@ -1,6 +1,8 @@
 // The person's signature: its picture, and under which number and address the signing service knows its owner.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { me } from '#iso/page'

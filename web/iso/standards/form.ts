@@ -1,6 +1,7 @@
 // An entry of the register of outside standards: its form with the PDF copy, and its deletion.
 import { html } from 'lit-html'
-import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'

@@ -1,7 +1,8 @@
 // Office files without leaving the page: spreadsheets and texts to read, others through a viewer outside the company.
 import { html, nothing } from 'lit-html'
 import { tabBar } from '#components/frame'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { OFFICE_VIEWERS } from '#iso/constants'

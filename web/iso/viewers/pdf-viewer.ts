@@ -1,6 +1,6 @@
 // A PDF with its pages, zoom and search, beside the words about it.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { openPdf, drawPage, pageText } from '#utils/pdf'
 import { fetchStored, type StoredAt } from './stored-file'

@@ -1,6 +1,7 @@
 // One computer with everything that its agent found, in six tabs.
 import { html, nothing } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { tabBar } from '#components/frame'
 import { failure, redraw } from '#components/screens'
 import { _userApps, isSysApp } from '#itam/core/software'

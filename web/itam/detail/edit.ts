@@ -1,7 +1,8 @@
 // What the IT staff say about a computer: its name, whose it is, where it stands; its removal; and the department of all
 // computers that have none yet, by the name that their agents were told.
 import { html } from 'lit-html'
-import { ask, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { ask, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { choices } from '#components/choices'
 import { typed } from '#components/screens'
 import { showToast } from '#components/toast'

@@ -1,6 +1,7 @@
 // All programs of the company's computers, with the computers that carry each.
 import { html, nothing } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { drawNow, redraw } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { ItamAccess } from '#itam/access'

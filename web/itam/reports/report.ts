@@ -1,7 +1,7 @@
 // The monthly report of the company's computers as PDF and as a Word document, made on the page from one content.
 import type { ChartOptions } from 'chart.js'
 import { chartOn, drawChart, loadCharts } from '#components/chart'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { itamGuard } from '#itam/access'
 import { CONTENT, layOut, PAGE } from '#itam/core/paper'

@@ -1,5 +1,5 @@
 // Judges all computers anew from their stored inventories.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { itamGuard } from '#itam/access'
 import { judgedFields } from '#itam/core/inventory'

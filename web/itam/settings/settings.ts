@@ -1,7 +1,9 @@
 // The console's settings: what counts as licensed, watched software, who may look, the agents' key.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { applyItamPerms, ItamAccess, itamGuard } from '#itam/access'

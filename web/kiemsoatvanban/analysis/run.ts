@@ -1,5 +1,5 @@
 // Checks the open document against the laws and the company's own rules.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { html, nothing } from 'lit-html'
 import { goTo } from '#components/frame'
 import { withProgress } from '#components/progress'

@@ -1,7 +1,9 @@
 // Filed cases with their rounds, and all stored analyses; any of them comes back onto the results tab.
 import { html, nothing } from 'lit-html'
 import { dataTable } from '#components/data-table'
-import { busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { failure, redraw, skeleton } from '#components/screens'
 import { isAdmin, me, page, readOnly } from '#kiemsoatvanban/page'

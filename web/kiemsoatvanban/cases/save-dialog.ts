@@ -1,7 +1,8 @@
 // Files the analysis on screen: as a new case, or as the next round of one.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'

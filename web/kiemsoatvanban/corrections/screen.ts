@@ -1,6 +1,7 @@
 // The dialog of the corrections: the AI composes them, a person chooses, and the Word file is made.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'
 import { page, readOnly } from '#kiemsoatvanban/page'

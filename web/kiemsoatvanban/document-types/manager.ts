@@ -1,7 +1,8 @@
 // The dialog in which administrators name the kinds of documents.
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { tabBar } from '#components/frame'
 import { redraw } from '#components/screens'
 import {

@@ -1,5 +1,5 @@
 // Takes the file that somebody opens: its text, its citations, and its views.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { extensionOf, fileText } from '#kiemsoatvanban/file-text'

@@ -1,6 +1,7 @@
 // One of the company's documents with its full text.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'

@@ -1,6 +1,7 @@
 // The form of one of the company's documents: facts, the laws that it rests on, and its full text.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'

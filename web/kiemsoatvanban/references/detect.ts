@@ -1,6 +1,6 @@
 // The legal citations of the open document, and how many of them the register knows.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw, show } from '#components/screens'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { type LegalReference, page, readOnly } from '#kiemsoatvanban/page'

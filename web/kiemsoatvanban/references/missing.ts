@@ -1,6 +1,6 @@
 // Laws that the last analysis found cited and missing from the register: looked up and added in one step.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { callAI } from '#kiemsoatvanban/ai'

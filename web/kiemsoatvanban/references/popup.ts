@@ -1,6 +1,6 @@
 // What the register knows of a clicked citation.
 import { html, nothing, render } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { placeBeside } from '#components/mount'
 import { findNumber } from '#kiemsoatvanban/core/document-number'
 import { buildSearchUrl, safeUrl } from '#kiemsoatvanban/core/format'

@@ -1,5 +1,6 @@
 // Deleting laws, one or many, and the sample records for a new register.
-import { askReason, reasonOf } from '#components/dialog'
+import { askReason } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { type Progress, withProgress } from '#components/progress'
 import { isAdmin, type LegalEntry, page } from '#kiemsoatvanban/page'
 import { addSamples } from '#kiemsoatvanban/samples'

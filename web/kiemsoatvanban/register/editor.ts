@@ -1,7 +1,8 @@
 // The form of a law: what it is, its dates, its related documents, and its full text from a file or the clipboard.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'

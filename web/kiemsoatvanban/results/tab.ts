@@ -1,6 +1,6 @@
 // The tab of results: scores, laws, findings, and what can be done with them.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { goTo } from '#components/frame'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'

@@ -1,6 +1,7 @@
 // The corrected versions in the tab of the history: marked-up text, Word files again, plain text.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, show, skeleton } from '#components/screens'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { _tenWord, baseName } from '#kiemsoatvanban/corrections/core/notes'

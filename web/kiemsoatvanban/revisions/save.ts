@@ -1,5 +1,5 @@
 // Stores a corrected version: its edits and choices first, then the full texts and the uploaded file.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { apDungSua } from '#kiemsoatvanban/corrections/core/apply'
 import { vanBanSauSua } from '#kiemsoatvanban/corrections/core/segments'

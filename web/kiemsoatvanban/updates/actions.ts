@@ -1,5 +1,5 @@
 // Changes of a record that follow from a difference between the register and the law. Each answers whether it was made.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { numberKey } from '#kiemsoatvanban/core/document-number'

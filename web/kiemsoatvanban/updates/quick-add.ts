@@ -1,5 +1,5 @@
 // A law that the register lacks is added with what the AI finds about it.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { callAI } from '#kiemsoatvanban/ai'
 import { DEFAULT_EXT_TYPES } from '#kiemsoatvanban/core/document-types'

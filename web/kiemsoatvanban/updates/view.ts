@@ -1,6 +1,6 @@
 // The screen of the register's checks: what contradicts itself, what the AI found, and the buttons that put it right.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { tabBar } from '#components/frame'
 import { empty, redraw } from '#components/screens'
 import { buildSearchUrl, formatDateVN } from '#kiemsoatvanban/core/format'

@@ -1,5 +1,6 @@
 // The alerts that the server raised, and their acknowledgement.
-import { askReason, reasonOf } from '#components/dialog'
+import { askReason } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { page, toast } from '#moitruong/page'
 import { ENV_ALERTS, type EnvAlert } from '#records/environment'

@@ -1,6 +1,7 @@
 // The cameras of the stations: a strip of their latest pictures on the dashboard, and one of them in large, or live.
 import { html, nothing } from 'lit-html'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { mount } from '#components/mount'
 import { redraw } from '#components/screens'
 import { LIVE_MINUTES } from '#moitruong/constants'

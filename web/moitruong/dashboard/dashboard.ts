@@ -1,7 +1,8 @@
 // The stations as they stand now: latest values against their limits, the last 24 hours, and when a limit will be reached.
 import { html, nothing, svg } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { addDays, showDayTime, today } from '#utils/dates'

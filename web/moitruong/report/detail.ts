@@ -1,6 +1,7 @@
 // One day of a station and parameter: when it broke its limits, or else its highest values.
 import { html, nothing } from 'lit-html'
-import { busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { openDialog } from '#components/dialog'
 import { PARAMS, plausible, thText, unitOf } from '#moitruong/core/limits'
 import { page, type ReportRow } from '#moitruong/page'
 import type { ParamKey } from '#records/environment'

@@ -1,6 +1,7 @@
 // The results of a period against the regulation: one row per station and day, as the periodic report takes them.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw } from '#components/screens'
 import { periodFields, periodOf, stationWords } from '#moitruong/charts/period'
 import { stats } from '#moitruong/core/analytics'

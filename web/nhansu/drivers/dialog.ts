@@ -1,7 +1,9 @@
 // The dialog of the drivers' accounts, with its panes for a new driver, vehicles and passwords.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { NhansuState } from '#nhansu/state'
 import type { Driver } from '#records/drivers'

@@ -1,7 +1,9 @@
 // Identity-card numbers and personal e-mail addresses from a workbook, for people who are on record.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { fileField } from '#nhansu/file-field'

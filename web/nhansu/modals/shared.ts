@@ -1,6 +1,7 @@
 // What the dialogs of the personnel page share: what is said after a save, the confirmation, and their choices.
 import { html } from 'lit-html'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import type { Choice } from '#components/choices'
 import type { Form } from '#components/modal-form'
 import { byName } from '#nhansu/core/people'

@@ -1,7 +1,7 @@
 // The people of the chosen unit as cards, in the order that their department gives them.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
 import { byName, type Employee, isFound, LAST } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'

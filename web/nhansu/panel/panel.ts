@@ -1,6 +1,6 @@
 // `NhansuPanel`: what the chosen unit holds, as a list of people or in figures, and the ways into all dialogs.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { type MenuItem, openMenu } from '#components/menu'
 import { failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'

@@ -1,7 +1,8 @@
 // The start of the role page: how many people have which rights, who waits for roles, and what was changed last.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { askReason, busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { askReason } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'

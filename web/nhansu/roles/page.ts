@@ -1,5 +1,5 @@
 // What all tabs of the role page share: everything that is stored about rights, read together, and its names.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import {

@@ -1,7 +1,8 @@
 // A role of an application: its name and what it allows.
 import { html, nothing } from 'lit-html'
 import { suggestions } from '#components/choices'
-import { busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'

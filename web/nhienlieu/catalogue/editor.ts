@@ -1,7 +1,8 @@
 // The catalogue editor: customer groups, and team, seats and note of each vehicle.
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { openDialog, reasonOf, showAlert } from '#components/dialog'
+import { openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type CatalogAdditions, type CustomerGroup, FUEL_CATALOGS } from '#records/fuel'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'

@@ -2,7 +2,7 @@
 // of them is said here, once for all tabs.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { failure, redraw, typed } from '#components/screens'
 import { isDay, showShortDay } from '#utils/dates'
 import { PRESETS, soNgayGiua, tinhPreset } from '#nhienlieu/core/period'

@@ -1,6 +1,8 @@
 // Litres for a wallet: the form that allocates or adjusts, and what was done in the last thirty days.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { choices } from '#components/choices'
 import { numberField, readTyped } from '#components/number-field'
 import { reading } from '#components/reading'

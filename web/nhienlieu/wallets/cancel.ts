@@ -1,6 +1,7 @@
 // The cancellation of an allocation: it stays in the ledger, an opposite entry takes its litres back.
 import { html } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { typed } from '#components/screens'
 import { goiCF, toast } from '#nhienlieu/page'
 import { lamMoiVi } from './load'

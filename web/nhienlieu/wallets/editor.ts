@@ -1,7 +1,8 @@
 // The wallet editor: its holder, the cards whose fills it pays, limit, lock and note.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/stands'

@@ -1,7 +1,7 @@
 // One's own account, and for administrators everybody who works on the footprint. Accounts are those of the whole suite:
 // here they get a role in this application, which can be closed and taken away.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { SHORTEST_PASSWORD } from '#nhansu/constants'
 import { api } from '#nortanegreen/api/api'
 import type { CarbonAccount, SignInState } from '#nortanegreen/api/contract'

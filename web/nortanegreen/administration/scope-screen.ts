@@ -1,6 +1,6 @@
 // Goal and scope of the study: the period's boundary and parameters, the boundary's modules, and the process map.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { BoundaryModule, ProcessStage } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'

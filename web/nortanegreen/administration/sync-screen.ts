@@ -1,7 +1,7 @@
 // The desktop edition's exchange with the shared data: pushes the open period to it, or replaces the local one by it.
 // The web works on the shared data itself and does not list this screen.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { SyncDifference, SyncState } from '#nortanegreen/api/contract'

@@ -1,6 +1,6 @@
 // The dossier for the verifier: its workbook, the Word reports and the change log, one by one or all at once.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { ListedProduct } from '#nortanegreen/api/contract'

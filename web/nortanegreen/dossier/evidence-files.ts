@@ -1,6 +1,6 @@
 // The files behind an evidence code: attaching, looking at, downloading and detaching them.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { api } from '#nortanegreen/api/api'

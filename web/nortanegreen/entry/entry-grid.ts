@@ -1,6 +1,6 @@
 // Entering the quantities of a template's lines, several people at a time: the grid, the preview, and the writing.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { TemplatePresence } from '#records/carbon'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { drawNow, redraw, typed } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { ImportAnalysis, ImportField, ImportFile, ImportSheet } from '#nortanegreen/api/contract'

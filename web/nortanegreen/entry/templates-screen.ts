@@ -1,6 +1,6 @@
 // Entry templates: which slice of the inventory each data owner fills in, and how far it is.
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { EntryTemplate } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'

@@ -1,6 +1,6 @@
 // One line of the inventory: new, changed, or copied from another.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { InventoryLine } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'

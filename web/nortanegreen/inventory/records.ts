@@ -1,5 +1,6 @@
 // What the inventory's screens share: the period's lists on the context, the choice of a site, doubts, and deleting a record.
-import { askOnce, reasonOf } from '#components/dialog'
+import { askOnce } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { CarbonSite } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'

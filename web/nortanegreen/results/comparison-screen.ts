@@ -1,7 +1,7 @@
 // Two saved runs of the enterprise side by side, and where their difference comes from.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import type { RunComparison } from '#nortanegreen/store/comparison'

@@ -1,6 +1,6 @@
 // The review register: people's judgements on hotspots and allocation, what is watched, and what was corrected.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import type { ReviewRecord } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { type Hotspot, khoaRaSoat } from '#nortanegreen/engine/hotspots'

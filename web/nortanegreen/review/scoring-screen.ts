@@ -1,6 +1,6 @@
 // Scoring the quality of each data set by hand, on five criteria from 1 to 5.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { api } from '#nortanegreen/api/api'
 import { TIEU_CHI } from '#nortanegreen/engine/data-quality'

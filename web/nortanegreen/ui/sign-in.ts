@@ -1,6 +1,6 @@
 // `DN`: who may come in. The suite has signed the person in; what may be missing is a role here, or the first administrator.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { show } from '#components/screens'
 import { openPassword } from '#profile/password-dialog'
 import { api } from '#nortanegreen/api/api'

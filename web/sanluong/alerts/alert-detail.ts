@@ -1,7 +1,9 @@
 // One alert: what happened to it, its comments, and the steps that the signed-in person may take.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { askReason, busyButton, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { askReason, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { openLoDossier } from '#sanluong/dossier-opening'

@@ -1,7 +1,8 @@
 // Which person gets new alerts of which kind.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { type AlertRouting, COL } from '#records/garden'
 import { SanluongAlerts } from './alerts'

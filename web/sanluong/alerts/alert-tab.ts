@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import type { AlertStatus } from '#records/alerts'

@@ -1,6 +1,6 @@
 // "Chấm công" of the workforce mode: a day, a day's plan beside its weighings, a month, a year.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/place'
 import { empty } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'

@@ -1,5 +1,6 @@
 // "Chấm công": what its four views share. Each keeps what it has read while the others are shown.
-import { reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { doiName, toName } from '#sanluong/core/names'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, WORKERS } from '#sanluong/page'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { kept } from '#components/place'
 import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'

@@ -1,6 +1,6 @@
 // What the sheets of months and years have in common: the bar above, filters, order, the table of people.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
 import { capped } from '#components/unroll'

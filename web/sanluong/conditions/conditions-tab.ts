@@ -1,6 +1,8 @@
 // `SlHienTrang`: a lot's inventories, the form of one, and what changed between them.
 import { html, nothing } from 'lit-html'
-import { ask, askOnce, busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, askOnce, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LotCondition } from '#records/lot-conditions'

@@ -1,7 +1,8 @@
 // What teams say of a task: done, put off, and taken back.
 import { html } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { openFieldForm } from '#components/field-form'
 import { readTyped, typedNumber } from '#components/number-field'
 import { _loKeyOf } from '#sanluong/core/lot-key'

@@ -1,6 +1,6 @@
 // `SanluongNongVu`: the farming calendar of a year: its records as they were read, who may report what, and how a task is
 // changed. Screens and outputs add their operations.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
 import {

@@ -1,6 +1,7 @@
 // What administrators do with the catalog of works: the proposal taken over, templates edited, plans made from them.
 import { html } from 'lit-html'
-import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { type Progress, withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'

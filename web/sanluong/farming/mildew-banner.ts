@@ -1,7 +1,7 @@
 // While powdery mildew is sprayed: on which of the next mornings the weather favours it, and how many lots still wait.
 import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showShortDay, today } from '#utils/dates'
 import { settings } from '#utils/settings'

@@ -1,5 +1,6 @@
 // The farming calendar outside its own tab: a theme of the garden map, a lot's year on paper, the task list in Excel.
-import { reasonOf, showAlert } from '#components/dialog'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'

@@ -1,7 +1,7 @@
 // The frame of the farming calendar: year, team and point, the choice of views, and what is wrong or worth knowing.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { fromDevice } from '#components/offline-bar'
 import { partInAddress } from '#components/place'
 import { skeleton } from '#components/screens'

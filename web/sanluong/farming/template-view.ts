@@ -1,6 +1,6 @@
 // The catalog of works as administrators edit it.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import type { FarmingTemplate } from '#records/farming-calendar'
 import { held, mayManage, SanluongNongVu } from './calendar'
 import { GARDENS, MINUTES } from './constants'

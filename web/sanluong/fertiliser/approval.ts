@@ -1,7 +1,8 @@
 // The approval of a team's plans: handed in by the team, approved and locked by the administrators, and opened again with a
 // reason. Each step rests on the stored state.
 import { html, nothing } from 'lit-html'
-import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import {
   type ApprovalState,

@@ -2,7 +2,8 @@
 // that join the year's plan out of the catalog, or leave it.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { refusalOf as isRefused } from '#components/field-marks'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'

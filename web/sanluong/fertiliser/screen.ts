@@ -6,7 +6,7 @@
 //   export const open = () => …                for what it reads by itself: at every opening, and when the year was read
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { fromDevice } from '#components/offline-bar'
 import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton, type View } from '#components/screens'

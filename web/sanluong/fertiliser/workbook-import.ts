@@ -1,6 +1,8 @@
 // The technical department's workbook into the programme: a whole year where nothing is there yet, later only what is new.
 import { html, nothing } from 'lit-html'
-import { busyButton, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { type Dialog, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { uploadZone } from '#components/upload-zone'
 import {

@@ -1,7 +1,7 @@
 // "Dự báo & Tác động": the yield of the coming years, and what the handovers take of land, latex and work.
 import { doiTenTat } from '#sanluong/core/names'
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/place'
 import { empty, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'

@@ -1,5 +1,5 @@
 // What the tab "Giao xe" shows: the hand-overs of one day, with the factory's acceptance and the drivers' answers.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { DRIVER_CONFIRMATIONS, HANDOVERS, type DriverConfirmation, type Handover } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { upright } from '#components/narrow'
 import { fromDevice } from '#components/offline-bar'
 import { dayInAddress } from '#components/place'

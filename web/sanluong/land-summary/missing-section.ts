@@ -1,6 +1,6 @@
 // Lots whose latex cannot be traced to a place, those with the largest yield first: their boundaries are drawn first.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { goLoMap } from '#sanluong/ways'
 import { lotYield } from '#sanluong/yield/lot-yield'
 import { showNumber } from '#utils/numbers'

@@ -1,7 +1,7 @@
 // "Tổng hợp đất đai": figures of the whole company, each with a way to its details.
 import { getPlots } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
 import { SanluongAlerts } from '#sanluong/alerts/alerts'

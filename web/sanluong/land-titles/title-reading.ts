@@ -1,6 +1,7 @@
 // Reads a scan of the open form with AI: fills the fields, marks them, and tells what to look at.
 import { html, nothing } from 'lit-html'
-import { reasonOf, showAlert } from '#components/dialog'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SanluongDossier } from '#sanluong/dossier'
 import { callFunction } from '#utils/functions'

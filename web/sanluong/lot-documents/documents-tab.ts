@@ -1,7 +1,8 @@
 // `SlTaiLieu`: the files of a lot.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'

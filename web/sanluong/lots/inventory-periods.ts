@@ -1,6 +1,8 @@
 // The periods for which an inventory was written; one of a wrong day hides all lots, and is taken away here.
 import { html } from 'lit-html'
-import { ask, busyButton, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, skeleton } from '#components/screens'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { slAudit } from '#sanluong/audit'

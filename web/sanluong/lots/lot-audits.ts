@@ -1,5 +1,6 @@
 // Where the lot catalog and the garden map disagree: planting years, reception points; and points taken from the map.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { EudrPlots } from '#eudr/plots/plots'
 import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
 import { _loCodeYear, _loKeyOf } from '#sanluong/core/lot-key'

@@ -1,7 +1,8 @@
 // The screen that imports a garden inventory: what will be written, into which period, and how.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { loadLo, readNow } from '#sanluong/catalogs'

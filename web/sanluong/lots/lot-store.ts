@@ -1,5 +1,6 @@
 // Lots of the catalog: stored, moved to another code, deleted.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf, lotId } from '#sanluong/core/lot-key'

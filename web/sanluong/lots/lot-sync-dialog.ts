@@ -1,6 +1,7 @@
 // Rebuilds the lot catalog from the garden map, under standard codes, after a backup of the old one.
 import { html, nothing } from 'lit-html'
-import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { capped } from '#components/unroll'
 import { EudrPlots } from '#eudr/plots/plots'
 import { _loKeyOf } from '#sanluong/core/lot-key'

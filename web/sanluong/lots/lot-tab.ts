@@ -1,7 +1,7 @@
 // The lot catalog together with the lots of the garden map.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { type PlainColumn, table } from '#components/plain-table'
 import { redraw, skeleton, typed } from '#components/screens'
 import { selectField } from '#components/select-field'

@@ -1,6 +1,8 @@
 // The form of fertiliser minutes: what the party counted on a lot, beside what the team wrote of the same application.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { keptForm, takenBack } from '#components/field-form'
 import { readTyped, typedNumber } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'

@@ -1,7 +1,9 @@
 // The minutes of a year with what the teams' diary says: figures, table and Excel.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'

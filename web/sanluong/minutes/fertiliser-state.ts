@@ -1,6 +1,6 @@
 // The year of the fertiliser supervision: plans, the teams' diary and the minutes, as they were last read.
 import { redraw } from '#components/screens'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { type DiaryRow, FERTILISER_DIARY, FERTILISER_PLANS, type LotPlan } from '#records/fertiliser'
 import type { Declaration } from '#records/declaration'
 import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'

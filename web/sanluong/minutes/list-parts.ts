@@ -1,7 +1,7 @@
 // What the lists of both kinds of minutes show alike.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'

@@ -1,6 +1,8 @@
 // The form of farm-work minutes: a lot, the amounts of one kind of work, what the party concludes.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { keptForm, takenBack } from '#components/field-form'
 import { typedNumber } from '#components/number-field'
 import { drawNow, redraw } from '#components/screens'

@@ -1,7 +1,8 @@
 // The minutes of a month and kind: chips, table with sums, Excel and the printed minutes.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert } from '#components/dialog'
 import { printInFrame } from '#components/print-frame'
 import { redraw } from '#components/screens'
 import type { WorkMinutes } from '#records/field-minutes'

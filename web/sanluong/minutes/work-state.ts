@@ -1,5 +1,5 @@
 // Lots and minutes of farm work as this page holds them, and what its list shows.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { Declaration } from '#records/declaration'
 import type { WorkKind, WorkMinutes } from '#records/field-minutes'

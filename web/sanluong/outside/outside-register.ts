@@ -1,7 +1,7 @@
 // The table of outside gardens, and the module by which the page calls everything about them.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, show, skeleton } from '#components/screens'
 import { inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { LOS } from '#sanluong/page'

@@ -1,7 +1,8 @@
 // The month of the outside gardens on the screen and as an Excel file. The contractor is paid on the factory's dry weight.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { HANDOVERS, type Handover } from '#records/handovers'

@@ -1,6 +1,6 @@
 // What the three views have in common.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { SanluongVcTong } from './overview'
 
 export const cardHead = (count: unknown, before: unknown = nothing) =>

@@ -1,5 +1,5 @@
 // `SanluongVcTong`: visits and inventories of all lots, as the dossier has them for one. It reads, and writes nothing.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'

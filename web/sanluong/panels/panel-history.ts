@@ -1,6 +1,7 @@
 // Who had which panel and when, with this year's dry rubber: of one worker, or of one panel.
 import { html, nothing } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods } from '#sanluong/catalogs'

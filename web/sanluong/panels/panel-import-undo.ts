@@ -1,5 +1,6 @@
 // Takes an import of tapping panels back.
-import { ask, askReason, reasonOf, showAlert } from '#components/dialog'
+import { ask, askReason, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import type { PanelImport } from '#records/audit-log'
 import { loadPc } from '#sanluong/catalogs'

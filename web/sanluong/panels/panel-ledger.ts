@@ -1,6 +1,8 @@
 // The assignment ledger on the panel tab: how large it is, and its beginning from the panel catalog.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SanluongAssign } from './assign'
 import { guardEdit } from '#sanluong/rights'

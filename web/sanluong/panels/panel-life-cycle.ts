@@ -1,5 +1,7 @@
 // What a row of the panel table offers: into the trash and back, reopening an ended period, deleting for good.
-import { ask, askReason, logged, reasonOf, showAlert } from '#components/dialog'
+import { logged } from '#components/at-work'
+import { ask, askReason, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { loadPc } from '#sanluong/catalogs'

@@ -1,5 +1,6 @@
 // "Tiền lương" of the workforce mode: prices, the pay of a period by tapper, and the funds of other latex sources.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL } from '#records/garden'

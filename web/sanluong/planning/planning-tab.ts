@@ -2,7 +2,7 @@
 import './planning.css'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/place'
 import { empty, failure, skeleton } from '#components/screens'
 import { filterSearch } from '#components/search-field'

@@ -2,7 +2,8 @@
 // standing there.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { placeField } from '#components/place-field'
 import { drawNow, empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { type Place, RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'

@@ -1,7 +1,8 @@
 // Repairs of the accepted harvest, for garden administrators: records that came twice, and days fetched anew from the
 // weighbridge system.
 import { html } from 'lit-html'
-import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { duplicates, monthPieces } from '#sanluong/yield/core/harvest-repair'

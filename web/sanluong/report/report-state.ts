@@ -1,5 +1,5 @@
 // What the company's yield report shows: a month or any days, read from the server and kept while the page lives.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { PLANS, RETURNED, type ReturnedRubber, type YearPlan } from '#records/plans'
 import { COL } from '#records/garden'

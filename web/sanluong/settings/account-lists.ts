@@ -1,7 +1,8 @@
 // What the lists of station accounts have in common: reading, searching, locking, deleting and saving.
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import type { Flag, PurchaseAccount, StationAccount } from '#records/stations'

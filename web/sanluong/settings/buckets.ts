@@ -1,7 +1,8 @@
 // The buckets in which latex is weighed, with their tare weight.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'

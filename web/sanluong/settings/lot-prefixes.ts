@@ -1,7 +1,8 @@
 // The letters with which the codes of a team's lots begin.
 import { html } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { markField } from '#components/field-marks'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'

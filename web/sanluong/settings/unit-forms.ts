@@ -1,7 +1,8 @@
 // Makes, changes and deletes units and reception points.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, openDialog, reasonOf, showAlert, type Dialog } from '#components/dialog'
+import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { COL } from '#records/garden'

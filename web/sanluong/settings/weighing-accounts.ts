@@ -1,7 +1,8 @@
 // Accounts of the weighing stations at the reception points.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog, reasonOf, type Dialog } from '#components/dialog'
+import { openDialog, type Dialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type Flag, STATION_ACCOUNTS, type StationAccount } from '#records/stations'

@@ -1,7 +1,8 @@
 // What people do with a team's monthly sheet: choose, save, lock, look behind a row, print.
 import { html } from 'lit-html'
 import { showDate } from '#components/date-field'
-import { openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'

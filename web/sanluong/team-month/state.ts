@@ -1,5 +1,5 @@
 // The month of one team: what the records say, what people entered, and how both are read and stored.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { WorkMinutes } from '#records/field-minutes'

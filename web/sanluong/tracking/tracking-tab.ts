@@ -2,7 +2,7 @@
 import { PCS } from '#sanluong/page'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { tiles } from '#components/tiles'

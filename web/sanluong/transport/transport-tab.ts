@@ -1,7 +1,7 @@
 // "Vận chuyển mủ theo xe": what each team's vehicles carried in a month, and to which factory.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
 import {

@@ -1,5 +1,5 @@
 // The month's transport of latex by the teams' vehicles: read, built and kept for a while.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'

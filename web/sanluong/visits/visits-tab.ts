@@ -1,6 +1,8 @@
 // `SlGiamSat`: who went through the lot and what they found, and the form of a new visit.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { lbOpen } from '#components/lightbox'
 import { keptForm } from '#components/field-form'
 import { redraw } from '#components/screens'

@@ -1,5 +1,6 @@
 // What the tab "QK dự kiến CN" shows: each weighing of a day with the dry rubber that it should hold.
-import { reasonOf, showAlert } from '#components/dialog'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { LOAI } from '#records/weighings'
 import { NGUON_LABEL } from '#sanluong/workers/core/latex-sources'

@@ -1,5 +1,6 @@
 // What the tab "QK qui trả CN" shows: the dry rubber that the factory accepted, as it was given back to each worker.
-import { reasonOf, showAlert } from '#components/dialog'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear, type YieldState } from '#records/yield-tables'
 import { closingDay } from '#sanluong/yield/core/closing-day'

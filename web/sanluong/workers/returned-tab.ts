@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dataTable, type Column } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'

@@ -1,5 +1,6 @@
 // Workers are put into the trash, brought back, and only by the overall administrator deleted for good.
-import { ask, askReason, reasonOf, showAlert } from '#components/dialog'
+import { ask, askReason, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { loadPc, readNow } from '#sanluong/catalogs'

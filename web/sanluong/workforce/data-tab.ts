@@ -1,6 +1,6 @@
 // "Dữ liệu nhân sự" of the workforce mode: what there is of personnel data, and who may see it.
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { type Tile, tiles } from '#components/tiles'
 import { uploadZone } from '#components/upload-zone'

@@ -1,6 +1,7 @@
 // The latest events of the audit log, for administrators.
 import { html } from 'lit-html'
-import { openDialog, reasonOf, showAlert } from '#components/dialog'
+import { openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { AUDIT_LOG, type AuditEntry } from '#records/audit-log'
 import type { HrGrant } from '#records/garden'

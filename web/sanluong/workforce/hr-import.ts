@@ -1,5 +1,6 @@
 // Imports of the personnel office's workbooks: its two catalogs, and people, who go into the register of workers too.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'

@@ -1,7 +1,8 @@
 // A group of new workers from a workbook, all into one unit and reception point; the last import can be taken back.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, type Dialog, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'

@@ -1,5 +1,6 @@
 // One personnel file: read, saved together with its private part, and what the register of workers takes over from it.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile, type WorkPeriod } from '#records/personnel-files'

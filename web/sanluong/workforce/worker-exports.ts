@@ -1,5 +1,6 @@
 // The workers within the person's grant as workbooks: with their personnel files, and with their personal data.
-import { ask, reasonOf, showAlert } from '#components/dialog'
+import { ask, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL_HR, PII_DOC, PII_KEYS, PII_SUB, type PersonnelFile, type PrivatePart } from '#records/personnel-files'

@@ -1,7 +1,8 @@
 // A worker gets another code, or turns out to be there twice: the server moves everything that names the old code.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, askReason, openDialog, reasonOf, showAlert } from '#components/dialog'
+import { ask, askReason, openDialog, showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { COL } from '#records/garden'

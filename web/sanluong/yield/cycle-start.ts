@@ -1,7 +1,9 @@
 // The first day of the yield cycle: what was weighed, handed over or accepted before it is hidden and does not count.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, show, typed } from '#components/screens'
 import { COL, type CycleStart } from '#records/garden'
 import { showDay } from '#utils/dates'

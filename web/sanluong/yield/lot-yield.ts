@@ -1,5 +1,6 @@
 // The year's yield of every lot, as the server has computed it: for the map, the dossier and the land tabs.
-import { reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'

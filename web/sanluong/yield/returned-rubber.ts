@@ -1,7 +1,9 @@
 // Dry rubber that is returned to teams outside the weighings: the card `qtSlCard` of the settings, for administrators of the page.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { table } from '#components/plain-table'
 import { redraw, show } from '#components/screens'

@@ -1,7 +1,8 @@
 // What the cards of yearly figures in the settings share: their year, how far their data are, and who may write.
 import { html, nothing, type TemplateResult } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { failure, redraw, skeleton } from '#components/screens'
 import { today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'

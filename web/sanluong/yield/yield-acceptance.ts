@@ -2,7 +2,9 @@
 // cannot supply from the factory's spreadsheet.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, busyButton, openDialog, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog, showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, show } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { countedBefore, readAcceptanceSheet, SheetError, type SheetRecord } from '#sanluong/yield/core/acceptance-sheet'

@@ -1,6 +1,7 @@
 // Two lists beside the yield of the lots: what was accepted and reached no lot, and lots whose area is missing.
 import { html, nothing } from 'lit-html'
-import { busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { openDialog } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'

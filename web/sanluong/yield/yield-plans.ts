@@ -1,7 +1,7 @@
 // The yearly plans of yield and of latex purchases: the card `khSlCard` of the settings, for administrators of the page.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
 import { redraw, show } from '#components/screens'
 import { bounds } from '#components/stands'

@@ -1,5 +1,6 @@
 // What the tab "Năng suất theo lô" shows: the year's table, with later days on top, or any days computed now.
-import { showAlert, reasonOf } from '#components/dialog'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { unitSelects } from '#components/unit-selects'
 import { _pcAllPeriods } from '#sanluong/catalogs'

@@ -1,7 +1,7 @@
 // Settings of all factories: what a compartment may lose, the factors from total solids to DRC, the crews.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
 import { failure, redraw, skeleton } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'

@@ -1,7 +1,8 @@
 // What the parts of the administration tab share: who may write, the lists, and what is said after a save.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import type { Form } from '#components/modal-form'
 import { saveForm } from '#components/save-form'
 import { failure, skeleton } from '#components/screens'

@@ -1,6 +1,7 @@
 // The factory's bin: production records and warehouses that were deleted, back to their lists or gone for good.
 import { html, nothing } from 'lit-html'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'

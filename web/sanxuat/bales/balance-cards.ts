@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { type Choice, choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { ProductionBatch } from '#records/production-batches'
 import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'

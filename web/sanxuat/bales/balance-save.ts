@@ -1,5 +1,6 @@
 // What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
-import { askOnce, reasonOf, showConfirm } from '#components/dialog'
+import { askOnce, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { readTyped } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import type { Warehouse } from '#records/warehouses'
 import type { PackedTank, PackingGroup } from '#sanxuat/bales/core/tank-lots'

@@ -1,7 +1,7 @@
 // Lots filled by hand: each row says how many bales of which tank go into which lot.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { wholeNumber } from '#sanxuat/bales/core/bales'

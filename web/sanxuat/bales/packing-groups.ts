@@ -1,5 +1,5 @@
 // The tanks whose bales are packed together, and what both ways of packing them share.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'

@@ -1,6 +1,7 @@
 // Froth and tank bottoms of a line group: batches add to them and take back, and an SVR 5 batch is made of them.
 import { html, nothing } from 'lit-html'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { COAGULUM_STORAGE, type CoagulumStorage, coagulumStorageId } from '#records/coagulum-storage'
 import { PRODUCTION_BATCHES } from '#records/production-batches'

@@ -1,7 +1,7 @@
 // Saves the campaign sheet: every open campaign gets its trolleys and the figures of the common oven, closed ones the exits of
 // trolleys that still lay in it. Exits follow from the trolleys of all campaigns, so that a change made elsewhere meanwhile is
 // taken in first and all is reckoned again.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { ProcessingLine } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'

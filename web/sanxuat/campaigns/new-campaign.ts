@@ -1,7 +1,8 @@
 // "+ Đợt mới": a full compartment goes into production.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { selectField } from '#components/select-field'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'

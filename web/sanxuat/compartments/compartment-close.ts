@@ -1,5 +1,6 @@
 // A compartment that is used up is closed with all its campaigns, and opened again for corrections. Lots stay as they are.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank, type Tank, type TankStatus } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'

@@ -1,6 +1,7 @@
 // The bales that the shifts pressed from a storage compartment. They stand on its main campaign: each write takes what other
 // campaigns still hold along, so that no bale is counted twice.
-import { askOnce, reasonOf } from '#components/dialog'
+import { askOnce } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ExtraBales } from '#records/production-stages'

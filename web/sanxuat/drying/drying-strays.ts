@@ -1,5 +1,6 @@
 // Trolleys on a drying sheet whose entry lies far from its day: they came from another one, and are taken out for good.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { strayTrolleys } from '#sanxuat/drying/core/drying-days'

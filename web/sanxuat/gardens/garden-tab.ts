@@ -1,6 +1,6 @@
 // Gardens: those of other owners that sell latex to the factory, and the company's own lots on a map.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'

@@ -1,6 +1,7 @@
 // The form of a line record: the sheet of one line and shift, opened at one of its stages.
 import { html, nothing } from 'lit-html'
-import { askOnce, busyButton, type Dialog, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { askOnce, type Dialog, openDialog } from '#components/dialog'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'

@@ -1,6 +1,7 @@
 // Lots into the bin and back, and the last top-up undone. What stands in a container is not touched, and no bale comes back
 // that was packed again meanwhile.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { readContainers, XuatKho } from '#eudr/containers/xuat-kho'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'

@@ -1,5 +1,6 @@
 // Where a lot came from: its production trace, and the labels of its packages with the trolleys in them.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { lotBales, lotCode, lotDay, lotWeight } from '#sanxuat/lots/core/finished-lots'
 import { _aggregateCrateAllocations } from './rubber-source'

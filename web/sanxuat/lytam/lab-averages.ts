@@ -1,5 +1,5 @@
 // Brings the laboratory's averages to where the samples are used: trucks, feed tanks, the day's results, storage lots.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { db, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { whenSaved } from '#utils/when-saved'
 import { toast } from './cells'

@@ -1,5 +1,5 @@
 // Copies storage lots into the finished lots of traceability, after every change that shows there.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
 import type { StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'

@@ -1,6 +1,8 @@
 // The dialog of the process parameters. What the factory changes lies over the defaults, at once for everybody.
 import { html, nothing } from 'lit-html'
-import { ask, askOnce, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, askOnce } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { unlessTyped } from '#components/unless-typed'
 import type { Indicator, KindParameters, Limit, LimitSet, WorkbookSettings } from '#records/latex-workbook'
 import { FAC } from '#records/latex-workbook'

@@ -1,6 +1,7 @@
 // What several books show or do alike: readings of a sample, verdicts, computed fields, saving and removing with a word.
 import { html, nothing } from 'lit-html'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/stands'
 import type { Indicators, LimitSet } from '#records/latex-workbook'

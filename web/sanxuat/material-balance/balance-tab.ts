@@ -1,7 +1,7 @@
 // Raw material beside product: by source, by tank or compartment, for the days that are chosen.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { OnPhone } from '#components/plain-table'
 import { tiles } from '#components/tiles'

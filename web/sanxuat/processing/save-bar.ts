@@ -1,6 +1,6 @@
 // The bar below an entry table: what the last save left undone, what is typed and not stored, and the button.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 
 interface SaveBar {
   /** How the table is filled in; on phones it lies folded above the bar, which would cover the rows. */

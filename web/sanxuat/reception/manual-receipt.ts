@@ -1,6 +1,7 @@
 // A receipt typed in for a truck that the weighbridge system does not know.
 import { html } from 'lit-html'
-import { askOnce, reasonOf, showConfirm } from '#components/dialog'
+import { askOnce, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'

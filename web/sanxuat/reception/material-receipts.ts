@@ -1,6 +1,7 @@
 // Receipts of raw latex that the factory took in from gardens: the newest ones, also without a network. New ones that the
 // server could not take lie on the device and are sent when it can be reached.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { MATERIAL_RECEIPTS, type MaterialReceipt } from '#records/material-receipts'
 import { loadMapPlots } from '#sanxuat/gardens/company-plots'

@@ -1,6 +1,7 @@
 // Scrap latex in the storage compartments of a factory: read, entered, corrected, taken out again. The totals of a compartment
 // follow its entries in the same transaction.
-import { reasonOf, showConfirm } from '#components/dialog'
+import { showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'

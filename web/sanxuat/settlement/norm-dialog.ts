@@ -1,6 +1,8 @@
 // Norms of the materials: how each is reckoned, the amounts per tonne, and who signs the printed settlement.
 import { html, nothing } from 'lit-html'
-import { busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'

@@ -1,5 +1,6 @@
 // The settlement of materials, `TabVatTu`: the months of a year as they are stored, and what is written into them.
-import { ask, askOnce, type Dialog, reasonOf } from '#components/dialog'
+import { ask, askOnce, type Dialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { WorkbookDay } from '#records/latex-workbook'

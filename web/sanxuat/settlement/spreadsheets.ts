@@ -1,7 +1,8 @@
 // Settlements from the factory's workbooks, and back into the same layout.
 import type { CellValue, Style, Worksheet } from 'exceljs'
 import { html, nothing } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { showToast } from '#components/toast'
 import { type MaterialNorms, SETTLED_SITE, type SettledMonth, type Signers } from '#records/materials-settlement'

@@ -2,7 +2,8 @@
 // the list of hand-overs in `dryingSheet`, stores both with the record, and shows `handoverBar()` above its table.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { LINE_RECORDS, type LineRecord, type ShiftHandover } from '#records/line-records'

@@ -2,7 +2,7 @@
 // a month of plans.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import {
   type LineSchedules,

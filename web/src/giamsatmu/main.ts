@@ -2,7 +2,7 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { currentTab, goTo, startFrame } from '#components/frame'
 import { failure, redraw, skeleton } from '#components/screens'
 import * as page from '#giamsatmu/page'

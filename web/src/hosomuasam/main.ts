@@ -2,7 +2,7 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import { html, nothing } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { topBar } from '#components/frame'
 import { narrow } from '#components/narrow'
 import { inAddress } from '#components/place'

@@ -1,6 +1,6 @@
 // What can be done with all computers together. Each part is loaded when it is first asked for.
 import { html } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { openMenu } from '#components/menu'
 import { exportExcel } from '#itam/devices/list'
 import { page } from '#itam/page'

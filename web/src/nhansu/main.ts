@@ -1,7 +1,7 @@
 // The personnel page: who is here, what he may see, and the people of the company.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { goTo, startFrame } from '#components/frame'
 import { redraw, tabFiles } from '#components/screens'
 import { APP } from '#nhansu/core/rights'

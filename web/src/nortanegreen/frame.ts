@@ -1,7 +1,7 @@
 // Around the footprint's screens: top bar, the choice of the period, and the menu beside them.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { topBar } from '#components/frame'
 import { redraw } from '#components/screens'
 import { api } from '#nortanegreen/api/api'

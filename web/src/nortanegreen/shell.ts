@@ -1,7 +1,7 @@
 // The frame of the footprint's page: sign-in gate, the open period, its result, and one screen at a time.
 import { html } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { inAddress, linkedTab, tabsInAddress } from '#components/place'
 import { drawNow, failure, redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'

@@ -1,7 +1,7 @@
 // The role page, for administrators: who has which roles in which application.
 import '#utils/console-gate'
 import '#utils/read-only-guard'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { openLinked, startFrame } from '#components/frame'
 import { redraw, skeleton, tabFiles } from '#components/screens'
 import { showToast } from '#components/toast'

@@ -1,5 +1,5 @@
 // Every decision of the older approval: the order must still wait at the level, and its history tells the decision.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import type { OrderStatus, Stage, StageEntry } from '#records/supplies'
 import { arrayUnion, serverTimestamp } from '#utils/db'
 import { type Decision, sendOrderStatusNotification } from '#vpp/notices/queue'

@@ -1,7 +1,8 @@
 // The waiting orders of a level by department: all orders of a department are approved, refused or sent back together.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import type { StageEntry, SupplyOrder } from '#records/supplies'
 import { serverTimestamp } from '#utils/db'

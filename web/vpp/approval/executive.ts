@@ -1,6 +1,7 @@
 // The last level of the older approval: executives decide on a department's orders at once, or on single ones.
 import { html, nothing } from 'lit-html'
-import { ask, askReason, busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, askReason } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'

@@ -1,6 +1,7 @@
 // The second level of the older approval: the chief of the office reviews all demand, and hands it up or back.
 import { html, nothing } from 'lit-html'
-import { ask, askReason, busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, askReason } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { empty, redraw, typed } from '#components/screens'
 import { tiles } from '#components/tiles'

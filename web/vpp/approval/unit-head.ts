@@ -1,7 +1,8 @@
 // The first level of the older approval: unit heads decide on the orders of their departments.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, askReason, busyButton, type Dialog, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, askReason, type Dialog, openDialog } from '#components/dialog'
 import { typed } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import type { SupplyOrder } from '#records/supplies'

@@ -1,5 +1,5 @@
 // The request letter of an order: saved as PDF, signed outside the suite, and read again by the clerk's intake.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'

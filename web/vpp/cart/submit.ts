@@ -1,5 +1,6 @@
 // Sends the cart as an order, and opens its request letter.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { newCode } from '#utils/codes'

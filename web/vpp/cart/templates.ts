@@ -1,6 +1,7 @@
 // Carts that the person keeps under a name, and merges into a later cart.
 import { html, nothing } from 'lit-html'
-import { ask, askReason, reasonOf } from '#components/dialog'
+import { ask, askReason } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type OrderLine, SUPPLY_TEMPLATES } from '#records/supplies'
 import { addDoc, answered, collection, db, deleteDoc, doc, getDocs, query, serverTimestamp, where } from '#utils/db'

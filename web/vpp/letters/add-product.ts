@@ -1,7 +1,8 @@
 // A line of a letter that the catalogue lacks becomes a product there, and is chosen for the line.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'

@@ -1,5 +1,5 @@
 // The signed letters that the clerk has dropped: read by the AI one after another, matched, checked, corrected.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { askAi } from '#utils/ai-gateway'

@@ -1,5 +1,6 @@
 // Notices that the server sends to phones and bells: a new session, goods that have arrived, an order's decision.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import {
   SUPPLY_NOTICES,
   SUPPLY_ORDERS,

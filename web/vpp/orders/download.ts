@@ -1,6 +1,6 @@
 // One order as an Excel sheet, and the button for it in a row of any list.
 import { html } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'

@@ -1,7 +1,8 @@
 // The person's own orders: to follow, to copy into the cart, and while they wait to change or take back.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'

@@ -1,6 +1,8 @@
 // New products from an Excel file: shown beside the catalogue first, then added together.
 import { html, nothing } from 'lit-html'
-import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'

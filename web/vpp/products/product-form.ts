@@ -1,7 +1,8 @@
 // The dialog of one product, with its picture.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'

@@ -1,5 +1,6 @@
 // The catalogue: the active products for everybody, the whole list for who keeps it.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { answered, collection, db, deleteDoc, doc, getDocs, orderBy, type Query, query, where } from '#utils/db'

@@ -1,7 +1,8 @@
 // What has been handed out to the person, or to the department for which he signs: to confirm.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'

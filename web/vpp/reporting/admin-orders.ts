@@ -1,7 +1,9 @@
 // All orders, for the suite's administrators: to look up, and to delete for good.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, busyButton, openDialog, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { unroll } from '#components/unroll'

@@ -1,6 +1,6 @@
 // What to buy for the next session, by the last three.
 import { html } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { type PlainColumn, table } from '#components/plain-table'
 import { unroll } from '#components/unroll'
 import { BaoCaoExcel } from '#utils/excel-report'

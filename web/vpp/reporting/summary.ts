@@ -1,6 +1,7 @@
 // The first screen of the reports: orders by status and department, and the approved ones as an Excel file.
 import { html } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { reading } from '#components/reading'
 import { tiles } from '#components/tiles'

@@ -1,5 +1,5 @@
 // The note that goes with the goods: who handed out what, and who signs for it.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { type StageEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'

@@ -1,7 +1,8 @@
 // Goods leave the warehouse, to one receiver or for several orders at once; what nobody has confirmed can come back.
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'

@@ -1,6 +1,7 @@
 // An instrument of the calibration list.
 import { html, nothing } from 'lit-html'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'

@@ -1,5 +1,6 @@
 // A list of devices from a workbook into the shown year of the calibration list.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { devicesIn } from '#chatluong/equipment/core/device-list'
 import { calibList, calibration, shownYear } from '#chatluong/equipment/instruments'

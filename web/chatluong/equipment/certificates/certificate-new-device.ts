@@ -1,5 +1,6 @@
 // A device that the register lacks, made from its certificate.
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import type { LabDevice } from '#records/laboratory-devices'
 import { codeForm, type ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'

@@ -1,6 +1,6 @@
 // A scanned bundle is cut into some pages at a time, which are read side by side; what is read is joined again.
 import type { PDFDocument } from '@cantoo/pdf-lib'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { codeForm, joinCertificates, type ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { unlessTyped } from '#components/unless-typed'
 import { nearDevices, type ReadCertificate, textForm } from '#chatluong/equipment/core/scanned-certificates'
 import { _tbTim, inOrder, nameOfDevice } from '#chatluong/equipment/equipment'

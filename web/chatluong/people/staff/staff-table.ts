@@ -1,7 +1,7 @@
 // The table of assignments: a row for each, the tests and rights as columns.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { failure, show, skeleton } from '#components/screens'
 import type { LabAssignment } from '#records/laboratory'
 import { today } from '#utils/dates'

@@ -1,6 +1,7 @@
 // What each position asks of who holds it.
 import { html, nothing } from 'lit-html'
-import { busyButton, openDialog } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { PositionRequirements, Requirements } from '#records/laboratory-people'

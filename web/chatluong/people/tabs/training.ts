@@ -1,7 +1,8 @@
 // Trainings: planned first, then held, and at last judged by how much they helped.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { empty } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { stands } from '#components/stands'

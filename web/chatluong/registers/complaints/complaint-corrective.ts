@@ -1,6 +1,6 @@
 // The corrective action that a complaint, or nonconforming work, leads to.
 import { nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { showToast } from '#components/toast'
 import type { CorrectionStatus } from '#records/corrective-actions'
 import type { Complaint, NonconformingWork } from '#records/laboratory-registers'

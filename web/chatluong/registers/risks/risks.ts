@@ -1,7 +1,9 @@
 // Rounds in which the laboratory looks for risks and opportunities. What was found stands in the attached table.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'

@@ -1,7 +1,7 @@
 // The AI reads the figures of the last run and writes what it makes of them.
 import { html, nothing } from 'lit-html'
 import { unsafeHTML } from 'lit-html/directives/unsafe-html.js'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { forReading } from '#chatluong/statistics/core/capability'

@@ -1,6 +1,7 @@
 // People confirm a record that was filled in online: who, in which role, when, and what its data were then.
 import { html, nothing } from 'lit-html'
-import { ask, askReason, reasonOf } from '#components/dialog'
+import { ask, askReason } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { personLabel } from '#iso/names'
 import { allPersonnel, me, readOnly, recordOf } from '#iso/page'

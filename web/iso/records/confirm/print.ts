@@ -1,5 +1,5 @@
 // A record that was filled in online goes to the printer as it is stored now.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'

@@ -1,6 +1,7 @@
 // What people are asked before a record is disposed of or deleted.
 import { html, nothing } from 'lit-html'
-import { ask, type Dialog, openDialog, reasonOf } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { docOf, me, readOnly, recordOf } from '#iso/page'

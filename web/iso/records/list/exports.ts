@@ -1,5 +1,5 @@
 // Records as Excel files: what the filters show, and what was selected.
-import { reasonOf } from '#components/dialog'
+import { isPartMissing, reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { allPersonnel, allRecords, docOf, isKnown } from '#iso/page'
@@ -9,7 +9,6 @@ import type { IsoRecord } from '#records/iso-records'
 import { isDay, showDay, today } from '#utils/dates'
 import { type Cell, saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
-import { isPartMissing } from '#utils/reason'
 import { _filterRecords } from './filters'
 import { selectedRecordIds } from './selection'
 

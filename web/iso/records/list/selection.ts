@@ -1,5 +1,6 @@
 // Several records at once: which are selected, and the proposal to dispose of them.
-import { ask, askReason, reasonOf } from '#components/dialog'
+import { ask, askReason } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { allRecords, me, readOnly } from '#iso/page'

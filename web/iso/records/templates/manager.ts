@@ -1,7 +1,8 @@
 // Record templates: the forms of older online records, which the administration keeps in order.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { ask, openDialog, reasonOf } from '#components/dialog'
+import { ask, openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { empty, redraw, skeleton } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'

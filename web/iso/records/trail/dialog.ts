@@ -1,6 +1,7 @@
 // What happened to a record, from its making on.
 import { html, nothing } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { RECORD_STEP_COLOURS, RECORD_STEP_LABELS } from '#iso/constants'

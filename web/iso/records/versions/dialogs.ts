@@ -1,6 +1,7 @@
 // The dialogs for the files of a record: a newer one, and all that there were.
 import { html, nothing } from 'lit-html'
-import { openDialog, reasonOf } from '#components/dialog'
+import { openDialog } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { uploadZone } from '#components/upload-zone'

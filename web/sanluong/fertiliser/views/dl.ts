@@ -2,7 +2,9 @@
 // read.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf, showAlert, showConfirm } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert, showConfirm } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { refusalOf } from '#components/field-marks'
 import { type NumberForm, settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'

@@ -1,6 +1,6 @@
 // "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'

@@ -1,7 +1,9 @@
 // "Bón cơ giới": the sheet that prepares the tender for work by machine.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton, reasonOf, showAlert } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { showAlert } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { empty, redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'

@@ -1,7 +1,7 @@
 // "Tiến độ": what was planned against what the diary has, up to a day.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import { TEN } from '#sanluong/fertiliser/constants'
 import { SanluongBonPhan, shown, teamName, year } from '#sanluong/fertiliser/programme'

@@ -1,5 +1,6 @@
 // What is done with a storage lot: its status, its code, its test results, treatments and changes of its stock.
-import { ask, reasonOf } from '#components/dialog'
+import { ask } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { bounds } from '#components/stands'
 import {
   type Adjustment,

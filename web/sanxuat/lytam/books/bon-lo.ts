@@ -1,6 +1,6 @@
 // All about one storage lot: what came in and left, its tests, the samples at the laboratory, and what can be done.
 import { html, nothing } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { tiles } from '#components/tiles'
 import type { LotStatus, StorageLot } from '#records/latex-workbook'
 import {

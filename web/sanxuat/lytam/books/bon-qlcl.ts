@@ -1,6 +1,7 @@
 // Samples of a storage lot at the quality laboratory: sent from here under its numbers, its results taken into the lot.
 import { html, nothing } from 'lit-html'
-import { busyButton, reasonOf } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'

@@ -1,7 +1,7 @@
 // The balance of the centrifuges: dry rubber of the feed tanks against that of the products, day by day.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import type { Amount, FeedBatch } from '#records/latex-workbook'
 import { type BalanceRow, type BalanceTotal, canDoi, fmt, isOpen, tanksCountedTwice } from '#sanxuat/lytam/calculations'

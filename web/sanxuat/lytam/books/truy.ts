@@ -1,7 +1,7 @@
 // The origin of a lot: from its storage tank back to the teams that brought the latex.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import type { StorageLot } from '#records/latex-workbook'
 import { _tcKg, _xeTinh, feedMass, fmt, fmtKg, gioTuPhut, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'

@@ -1,6 +1,6 @@
 // Prints a form of the workbook on the paper that it replaces, or makes a spreadsheet of the very same form.
 import { html, nothing, render } from 'lit-html'
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { printInWindow } from '#components/print-window'
 import { toast } from '#sanxuat/lytam/cells'
 import { DONG_CTY, DONG_NM, MA_TT } from '#sanxuat/lytam/specification'

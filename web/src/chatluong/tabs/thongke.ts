@@ -1,6 +1,6 @@
 // Figures on lots, and the workbooks that the company and its group ask for.
 import { html } from 'lit-html'
-import { busyButton } from '#components/dialog'
+import { busyButton } from '#components/busy-button'
 import { subTabs } from '#chatluong/frame/sub-tabs'
 import { exportTHChatLuongMu } from '#chatluong/statistics/statistics-company'
 import { exportBCTapDoan } from '#chatluong/statistics/statistics-group'

@@ -1,5 +1,5 @@
 // The PDF page editor: loaded when it is first opened.
-import { reasonOf } from '#components/dialog'
+import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'

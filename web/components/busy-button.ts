@@ -1,0 +1,136 @@
+// The button that works while it saves: it takes no second press, and says beside itself what went wrong.
+import { html, nothing } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive } from 'lit-html/directive.js'
+import { askBeforeLeaving } from '#utils/leaving'
+import { onChanged } from '#utils/news'
+import { reasonOf } from '#utils/reason'
+import { heldSaves } from '#utils/when-saved'
+import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
+import { areMeant, isDialogOpen, refusal } from './dialog'
+import { doubtsIn, formAround, goTo, refusedIn } from './field-marks'
+import { redraw } from './screens'
+import { saves } from './sheet-keys'
+import { besides, pressed, showToast } from './toast'
+import { holdsMore } from './unless-typed'
+
+export interface BusyOptions {
+  look?: string
+  /** What it reads meanwhile. */
+  busy?: string
+  id?: string
+  title?: string
+  disabled?: boolean
+}
+
+/** Buttons that are saving: what they complain of stands beside them. */
+const working = new Set<BusyButton>()
+/** They say that something waits on the device: until it has arrived. */
+const unsent = new Set<BusyButton>()
+onChanged('heldSaves', (count) => {
+  if (count) return
+  for (const button of unsent) button.tell('')
+  unsent.clear()
+})
+
+class BusyButton extends AsyncDirective {
+  private saving = false
+  private problem = ''
+  private pressedAt: Element | undefined
+  private last: [unknown, () => unknown, BusyOptions?] = ['', () => {}]
+
+  render(label: unknown, run: () => unknown, options: BusyOptions = {}) {
+    this.last = [label, run, options]
+    const { look: kind = 'btn btn-primary', busy, id, title, disabled } = options
+    return html`<button
+        type="button"
+        class=${kind}
+        id=${id ?? nothing}
+        title=${title ?? nothing}
+        ?disabled=${this.saving || disabled}
+        aria-busy=${this.saving}
+        @click=${this.press}
+      >
+        ${this.saving ? atWork(busy) : label}</button
+      >${this.problem && html`<span class="k-problem k-lines" role="alert">${this.problem}</span>`}`
+  }
+
+  /** Somebody may have gone on to another tab while it waits for the line. */
+  get inSight() {
+    return !!this.pressedAt?.isConnected && !this.pressedAt.closest('[hidden]')
+  }
+
+  tell(problem: string) {
+    this.problem = problem
+    this.turn(this.saving)
+  }
+
+  private press = async ({ currentTarget }: Event) => {
+    if (this.saving) return
+    this.pressedAt = currentTarget as Element
+    const isSave = saves(this.pressedAt)
+    this.tell('')
+    // The main button of a form or card takes what stands in its fields.
+    if (/-primary/.test(this.last[2]?.look ?? 'btn-primary')) {
+      const box = formAround(currentTarget as Element)
+      const refused = refusedIn(box)
+      if (refused[0]) {
+        goTo(refused[0])
+        return isSave ? this.tell(refusal(refused)) : showToast(refusal(refused), 'warning')
+      }
+      if (doubtsIn(box).length && !(await areMeant(box))) return
+    }
+    this.turn(true)
+    if (isSave) working.add(this)
+    unsent.delete(this)
+    const held = heldSaves()
+    const done = pressed()
+    const tellWhy = (text: string) => {
+      if (!this.saving || (text !== CLOSED && navigator.onLine)) return
+      if (isSave) this.tell(text)
+      else showToast(text, 'warning', LONG)
+    }
+    const long = setTimeout(() => void whyWaiting().then(tellWhy), LONG)
+    try {
+      await this.last[1]()
+      done()
+    } catch (error) {
+      logged(error)
+      showToast(reasonOf(error), 'error')
+    } finally {
+      clearTimeout(long)
+      if (heldSaves() > held) unsent.add(this)
+      working.delete(this)
+      if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''
+      this.turn(false)
+    }
+  }
+
+  private turn(saving: boolean) {
+    this.saving = saving
+    if (this.isConnected) this.setValue(this.render(...this.last))
+  }
+}
+
+/**
+ * A button that reads "Đang lưu…" and takes no second press until `run` is done: `${busyButton('💾 Lưu phiếu', save)}`.
+ * What fails is said in a toast.
+ */
+export const busyButton = directive(BusyButton)
+
+// A save that fails speaks beside its button; in a dialog, the dialog does.
+besides.push((text) => {
+  const button = [...working].filter(({ inSight }) => inSight).at(-1)
+  if (!button || isDialogOpen()) return false
+  button.tell(text)
+  redraw()
+  return true
+})
+
+/** What is typed into a form or card of the page is asked about, as far as its fields show what is stored. */
+askBeforeLeaving(() =>
+  [...document.querySelectorAll('main .btn-primary')].some(
+    (button) =>
+      saves(button) && [...formAround(button).querySelectorAll<HTMLInputElement>('input, textarea')].some(holdsMore),
+  ),
+)
