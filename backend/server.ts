@@ -95,11 +95,11 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   watchPasswords(store, identity)
   const { verify } = identity
   const mayOf: MayOf = (caller, reading) => (right) => holds(rightsHeldBy(store, caller), right, reading)
-  const common = { verify, get, mayOf }
-  const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), rules: fileRules, ...common })
   const find: Ask['find'] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
-  const live = openLive({ file: file('live.db'), rules: liveRules, find, ...common })
+  const common = { verify, get, find, mayOf }
+  const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), rules: fileRules, ...common })
+  const live = openLive({ file: file('live.db'), rules: liveRules, ...common })
   const access: Access = {
     verify,
     judge: await openRules(store, { file: files.findByUrl, live: live.get }),

@@ -1,5 +1,6 @@
 // Stored files as the server's own code sees them.
 import type { Caller, Data, Service } from '#backend/contract'
+import type { Condition } from '#backend/documents/admin'
 import type { May, MayOf } from '#utils/rights'
 
 export interface StoredFile {
@@ -27,6 +28,8 @@ export interface FileAsk {
   next: { type: string } | null
   /** A document of the store, by its path. */
   get: (path: string) => Data | null
+  /** The documents of a collection that hold this. */
+  find: (collection: string, ...where: Condition) => Data[]
 }
 
 /** By folder: `iso` or `eudr_docs/dds`; the longest that fits decides, and what fits none is closed. */
@@ -49,8 +52,9 @@ export interface FilesOptions {
   file: string
   verify: (token: string | null | undefined) => Caller | null
   rules: FileRules
-  /** Reads a document for the rules. */
-  get: (path: string) => Data | null
+  /** Reads documents for the rules. */
+  get: FileAsk['get']
+  find: FileAsk['find']
   mayOf?: MayOf
 }
 

@@ -5,14 +5,18 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
 import { onDisk } from '#backend/disk'
 import { originOf, readBody, sendJson } from '#backend/http'
+import { Pace } from '#backend/pace'
 import type { Caller } from '#backend/services'
 import type { FilesOptions } from './contract'
 import { BadUpload, openMultipart } from './multipart'
 import { type Details, type FileRow, type FileStore, isSafeName, TooBig, toStoredFile } from './store'
 import { headersOf, typeOf } from './types'
 
-/** No file is larger (bytes). */
-const LIMIT = 1024 ** 3
+const MB = 1024 ** 2
+/** No file is larger: pages send at most 30 MB, the signing service gives back 50. */
+const LIMIT = 100 * MB
+/** Megabytes of one person, who could fill the disk of everybody: 4 GB at once, then a file of 15 MB every minute. */
+const room = new Pace(4000, 4000)
 
 class Refusal extends Error {
   constructor(
@@ -98,7 +102,7 @@ async function send(store: FileStore, row: FileRow, request: IncomingMessage, re
   await pipeline(file.createReadStream({ start, end }), response).catch(() => response.destroy()) // the page went away
 }
 
-export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: FilesOptions) {
+export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayOf }: FilesOptions) {
   /** Requests that are writing to an upload: a page that lost its connection comes back before we notice. */
   const writing = new Map<string, { request: IncomingMessage; done: Promise<unknown> }>()
 
@@ -108,6 +112,23 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
     const caller = verify(authorization)
     if (!caller) throw new Refusal(401, 'The sign-in is no longer valid.')
     return caller
+  }
+
+  /** Takes in what somebody sends; answers the size of the whole. */
+  async function receive(
+    id: string,
+    caller: Caller | null,
+    source: Parameters<FileStore['receive']>[1],
+    offset: number,
+    limit = LIMIT,
+  ) {
+    const sender = caller?.uid ?? ''
+    if (!room.has(sender, 0)) throw new Refusal(403, 'Bạn đã gửi quá nhiều tệp. Chờ một lúc rồi thử lại.')
+    try {
+      return await store.receive(id, source, offset, limit)
+    } finally {
+      room.spend(sender, Math.max(0, (await store.received(id)) - offset) / MB) // also of what broke off
+    }
   }
 
   const folderOf = (name: string): string | undefined =>
@@ -123,7 +144,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
     const rest = name === folder ? [] : name.slice((folder?.length ?? 0) + 1).split('/')
     const row = store.find(name)
     const may = mayOf?.(caller, way === 'read')
-    if (!rule?.[way]({ caller, may, rest, file: row && toStoredFile(row), next, get })) throw denied()
+    if (!rule?.[way]({ caller, may, rest, file: row && toStoredFile(row), next, get, find })) throw denied()
     return rule
   }
 
@@ -136,7 +157,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
     const rule = mayWrite()
     const id = randomUUID()
     try {
-      await store.receive(id, content, 0, rule.limit ?? LIMIT)
+      await receive(id, caller, content, 0, rule.limit)
       if (rule.jpeg && !(await store.isJpeg(id))) throw denied()
       return await store.keep(id, name, details, mayWrite)
     } finally {
@@ -179,8 +200,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, mayOf }: F
     if (commands.includes('upload')) {
       const offset = Number(request.headers['x-goog-upload-offset'] ?? 0)
       if (!(offset <= size)) throw new Refusal(400, `Only ${size} bytes have arrived.`)
-      const { limit = LIMIT } = mayWrite()
-      const done = store.receive(id, request.iterator({ destroyOnReturn: false }), offset, limit)
+      const done = receive(id, caller, request.iterator({ destroyOnReturn: false }), offset, mayWrite().limit)
       writing.set(id, { request, done })
       try {
         size = await done

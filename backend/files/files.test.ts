@@ -41,6 +41,7 @@ const files = openFiles({
   file: ':memory:',
   rules: fileRules,
   get,
+  find: () => [],
   mayOf: (caller, reading) => (right) =>
     !!caller && holds(rightsOf({ get, find: () => [] }, caller.uid), right, reading),
   verify: (header) => {
@@ -171,6 +172,9 @@ test('refuses with the proper code, and nothing changes', async () => {
   await expect(put('expired', 'qlcl/a')).rejects.toThrow('storage/unauthenticated')
   const large = uploadBytes(ref(as('lan'), 'userSignatures/lan/signature.png'), randomBytes(1_100_000))
   await expect(large).rejects.toThrow('storage/unauthorized')
+  const huge = { 'x-goog-upload-protocol': 'resumable', 'x-goog-upload-header-content-length': `${2 ** 30}` }
+  const begin = { method: 'POST', headers: { authorization: 'Firebase lan', ...huge } }
+  expect((await fetch(`http://127.0.0.1:${port}/v0/b/suite/o?name=iso%2Fd1%2Fa`, begin)).status).toBe(403)
   expect(files.list('')).toHaveLength(before)
   expect((await files.get('userSignatures/lan/signature.png'))!.bytes.toString()).toBe('own')
 

@@ -52,6 +52,7 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
     status: 'open',
     createdBy: 'binh',
     assigneeUid: 'an',
+    dueDate: '2026-12-31',
     history: [step('create', 'binh')],
   }
   await withBackend(
@@ -82,6 +83,10 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
       () =>
         own({ status: 'closed', effectiveness: 'effective', verifiedBy: 'an', history: history(step('effective')) }),
     ],
+    [
+      'a step without what it needs',
+      () => own({ status: 'corrective_action', dueDate: '', history: history(step('start')) }),
+    ],
     ['a step without its entry', () => own({ status: 'corrective_action' })],
     [
       'a step in the name of somebody else',
@@ -111,6 +116,18 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
   await expect(far.commit()).rejects.toMatchObject(refused)
   await setDoc(at('isoNCRs/new'), fresh)
   await own({ rootCause: 'X', status: 'corrective_action', history: history(step('start')) })
+  const done = { correctiveAction: 'Y', verifyDueDate: '2027-01-31', status: 'verifying' }
+  await own({ ...done, history: history(step('start'), step('done')) })
+  const checked = {
+    status: 'closed',
+    effectiveness: 'effective',
+    verifiedBy: 'an',
+    verifiedAtStr: now,
+    verifiedAt: serverTimestamp(),
+    history: history(step('start'), step('done'), step('effective')),
+  }
+  await expect(own({ ...checked, verifiedAt: new Date('2020-01-05') }), 'a check dated back').rejects.toThrow()
+  await own(checked)
 })
 
 test('a corrective action with its signed copy stays, also for administrators, until the copy is taken out', async () => {
@@ -118,6 +135,9 @@ test('a corrective action with its signed copy stays, also for administrators, u
   const { documents } = await withBackend({ 'isoNCRs/a': signed })
   await expect(deleteDoc(at('isoNCRs/a'))).rejects.toMatchObject(refused)
   await expect(updateDoc(at('isoNCRs/a'), { carCode: 'X' })).rejects.toMatchObject(refused)
+  // The management system's next number would follow this one.
+  const astray = { ...signed, carCode: 'HĐKP-2026-002', ncrCode: 'NCR-2026-999999999' }
+  await expect(setDoc(at('isoNCRs/b'), astray)).rejects.toMatchObject(refused)
   await updateDoc(at('isoNCRs/a'), { tepDaKy: [] })
   await deleteDoc(at('isoNCRs/a'))
   expect(documents.get('isoNCRs/a')).toBeFalsy()

@@ -22,9 +22,14 @@ import { runsOn, staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
 import { ownTicks } from './next-steps'
 import { isNow } from './iso-traces'
+import { noted } from './refusal'
 import { changed, isJustNow, isLately, isLight, mayWrite, staff } from './people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
+
+/** The laboratory's forms have numbers of their own: under one of the management system's they would lead its next one astray. */
+const bearsOwnNumber = ({ doc, next }: Ask) =>
+  !next || !isLaboratory(next) || next.ncrCode === doc?.ncrCode || [next.carCode, next.so, ''].includes(next.ncrCode)
 
 /** A corrective action with its signed copy stays as it is: what the management system writes on it is its own. */
 function keepsSigned({ doc, next }: Ask) {
@@ -104,12 +109,17 @@ function writesNonconformity(ask: Ask) {
   if (statusOf(next) === statusOf(ncr)) return !names.some((name) => [...CONCLUSION, 'history'].includes(name))
   const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
   const concludes = step?.from === 'verifying'
+  const has = (name: keyof Nonconformity) => !!String(next[name] ?? '').trim()
   const result = next.status === 'closed' ? 'effective' : 'not_effective'
   return (
     !!step &&
+    noted(step.needs.every(has), 'a step without what it needs') &&
     addsHistory(uid, ncr, next) &&
     (concludes
-      ? next.verifiedBy === uid && next.effectiveness === result
+      ? next.verifiedBy === uid &&
+        next.effectiveness === result &&
+        isJustNow(next.verifiedAt) &&
+        isLately(next.verifiedAtStr)
       : CONCLUSION.every((name) => !names.includes(name) || !ask.next![name]))
   )
 }
@@ -138,6 +148,7 @@ export const rules: Rules = {
     write: (ask) =>
       keepsSigned(ask) &&
       ownTicks(ask) &&
+      noted(bearsOwnNumber(ask), 'the number of another form') &&
       hasFreeNumber(ask) &&
       closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),

@@ -18,7 +18,7 @@ test('the register is everybody’s to keep, and an administrator’s to delete 
   await updateDoc(at('legal_documents/a'), { status: 'replaced', issuedDate: 'không rõ', effectiveDate: '2024-07-01' })
   for (const effectiveDate of ['2026-02-31', '0026-01-01', '2926-01-01'])
     await expect(updateDoc(at('legal_documents/a'), { effectiveDate })).rejects.toThrow('Ngày hiệu lực')
-  await setDoc(at('legal_documents/b'), { ...law, createdBy: 'an' })
+  await setDoc(at('legal_documents/b'), { ...law, fullText: 'Điều 1. '.repeat(30_000), createdBy: 'an' })
   for (const write of [
     () => deleteDoc(at('legal_documents/a')),
     () => deleteDoc(at('legal_documents/b')),

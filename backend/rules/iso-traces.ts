@@ -8,6 +8,7 @@ import type { Ask } from './index'
 import { type FilePlace, isOwnFile, isSameFile } from './own-files'
 import { type Asker, isAdmin, isJustNow } from './people'
 import { insist } from './refusal'
+import { revisionInProgress } from '#iso/documents/core/revision'
 
 export const docAt = (ask: Asker, id: unknown) =>
   id ? (ask.get(`${ISO_DOCUMENTS}/${String(id)}`) as IsoDocument | null) : null
@@ -87,6 +88,8 @@ export function hasNewVersion(ask: Ask) {
   if (!next?.revisionOfDocId || next.status === 'merged' || next.currentVersion === doc?.currentVersion) return true
   if (!doc && !isNow(next.createdAt)) return true
   const { revisionOfDocId: id, currentVersion = '' } = next
+  const others = doc ? [] : (ask.find(ISO_DOCUMENTS, 'revisionOfDocId', '==', id) as unknown as IsoDocument[])
+  insist(!revisionInProgress(others, id), 'Tài liệu này vừa có một bản soát xét khác đang soạn')
   const used = [docAt(ask, id)?.currentVersion, ...versionsOf(ask, id).map(({ version }) => version)]
   return insist(!used.includes(currentVersion), `Tài liệu đã có lần soát xét "${currentVersion}": ghi số khác.`)
 }

@@ -210,6 +210,9 @@ test('each step with a document is taken by whose turn it is', async () => {
       'isoDocuments/mine': sent,
       'isoDocuments/theirs': { ...sent, pendingFor: 'chi', reviewerUid: 'chi' },
       'isoDocuments/draft': { ...sent, status: 'draft', createdBy: 'an' },
+      'isoDocuments/withdrawn': { ...sent, status: 'draft', createdBy: 'an' },
+      'isoApprovalSteps/before': { documentId: 'withdrawn', step: 'approve' },
+      'isoDocumentVersions/before': { parentDocId: 'withdrawn', version: '00' },
       'isoDocuments/other': { ...sent, status: 'active', docCode: 'HD-KT-01' },
       'categoryPositions/head': { level: 3 },
       'categoryPersonnel/puppet': { username: 'puppet', createdBy: 'an' },
@@ -228,7 +231,8 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(change('mine', { ...pass, title: 'Khác' })).rejects.toMatchObject(refused)
   for (const data of [{ status: 'active' }, { docCode: 'HD-KT-01' }, { department: 'hc' }])
     await expect(change('draft', data), Object.keys(data)[0]).rejects.toMatchObject(refused)
-  await expect(deleteDoc(doc(db, 'isoDocuments/active'))).rejects.toMatchObject(refused)
+  for (const kept of ['isoDocuments/active', 'isoDocuments/withdrawn', 'isoDocumentVersions/before'])
+    await expect(deleteDoc(doc(db, kept)), kept).rejects.toMatchObject(refused)
   for (const uid of ['auditor', 'driver', 'nobody']) {
     const to = { reviewerUid: uid, pendingFor: uid }
     await expect(change('mine', { ...pass, approverUid: uid, pendingFor: uid }), uid).rejects.toThrow('Người nhận')
@@ -247,6 +251,8 @@ test('each step with a document is taken by whose turn it is', async () => {
   for (const step of [
     { step: 'historical_import', fromUid: 'binh' },
     { step: 'approve', fromUid: 'an' }, // which he did not do
+    { step: 'revision_merged', fromUid: 'an' },
+    { step: 'mark_expired', fromUid: 'an' },
   ])
     await expect(
       setDoc(doc(db, 'isoApprovalSteps/x'), { documentId: 'active', ...step }),
@@ -316,6 +322,7 @@ test('what people have approved stays the file that they saw, in their own names
       'isoDocuments/p': { ...sent, owner: 'an', status: 'active' },
       'isoDocuments/mine': { ...sent, docCode: 'TT-KT-02', status: 'approved', pendingFor: 'an' },
       'isoDocumentVersions/v': { parentDocId: 'p', version: '00' },
+      'isoApprovalSteps/gone': { documentId: 'gone', step: 'approve' },
     },
     { as: { ...low, hoTen: 'Nguyễn Văn An' } },
   )
@@ -362,6 +369,8 @@ test('what people have approved stays the file that they saw, in their own names
   await expect(write('isoDocuments/d', { ...draft, attachments: [annex] })).rejects.toThrow('Hạn nộp')
   await write('isoDocuments/d', { ...draft, createdAt: serverTimestamp() })
   await write('isoDocuments/r', { ...revision, pdfUrl: null, pdfPath: null, currentVersion: '02' })
+  const second = write('isoDocuments/r2', { ...revision, pdfUrl: null, pdfPath: null, currentVersion: '03' })
+  await expect(second).rejects.toThrow('một bản soát xét khác')
   // Of an earlier round, with another file than was reviewed.
   documents.update('isoDocuments/d', { status: 'rejected', reviewerSignedBy: 'chi' })
   const again = { status: 'review', reviewerUid: 'binh', pendingFor: 'binh' }
@@ -370,6 +379,10 @@ test('what people have approved stays the file that they saw, in their own names
   await files.remove(own.pdfPath) // which the drafter could do before
   const other = uploadBytes(ref(storage, own.pdfPath), new Uint8Array(3), { customMetadata: { by: 'an' } })
   await expect(other).rejects.toMatchObject({ code: 'storage/unauthorized' })
+  // The revision was deleted after it had been issued: its document goes on showing its file.
+  await files.put('iso/gone/a.pdf', '%PDF', 'application/pdf', { by: 'an' })
+  await expect(deleteObject(ref(storage, 'iso/gone/a.pdf'))).rejects.toMatchObject({ code: 'storage/unauthorized' })
+  await expect(uploadBytes(ref(storage, 'iso/gone/b.pdf'), new Uint8Array(3))).rejects.toThrow('unauthorized')
   documents.update('isoDocuments/mine', { approverUid: 'an' })
   await approve({ approvedAt: serverTimestamp() })
   await write('isoApprovalSteps/x', { ...step, fromName: 'Nguyễn Văn An', timestamp: serverTimestamp() })

@@ -250,6 +250,9 @@ function redirects(ask: Ask, doc: IsoDocument, next: IsoDocument) {
 const arranges = (ask: Ask, department: string | undefined) =>
   mayArrange(department, { everywhere: isIsoOwner(ask), department: staff(ask)?.department })
 
+/** Letters of a folder, and of somebody's word that he has read a document. */
+const LARGEST_FOLDER = 2000
+
 /** The departments arrange their own documents. A folder stays in its branch, and goes only when it is empty. */
 function writesFolder(ask: Ask) {
   if (!mayWrite(ask)) return false
@@ -262,6 +265,7 @@ function writesFolder(ask: Ask) {
       !ask.find(ISO_DOCUMENTS, 'folderId', '==', ask.id).some((doc) => liesIn(doc, ask.id))
     )
   if (typeof next.name !== 'string' || !next.name.trim() || next.name.length > LONGEST_NAME) return false
+  if (!isLight(ask, LARGEST_FOLDER)) return false
   if (!ask.doc) return next.createdBy === uidOf(ask)
   return changed(ask).every((name) => ['name', 'parentId', 'updatedAt'].includes(name))
 }
@@ -286,9 +290,9 @@ function keepsCode(ask: Ask) {
   return insist(!others.some((one) => !one.revisionOfDocId), `Mã tài liệu "${next.docCode}" đã có trong hệ thống`)
 }
 
-/** It is a draft again when all have withdrawn their signatures. */
-const wasInForce = (ask: Ask) =>
-  (ask.earlier(ISO_STEPS, 'documentId', '==', ask.id) as Partial<IsoStep>[]).some(
+/** It is a draft again when all have withdrawn their signatures. The history outlives a document that is deleted. */
+const wasInForce = (find: Ask['find'], id: unknown) =>
+  (find(ISO_STEPS, 'documentId', '==', id) as Partial<IsoStep>[]).some(
     ({ step }) => step === 'approve' || step === 'create_active',
   )
 
@@ -301,7 +305,7 @@ function takesStep(ask: Ask) {
     return (
       !!doc &&
       mayDelete(doc, actor) &&
-      insist(!wasInForce(ask), 'Tài liệu đã từng ban hành: chỉ quản trị ISO xoá được.')
+      insist(!wasInForce(ask.earlier, ask.id), 'Tài liệu đã từng ban hành: chỉ quản trị ISO xoá được.')
     )
   if (!doc) return begins(ask, next)
   if (isMerged(ask, doc, next)) return true
@@ -372,8 +376,9 @@ function writesVersion(ask: Ask) {
   if (isIsoAdmin(ask)) return true
   const version = (ask.doc ?? ask.next) as IsoVersion | null
   const parent = docAt(ask, version?.parentDocId)
-  if (!ask.next) return !!parent && mayDelete(parent, { uid: uidOf(ask) })
-  if (ask.doc || !parent || version!.createdBy !== uidOf(ask)) return false
+  if (!ask.next)
+    return !!parent && mayDelete(parent, { uid: uidOf(ask) }) && !wasInForce(ask.earlier, version!.parentDocId)
+  if (ask.doc || !parent || version!.createdBy !== uidOf(ask) || !isLight(ask, LARGEST)) return false
   if (version!.isSignatureBackup && !isReplaced(ask, version!)) return false
   if (!namesOwnFiles(ask, version!.parentDocId, version!, [parent])) return false
   const merging = () =>
@@ -392,7 +397,11 @@ const DECISIONS = [
   'final_reject',
   'revoke_signature',
   'take_back',
+  'delete',
 ]
+
+/** What only administrators do. */
+const OF_ADMINISTRATORS = ['create_active', 'mark_expired', 'cascade_revoke', 'reassign_dept', 'reassign_owner']
 
 const LONGEST_ENTRY = 20_000
 
@@ -406,10 +415,12 @@ function writesStep(ask: Ask) {
   if (step.fromUid !== uidOf(ask) || !isOwnName(ask, step.fromName) || !isNow(step.timestamp)) return false
   if (!isLight(ask, LONGEST_ENTRY)) return false
   if (isIsoAdmin(ask)) return true
+  if (OF_ADMINISTRATORS.includes(step.step)) return false
   const path = `${ISO_DOCUMENTS}/${step.documentId}`
   const parts = [ask.get(path), ask.after(path)]
   if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false
   if (step.step === 'hand_over' && parts[0]?.pendingFor === parts[1]?.pendingFor) return false
+  if (step.step === 'revision_merged' && parts[0]?.mergedFromRevision === parts[1]?.mergedFromRevision) return false
   return parts.some((doc) => takesPart(ask, doc as IsoDocument | null))
 }
 
@@ -439,6 +450,7 @@ function acknowledges(ask: Ask) {
   if (isAdmin(ask) || (ask.doc && !changed(ask).length)) return true // a backup that is played back
   const doc = docAt(ask, ack.documentId)
   return (
+    isLight(ask, LARGEST_FOLDER) &&
     ack.userId === uidOf(ask) &&
     isOwnName(ask, ack.userName) &&
     isNow(ack.readAt) &&
@@ -500,6 +512,7 @@ function writesRecord(ask: Ask) {
   const doc = ask.doc as IsoRecord | null
   const next = ask.next as IsoRecord | null
   if (!next) return !!doc && mayDeleteRecord(doc, uid)
+  if (!isLight(ask, LARGEST)) return false
   if (!isSameFile(filePlace(doc), filePlace(next)) && !isOwnFile(ask, foldersOf(ask.id, next), filePlace(next)))
     return false
   if (!doc) {
@@ -624,7 +637,7 @@ export const isoFiles: FileRule = {
     (isIsoAdmin(ask) ||
       (ask.file
         ? !ask.next && storedBy(ask) === uidOf(ask) && isFree(ask)
-        : !isNamedFile(ask, ask.rest[0], ['iso', ...ask.rest].join('/')))),
+        : !isNamedFile(ask, ask.rest[0], ['iso', ...ask.rest].join('/')) && !livesOn(ask))),
 }
 /** `iso/external/STANDARD/…` */
 export const standardFiles: FileRule = {
@@ -633,9 +646,12 @@ export const standardFiles: FileRule = {
   limit: MOST_STANDARD_BYTES,
 }
 
+/** Of a revision that was deleted after it was issued: its document, or an earlier version of that, shows these files. */
+const livesOn = ({ get, find, rest: [id] }: FileAsk) => !docAt({ caller: null, get }, id) && wasInForce(find, id)
+
 function isFree(ask: FileAsk) {
   const record = recordOf(ask)
   if (record) return !ask.get(`${ISO_RECORDS}/${record}`)
   const doc = docAt(ask, ask.rest[0])
-  return !doc || mayDelete(doc, { uid: uidOf(ask) })
+  return (!doc || mayDelete(doc, { uid: uidOf(ask) })) && !wasInForce(ask.find, ask.rest[0])
 }

@@ -8,9 +8,10 @@ const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
 const changesOnly = (ask: Ask, field: string) =>
   !!ask.doc && !!ask.next && mayWrite(ask) && changed(ask).every((name) => name === field)
 
+/** Once; a second device may say it again. */
 function addsHimself(ask: Ask) {
   const [before, after] = [ask.doc, ask.next].map((notice) => (notice?.readBy as string[] | undefined) ?? [])
-  return isDeepStrictEqual(after, [...before!, uidOf(ask)])
+  return isDeepStrictEqual(after, [...new Set([...before!, uidOf(ask)])])
 }
 
 export const rules: Rules = {

@@ -60,4 +60,6 @@ test('an entry of the book of contractors stands at its own tax code and names w
   for (const [what, one] of refusals) await expect(one(), what).rejects.toMatchObject({ code: 'permission-denied' })
   await write('3900000100')
   await write('x7', { mst: '' })
+  // With these a department's next packages begin.
+  await expect(setDoc(doc(db, 'hsms_cau_hinh/tp_KT'), { pb: 5, nguoi_ky: 'An' })).rejects.toThrow('pb')
 })

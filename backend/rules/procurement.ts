@@ -9,7 +9,8 @@ import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-he
 import { faultOf } from '#utils/declared'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
-import { type Asker, isAdmin, mayWrite, staff } from './people'
+import { isNow } from './iso-traces'
+import { type Asker, isAdmin, isLight, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { keepsSettled } from './settled'
 
@@ -62,12 +63,20 @@ function keepsPaid(ask: Ask) {
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
+/** Letters of what everybody's page reads at its start. */
+const LARGEST_ENTRY = 10_000
+const LARGEST_LESSON = 100_000
+
 const isEntry = (id: string, next: Data) =>
   (maTrongDanhBa(next.mst as string) || id) === id &&
   (!/^\d[\d-]*$/.test(id) || maTrongDanhBa(next.mst as string) === id)
 
-/** A department keeps its own signing defaults; everything else is the administrators'. */
-const ofOwnDepartment = ({ id, may }: Ask) => id.startsWith('tp_') && may(`procurement.defaults:${id.slice(3)}`)
+/** A department keeps its own signing defaults, with which its next packages begin; everything else is the administrators'. */
+function ofOwnDepartment({ id, may, next }: Ask) {
+  const code = id.slice(3)
+  const isWhole = !next || ((next.pb as Goi['pb'] | undefined)?.ma === code && !!next.nguoi_ky)
+  return id.startsWith('tp_') && may(`procurement.defaults:${code}`) && isWhole && isLight({ next }, LARGEST_ENTRY)
+}
 
 export const rules: Rules = {
   [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && isDated(ask) && keepsPaid(ask) },
@@ -78,7 +87,7 @@ export const rules: Rules = {
     // The document's id begins with the package's, and another package's may begin with that one's.
     write(ask) {
       const id = ask.next?.goi_id
-      if (ask.doc && ask.doc.goi_id !== id) return false
+      if ((ask.doc && ask.doc.goi_id !== id) || !isLight(ask, LARGEST_LESSON) || !isNow(ask.next?.luc)) return false
       return (
         typeof id === 'string' && /^[^/]+$/.test(id) && ask.id.startsWith(`${id}_`) && mayKeep(ask, `${C_GOI}/${id}`)
       )
@@ -90,7 +99,7 @@ export const rules: Rules = {
     write: (ask) =>
       usesPage(ask) &&
       mayWrite(ask) &&
-      (!ask.next || (ask.next.sua_boi === uidOf(ask) && isEntry(ask.id, ask.next))) &&
+      (!ask.next || (ask.next.sua_boi === uidOf(ask) && isEntry(ask.id, ask.next) && isLight(ask, LARGEST_ENTRY))) &&
       (isAdmin(ask) ||
         ((ask.doc ?? ask.next)?.tao_boi === uidOf(ask) && (!ask.next || ask.next.tao_boi === uidOf(ask)))),
   },

@@ -109,7 +109,7 @@ test.runIf(asked)(
     for (const [folder, { read, write }] of Object.entries(fileRules)) {
       const rights = callers.map((caller) => {
         const may = (reading: boolean) => (right: Right) => holds(rightsHeldBy(backend.store, caller), right, reading)
-        const ask = { caller, may: may(false), rest: ['somebody', 'x.pdf'], get }
+        const ask = { caller, may: may(false), rest: ['somebody', 'x.pdf'], get, find: () => [] }
         return cell([
           allowed(() => expect(read({ ...ask, may: may(true), file, next: null })).toBeTruthy()) && 'R',
           allowed(() => expect(write({ ...ask, file: null, next: file })).toBeTruthy()) && 'C',

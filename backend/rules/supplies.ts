@@ -50,7 +50,7 @@ import { dayOf, today } from '#utils/dates'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { insist, noted } from './refusal'
-import { type Asker, changed, isAdmin, isJustNow, isOwn, positionOf, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isLight, isOwn, positionOf, staff } from './people'
 
 /** Of who belongs to no department. */
 const NO_UNIT = 'Chưa xác định'
@@ -337,6 +337,9 @@ function takesOrders(ask: Ask, { sessionId }: SupplyOrder) {
   return insist(!closed, closed)
 }
 
+/** Letters of a new order with some 200 lines. */
+const LARGEST_NEW = 50_000
+
 /** What an order says when it is sent: letters, stages and histories come later, and by others. */
 const SENT = [
   'sessionId',
@@ -361,6 +364,7 @@ function sendsOrder(ask: Ask, next: SupplyOrder) {
       'more than an order says',
     ) &&
     signs(ask, next.requesterId, next.requesterName) &&
+    noted(isLight(ask, LARGEST_NEW), 'too long') &&
     noted(isOfOwnDepartment(ask, next), 'another department') &&
     noted(CODE.test(next.maDK), 'no code of an order') &&
     noted(!next.createdAt || isJustNow(next.createdAt), 'of another day') &&
@@ -370,12 +374,15 @@ function sendsOrder(ask: Ask, next: SupplyOrder) {
   )
 }
 
+/** Letters of an order with its history and its signed letter: lists read all orders whole. */
+const LARGEST = 300_000
+
 function writesOrder(ask: Ask) {
   if (!comes(ask)) return false
   const order = ask.doc as SupplyOrder | null
   const next = ask.next as SupplyOrder | null
   if (!next) return isSupplyAdmin(ask) || (order!.requesterId === uidOf(ask) && CHANGEABLE.includes(order!.status))
-  if (!isTakenOnce(ask, next) || !tells(ask, order?.history, next.history)) return false
+  if (!isLight(ask, LARGEST) || !isTakenOnce(ask, next) || !tells(ask, order?.history, next.history)) return false
   if (order)
     return steps.some(
       ({ from, to, may }) => from.includes(order.status) && to.includes(next.status) && may(ask, order, next),

@@ -105,7 +105,7 @@ import type { HrUnit, PersonnelFile, PrivatePart } from './personnel-files'
 import type { PlanningLink, PlanningProject } from './planning'
 import type { ReturnedRubber, YearPlan } from './plans'
 import type { PlotOverride } from './plots'
-import type { Contractor, Goi, IndexEntry, LessonRecord } from './procurement'
+import type { Contractor, Goi, IndexEntry, LessonRecord, ProcurementSettings } from './procurement'
 import type { ProductionBatch } from './production-batches'
 import type { Product } from './products'
 import type { ProfileChange } from './profile-changes'
@@ -225,6 +225,7 @@ export interface Collections {
   gps_locations: GuardPoint
   harvestData: HarvestRecord
   hsms_bang_ke: PaymentStatement
+  hsms_cau_hinh: ProcurementSettings | Pick<Goi, 'pb' | 'nguoi_ky'>
   hsms_chi_muc: IndexEntry
   hsms_goi: Goi
   hsms_kinh_nghiem: LessonRecord

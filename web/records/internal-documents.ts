@@ -46,5 +46,5 @@ export const INTERNAL_HELD: Declaration<InternalDocument> = {
     effectiveDate: { ...day, label: 'Ngày hiệu lực', ahead: 3653 },
     expiryDate: { ...day, label: 'Ngày hết hiệu lực', ahead: 18_263 },
   },
-  texts: ['type', 'number', 'title', 'department', 'issuedBy', 'summary', 'keywords', 'fullText'],
+  texts: ['type', 'number', 'title', 'department', 'issuedBy', 'summary', 'keywords'],
 }

@@ -62,5 +62,6 @@ export const LAW_HELD: Declaration<LegalDocument> = {
     effectiveDate: { ...day, label: 'Ngày hiệu lực', ahead: 3653 },
     expiredDate: { ...day, label: 'Ngày hết hiệu lực', ahead: 18_263 },
   },
-  texts: ['type', 'number', 'title', 'issuedBy', 'summary', 'keywords', 'fullText', 'replacedBy', 'amendedBy'],
+  // The full text of a law has hundreds of thousands of letters.
+  texts: ['type', 'number', 'title', 'issuedBy', 'summary', 'keywords', 'replacedBy', 'amendedBy'],
 }

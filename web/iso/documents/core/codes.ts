@@ -14,6 +14,8 @@ export const codeOf = (typed: unknown) =>
     .toUpperCase()
 
 const LONGEST_CODE = 60
+/** Digits: a date or a slip is no running number, after which everybody would go on. */
+const LONGEST_NUMBER = 4
 /** Letters of another alphabet look like ours: a second "TT-KT-01" would pass for the first. */
 export const isCode = (code: string) =>
   !!code &&
@@ -61,7 +63,8 @@ export function proposeCode(
   let highest = 0
   for (const { docCode = '' } of docs) {
     const [, before, number] = /^([^-]+-[^-]+)-(\d+)$/.exec(docCode.trim()) ?? []
-    if (number && before!.toUpperCase() === start) highest = Math.max(highest, Number(number))
+    if (number && number.length <= LONGEST_NUMBER && before!.toUpperCase() === start)
+      highest = Math.max(highest, Number(number))
   }
   const two = (n: number) => String(n).padStart(2, '0')
   return {
