@@ -104,6 +104,7 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
       'a finding of an audit that is not theirs',
       () => setDoc(at('isoNCRs/b'), { ...fresh, sourcePlanId: 'p', sourceItemIdx: 0 }),
     ],
+    ['where the finding of an audit will stand', () => setDoc(at('isoNCRs/p_0'), fresh)],
     ['a number that is taken', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'NCR-2026-001' })],
     ['a number after which there is none', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'NCR-2026-99999' })],
     ['a number of the laboratory', () => setDoc(at('isoNCRs/c'), { ...fresh, ncrCode: 'HĐKP-2026-001' })],

@@ -21,7 +21,7 @@ import { isIsoAdmin, isIsoOwner } from './iso'
 import { runsOn, staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
 import { ownTicks } from './next-steps'
-import { isNow } from './iso-traces'
+import { isNow, keptFor } from './iso-traces'
 import { noted } from './refusal'
 import { changed, isJustNow, isLately, isLight, mayWrite, staff } from './people'
 
@@ -93,7 +93,7 @@ function writesNonconformity(ask: Ask) {
   if (isLaboratory(next)) return false
   if (!ncr) {
     const plan = planAt(ask, next.sourcePlanId)
-    const found = !next.sourcePlanId || (!!plan && mayRun(plan, uid, isIsoOwner(ask)))
+    const found = next.sourcePlanId ? !!plan && mayRun(plan, uid, isIsoOwner(ask)) : !planAt(ask, keptFor(ask.id))
     return (
       found &&
       next.createdBy === uid &&

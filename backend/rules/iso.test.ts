@@ -247,6 +247,7 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(add('a', { status: 'active' })).rejects.toMatchObject(refused)
   await expect(add('b', { docCode: 'TT-KT-01' })).rejects.toMatchObject(refused) // two at the same time
   await expect(add('c', { department: 'hc' })).rejects.toMatchObject(refused)
+  await expect(add('active_01', {}), 'where its next revision will stand').rejects.toMatchObject(refused)
   await add('d', {})
   for (const step of [
     { step: 'historical_import', fromUid: 'binh' },

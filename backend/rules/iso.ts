@@ -59,6 +59,7 @@ import {
   isNow,
   isOwnName,
   keepsDecisions,
+  keptFor,
   namesOwnFiles,
 } from './iso-traces'
 import { isOwnFile, isSameFile } from './own-files'
@@ -154,7 +155,7 @@ function begins(ask: Ask, next: IsoDocument) {
   if (next.revisionOfDocId) {
     return parent?.status === 'active' && parent.docCode === next.docCode && mayRevise(parent, { uid }, isIsoOwner(ask))
   }
-  return maySetDepartment(ask, next) && isFreeCode(ask, next)
+  return !docAt(ask, keptFor(ask.id)) && maySetDepartment(ask, next) && isFreeCode(ask, next)
 }
 
 /** The approved revision that this approver is bringing into its document, as it stands and as he approves it. */
@@ -405,6 +406,12 @@ const OF_ADMINISTRATORS = ['create_active', 'mark_expired', 'cascade_revoke', 'r
 
 const LONGEST_ENTRY = 20_000
 
+/** Does this commit bring the revision into its document? */
+function comesIn(ask: Ask, { documentId, revisionId }: IsoStep) {
+  const revision = ask.after(`${ISO_DOCUMENTS}/${revisionId}`) as IsoDocument | null
+  return docAt(ask, revisionId)?.status !== 'merged' && revision?.mergedInto === documentId
+}
+
 /** The history is added to by who takes part; a backup that is played back changes nothing of it. */
 function writesStep(ask: Ask) {
   const step = ask.next as IsoStep | null
@@ -420,7 +427,7 @@ function writesStep(ask: Ask) {
   const parts = [ask.get(path), ask.after(path)]
   if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false
   if (step.step === 'hand_over' && parts[0]?.pendingFor === parts[1]?.pendingFor) return false
-  if (step.step === 'revision_merged' && parts[0]?.mergedFromRevision === parts[1]?.mergedFromRevision) return false
+  if (step.step === 'revision_merged' && !comesIn(ask, step)) return false
   return parts.some((doc) => takesPart(ask, doc as IsoDocument | null))
 }
 
