@@ -54,6 +54,7 @@ test('what a record says stays: its people give it another file, confirm it, or 
     {
       'isoDocuments/d': { docCode: 'TT-01', status: 'active' },
       'isoRecords/own': { ...record, formData: { x: 1 }, signatures: [{ uid: 'binh' }] },
+      'isoRecords/quiet': record,
       'isoRecords/other': { ...record, createdBy: 'binh', filledBy: 'binh' },
       'isoRecords/filed': { ...record, fileUrl: 'a', filePath: 'iso/records/filed/a', signatures: [{ uid: 'binh' }] },
       'isoRecordTemplates/t': { name: 'Mẫu' },
@@ -83,6 +84,7 @@ test('what a record says stays: its people give it another file, confirm it, or 
     ['a record that comes confirmed', () => add('a', { signatures: [{ uid: 'binh' }] })],
     ['a confirmation that drops another', () => change('own', { signatures: [mine] })],
     ['a disposal that nobody approved', () => change('own', { status: 'disposed' })],
+    ['a deletion without a trace', () => deleteDoc(doc(db, 'isoRecords/quiet'))],
     ['a deletion of what others have confirmed', () => deleteDoc(doc(db, 'isoRecords/own'))],
     ['another address for its file', () => change('filed', { fileUrl: 'b' })],
     ['a file without the one before', () => change('filed', b)],

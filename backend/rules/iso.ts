@@ -63,7 +63,7 @@ import {
   namesOwnFiles,
 } from './iso-traces'
 import { isOwnFile, isSameFile } from './own-files'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { hasSigned, isRequestOf } from './signatures'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_admin'))
@@ -511,6 +511,12 @@ const keepsFile = ({ id, stored }: Ask, { fileUrl, filePath }: IsoRecord, next: 
     ({ parentRecordId, pdfUrl, pdfPath }) => parentRecordId === id && pdfUrl === fileUrl && pdfPath === filePath,
   )
 
+/** The trail outlives the record, and says who deleted it. */
+const isTold = ({ id, stored }: Ask) =>
+  (stored(ISO_RECORD_STEPS) as Partial<IsoRecordStep>[]).some(
+    ({ recordId, action }) => recordId === id && action === 'delete',
+  )
+
 /** What a record says is never rewritten: it gets another file, a confirmation, or is proposed for disposal. */
 function writesRecord(ask: Ask) {
   if (!mayWrite(ask)) return false
@@ -518,7 +524,7 @@ function writesRecord(ask: Ask) {
   const uid = uidOf(ask)
   const doc = ask.doc as IsoRecord | null
   const next = ask.next as IsoRecord | null
-  if (!next) return !!doc && mayDeleteRecord(doc, uid)
+  if (!next) return !!doc && mayDeleteRecord(doc, uid) && noted(isTold(ask), 'without its entry in the trail')
   if (!isLight(ask, LARGEST)) return false
   if (!isSameFile(filePlace(doc), filePlace(next)) && !isOwnFile(ask, foldersOf(ask.id, next), filePlace(next)))
     return false
