@@ -1,5 +1,6 @@
 // Reads the form that lies in an annex of a controlled document, and proposes its online fields.
 import { askAi, scriptAnswers } from '#backend/outside/ai'
+import { Pace } from '#backend/pace'
 import { mayWrite } from '#backend/rules/people'
 import { opening } from '#backend/threads/index'
 import { unpacked } from '#backend/unpack'
@@ -11,6 +12,8 @@ import { isDocumentId } from '#utils/text'
 import { callable, FunctionError, only } from './registry'
 
 const APP = 'iso-hoso'
+/** Forms that one person has read: each costs a question to the AI. */
+const readings = new Pace(30, 60_000)
 /** Bytes of an annex, and of what a workbook unpacks to. */
 const LARGEST = 20 << 20
 const UNPACKED = 50 << 20
@@ -38,6 +41,11 @@ export const textOf = opening(
 const usersOnly = only((ask) => mayWrite(ask) && ask.may(`open.${APP}`), 'Bạn không dùng được ứng dụng Hồ sơ ISO')
 callable('isoAnalyzeFormTemplate', usersOnly, async (call) => {
   const { backend, data } = call
+  if (!readings.take(call.caller.uid))
+    throw new FunctionError(
+      'RESOURCE_EXHAUSTED',
+      'Bạn đã nhờ AI đọc nhiều biểu mẫu liền nhau. Chờ ít phút rồi thử lại.',
+    )
   const { docId, attId } = (data ?? {}) as { docId?: unknown; attId?: unknown }
   const id = typeof docId === 'string' && isDocumentId(docId) ? docId : ''
   const doc = id ? backend.documents.get<IsoDocument>(`${ISO_DOCUMENTS}/${id}`) : null
