@@ -68,7 +68,7 @@ test('a workbook that unpacks to more than it says does not fill the memory', as
 })
 
 test('a workbook is read, kept and filled with the rows that there are', async () => {
-  await withBackend(company, { as: leader })
+  const { documents } = await withBackend(company, { as: leader })
   const file = { base64: await template(), tenTep: 'Sản lượng ngày.xlsx' }
   const { dinhNghia, cacTrang, nhomCuaToi, truong } = await hoi<ReadTemplate>({
     mauBaoCao: { lenh: 'phanTich', ...file, sheet: '' },
@@ -117,6 +117,10 @@ test('a workbook is read, kept and filled with the rows that there are', async (
   expect(book.getWorksheet('Ngày ')!.getCell('A8').value).toBe('Đội trưởng ký')
   const { html } = await hoi<PrintResult>({ xuatBaoCao: { mauId: id, ...days, dang: 'html' } })
   expect(html).toContain('&lt;b&gt;ĐỘI&lt;/b&gt;')
+
+  const others = Array.from({ length: 29 }, (_, at) => ({ set: `hoiAIMau/m${at}`, data: { uid: 'leader' } }))
+  documents.commit(others)
+  expect(await refusal(hoi({ mauBaoCao: { lenh: 'luu', ...file, dinhNghia } }))).toBe('failed-precondition')
 })
 
 test('a template belongs to a person or to his department', async () => {

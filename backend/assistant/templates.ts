@@ -25,6 +25,8 @@ import { allTeams } from './tools'
 import { TEMPLATE_FIELDS } from './template-reading'
 
 const ROWS = 5000
+/** Each is a workbook: somebody who needs a new one deletes an old one. */
+const MOST = 30
 
 async function opened<Result>(base64: string, open: (book: string) => Promise<Result | undefined>) {
   const size = Buffer.byteLength(base64, 'base64')
@@ -44,9 +46,15 @@ type Found = { id: string; data: StoredTemplate }
 const isOwn = ({ uid }: Asking, { data }: Found) => data.uid === uid && !data.phong
 const isShared = ({ phong }: Asking, { data }: Found) => !!phong && data.phong === phong
 
+const templatesOf = ({ backend }: Asking, field: 'uid' | 'phong', value: string) =>
+  backend.documents
+    .list<StoredTemplate>(ASSISTANT_TEMPLATES, { where: [[field, '==', value]] })
+    .sort(byText(({ data }) => data.ten))
+
 function listTemplates(who: Asking): ReportTemplate[] {
   if (!who.groups.includes('vuon')) return []
-  const stored = who.backend.documents.list<StoredTemplate>(ASSISTANT_TEMPLATES).sort(byText(({ data }) => data.ten))
+  const own = templatesOf(who, 'uid', who.uid).filter((one) => isOwn(who, one))
+  const shared = who.phong ? templatesOf(who, 'phong', who.phong) : []
   const entry =
     (phamVi: 'rieng' | 'nhom') =>
     (one: Found): ReportTemplate => ({
@@ -64,8 +72,8 @@ function listTemplates(who: Asking): ReportTemplate[] {
     tenPhamVi: 'hệ thống',
   }))
   return [
-    ...stored.filter((one) => isOwn(who, one)).map(entry('rieng')),
-    ...stored.filter((one) => isShared(who, one)).map(entry('nhom')),
+    ...own.map(entry('rieng')),
+    ...shared.map(entry('nhom')),
     ...system.filter(({ nhomTheo }) => nhomTheo !== 'thu_mua' || who.seesTeam('')),
   ]
 }
@@ -153,6 +161,8 @@ async function saveTemplate(who: Asking, sent: Data) {
   const shared = sent.phamVi === 'nhom'
   if (shared && !who.phong)
     throw new FunctionError('FAILED_PRECONDITION', 'Anh/chị chưa thuộc phòng / đội nào để dùng chung mẫu.')
+  if (templatesOf(who, 'uid', who.uid).length >= MOST)
+    throw new FunctionError('FAILED_PRECONDITION', `Mỗi người lưu nhiều nhất ${MOST} mẫu: xoá bớt mẫu cũ.`)
   const id = newId()
   const record: StoredTemplate = {
     ten: definition.ten,

@@ -10,6 +10,9 @@ import {
   mayWatch,
   stationCameras,
 } from '#backend/outside/station-cameras'
+import type { Backend } from '#backend/services'
+import { oneByOne } from '#backend/threads/index'
+import { spendTime } from '#backend/turns'
 import { mayReadEnvironment, mayWorkOnEnvironment } from '#backend/rules/environment'
 import { type LiveLink, SNAPSHOTS, type StationCamera } from '#records/environment'
 import { addDays, today } from '#utils/dates'
@@ -24,14 +27,24 @@ const RECENT = 2
 
 const reasonOf = (error: unknown) => (error instanceof Error ? error.message : String(error))
 
-plain('envMonitoringRefresh', workers, async ({ url, backend }) => {
+/** Two months of readings take seconds: one person's after the other's, and each from his own time. */
+const refresh = oneByOne(async (backend: Backend, days: number, uid: string) => {
+  const start = performance.now()
+  try {
+    const written = await syncReadings(backend, days)
+    await checkStations(backend)
+    return written
+  } finally {
+    spendTime(uid, performance.now() - start)
+  }
+})
+
+plain('envMonitoringRefresh', workers, async ({ url, backend, caller }) => {
   const days = Number(url.searchParams.get('days') || 0)
   if (!Number.isInteger(days) || days < 0 || days > MOST_DAYS)
     throw new FunctionError('INVALID_ARGUMENT', `Số ngày từ 0 đến ${MOST_DAYS}.`)
   try {
-    const written = await syncReadings(backend, days)
-    await checkStations(backend)
-    return { success: true, written }
+    return { success: true, written: await refresh(backend, days, caller.uid) }
   } catch (error) {
     console.error('[environment]', error)
     return { success: false, written: 0, error: reasonOf(error) }

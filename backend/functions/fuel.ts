@@ -115,6 +115,9 @@ callable('nhienLieuViCap', managers, (call) => {
   const lit = typeof data.lit === 'number' && Number.isFinite(data.lit) ? litres(data.lit) : 0
   if (type === 'cap' ? lit <= 0 : !lit) throw wrong('Nhập số lít lớn hơn 0.')
   mustHold('lit', Math.abs(lit))
+  const person = holderOf(documents, uid)?.person
+  if (lit > 0 && !(person && isEmployed(person)) && (wallet.soDu?.[typeId] ?? 0) + lit > 0)
+    throw new FunctionError('FAILED_PRECONDITION', 'Người này đã nghỉ việc: chỉ bù được phần đã đổ vượt.')
   const canCu = text(data.canCu, 1000)
   const ghiChu = text(data.ghiChu, 1000)
   if (type === 'dieuChinh' && !ghiChu) throw wrong('Điều chỉnh cần ghi lý do.')

@@ -20,7 +20,7 @@ import { same } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
 import { ALL, type May } from '#utils/rights'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, staff } from './people'
+import { type Asker, changed, isLight, staff } from './people'
 import { insist } from './refusal'
 
 const APP = 'nortanegreen'
@@ -127,6 +127,9 @@ function writesPeriod(ask: Ask) {
   )
 }
 
+/** Letters of who looked when. */
+const LONGEST_SIGN_IN = 2000
+
 const below = (name: string) => `${CARBON_PERIODS}/{period}/${name}`
 
 export const rules: Rules = {
@@ -171,7 +174,11 @@ export const rules: Rules = {
   },
   [below('dang_nhap')]: {
     read,
-    write: (ask) => read(ask) && ask.id === ask.caller?.uid && (!ask.next || ask.next.uid === ask.id),
+    write: (ask) =>
+      read(ask) &&
+      ask.id === ask.caller?.uid &&
+      (!ask.next || ask.next.uid === ask.id) &&
+      isLight(ask, LONGEST_SIGN_IN),
   },
 }
 

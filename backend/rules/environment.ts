@@ -13,7 +13,7 @@ import {
   STATION_STATES,
 } from '#records/environment'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isJustNow, mayWrite, opens, staff } from './people'
+import { type Asker, changed, isJustNow, isLight, mayWrite, opens, staff } from './people'
 import { insist } from './refusal'
 
 export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isInCharge(ask)
@@ -29,6 +29,8 @@ function isOwnName(ask: Ask, name: unknown) {
   return [shownName(person), person.email, ask.caller?.email].includes(name as string)
 }
 
+/** Letters: whoever opens the page reads them all. */
+const LONGEST = 5000
 /** Once, in one's own name; what the check found stays as it was. */
 function dealsWith(ask: Ask) {
   const { doc, next } = ask
@@ -36,6 +38,7 @@ function dealsWith(ask: Ask) {
   return (
     isOwnName(ask, next.resolvedBy) &&
     isJustNow(next.resolvedAt) &&
+    isLight(ask, LONGEST) &&
     changed(ask).every((name) => ['status', 'resolvedAt', 'resolvedBy', 'resolvedNote'].includes(name))
   )
 }

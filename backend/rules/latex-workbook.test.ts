@@ -4,44 +4,78 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/
 import { HARVEST } from '#records/harvest'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
-import { db, deleteField, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteField, doc, FieldPath, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
 
-const day = `${WORKBOOK_DAYS}/A2_2026-03-02`
+const date = '2026-03-02'
+const day = `${WORKBOOK_DAYS}/A2_${date}`
 const lot = `${STORAGE_LOTS}/A2_2026_B03_1`
+const by = { suaBoi: 'an' }
 
 const loId = 'A2_2026_B03_1'
-function ship(slip: string, kg: number) {
+const slipOf = (so: string, kg: number, more: object = {}) => {
+  const rows = [{ id: 'd', loId, loai: 'HA', code: '3.1', kg }]
+  return { factory: 'A2', ngay: date, so, rows, ...by, taoBoi: 'an', ...more }
+}
+/** `told`: what the lot says otherwise than the slip. */
+function ship(slip: string, kg: number, { more, told }: { more?: object; told?: object } = {}) {
   const batch = writeBatch(db)
-  batch.set(doc(db, EXPORT_SLIPS, slip), { ngay: '2026-03-02', so: slip, rows: [{ loId, kg }] })
-  batch.update(doc(db, lot), new FieldPath('xuat', slip), { ngay: '2026-03-02', kg })
+  batch.set(doc(db, EXPORT_SLIPS, slip), slipOf(slip, kg, more))
+  batch.update(doc(db, lot), new FieldPath('xuat', slip), { ngay: date, kg, so: slip, ...told })
   return batch.commit()
 }
+/** A transfer with the fill of its lot, which may be a new one. */
+function pump(row: string, tank: string, { into = `A2_2026_B0${tank}_1`, more = {}, lot: made = {} } = {}) {
+  const batch = writeBatch(db)
+  const mass = { kg: 940, lit: 1000 }
+  const transfer = { ...mass, tyTrong: 0.94, loai: 'HA', bonTT: tank, loId: into, ...by, ...more }
+  batch.update(doc(db, day), { [`tc.${row}`]: transfer })
+  const fill = { nhap: { [date]: { ...mass, n: 1 } } }
+  batch.set(doc(db, STORAGE_LOTS, into), { ...fill, ...made }, { merge: true })
+  return batch.commit()
+}
+const newLot = (bon: number, lan = 1) => ({
+  factory: 'A2',
+  bon,
+  loai: 'HA',
+  nam: 2026,
+  lan,
+  code: `${bon}.${lan}`,
+  status: 'nap',
+  ngayBatDau: date,
+  taoBoi: 'an',
+})
 
 const writes = {
-  'adds a truck': () => setDoc(doc(db, day), { xe: { x2: { xe: '7B' } } }, { merge: true }),
+  'adds a truck': () => setDoc(doc(db, day), { xe: { x2: { xe: '7B', ...by } } }, { merge: true }),
   'changes a truck': () => updateDoc(doc(db, day), { 'xe.x1.nhan': 1 }),
   'brings a reading into a truck': () => updateDoc(doc(db, day), { 'xe.x1.drc': 30 }),
-  'adds a transfer': () => updateDoc(doc(db, day), { 'tc.t1': { kg: 1 } }),
-  'writes the result of the day': () => updateDoc(doc(db, day), { 'clNgay.HA': { drc: 60 } }),
+  'adds a transfer': () => pump('t1', '4'),
+  'writes the result of the day': () => updateDoc(doc(db, day), { 'clNgay.HA': { drc: 60, ...by } }),
   'counts a fill into a lot': () =>
-    updateDoc(doc(db, lot), new FieldPath('nhap', '2026-03-02'), { kg: 900, lit: 957, n: 1 }),
+    getDoc(doc(db, day)).then((book) =>
+      updateDoc(doc(db, lot), new FieldPath('nhap', date), {
+        kg: 900,
+        lit: 957,
+        n: 1,
+        drc: (book.get('clNgay.HA.drc') as number | undefined) ?? null,
+      }),
+    ),
   'counts latex that never came': () =>
     updateDoc(doc(db, lot), new FieldPath('nhap', '2026-03-02'), { kg: 901, lit: 957, n: 1 }),
   'moves a transfer without its lot': () => updateDoc(doc(db, day), { 'tc.t0.kg': 1 }),
   'ships with a slip': () => ship('d1', 300),
   'ships more than the lot holds': () => ship('d2', 901),
   'ships without a slip': () => updateDoc(doc(db, lot), { 'xuat.d3': { kg: 1 } }),
-  'writes a slip that takes nothing of its lot': () =>
-    setDoc(doc(db, EXPORT_SLIPS, 'd4'), { ngay: '2026-03-02', rows: [{ loId, kg: 1 }] }),
-  'adds a test result to a lot': () => updateDoc(doc(db, lot), { 'kn.k1': { drc: 60 } }),
+  'writes a slip that takes nothing of its lot': () => setDoc(doc(db, EXPORT_SLIPS, 'd4'), slipOf('d4', 1)),
+  'adds a test result to a lot': () => updateDoc(doc(db, lot), { 'kn.k1': { ngay: date, drc: 60, ...by } }),
   "writes the factory laboratory's result into a lot": () =>
-    updateDoc(doc(db, lot), { 'kn.ptn_20260302': { drc: 60 } }),
-  'changes a test result': () => updateDoc(doc(db, lot), { 'kn.k0.drc': 61 }),
+    updateDoc(doc(db, lot), { 'kn.ptn_20260302': { ngay: date, nguon: 'PTN nhà máy', drc: 60, ...by } }),
+  'changes a test result': () => updateDoc(doc(db, lot), { 'kn.k0.drc': 61, 'kn.k0.suaBoi': 'an' }),
   'removes a test result': () => updateDoc(doc(db, lot), { 'kn.k0': deleteField() }),
   'finishes a lot': () => updateDoc(doc(db, lot), { status: 'het' }),
   'changes the kind of a lot': () => updateDoc(doc(db, lot), { loai: 'LA' }),
-  'writes a slip': () => setDoc(doc(db, EXPORT_SLIPS, 's'), { ngay: '2026-03-02' }),
-  'changes limits': () => setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TY_TRONG: 0.9 }),
+  'writes a slip': () => setDoc(doc(db, EXPORT_SLIPS, 's'), slipOf('s', 0, { rows: [] })),
+  'changes limits': () => setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TY_TRONG: 0.9, ...by }),
   'makes a day under another name': () => setDoc(doc(db, WORKBOOK_DAYS, 'x'), { factory: 'A2', ngay: '2026-03-02' }),
 }
 
@@ -85,11 +119,11 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
         xe: { x1: { xe: '12A' } },
         tc: { t0: { loId, kg: 900, lit: 957 } },
       },
+      [`${STORAGE_LOTS}/A2_2026_B04_1`]: newLot(4),
       [lot]: {
-        factory: 'A2',
-        loai: 'HA',
+        ...newLot(3),
         status: 'day',
-        kn: { k0: { drc: 60 } },
+        kn: { k0: { ngay: date, drc: 60 } },
         nhap: { '2026-03-02': { kg: 900, lit: 957, n: 1, drc: 1 } },
       },
     },
@@ -106,37 +140,89 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
 
 test('books take what can be, and latex leaves a lot that has not failed', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
-  const good = { ngay: '2026-03-02', tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.2, koh: 0.5, mst: 700 }
-  const { documents } = await withBackend({
-    [`${HARVEST}/w1`]: { muNuoc: 8469 },
-    'qualityLatexSamples/s': { batchPKN: 'L9', sampleDate: '2026-03-09' },
-    'qualityTestsLatex/t': { indicator: 'TSC', testDate: '2026-03-09', rows: [{ lot: 'L9', result: 61.437 }] },
-    [day]: { factory: 'A2', ngay: '2026-03-02', xe: { x1: { xe: '12A', nhan: 8469, lit: -1, wex: { id: 'w1' } } } },
-    [lot]: {
-      factory: 'A2',
-      loai: 'HA',
-      status: 'day',
-      code: '3.1',
-      kn: { a: good, b: { ngay: '2026-03-09', nh3: 0.7 } },
-      nhap: { '2026-03-02': { kg: 900, lit: 957, n: 1 } },
+  vi.setSystemTime('2026-03-12T05:00:00Z')
+  const good = { ngay: date, tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.2, koh: 0.5, mst: 700 }
+  const receipt = { importDate: date, source: 'WEX', soXe: '1-12A', donVi: 'Đội', muNuoc: 8469 }
+  const wex = { id: 'w1', soXe: '1-12A', ngay: date }
+  const { documents } = await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+        users: { an: { tabs: { lytam: flagsOf('CRUD') }, factories: ['A2'] } },
+      },
+      [`${HARVEST}/w1`]: receipt,
+      [`${HARVEST}/w2`]: { ...receipt, soXe: '1-7B' },
+      'qualityLatexSamples/s': { batchPKN: 'L9', sampleDate: '2026-03-09' },
+      'qualityTestsLatex/t': { indicator: 'TSC', testDate: '2026-03-09', rows: [{ lot: 'L9', result: 61.437 }] },
+      [day]: { factory: 'A2', ngay: date, xe: { x1: { xe: '12A', nhan: 8469, lit: -1, wex } } },
+      [`${STORAGE_LOTS}/A2_2026_B04_1`]: newLot(4),
+      [`${STORAGE_LOTS}/A2_2026_B05_1`]: { ...newLot(5), loai: 'LA' },
+      [`${STORAGE_LOTS}/A2_2026_B06_1`]: { ...newLot(6), status: 'het' },
+      [lot]: {
+        ...newLot(3),
+        status: 'day',
+        kn: { a: good, b: { ngay: '2026-03-09', nh3: 0.7 } },
+        nhap: { [date]: { kg: 900, lit: 957, n: 1 } },
+      },
     },
-  })
-  const set = (path: string, field: string, value: unknown) => updateDoc(doc(db, path), { [field]: value })
-  await expect(set(day, 'xe.x1.can1', 185_000)).rejects.toThrow('Cân lần 1: từ 0 đến 60.000 kg')
-  await expect(set(day, 'xe.x1.nhan', 20_000)).rejects.toThrow('phiếu cân WEX chỉ có 8.469 kg')
+    { as: { uid: 'an', role: 'user' } },
+  )
+  /** `field` is a row, or a cell of one: both are signed. */
+  const set = (path: string, field: string, value: unknown) => {
+    const [map, row, cell] = field.split('.')
+    return updateDoc(doc(db, path), cell ? { [field]: value, [`${map}.${row}.suaBoi`]: 'an' } : { [field]: value })
+  }
+  const refused = async (writes: [Promise<unknown>, string?][]) => {
+    for (const [write, words] of writes) await expect(write).rejects.toThrow(words)
+  }
+  await refused([
+    [set(day, 'xe.x1.can1', 185_000), 'Cân lần 1: từ 0 đến 60.000 kg'],
+    [set(day, 'xe.x1.nhan', 20_000), 'phiếu cân WEX chỉ còn 8.469 kg'],
+    [set(day, 'xe.x3', { xe: '7B', nhan: 10, wex: { ...wex, id: 'w7' }, ...by }), 'không có phiếu cân WEX đó'],
+    [set(day, 'xe.x3', { xe: '7B', can1: 9000, can2: 4000, nhan: 9000, ...by }), 'Cân lần 1 − Cân lần 2'],
+    [set(day, 'xe.x3', { xe: '7B', ghiChu: 'x'.repeat(9000), ...by }), 'quá dài'],
+    [updateDoc(doc(db, day), { 'xe.x1.suaBoi': 'Ai đó' }), 'Người ghi không phải là bạn'],
+    [updateDoc(doc(db, day), { 'xe.x1.xe': '13A' }), 'Người ghi không phải là bạn'],
+    [set(day, 'ho.h1', { ngayLT: '2026-03-01', ...by }), 'trước ngày sản xuất'],
+    [set(day, 'ho.h1', { tl: { drc: 324 }, ...by }), 'DRC: từ 0 đến 100 %'],
+    [set(day, 'xe.x1', { drc: 62, tsc: 33, ...by }), 'TSC: nhỏ hơn DRC'],
+  ])
   await set(day, 'xe.x1.nhan', 8500)
-  await expect(set(day, 'xe.x1.suaBoi', 'Ai đó')).rejects.toThrow('Người ghi không phải là bạn')
-  await expect(set(day, 'ho.h1', { ngayLT: '2026-03-01' })).rejects.toThrow('trước ngày sản xuất')
-  await expect(set(day, 'ho.h1', { tl: { drc: 324 } })).rejects.toThrow('DRC: từ 0 đến 100 %')
-  await expect(set(day, 'xe.x1', { drc: 62, tsc: 33 })).rejects.toThrow('TSC: nhỏ hơn DRC')
-  await expect(set(lot, 'kn.c', { ...good, ngay: '2062-03-02' })).rejects.toThrow('Ngày kiểm')
-  await expect(set(lot, 'kn.c', { ...good, ngay: '2016-03-09' })).rejects.toThrow('trước khi lô bắt đầu nạp')
-  await expect(ship('d1', 300)).rejects.toThrow('VFA 0,200')
+  await set(day, 'xe.x3', { xe: '7B', nhan: 8469, wex: { ...wex, id: 'w2', soXe: '1-7B' }, ...by })
+
+  // A tank has its lots one after the other; latex goes into one that is filling, of its kind.
+  await refused([
+    [pump('t1', '3'), 'không nạp thêm'],
+    [pump('t1', '5'), 'KHÔNG được bơm'],
+    [pump('t1', '4', { more: { kg: 9400 } })],
+    [pump('t1', '4', { into: 'A2_2026_B04_2', lot: newLot(4, 2) })],
+    [pump('t1', '7', { into: 'A2_2026_B07_9', lot: newLot(7, 9) })],
+    [pump('t1', '7', { lot: { ...newLot(7), taoBoi: 'Ai đó' } })],
+    [set(`${STORAGE_LOTS}/A2_2026_B04_1`, 'code', '3.1'), 'đã dùng trong năm'],
+    [set(lot, 'status', 'het'), 'còn tồn 900 kg'],
+    [set(lot, 'xuLy.l', { ngay: date, kgThayDoi: -901, ...by }), 'vượt tồn của lô (900 kg)'],
+    [updateDoc(doc(db, lot), new FieldPath('nhap', date, 'drc'), 66)],
+  ])
+  await pump('t1', '7', { lot: newLot(7) })
+  await pump('t2', '6', { into: 'A2_2026_B06_2', lot: newLot(6, 2) })
+  await expect(set(`${STORAGE_LOTS}/A2_2026_B06_1`, 'status', 'xuat')).rejects.toThrow('đang có lô 6.2')
+
   // Under the laboratory's number stands what it measured.
-  const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null }
-  await expect(set(lot, 'kn.c', { ...taken, tsc: 61.9 })).rejects.toThrow()
-  await expect(set(lot, 'kn.c', { ...taken, vfa: 0.01 })).rejects.toThrow()
+  const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null, ...by }
+  await refused([
+    [set(lot, 'kn.c', { ...good, ngay: '2062-03-02', ...by }), 'Ngày kiểm'],
+    [set(lot, 'kn.c', { ...good, ngay: '2016-03-09', ...by }), 'trước khi lô bắt đầu nạp'],
+    [ship('d1', 300), 'VFA 0,200'],
+    [set(lot, 'kn.c', { ...taken, tsc: 61.9 })],
+    [set(lot, 'kn.c', { ...taken, vfa: 0.01 })],
+  ])
   await set(lot, 'kn.c', taken)
-  documents.update(lot, { 'kn.c': { ngay: '2026-03-10', vfa: 0.02 } })
+  documents.update(lot, { 'kn.d': { ngay: '2026-03-10', vfa: 0.02 } })
+  await refused([
+    [ship('d1', 300, { told: { ngay: '2026-03-05' } })],
+    [ship('d1', 300, { more: { rows: [{ id: 'd', loId, loai: 'LA', code: '3.1', kg: 300 }] } })],
+    [ship('d1', 300, { more: { suaBoi: 'Ai đó' } }), 'Người ghi không phải là bạn'],
+  ])
   await ship('d1', 300)
+  await expect(set(lot, 'kn.a.vfa', 0.01), 'by it latex has left').rejects.toThrow('không sửa kết quả cũ')
+  await set(lot, 'kn.d.vfa', 0.03)
 })

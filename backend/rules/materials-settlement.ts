@@ -2,6 +2,7 @@
 import type { Data } from '#backend/services'
 import {
   MATERIALS_SETTLEMENT,
+  type MaterialNorms,
   monthId,
   NORMS_ID,
   SETTLED_CELLS,
@@ -9,21 +10,27 @@ import {
   SETTLEMENT_HELD,
 } from '#records/materials-settlement'
 import { faultOf } from '#utils/declared'
+import { signs } from './authors'
 import { mayInFactory } from './factory-rights'
 import type { Ask, Rules } from './index'
-import { changed, staff } from './people'
-import { insist } from './refusal'
+import { changed, isLight, staff } from './people'
+import { insist, noted } from './refusal'
 
 const taken = new Set(['them', 'nguon', 'tepNguon', 'napLuc', 'napBoi'])
 
+/** Letters of a month, with all its rows and what explains them. */
+const LONGEST = 100_000
+const isSigned = (ask: Ask) =>
+  noted(signs(ask, ask.caller?.uid, ask.next?.suaBoi) && isLight(ask, LONGEST), 'too long, or signed by another')
+
 function mayWrite(ask: Ask) {
   const { next } = ask
-  if (!next || next.factory !== SETTLED_SITE) return false
+  if (!next || next.factory !== SETTLED_SITE || !isSigned(ask)) return false
   const fields = changed(ask)
   if (ask.id === NORMS_ID)
     // The signers come with the first workbook.
     return (
-      mayInFactory(ask, 'vattu', 'edit') ||
+      (mayInFactory(ask, 'vattu', 'edit') && hasRealNorms(ask)) ||
       (fields.every((field) => field === 'ky' || field === 'factory') && mayInFactory(ask, 'vattu', 'create'))
     )
   if (ask.id !== monthId(Number(next.nam), Number(next.thang))) return false
@@ -31,6 +38,12 @@ function mayWrite(ask: Ask) {
     mayInFactory(ask, 'vattu', fields.some((field) => taken.has(field)) ? 'create' : 'edit') &&
     (['sl', 'tt', 'dmTay'] as const).every((field) => holdsNumbers(ask, field))
   )
+}
+
+function hasRealNorms({ next }: Ask) {
+  const norms = Object.values((next?.norm ?? {}) as NonNullable<MaterialNorms['norm']>).flatMap(Object.values)
+  const fault = norms.map((norm) => faultOf(SETTLED_CELLS, 'dmTay', norm)).find((one) => one && !one.unlikely)
+  return insist(!fault, fault?.text ?? '')
 }
 
 function holdsNumbers({ doc, next }: Ask, field: keyof typeof SETTLED_CELLS.holds) {

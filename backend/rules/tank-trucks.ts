@@ -29,6 +29,20 @@ const daysOf = (parts: readonly { ngay?: string }[]) =>
 const kgOf = (tank: BlendingTank | null, truck: string) =>
   sum((tank?.allocations ?? []).map((one) => (one.deliveryId === truck ? Number(one.allocatedKg) || 0 : 0)))
 
+/** All that may hold latex of these days' trucks. */
+function tanksAround({ find }: Ask, days: readonly string[]) {
+  const around = days.flatMap((day) => Array.from({ length: 2 * AROUND + 1 }, (_, at) => addDays(day, at - AROUND)))
+  return [...new Set(around)].flatMap((day) => find(BLENDING, 'date', '==', day)) as unknown as Tank[]
+}
+
+/** Kilograms of a day's truck that no blending tank holds; undefined when that day has no such truck. */
+export function leftInTanks(ask: Ask, day: string, id: string): number | undefined {
+  const trucks = trucksOf(ask, [day])
+  const truck = trucks.find((one) => one.id === id)
+  const tanks = truck ? tanksAround(ask, [day]) : []
+  return truck && freeKg(truck, heldElsewhere([truck], { tanks, except: '', trucks }).get(id))
+}
+
 function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const { allocations = [], date } = is
   const more = allocations.filter(({ deliveryId }) => kgOf(is, deliveryId) > kgOf(was, deliveryId) + TOLERANCE)
@@ -39,10 +53,7 @@ function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   if (!more.length) return true
   const days = daysOf(more)
   const trucks = trucksOf(ask, days)
-  const around = new Set(
-    days.flatMap((day) => Array.from({ length: 2 * AROUND + 1 }, (_, at) => addDays(day, at - AROUND))),
-  )
-  const tanks = [...around].flatMap((day) => ask.find(BLENDING, 'date', '==', day)) as unknown as Tank[]
+  const tanks = tanksAround(ask, days)
   const centrifuge = days.flatMap((day) => feedsOf(ask.after(`${CENTRIFUGE_DAYS}/A2_${day}`), day))
   const wanted = trucks.filter(({ id }) => more.some(({ deliveryId }) => deliveryId === id))
   const held = heldElsewhere(wanted, { tanks, except: ask.id, trucks, centrifuge })

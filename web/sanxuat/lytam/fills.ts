@@ -4,6 +4,7 @@ import { FAC, type LatexKind, type StorageLot, type WorkbookDay } from '#records
 import { db, deleteField, FieldPath, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
 import { fillOf, openLot } from './calculations'
 import { Refused } from './cells'
+import { lotIdOf } from './lot-rules'
 import { tenLoai } from './specification'
 import { addToWorkbook, lotRef, refNgay, signature, TabLyTam } from './workbook'
 
@@ -40,13 +41,6 @@ export const changeDay = (
 export async function _dongBoNhap(day: string, lots: LotIds) {
   const ids = [...lots].filter((id) => !!id)
   if (ids.length) await changeDay(day, (book) => ({ book, lots: ids }))
-}
-
-/** The next lot of a tank: `A2_2026_B07_1`, its year and its run in it. */
-export function lotIdOf(tank: number, day: string, known: readonly StorageLot[]) {
-  const year = Number(day.slice(0, 4))
-  const lan = 1 + Math.max(0, ...known.filter((lot) => lot.bon === tank && lot.nam === year).map((lot) => lot.lan))
-  return { id: `${FAC}_${year}_B${String(tank).padStart(2, '0')}_${lan}`, nam: year, lan }
 }
 
 /** Lots as they are stored at that moment; those that are not there are left out. */

@@ -11,10 +11,11 @@ import {
   type StorageLot,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
-import { firstDayOf, fmtKg, ngaySinhNhat, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section, toast } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
-import { lotIdOf, lotIn, lotsIn, mirror } from '#sanxuat/lytam/fills'
+import { lotIn, lotsIn, mirror } from '#sanxuat/lytam/fills'
+import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { LOAI_MAU } from '#sanxuat/lytam/specification'
 import {
@@ -54,18 +55,6 @@ function trouble(error: unknown) {
 
 // ---- status
 
-const mustBeEmpty = ({ code }: StorageLot, ton: number) =>
-  `Lô ${code} còn tồn ${fmtKg(ton)} kg. Ghi "Xử lý / điều chỉnh" (vd thanh lý đáy bồn chuyển skim: ${ton > 0 ? '−' : '+'}${fmtKg(Math.abs(ton))} kg) cho tồn về 0 rồi mới kết thúc lô.`
-const occupied = (other: StorageLot) => `Bồn ${other.bon} đang có lô ${other.code} — không mở lại lô cũ được.`
-
-/** Why the lot cannot get this status; '' when it can. `tank`: the lots of its tank. */
-function refusal(lot: StorageLot, target: LotStatus, tank: readonly StorageLot[]) {
-  const { ton } = tonLo(lot)
-  if (target === 'het') return Math.abs(ton) > TOLERANCE ? mustBeEmpty(lot, ton) : ''
-  const other = lot.status === 'het' && openLot(tank, lot.bon)
-  return other && other.id !== lot.id ? occupied(other) : ''
-}
-
 function question({ bon, code, nhap, ...lot }: StorageLot, target: LotStatus) {
   if (target === 'day')
     return `Chốt ĐẦY bồn ${bon} (lô ${code}, ${fmtKg(tonLo({ ...lot, nhap }).ton)} kg)? Sau đó không nạp thêm; ngày sinh nhật ${dmy(ngaySinhNhat(nhap))} là mốc kiểm 7 ngày/lần.`
@@ -79,7 +68,7 @@ export async function doiTTLo(id: string, target: LotStatus) {
   const shown = loById(id)
   if (!shown || !chan('edit', 'bon')) return
   const day = TabLyTam._ngay
-  const problem = refusal(shown, target, TabLyTam._lots)
+  const problem = statusFault(shown, target, TabLyTam._lots)
   if (problem) return void refuse(problem)
   if (!(await ask({ title: question(shown, target) }))) return
   try {
@@ -92,7 +81,7 @@ export async function doiTTLo(id: string, target: LotStatus) {
         const ids = [...known.map((one) => one.id), lotIdOf(shown.bon, day, known).id]
         tank = await lotsIn(transaction, ids)
       }
-      const refused = refusal(lot, target, tank)
+      const refused = statusFault(lot, target, tank)
       if (refused) throw new Refused(refused)
       transaction.update(lotRef(id), {
         status: target,
@@ -141,10 +130,12 @@ function moKN(lotId: string, knId = '') {
   const lot = loById(lotId)
   const shown = lot?.kn?.[knId]
   if (!lot || (knId && !shown) || !chan(knId ? 'edit' : 'create', 'bon')) return
+  const held = shown && resultHeld(lot, shown, today())
+  if (held) return void refuse(held)
   const num = { type: 'num' } as const
-  const held = (field: keyof LotResult) => bounds(LOT_RESULT_HELD, field)
+  const may = (field: keyof LotResult) => bounds(LOT_RESULT_HELD, field)
   const body = () => [
-    _o('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date', ...held('ngay') }),
+    _o('km_ngay', 'Ngày kiểm', shown?.ngay ?? today(), { type: 'date', ...may('ngay') }),
     _o('km_loai', 'Loại mẫu', shown?.loaiMau ?? 'sinhnhat', { type: 'select', options: Object.entries(LOAI_MAU) }),
     _o('km_soCC', 'Số chứng chỉ', shown?.soCC),
     section('Lấy mẫu 3 vị trí (Phụ lục 3j)'),
@@ -154,15 +145,15 @@ function moKN(lotId: string, knId = '') {
     _o('km_nguoiLay', 'Người lấy mẫu', shown?.mau?.nguoiLay),
     _o('km_giamSat', 'Người giám sát', shown?.mau?.giamSat),
     section('Kết quả kiểm nghiệm'),
-    _o('km_ph', 'pH', shown?.ph, { ...num, ...held('ph') }),
-    _o('km_mg', 'Mg (ppm)', shown?.mg, { ...num, ...held('mg') }),
-    _o('km_vfa', 'VFA', shown?.vfa, { ...num, ...held('vfa') }),
-    _o('km_koh', 'KOH', shown?.koh, { ...num, ...held('koh') }),
-    _o('km_nh3', 'NH₃ (%)', shown?.nh3, { ...num, ...held('nh3') }),
-    _o('km_tsc', 'TSC (%)', shown?.tsc, { ...num, ...held('tsc') }),
-    _o('km_drc', 'DRC (%)', shown?.drc, { ...num, ...held('drc') }),
-    _o('km_mst', 'MST (giây)', shown?.mst, { ...num, ...held('mst') }),
-    _o('km_nhot', 'Độ nhớt (cP)', shown?.nhot, { ...num, ...held('nhot'), hint: 'nếu KH yêu cầu' }),
+    _o('km_ph', 'pH', shown?.ph, { ...num, ...may('ph') }),
+    _o('km_mg', 'Mg (ppm)', shown?.mg, { ...num, ...may('mg') }),
+    _o('km_vfa', 'VFA', shown?.vfa, { ...num, ...may('vfa') }),
+    _o('km_koh', 'KOH', shown?.koh, { ...num, ...may('koh') }),
+    _o('km_nh3', 'NH₃ (%)', shown?.nh3, { ...num, ...may('nh3') }),
+    _o('km_tsc', 'TSC (%)', shown?.tsc, { ...num, ...may('tsc') }),
+    _o('km_drc', 'DRC (%)', shown?.drc, { ...num, ...may('drc') }),
+    _o('km_mst', 'MST (giây)', shown?.mst, { ...num, ...may('mst') }),
+    _o('km_nhot', 'Độ nhớt (cP)', shown?.nhot, { ...num, ...may('nhot'), hint: 'nếu KH yêu cầu' }),
     _o('km_nguoi', 'Kiểm nghiệm viên', shown?.nguoiTest),
     _o('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
@@ -216,6 +207,10 @@ async function _luuKN(lotId: string, knId: string, shown?: LotResult) {
 
 async function xoaKN(lotId: string, knId: string) {
   if (!chan('delete', 'bon')) return
+  const lot = loById(lotId)
+  const result = lot?.kn?.[knId]
+  const held = result && resultHeld(lot, result, today())
+  if (held) return void refuse(held)
   const remove = () => whenSaved(updateDoc(lotRef(lotId), new FieldPath('kn', knId), deleteField()))
   await removing('Xoá kết quả kiểm nghiệm này?', remove, { failed })
 }

@@ -40,6 +40,7 @@ import {
   toast,
 } from '#sanxuat/lytam/cells'
 import { _taoLo, changeDay, lotIn, mirror, storeLot } from '#sanxuat/lytam/fills'
+import { pumpingFault } from '#sanxuat/lytam/lot-rules'
 import { removing } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
@@ -253,15 +254,6 @@ export function moTC(id?: string) {
   moModal(`${id ? 'Sửa' : 'Thêm'} lượt bồn trung chuyển — ${dmy(day)}`, body, { save: () => luuTC(id, shown, day) })
 }
 
-/** Why latex may not be pumped into the lot; `own`: the row counts into it already. */
-function refusal({ code, loai, status }: StorageLot, { bonTT, loai: kind }: TransferRow, own: boolean) {
-  if (loai !== kind)
-    return `Bồn ${bonTT} đang chứa lô ${code} (${tenLoai(loai)}) — KHÔNG được bơm ${tenLoai(kind)} vào. Chọn bồn khác.`
-  if (status !== 'nap' && !own)
-    return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.`
-  return ''
-}
-
 /** Latex weighs a little less than water: else litres or kilograms lack a digit. */
 function farFromLitres({ lit, kgTay }: TransferRow) {
   const ratio = lit && kgTay ? kgTay / lit : 1
@@ -334,7 +326,7 @@ async function saveTransfer(
     const { lot, isNew } = target
       ? { lot: await lotIn(transaction, target), isNew: false }
       : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
-    const problem = refusal(lot, next, lot.id === stored?.loId)
+    const problem = pumpingFault(lot, next, lot.id === stored?.loId)
     if (problem) throw new Refused(problem)
     const kg = _tcKg({ ...next, kg: null })
     const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }

@@ -1,0 +1,296 @@
+// Storage lots of the centrifuge and the slips by which latex leaves them. Lots hold what transfers brought and slips took, and
+// are written with them; each part of a lot is asked for by itself.
+import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/services'
+import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import {
+  EXPORT_SLIPS,
+  type ExportSlip,
+  FAC,
+  type Fill,
+  type LotExport,
+  type LotResult,
+  STORAGE_LOTS,
+  type SlipRow,
+  type StorageLot,
+  WORKBOOK_DAYS,
+  WORKBOOK_SETTINGS,
+  type WorkbookSettings,
+} from '#records/latex-workbook'
+import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
+import { exportCheck, fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
+import { meansOf, takenOver } from '#sanxuat/lytam/quality-results'
+import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
+import { isDay, showDay, today } from '#utils/dates'
+import { showNumber, sum } from '#utils/numbers'
+import { isFactoryAdmin } from './factory-rights'
+import type { Ask, Rule, Rules } from './index'
+import {
+  type Action,
+  areLight,
+  areReal,
+  areSigned,
+  type Entries,
+  isOwnName,
+  may,
+  worksHere,
+  worksOn,
+} from './latex-rows'
+import { changed, isLight, staff } from './people'
+import { insist, noted } from './refusal'
+
+export const lotAfter = ({ after }: Ask, id: string) => {
+  const lot = after(`${STORAGE_LOTS}/${id}`)
+  return lot && ({ ...lot, id } as StorageLot)
+}
+export const alike = (fill: Fill | null | undefined, counted: Fill | null | undefined) =>
+  (['kg', 'lit', 'n'] as const).every((field) => (fill?.[field] ?? 0) === (counted?.[field] ?? 0))
+
+/** What a lot says of a slip: the whole kilograms that it takes, with its day, number and customer. */
+function entryOf(slip: Data | null, lot: string): LotExport | undefined {
+  const { rows = [], ngay = '', so, khachHang } = (slip ?? {}) as Partial<ExportSlip>
+  const own = rows.filter(({ loId }) => loId === lot)
+  return own.length ? { ngay, kg: Math.round(sum(own.map(({ kg }) => kg))), so, khach: khachHang } : undefined
+}
+const tellsSame = (one: LotExport | undefined, other: LotExport | undefined) =>
+  (['ngay', 'kg', 'so', 'khach'] as const).every((name) => (one?.[name] ?? null) === (other?.[name] ?? null))
+
+/** Nothing comes into a lot but by transfers, and nothing leaves it but by slips, never more than it holds. */
+function followsBooks(ask: Ask) {
+  const { id, after } = ask
+  const [before, next] = [ask.doc ?? {}, ask.next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
+  const [fills, exports] = [next.nhap ?? {}, next.xuat ?? {}]
+  const filled = changed({ doc: before.nhap ?? {}, next: fills }).every((day) => {
+    const [fill, counted] = [fills[day], fillOf(after(`${WORKBOOK_DAYS}/${FAC}_${day}`) ?? {}, { ...next, id })]
+    const isTested = (['drc', 'tsc'] as const).every((name) => (fill?.[name] ?? null) === (counted?.[name] ?? null))
+    return alike(fill, counted) && isTested
+  })
+  const shipped = changed({ doc: before.xuat ?? {}, next: exports })
+  const more = shipped.some((slip) => (exports[slip]?.kg ?? 0) > (before.xuat?.[slip]?.kg ?? 0))
+  return (
+    noted(filled, 'a fill that the day does not know') &&
+    noted(
+      shipped.every((slip) => tellsSame(exports[slip], entryOf(after(`${EXPORT_SLIPS}/${slip}`), id))),
+      'an export that its slip does not know',
+    ) &&
+    (!more || tonLo(next).ton >= -2 * TOLERANCE) // both the slip and its entry are rounded
+  )
+}
+
+/** A tank has its lots one after the other, each from its first latex on: by their numbers the next one is found. */
+function isNextOfTank(ask: Ask) {
+  const lot = { ...ask.next, id: ask.id } as unknown as StorageLot
+  const { bon, nam, lan, nhap = {} } = lot
+  const first = String(ask.next?.ngayBatDau)
+  const others = lotsOfTank(ask, bon)
+  const next = lotIdOf(bon, first, others)
+  const isTank = Number.isInteger(bon) && bon >= 1 && bon <= N_BON
+  const begins = lot.status === 'nap' && !!lot.loai && !!nhap[first] && isOwnName(ask, lot.taoBoi)
+  return (
+    noted(isTank && next.id === lot.id && next.nam === nam && next.lan === lan, 'not the next lot of its tank') &&
+    noted(begins, 'a lot without its first latex') &&
+    noted(!openLot(others, bon), 'a second lot in a tank')
+  )
+}
+const lotsOfTank = ({ id, find }: Ask, tank: number) =>
+  (find(STORAGE_LOTS, 'bon', '==', tank) as unknown as StorageLot[]).filter((one) => one.id !== id)
+
+/** Finished when it is empty, opened again while its tank is free, and with a code that no other lot of the year has. */
+function staysLot(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
+  if (is.status !== was.status) {
+    const fault = statusFault({ ...is, id: ask.id, status: was.status }, is.status, lotsOfTank(ask, is.bon))
+    insist(!fault, fault)
+  }
+  const namesakes =
+    is.code === was.code ? [] : (ask.find(STORAGE_LOTS, 'code', '==', is.code) as unknown as StorageLot[])
+  const isTaken = !is.code || namesakes.some(({ id, nam }) => id !== ask.id && nam === is.nam)
+  return insist(is.code === was.code || !isTaken, `Mã lô ${is.code} đã dùng trong năm`)
+}
+
+/** Tests and treatments say when they were, a treatment takes no more than there is, and results by which latex left stay. */
+function keepsEvents({ doc, next }: Ask) {
+  const [was, is] = [doc, next] as unknown as [StorageLot, StorageLot]
+  const fresh = <Entry extends object>(before: Record<string, Entry> = {}, after: Record<string, Entry> = {}) =>
+    changed({ doc: before, next: after }).map((id) => [before[id], after[id]] as const)
+  const said = [...fresh(was.kn, is.kn), ...fresh(was.xuLy, is.xuLy)].every(([, event]) => !event || isDay(event.ngay))
+  const [before, after] = [tonLo(was), tonLo(is)]
+  const held = fresh(was.kn, is.kn).flatMap(([old, now]) =>
+    old && RESULT.some((name) => (old[name] ?? null) !== (now?.[name] ?? null)) ? resultHeld(was, old, today()) : '',
+  )
+  const words = held.find((one) => one) ?? ''
+  return (
+    noted(said, 'a test or a treatment without its day') &&
+    insist(
+      after.dieuChinh >= before.dieuChinh || after.ton >= -TOLERANCE,
+      `KL giảm vượt tồn của lô (${showNumber(before.ton, 0)} kg)`,
+    ) &&
+    insist(!words, words)
+  )
+}
+const RESULT = ['ngay', 'soCC', 'drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh', 'mst', 'nhot'] as const
+
+/** Latex leaves a lot that is closed and has not failed its tests. */
+function mayLeave({ id, doc, next, get }: Ask): boolean {
+  const [before, lot] = [doc ?? {}, next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
+  const exports = lot.xuat ?? {}
+  if (!Object.keys(exports).some((slip) => exports[slip]!.kg > (before.xuat?.[slip]?.kg ?? 0))) return true
+  insist(lot.status !== 'nap', `Lô ${lot.code ?? id} đang nạp — chốt đầy bồn trước khi xuất.`)
+  const settings = get(`${WORKBOOK_SETTINGS}/${FAC}`) as WorkbookSettings | null
+  const { [lot.loai === 'LA' ? 'LA' : 'HA']: limits } = _gop(defaults.TCVN6314, settings?.TCVN6314)
+  const check = exportCheck(lot, limits)
+  insist(check, `Lô ${lot.code ?? id} chưa có kết quả kiểm nghiệm — chưa được xuất.`)
+  return insist(
+    check!.verdict.dat !== false,
+    `Lô ${lot.code ?? id} chưa đạt TCVN 6314:2013 (${check!.verdict.loi.join('; ')}).`,
+  )
+}
+
+/** The lots of a slip name it with what it takes, and its rows name them as they are. */
+function isTaken(ask: Ask) {
+  const { id, doc, next } = ask
+  const [old, now] = [doc, next].map((slip) => (slip as ExportSlip | null)?.rows ?? []) as [SlipRow[], SlipRow[]]
+  const lotOf = ({ loId }: SlipRow) => (loId ? lotAfter(ask, loId) : null)
+  const known = now.every((row) => {
+    const lot = lotOf(row)
+    const isAsItIs = lot?.loai === row.loai && (lot?.code ?? null) === (row.code ?? null)
+    return (!!lot && isAsItIs) || old.some((one) => isDeepStrictEqual(one, row))
+  })
+  const taken = [...old, ...now].every((row) => {
+    const lot = lotOf(row)
+    return !lot || tellsSame(lot.xuat?.[id], entryOf(next, lot.id))
+  })
+  return noted(known, 'a row that does not name its lot as it is') && noted(taken, 'lots that say something else')
+}
+
+/** Letters of a slip with a row for each truck. */
+const LONGEST_SLIP = 60_000
+/** A slip of this factory with a number, by who writes it. */
+function isSigned(ask: Ask) {
+  const { doc, next } = ask
+  if (!next) return true
+  const isOwn = isOwnName(ask, next.suaBoi) && (doc ? next.taoBoi === doc.taoBoi : isOwnName(ask, next.taoBoi))
+  return (
+    noted(next.factory === FAC && !!next.so && isLight(ask, LONGEST_SLIP), 'no slip of this factory') &&
+    insist(isOwn, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
+  )
+}
+
+/** The entries of a map of the storage book, each asked for by what happens to it. */
+const mayChangeEntries = (ask: Ask, field: string, otherwise: (entry: string) => boolean = () => false) => {
+  const [before, after] = [(ask.doc?.[field] ?? {}) as Data, (ask.next?.[field] ?? {}) as Data]
+  return changed({ doc: before, next: after }).every((entry) => {
+    const actions: Action[] = !after[entry] ? ['delete'] : before[entry] ? ['edit'] : ['create', 'edit']
+    return actions.some((action) => may(ask, action, 'bon')) || otherwise(entry)
+  })
+}
+const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')
+
+/** Who brings what into a lot. What no line names is settled when the lot is made. */
+const lotParts: Record<string, (ask: Ask) => boolean> = {
+  nhap: (ask) => worksOn(ask, 'tc', 'cl', 'ptn'),
+  xuat: (ask) => worksOn(ask, 'xuat'),
+  // The first slip takes a full lot out of the tanks' hands.
+  status: (ask) => keepsLots(ask) || (ask.doc?.status === 'day' && ask.next?.status === 'xuat' && worksOn(ask, 'xuat')),
+  // The factory's laboratory has one result of its own for each day.
+  kn: (ask) => mayChangeEntries(ask, 'kn', (entry) => entry.startsWith('ptn_') && worksOn(ask, 'ptn')),
+  xuLy: (ask) => mayChangeEntries(ask, 'xuLy'),
+  mauQLCL: (ask) => mayChangeEntries(ask, 'mauQLCL'),
+  ...Object.fromEntries(['code', 'ngayDay', 'ngayKetThuc', 'ghiChu'].map((field) => [field, keepsLots])),
+}
+/** Who may send a lot's sample to the quality laboratory: only as a new one that waits for its results. */
+export const sendsSample = (ask: Ask) =>
+  !ask.doc &&
+  ask.next?.nguon === 'lytam' &&
+  ask.next.status === 'pending' &&
+  !ask.next.result &&
+  ask.next.batchPKN === ask.id &&
+  may(ask, 'create', 'bon')
+
+/** Readings by their days tell what a lot is like, and movements what it held: none is older than the lot. */
+function followsFirstLatex({ doc, next }: Ask) {
+  const lot = next as unknown as StorageLot | null
+  const first = lot ? firstDayOf(lot) : ''
+  return (['kn', 'xuLy', 'xuat'] as const).every((map) => {
+    const [before, after] = [doc?.[map], lot?.[map]].map((one) => (one ?? {}) as Record<string, { ngay?: string }>)
+    const early = Object.keys(after!).some((id) => {
+      const day = after![id]?.ngay
+      return !!day && day < first && day !== before![id]?.ngay
+    })
+    return insist(!early, `Ngày trước khi lô bắt đầu nạp (${showDay(first)})`)
+  })
+}
+
+const OF_LABORATORY = 'QLCL'
+/** Under the laboratory's number stands what it measured, and nothing else. */
+function bearsItsResults({ doc, next, find }: Ask) {
+  const [before, after] = [doc?.kn, next?.kn].map((kn) => (kn ?? {}) as Record<string, LotResult>)
+  const forged = changed({ doc: before!, next: after! }).some((id) => {
+    const { pkn = '', nguon, ...result } = after![id] ?? ({} as LotResult)
+    if (!pkn && nguon !== OF_LABORATORY) return false // the factory's own laboratory names itself, too
+    const samples = find(LATEX_SAMPLES, 'batchPKN', '==', pkn) as unknown as LatexSample[]
+    return !samples.some(({ prepDate, sampleDate }) => {
+      const sheets = find(TESTS_LATEX, 'testDate', '==', prepDate || sampleDate) as unknown as TestSheet[]
+      const measured = Object.entries(takenOver(meansOf(sheets, String(pkn))))
+      return measured.every(([key, value]) => (result[key as keyof typeof result] ?? null) === value)
+    })
+  })
+  return noted(!forged, 'results that the laboratory did not measure')
+}
+
+const followUps = new Set(['capNhatLuc', 'eudr'])
+
+function mayWriteLot(ask: Ask) {
+  if (isFactoryAdmin(ask)) return true
+  if (!ask.next || !worksHere(ask) || !followsBooks(ask)) return false
+  if (!ask.doc)
+    return (
+      (may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')) &&
+      ['kn', 'xuLy', 'mauQLCL'].every((field) => !Object.keys((ask.next![field] ?? {}) as Data).length) &&
+      isNextOfTank(ask)
+    )
+  return (
+    changed(ask).every((field) => followUps.has(field) || (Object.hasOwn(lotParts, field) && lotParts[field]!(ask))) &&
+    staysLot(ask) &&
+    keepsEvents(ask)
+  )
+}
+
+/** Two people who write a slip at once are proposed the same number. */
+const isOnlyNumber = ({ id, doc, next, find }: Ask) =>
+  !next || next.so === doc?.so || !find(EXPORT_SLIPS, 'so', '==', next.so).some((other) => other.id !== id)
+
+const read: Rule['read'] = (ask) => !!staff(ask)
+const textsOf = (record: Data | null): Entries =>
+  Object.fromEntries(
+    Object.entries(record ?? {}).map(([name, text]) => [name, typeof text === 'string' ? { text } : {}]),
+  )
+
+export const rules: Rules = {
+  [STORAGE_LOTS]: {
+    holds: STORAGE_LOT_HELD,
+    read,
+    write: (ask) =>
+      mayWriteLot(ask) &&
+      followsFirstLatex(ask) &&
+      areLight(textsOf(ask.doc), textsOf(ask.next)) &&
+      (['kn', 'xuLy'] as const).every((map) => {
+        const entries = [ask.doc?.[map], ask.next?.[map]] as [Entries, Entries]
+        const declaration = map === 'kn' ? LOT_RESULT_HELD : ADJUSTMENT_HELD
+        return areSigned(ask, ...entries) && areLight(...entries) && areReal(declaration, ...entries)
+      }) &&
+      bearsItsResults(ask) &&
+      mayLeave(ask),
+  },
+  [EXPORT_SLIPS]: {
+    read,
+    holds: SLIP_HELD,
+    write: (ask) =>
+      may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') &&
+      isOnlyNumber(ask) &&
+      (isFactoryAdmin(ask) || (isTaken(ask) && isSigned(ask))),
+  },
+}

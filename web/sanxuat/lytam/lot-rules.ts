@@ -1,0 +1,46 @@
+// What may become of a storage lot: its number, its status, what is pumped into it, and which of its test results stay. Asked
+// by the forms, in their transactions, and by the server.
+import { FAC, type LotResult, type LotStatus, type StorageLot, type TransferRow } from '#records/latex-workbook'
+import { showDay } from '#utils/dates'
+import { fmtKg, openLot, tonLo } from './calculations'
+import { tenLoai, TOLERANCE, TT_LO } from './specification'
+
+/** The next lot of a tank: `A2_2026_B07_1`, its year and its run in it. */
+export function lotIdOf(tank: number, day: string, known: readonly StorageLot[]) {
+  const year = Number(day.slice(0, 4))
+  const lan = 1 + Math.max(0, ...known.filter((lot) => lot.bon === tank && lot.nam === year).map((lot) => lot.lan))
+  return { id: `${FAC}_${year}_B${String(tank).padStart(2, '0')}_${lan}`, nam: year, lan }
+}
+
+const mustBeEmpty = ({ code }: StorageLot, ton: number) =>
+  `Lô ${code} còn tồn ${fmtKg(ton)} kg. Ghi "Xử lý / điều chỉnh" (vd thanh lý đáy bồn chuyển skim: ${ton > 0 ? '−' : '+'}${fmtKg(Math.abs(ton))} kg) cho tồn về 0 rồi mới kết thúc lô.`
+
+/** Why the lot cannot get this status; '' when it can. `tank`: the lots of its tank. */
+export function statusFault(lot: StorageLot, target: LotStatus, tank: readonly StorageLot[]): string {
+  const { ton } = tonLo(lot)
+  if (target === 'het') return Math.abs(ton) > TOLERANCE ? mustBeEmpty(lot, ton) : ''
+  const other = lot.status === 'het' && openLot(tank, lot.bon)
+  return other && other.id !== lot.id ? `Bồn ${other.bon} đang có lô ${other.code} — không mở lại lô cũ được.` : ''
+}
+
+/** Why latex may not be pumped into the lot; `own`: the row counts into it already. */
+export function pumpingFault({ code, loai, status }: StorageLot, { bonTT, loai: kind }: TransferRow, own: boolean) {
+  if (loai !== kind)
+    return `Bồn ${bonTT} đang chứa lô ${code} (${tenLoai(loai)}) — KHÔNG được bơm ${tenLoai(kind)} vào. Chọn bồn khác.`
+  if (status !== 'nap' && !own)
+    return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.`
+  return ''
+}
+
+/**
+ * Latex left by what its tests said: from the next day on they stay, and what is measured anew is a result of its own. ''
+ * for a result that may still be changed.
+ */
+export function resultHeld(
+  { xuat }: Pick<StorageLot, 'xuat'>,
+  { ngay }: Pick<LotResult, 'ngay'>,
+  today: string,
+): string {
+  const left = Object.values(xuat ?? {}).find((slip) => slip.ngay >= ngay && slip.ngay < today)
+  return left ? `Mủ đã xuất ngày ${showDay(left.ngay)} theo kết quả này: ghi kết quả mới, không sửa kết quả cũ.` : ''
+}
