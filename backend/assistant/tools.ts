@@ -113,8 +113,17 @@ const yieldTool: Tool = {
     const of = (name: string) => records.filter((one) => one.doi === name)
     const all = total(records)
     const late = last > closed ? ` Số liệu mới chốt đến ${showDay(closed)}.` : ''
-    const days = daysFrom(first, first <= closed && closed < last ? closed : last) // a day to come is no zero
-    const dayTotals = days.map((day) => round(total(records.filter(({ ngay }) => ngay === day))))
+    const byDate = new Map<string, typeof records>()
+    for (const one of records) {
+      if (!byDate.has(one.ngay)) byDate.set(one.ngay, [])
+      byDate.get(one.ngay)!.push(one)
+    }
+    const onDay = (day: string) => byDate.get(day) ?? []
+    // Whoever asks for a century gets the years that were counted; a day to come is no zero.
+    const begins = [...byDate.keys()].sort()[0] ?? last
+    const start = addDays(first, 366) < begins ? begins : first
+    const days = daysFrom(start, start <= closed && closed < last ? closed : last)
+    const dayTotals = days.map((day) => round(total(onDay(day))))
     // A chart of a year has a point for each month.
     const inChart = days.length > 60 ? [...new Set(days.map((day) => day.slice(0, 7)))] : days
     const chartTotals =
@@ -135,7 +144,7 @@ const yieldTool: Tool = {
         : teams.map((name) => [
             name,
             round(total(of(name))),
-            Math.max(...days.map((day) => sum(of(name).flatMap((one) => (one.ngay === day ? [one.soCN] : []))))),
+            Math.max(...days.map((day) => sum(onDay(day).flatMap((one) => (one.doi === name ? [one.soCN] : []))))),
             round((total(of(name)) / (all || 1)) * 100, 1),
           ]),
       chart: records.length

@@ -20,7 +20,7 @@ import { same } from '#nortanegreen/store/entries'
 import { userName } from '#utils/current-user'
 import { ALL, type May } from '#utils/rights'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isLight, staff } from './people'
+import { areFew, type Asker, changed, isLight, staff } from './people'
 import { insist } from './refusal'
 
 const APP = 'nortanegreen'
@@ -160,7 +160,12 @@ export const rules: Rules = {
   [below('lan_tinh')]: {
     read,
     write: (ask) =>
-      !ask.doc && !!ask.next && edits(ask) && signs(ask, ask.next.nguoi_tinh) && isOfToday(ask.next.tinh_luc),
+      !ask.doc &&
+      !!ask.next &&
+      edits(ask) &&
+      signs(ask, ask.next.nguoi_tinh) &&
+      isOfToday(ask.next.tinh_luc) &&
+      areFew(ask, `${CARBON_PERIODS}/${ask.above.period}/lan_tinh`), // the server reckons each anew
   },
   [below('nhat_ky')]: {
     read,
