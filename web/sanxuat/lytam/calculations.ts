@@ -326,14 +326,20 @@ export const firstDayOf = ({ ngayBatDau, nhap }: Pick<StorageLot, 'ngayBatDau' |
  * What the tests say of the lot's export condition; null without a test. Of each indicator the newest reading counts: a
  * test of ammonia alone says nothing new of the rest. `test` is the latest one, or the latest of those that fail.
  */
-export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai'>, limits: LimitSet = conditionOf(lot.loai)) {
+export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai' | 'nhap'>, limits: LimitSet = conditionOf(lot.loai)) {
   const tests = resultsOf(lot).map((test) => ({ test, values: { ...test, non: nonRubber(test) } as Indicators }))
   const latest = knGanNhat(lot)
   if (!latest) return null
+  const filled =
+    Object.keys(lot.nhap ?? {})
+      .sort()
+      .at(-1) ?? ''
   const newest: Indicators = {}
+  const missing: string[] = []
   const failing = new Set<StoredResult>()
   for (const key of Object.keys(limits) as Indicator[]) {
     const found = tests.find(({ values }) => so(values[key]) !== null)
+    if (!found || found.test.ngay < filled) missing.push(TEN_CT[key])
     if (!found) continue
     newest[key] = found.values[key]
     if (datCT(newest[key], limits[key]) === false) failing.add(found.test)
@@ -341,8 +347,8 @@ export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai'>, limits: LimitS
   return {
     test: tests.find(({ test }) => failing.has(test))?.test ?? latest,
     verdict: kiemBo(newest, limits),
-    /** Names of what no test has measured yet. */
-    thieu: (Object.keys(limits) as Indicator[]).filter((key) => newest[key] === undefined).map((key) => TEN_CT[key]),
+    /** Names of what no test has measured since the last latex came in. */
+    thieu: missing,
   }
 }
 

@@ -61,6 +61,14 @@ test.each<[string, Partial<StorageLot>, string]>([
   expect(gate.lyDo).toContain(reason)
 })
 
+test('what was tested before more latex came says little of the lot', () => {
+  const { ok, thieu } = gateOf(
+    lot(3, 1000, { kn: { a: { ...good, ngay: '2026-03-01' }, b: { ngay: day, vfa: 0.02 } } }),
+    '',
+  )
+  expect([ok, thieu]).toEqual([true, ['TSC', 'DRC', 'Non-rubber', 'NH₃', 'KOH', 'MST']])
+})
+
 test('two slips at once never take more than the lot holds, nor the same number', async () => {
   const { documents } = await withBackend(stored(lot(3, 6000), lot(4, 500)))
   const tries = await Promise.allSettled([

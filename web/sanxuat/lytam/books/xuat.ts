@@ -281,7 +281,7 @@ async function luuXuat(id = '', shown?: ExportSlip) {
     return refuse(`Ngày xuất ${dmy(fields.ngay)} trước ngày lô ${unborn.code} bắt đầu nạp (${dmy(firstDayOf(unborn))})`)
   const partly = [...theoLo.keys()].flatMap((lot) => {
     const { lo, thieu } = gateOf(loById(lot), id)
-    return lo && thieu.length && !lo.xuat?.[id] ? `Lô ${lo.code} chưa kiểm ${thieu.join(', ')}` : []
+    return lo && thieu.length && !lo.xuat?.[id] ? `Lô ${lo.code} từ lần nạp cuối chưa kiểm ${thieu.join(', ')}` : []
   })
   const question = `${partly.join('. ')}. TCVN 6314:2013 cần đủ các chỉ tiêu này. Vẫn lập phiếu xuất?`
   if (partly.length && !(await ask({ title: question, yes: 'Vẫn xuất', no: 'Để kiểm đủ' }))) return false
