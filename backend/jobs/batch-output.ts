@@ -1,5 +1,6 @@
 // A production batch is finished when its tank is closed and all of its bales are in lots; its output is what they weigh,
 // and its input what the blending tank weighs.
+import { joinPath } from '#backend/documents/values'
 import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -15,7 +16,7 @@ function settle({ documents }: Backend, id: string) {
   const path = `${PRODUCTION_BATCHES}/${id}`
   const batch = documents.get<ProductionBatch>(path)
   if (!batch || batch.deletedAt) return
-  const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [[`hoBanh.\`${id}\``, '>', 0]] })
+  const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [[joinPath(['hoBanh', id]), '>', 0]] })
   const held = lotsOfTanks(lots.map((lot) => ({ ...lot.data, id: lot.id }))).get(id) ?? []
   const outputWeight = Math.round(held.reduce((sum, { lot, bales }) => sum + bales * baleWeightOfLot(lot), 0))
   const packed = !!held.length && baleLines(batch, held).every(({ remain }) => remain <= 0)

@@ -67,11 +67,11 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
 
   const wex = { id: 'truck', ngay: day, soXe: '1-10A' }
   const by = { doi: 'Veloa', suaBoi: 'tester' }
-  const xe = { 'a-1': { ...by, wex, plotCodes: ['felled'] }, b: { ...by, plotCodes: both } }
+  const xe = { 'a`1': { ...by, wex, plotCodes: ['felled'] }, b: { ...by, plotCodes: both } }
   await setDoc(doc(db, `latexLyTamNgay/A2_${day}`), { ngay: day, xe })
   await settled()
   expect(documents.get(`latexLyTamNgay/A2_${day}`)?.xe).toMatchObject({
-    'a-1': { plotCodes: both },
+    'a`1': { plotCodes: both },
     b: { plotCodes: [] },
   })
 })

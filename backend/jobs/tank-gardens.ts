@@ -2,6 +2,7 @@
 // statements and buyers go by them. What a tank took in before is left alone, whatever the weighings say by now.
 import { isDeepStrictEqual } from 'node:util'
 import { companyPlots } from '#backend/trace/plots'
+import { joinPath } from '#backend/documents/values'
 import { type Documents, one } from '#backend/trace/records'
 import { teamsOf, trucksOfDay } from '#backend/trace/trucks'
 import { union } from '#eudr/blending/core/tanks'
@@ -120,7 +121,7 @@ onWrite(WORKBOOK_DAYS, ({ backend: { documents }, id, before, after, judged }) =
     if (isDeepStrictEqual([old?.wex, old?.plotCodes ?? []], [wex, plotCodes])) return []
     const truck = wex && { deliveryId: wex.id, ngay: wex.ngay, doi: String(doi ?? ''), manual: wex.thuMua }
     const found = truck ? finderFor(documents).gardensOf(truck, id.slice(-10)) : []
-    return same(plotCodes, found) ? [] : [[`xe.\`${key}\`.plotCodes`, found]]
+    return same(plotCodes, found) ? [] : [[joinPath(['xe', key, 'plotCodes']), found]]
   })
   if (wrong.length) documents.update(`${WORKBOOK_DAYS}/${id}`, Object.fromEntries(wrong) as object)
 })

@@ -2,7 +2,7 @@
 // set what all are judged by.
 import { isDeepStrictEqual } from 'node:util'
 import { faultsOfLimits } from '#moitruong/core/limits'
-import { setsLimits, shownName } from '#moitruong/core/rights'
+import { shownName } from '#moitruong/core/rights'
 import {
   AUDIT_KEPT,
   type AuditEntry,
@@ -13,16 +13,11 @@ import {
   STATION_STATES,
 } from '#records/environment'
 import type { Ask, Rules } from './index'
-import { type Asker, changed, isJustNow, isLight, mayWrite, opens, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from './people'
 import { insist } from './refusal'
 
-export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isInCharge(ask)
+export const mayReadEnvironment = (ask: Asker) => opens(ask, 'moitruong') || isAdmin(ask)
 export const mayWorkOnEnvironment = (ask: Asker) => mayWrite(ask) && mayReadEnvironment(ask)
-
-function isInCharge(ask: Asker) {
-  const person = staff(ask)
-  return !!person && setsLimits(person)
-}
 
 function isOwnName(ask: Ask, name: unknown) {
   const person = staff(ask)!
@@ -68,7 +63,7 @@ export const rules: Rules = {
   [ENV_CONFIG]: {
     read: mayReadEnvironment,
     write: (ask) =>
-      isInCharge(ask) &&
+      isAdmin(ask) &&
       !!ask.next &&
       (ask.id === 'auditLog' ? addsEntry(ask) : ['thresholds', 'stations', 'alertRecipients'].includes(ask.id)) &&
       (ask.id !== 'thresholds' || warnsByThem(ask)),

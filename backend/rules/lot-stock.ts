@@ -1,6 +1,7 @@
 // What a finished lot holds is there: the tanks gave its bales, the latex books its kilograms, and what the store gave out of
 // it by vouchers stays a part of it.
 import { isDeepStrictEqual } from 'node:util'
+import { joinPath } from '#backend/documents/values'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
@@ -59,7 +60,7 @@ export function comesOutOfTanks(ask: Ask): boolean {
     )
       return false
     if (!batch) return true
-    const others = ask.find(FINISHED_LOTS, `hoBanh.\`${tank}\``, '>', 0) as unknown as FinishedLot[]
+    const others = ask.find(FINISHED_LOTS, joinPath(['hoBanh', tank]), '>', 0) as unknown as FinishedLot[]
     const held = lotsOfTanks(others).get(tank) ?? []
     const left = batch.hoChot
       ? sum(baleLines(batch, held).map(({ remain }) => remain))

@@ -1,4 +1,4 @@
-// Who sets the limits of the waste water: asked by the page and by the server.
+// Who sets the limits of the waste water, as the page sees it; the server asks for an administrator.
 import type { Personnel } from '#records/personnel'
 
 /** Also for a page that shows an auditor what administrators see: he sets nothing. */
