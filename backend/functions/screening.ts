@@ -1,7 +1,7 @@
 // Screening of garden plots for deforestation: the whole garden of the company, or the plots of one processing partner.
 import { sendJson } from '#backend/http'
 import { screenPlots, type ScreenedPlot } from '#backend/outside/whisp'
-import { partnerOf } from '#backend/rules/people'
+import { mayWrite, opens, partnerOf } from '#backend/rules/people'
 import { type PartnerFeature, plotsOf } from '#eudr/toll/core/partner-plots'
 import { gardenPlots } from '#eudr/plots/plot-records'
 import { shapesOf } from '#eudr/plots/core/screening'
@@ -9,7 +9,7 @@ import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING, type ScreeningDocument } from '#records/screening'
 import { type PartnerPlotsDocument, TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { isDocumentId } from '#utils/text'
-import { asker, type Call, FunctionError, type Owner, plain, writersOnly } from './registry'
+import { asker, type Call, FunctionError, only, type Owner, plain } from './registry'
 
 type Documents = Call['backend']['documents']
 interface Found {
@@ -35,10 +35,15 @@ function ofPartner(documents: Documents, id: string): Found {
 const hasOutline = (plot: Found['plots'][0]): plot is ScreenedPlot =>
   ['Polygon', 'MultiPolygon'].includes((plot.geometry as { type?: string } | null)?.type ?? '')
 
+/** Each run sends hundreds of plots to a service that counts them. */
+const ofTraceability = only(
+  (ask) => mayWrite(ask) && opens(ask, 'eudr'),
+  'Chỉ người làm truy xuất mới chạy được Whisp.',
+)
 /** Partners have their own plots looked at. */
 const writersAndPartner: Owner = (call) => {
   const id = call.url.searchParams.get('partnerId')
-  if (!id || partnerOf(asker(call)) !== id) writersOnly(call)
+  if (!id || partnerOf(asker(call)) !== id) ofTraceability(call)
 }
 plain('whispCheck', writersAndPartner, async (call) => {
   const { backend, url, response } = call

@@ -116,7 +116,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
   )
   const add = (name: string, data: object) => setDoc(doc(db, name, 'made'), { ...data, ...own })
-  const plots = { plotCodes: ['y'] }
+  const other = { ngay: '2026-12-01' }
   const attempts: [allowed: boolean, what: () => Promise<unknown>][] = [
     [false, () => add('eudrContainers', { lotEntries: [{ lotId: 'company', bales: 1 }], publicTraceGeo: false })],
     [false, () => add('eudrContainers', { lotIds: ['mine', 'company'] })],
@@ -143,12 +143,12 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => add('eudrDocuments', { refType: 'lot', refId: 'company' })],
     [true, () => add('eudrDocuments', { refType: 'lot', refId: 'mine' })],
     [false, () => add('eudrPlotOverrides', { team: 'X' })],
-    [false, () => updateDoc(doc(db, 'eudrTollTransship/t'), plots)],
-    [false, () => updateDoc(doc(db, 'eudrTollShipments/s'), plots)],
+    [false, () => updateDoc(doc(db, 'eudrTollTransship/t'), other)],
+    [false, () => updateDoc(doc(db, 'eudrTollShipments/s'), other)],
     [false, () => deleteDoc(doc(db, 'eudrTollShipments/s'))],
     [false, () => deleteDoc(doc(db, 'eudrTollDeliveries/r'))],
-    [true, () => updateDoc(doc(db, 'eudrTollTransship/t2'), plots)],
-    [true, () => updateDoc(doc(db, 'eudrTollShipments/s2'), plots)],
+    [true, () => updateDoc(doc(db, 'eudrTollTransship/t2'), other)],
+    [true, () => updateDoc(doc(db, 'eudrTollShipments/s2'), other)],
     [true, () => deleteDoc(doc(db, 'eudrTollDeliveries/r2'))],
   ]
   for (const [at, [allowed, attempt]] of attempts.entries())
@@ -173,13 +173,23 @@ test('no more leaves a partner’s points than came there, once, and from plots 
     add('eudrTollShipments', { freshKg, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg }] })
   await expect(send(50_000)).rejects.toThrow('nhiều hơn số đã nhập')
   await expect(send(900, 5000)).rejects.toThrow('nhiều hơn số đã nhập')
+  const truck = { freshKg: 9, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg: 9 }] }
+  expect([
+    await outcome(add('eudrTollShipments', { ...truck, receiptRefs: [] })), // nobody would see what it took
+    await outcome(add('eudrTollShipments', { ...truck, plotCodes: ['VA1'] })),
+    await outcome(add('eudrTollTransship', { inputShipmentIds: [], outputs: [{ vehicleNo: 'a' }] })),
+  ]).toEqual(['permission-denied', 'permission-denied', 'permission-denied'])
   await send(1000)
   await expect(add('eudrTollTransship', { inputShipmentIds: ['s', 'made'] })).rejects.toThrow('đã sang xe khác')
   await add('eudrTollTransship', { inputShipmentIds: ['made'], outputs: [{ vehicleNo: 'a' }] })
   await expect(add('eudrTollDeliveries', { plotCodes: ['VA1'] })).rejects.toThrow('lô vườn của công ty')
   await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
   const saves = (count: number) => outcome(setDoc(doc(db, 'eudrTollStock/p1'), { ...own, saves: count }))
-  expect([await saves(NaN), await saves(2)]).toEqual(['permission-denied', 'ok'])
+  expect([await saves(NaN), await saves(1_000_000_000), await saves(2)]).toEqual([
+    'permission-denied',
+    'invalid-argument', // nobody could count on from there
+    'ok',
+  ])
 })
 
 test('a lot stays as large as what left of it in containers, and a contract while it is declared', async () => {

@@ -11,7 +11,7 @@ import { EUDR_DOCUMENTS } from '#records/eudr-documents'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { APP_SETTINGS, GARDEN_MAP_BEFORE } from '#records/garden-map'
 import { MATERIAL_SOURCES } from '#records/material-sources'
-import { BUYER_HELD, BUYERS, INSTRUCTIONS } from '#records/orders'
+import { BUYER_HELD, BUYERS, INSTRUCTIONS, ORDERS } from '#records/orders'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
@@ -41,7 +41,7 @@ import type { Ask, Rule, Rules } from './index'
 import { mayInLaboratory } from './laboratory'
 import { lotOf } from './lot-records'
 import { isOwn, OF_PARTNER, ofBoth, shared } from './partner-records'
-import { changed, isAdmin, isJustNow, isLight, mayWrite, partnerOf, staff } from './people'
+import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked } from './settled'
 import { hasSigned } from './signatures'
@@ -63,11 +63,27 @@ const isTaken = (ask: Ask, by: string, field: string) =>
 const weighsIn = (ask: Ask) =>
   worksInTraceability(ask) || (['create', 'edit'] as const).some((one) => mayOnTabs(ask, one, 'giaonhan', 'tiepnhan'))
 
+/** Rubber on its way has the gardens that it had before, no other ones. */
+const hasGardensOf = ({ doc, next, after }: Ask, collection: string, ids: readonly string[] = []) => {
+  const codes = (record: Data | null) => (record?.plotCodes ?? []) as string[]
+  const known = new Set([...codes(doc), ...ids.flatMap((id) => (id ? codes(after(`${collection}/${id}`)) : []))])
+  return noted(
+    codes(next).every((code) => known.has(code)),
+    'gardens that the rubber does not come from',
+  )
+}
+
 /** Of what was weighed in no more leaves a partner's point than there was: else rubber of nobody's gardens came along. */
-function wasWeighedIn({ id, doc, next, find, after }: Ask) {
-  const names = ['allocations', 'receiptRefs', 'freshKg']
-  if (!next || !changed({ doc, next }).some((name) => names.includes(name))) return true
+function wasWeighedIn(ask: Ask) {
+  const { id, doc, next, find, after } = ask
+  const names = ['allocations', 'receiptRefs', 'freshKg', 'plotCodes']
+  if (!next || !changed(ask).some((name) => names.includes(name))) return true
   const [was, is] = [doc, next].map((one) => ({ ...one, id }) as TollShipment)
+  const refs = is!.receiptRefs ?? []
+  // By `receiptRefs` others find what it took; older ones name nothing else.
+  const isFound = (is!.allocations ?? []).every(({ receiptId }) => refs.includes(receiptId))
+  if (!noted(isFound, 'it takes from a receipt that it does not name')) return false
+  if (!hasGardensOf(ask, TOLL_RECEIPTS, refs)) return false
   const ids = [...new Set([...(is!.receiptRefs ?? []), ...(is!.allocations ?? []).map(({ receiptId }) => receiptId)])]
   const receipts = ids.flatMap((one) => {
     const receipt = one ? after(`${TOLL_RECEIPTS}/${one}`) : null
@@ -92,15 +108,20 @@ function wasWeighedIn({ id, doc, next, find, after }: Ask) {
   )
 }
 
-/** What was reloaded is gone. */
-const isReloadedOnce = ({ id, doc, next, find }: Ask) => {
-  const known = (doc?.inputShipmentIds ?? []) as string[]
-  const taken = ((next?.inputShipmentIds ?? []) as string[]).some(
-    (one) =>
-      !known.includes(one) &&
-      find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', one).some((other) => other.id !== id),
+/** What was reloaded is gone, and so is what was sold to others; vehicles to the company carry what was sent to it. */
+function isReloadedOnce(ask: Ask) {
+  const { id, doc, next, find, after } = ask
+  const [known, sent] = [doc, next].map((one) => (one?.inputShipmentIds ?? []) as string[]) as [string[], string[]]
+  const isGone = (one: string) =>
+    after(`${TOLL_SHIPMENTS}/${one}`)?.exportType === 'khac' ||
+    find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', one).some((other) => other.id !== id)
+  const taken = sent.some((one) => !known.includes(one) && isGone(one))
+  const isEmpty = !sent.length && (!doc || known.length > 0) && !!(next?.outputs as TollOutput[] | undefined)?.length
+  return (
+    insist(!taken, 'Một xe đầu vào đã sang xe khác: tải lại trang rồi chọn lại.') &&
+    noted(!isEmpty, 'vehicles with no load') &&
+    hasGardensOf(ask, TOLL_SHIPMENTS, sent)
   )
-  return insist(!taken, 'Một xe đầu vào đã sang xe khác: tải lại trang rồi chọn lại.')
 }
 
 /** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
@@ -177,9 +198,13 @@ function declaresAll({ doc, next, find, after }: Ask) {
   const lotById = (id: string) => ({ ...after(`${FINISHED_LOTS}/${id}`), id })
   const { plotCodes } = declaredPlots(packed, lotById)
   const named = new Set(next.plotCodes as string[])
-  const { orderId } = after(`${INSTRUCTIONS}/${next.diId as string}`) ?? {}
+  const delivery = after(`${INSTRUCTIONS}/${next.diId as string}`)
+  const { orderId } = delivery ?? {}
+  const order = orderId ? after(`${ORDERS}/${orderId as string}`) : null
+  const owner = order?.tollPartnerId ?? delivery?.tollPartnerId ?? next.tollPartnerId
   return insist(
     (!orderId || orderId === next.orderId) &&
+      (owner || '') === (next.tollPartnerId || '') &&
       netMass(packed, lotById) === next.netMassKg &&
       named.size === plotCodes.length &&
       plotCodes.every((code) => named.has(code)),
@@ -335,7 +360,9 @@ export const rules: Rules = {
         doc ||
         !next ||
         !signs(ask, next.userId, next.userName) ||
+        ![undefined, '', ask.caller!.email].includes(next.userEmail as string) ||
         !isJustNow(next.at) ||
+        !isNotAhead(next.ts) ||
         !isLight(ask, LARGEST_ENTRY)
       )
         return false

@@ -184,6 +184,7 @@ test('an outside garden has a code of its own: trucks are credited by it', async
   await expect(garden('VD4')).rejects.toThrow('Mã VĐ4 đã có')
   await expect(garden('NEW', { ma: 'VĐ4' })).rejects.toThrow('Mã VĐ4 đã có')
   await expect(garden('NEW', { maWexKhac: 5 })).rejects.toThrow('không phải là danh sách')
+  await expect(garden('NEW', { maWexKhac: ['VD4'] })).rejects.toThrow('đã thuộc vườn VĐ4')
   await garden('NEW')
   await garden('NEW', { ten: 'x' })
 })

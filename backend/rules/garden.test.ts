@@ -52,6 +52,7 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
       'cansanluong_phancong/theirs': line,
       'cansanluong_phancong/lent': { ...line, idnhanvien: 'CN1' },
       'cansanluong_luanchuyen/theirs': { tuDoi: 'K', denDoi: 'L' },
+      'cansanluong_phancao/theirs': { idvc_phancao: 'M_A01', idphongban: 'K' },
       'cansanluong_workers/CN1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
       'cansanluong_to/J.2': { idbophan: 'J.2', idphongban: 'J' },
       'cansanluong_to/K.1': { idbophan: 'K.1', idphongban: 'K' },
@@ -64,6 +65,7 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
     () => updateDoc(at('cansanluong_phancong/theirs'), { doiId: 'J' }),
     () => updateDoc(at('cansanluong_phancong/theirs'), ended),
     () => updateDoc(at('cansanluong_phancong/lent'), { ...ended, idnhanvien: 'CN2' }),
+    () => setDoc(at('cansanluong_phancong/new'), { ...line, doiId: 'J', toId: 'J.1' }), // attendance goes by the line
     () => updateDoc(at('cansanluong_luanchuyen/theirs'), { denDoi: 'J' }),
     () => updateDoc(at('cansanluong_workers/CN1'), { idbophan: 'K.1' }),
   ])
@@ -74,6 +76,7 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
   const own = at('cansanluong_phancong/own')
   await setDoc(own, { ...line, phanCaoId: 'L_A01', doiId: 'J', toId: 'J.1' })
   await expect(deleteDoc(own)).rejects.toMatchObject(refused)
+  await expect(updateDoc(own, { idnhanvien: 'CN1' })).rejects.toMatchObject(refused)
 })
 
 test('a worker’s code belongs to one, in whatever letters', async () => {

@@ -277,6 +277,19 @@ function keepsWay(ask: Ask) {
   )
 }
 
+/** Whose goods they are, buyers read; and a partner may pack and unpack what is its own. */
+function isOfItsLots(ask: Ask) {
+  const { next, after } = ask
+  if (!next || !changed(ask).some((name) => /^(lotIds|lotEntries|tollPartnerId)$/.test(name))) return true
+  const ids = ((next.lotIds ?? []) as string[]).filter(Boolean)
+  const lots = ids.map((id): Partial<FinishedLot> => after(`${FINISHED_LOTS}/${id}`) ?? {})
+  const owner = next.tollPartnerId || ''
+  const fits = owner
+    ? !lots.length || lots.some((lot) => lot.tollPartnerId === owner)
+    : !lots.some((lot) => lot.origin === 'toll' && lot.tollPartnerId)
+  return noted(fits, 'a container of somebody else than its lots')
+}
+
 /** Labels, statements and buyers find a container by its code. */
 const hasCode = ({ doc, next }: Ask) =>
   noted(!next || !hasLeft(next) || (doc && hasLeft(doc)) || next.containerCode, 'it leaves without a code')
@@ -287,6 +300,7 @@ const keepsContainer = (ask: Ask) =>
   !comesBack(ask) &&
   showsAsChannel(ask) &&
   keepsWay(ask) &&
+  isOfItsLots(ask) &&
   hasCode(ask) &&
   !joinsFiled(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&

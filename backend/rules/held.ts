@@ -25,6 +25,12 @@ const plain = (value: Value | undefined) => value && fromFields({ value }).value
 /** What forms write into fields that nobody has filled yet. */
 const EMPTY = new Set(['null', '""', 'false', '[]', '{}'])
 const isEmpty = (value: Value | undefined) => EMPTY.has(JSON.stringify(plain(value) ?? null))
+/** Pages raise a count by one; some save twice in one commit. */
+const MOST_SAVES = 10
+const goesOn = (was: Value | undefined, is: Value | undefined) => {
+  const steps = Number(plain(is)) - (Number(plain(was)) || 0)
+  return Number.isInteger(steps) && steps > 0 && steps <= MOST_SAVES
+}
 const differ = (was: Value | undefined, is: Value | undefined) =>
   was !== is && !isDeepStrictEqual(was, is) && !isDeepStrictEqual(plain(was), plain(is)) // 5 and 5.0
 
@@ -99,6 +105,11 @@ export class Holdings {
       (name) => differ(old?.[name], now[name]) && !(isEmpty(old?.[name]) && isEmpty(now[name])),
     )
     if (own) return { own }
+
+    const jump = declaration.counts?.find(
+      (name) => name in now && differ(old?.[name], now[name]) && !goesOn(old?.[name], now[name]),
+    )
+    if (jump) return { text: `${jump}: không tiếp theo số trước` }
 
     const folder = folderOf(path)
     const changed: Fields = {}

@@ -136,6 +136,7 @@ test('what buyers read of a container is what lies in it, shown as its channel h
     { totalBales: 90 },
     { publicTraceGeo: false },
     { publicTraceGeo: false, channel: 'standard' },
+    { tollPartnerId: 'p1' }, // buyers would read the partner's name
   ])
     expect([wrong, await change(wrong)]).toEqual([wrong, 'refused'])
   expect(await change({ sealCode: 'VN1', status: 'shipped', totalWeight: 300 })).toBe('ok')

@@ -50,6 +50,10 @@ const JUST_NOW = 5 * 60_000
 /** A time that the server gave just now, not one of former days. */
 export const isJustNow = (time: unknown) => time instanceof Date && Math.abs(Date.now() - +time) < JUST_NOW
 
+const DAY = 86_400_000
+/** A time in ms of the writer's own clock: one that ran further ahead would keep the entry on top of all lists. */
+export const isNotAhead = (time: unknown) => Number.isFinite(time) && (time as number) < Date.now() + DAY
+
 /** A text of the writer's own clock, which may be a day wrong; `days`: how long it may have waited for the network. */
 export function isLately(time: unknown, days = 1): boolean {
   const day = typeof time === 'string' ? dayOf(time) : ''

@@ -30,7 +30,7 @@ import { documentId } from '#utils/text'
 import { isNameOf, signs } from './authors'
 import type { Ask, Rules } from './index'
 import { isOwnFile } from './own-files'
-import { changed, isAdmin, isLately, mayWrite, staff } from './people'
+import { changed, isAdmin, isLately, isNotAhead, mayWrite, staff } from './people'
 import { insist } from './refusal'
 
 const PDF = ['pdfUrl', 'pdfPath', 'pdfVersion', 'pdfPages', 'oKy', 'pdfLuc']
@@ -103,14 +103,11 @@ function growsBy<Entry extends { uid: string; boi: string }>(ask: Ask, before: E
 
 /** Everybody's lists and the reminders read these as they stand. */
 const TEXTS = 'maBienBan toGiamSatId toGiamSatTen doiId doiTen diemGiao toId toTen toTruongUid toTruongTen nguoiLap'
-/** A clock that runs further ahead would keep the minutes on top of all lists. */
-const DAY = 86_400_000
 const isWhole = (next: SupervisionMinutes) =>
   isDay(next.ngay) &&
   next.ngay <= addDays(today(), 1) &&
   TEXTS.split(' ').every((name) => isText(next[name as keyof SupervisionMinutes])) &&
-  Number.isFinite(next.createdAtMs) &&
-  next.createdAtMs < Date.now() + DAY
+  isNotAhead(next.createdAtMs)
 
 function mayBegin(ask: Ask) {
   const next = ask.next as unknown as SupervisionMinutes

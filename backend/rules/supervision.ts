@@ -5,7 +5,7 @@ import type { Data } from '#backend/contract'
 import { isDay } from '#utils/dates'
 import { mayCheck, signs } from './authors'
 import type { Ask, Rules } from './index'
-import { isLight, mayWrite, staff } from './people'
+import { isLight, isNotAhead, mayWrite, staff } from './people'
 import { insist } from './refusal'
 
 /** Written by the weighing application: past these rules. */
@@ -13,8 +13,6 @@ const outside = { read: (ask: Ask) => !!staff(ask), write: () => false }
 
 /** Letters of a sheet with all its trees, many times over. */
 const LARGEST = 50_000
-/** A clock that runs further ahead than this would keep an entry on top of all lists. */
-const DAY = 86_400_000
 const isText = (value: unknown) => typeof value === 'string'
 const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
 
@@ -22,7 +20,7 @@ const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiCh
 function isEntry(next: Data) {
   const { ngay, doiId, soCay, createdAtMs, loai, viPham, demLoi, diemTru, xepLoai } = next
   if (!isDay(ngay) || !doiId || ![doiId, ...TEXTS.map((name) => next[name])].every(isText)) return false
-  if (![soCay, createdAtMs].every(Number.isFinite) || (createdAtMs as number) > Date.now() + DAY) return false
+  if (!Number.isFinite(soCay) || !isNotAhead(createdAtMs)) return false
   if (loai !== 'kiemtra') return loai === undefined && Array.isArray(viPham) && viPham.every(isText)
   const counts = demLoi && typeof demLoi === 'object' ? Object.values(demLoi) : [undefined]
   return isText(xepLoai) && [diemTru, ...counts].every(Number.isFinite)

@@ -40,6 +40,17 @@ const ledger = (places: (record: Data) => Place[], mayEnd: (ask: Ask) => boolean
   },
 })
 
+/** A line says who tapped a panel of the team, and goes on saying so: attendance and history count by it. */
+function isOfPanel(ask: Ask) {
+  const { doc, next, find } = ask
+  if (doc || !next)
+    return noted(!doc || !changed(ask).some((name) => OF_LINE.has(name)), 'a line of the ledger rewritten')
+  const panels = find(COL.phancao, 'idvc_phancao', '==', next.phanCaoId)
+  const isOwn = !panels.length || panels.some(({ idphongban }) => idphongban === next.doiId)
+  return noted(isOwn, 'a panel of another team')
+}
+const OF_LINE = new Set('phanCaoId phien idnhanvien doiId'.split(' '))
+
 const ofEnding = new Set('trangThai denNgay lyDo closedSrc updatedAt'.split(' '))
 /** Whoever hands over a panel, or moves its tapper, ends the line, whichever team it was written for. */
 function mayEndLine(ask: Ask) {
@@ -59,15 +70,23 @@ function hasOwnLots(ask: Ask) {
   return lots(ask.next).every((code) => known.includes(code) || lotOf(ask, code)?.idphongban === ask.next!.idphongban)
 }
 
-/** Trucks are credited by the garden's code: with another one's its latex would be this one's. */
-function hasOwnCode({ id, doc, next, find }: Ask) {
-  if (!next || (doc && doc.ma === next.ma)) return true
+/** Trucks are credited by the garden's codes: with another one's its latex would be this one's. */
+function hasOwnCode(ask: Ask) {
+  const { id, doc, next, find } = ask
   const codeOf = (garden: Data) => normCode(garden.ma || garden.id)
+  const codesOf = (garden: Data) => [codeOf(garden), ...((garden.maWexKhac ?? []) as string[]).map(normCode)]
+  const known = doc ? codesOf({ ...doc, id }) : []
+  const fresh = next ? codesOf({ ...next, id }).filter((code) => code && !known.includes(code)) : []
+  if (!fresh.length) return true
+  const others = find(OUTSIDE_GARDENS, 'idphongban', '>=', '').filter((garden) => garden.id !== id)
   const code = codeOf({ ...next, id })
-  const twin = find(OUTSIDE_GARDENS, 'idphongban', '>=', '').find(
-    (garden) => garden.id !== id && codeOf(garden) === code,
-  )
-  return insist(!twin, `Mã ${String(twin?.ma ?? code)} đã có — mở dòng đó để sửa.`)
+  const twin = fresh.includes(code) && others.find((garden) => codeOf(garden) === code)
+  insist(!twin, `Mã ${String(twin && (twin.ma ?? code))} đã có — mở dòng đó để sửa.`)
+  // Who keeps the catalogs may give one garden what the weighbridge wrote for another.
+  const holder = ask.may('garden.edit')
+    ? undefined
+    : others.find((one) => codesOf(one).some((own) => fresh.includes(own)))
+  return insist(!holder, `Mã WEX này đã thuộc vườn ${String(holder?.ma ?? holder?.id)}.`)
 }
 
 const DRY = ['qkMuNuoc', 'qkMuChen', 'qkMuDay', 'qkMuDong'] as const
@@ -81,6 +100,8 @@ function isTruck({ next }: Ask) {
     noted(!truck.month || truck.importDate.startsWith(truck.month), 'a truck of another month than its day')
   )
 }
+
+const lines = ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine)
 
 export const rules: Rules = {
   [WEIGHINGS]: outside,
@@ -120,7 +141,11 @@ export const rules: Rules = {
           [ask.doc ?? ask.next, ask.next].every((record) => inCharge(ask, record)))) &&
       hasOwnCode(ask),
   },
-  [ASSIGNMENTS]: { holds: LINES, ...ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine) },
+  [ASSIGNMENTS]: {
+    holds: LINES,
+    read,
+    write: (ask) => lines.write(ask) && (ask.may('garden.edit') || isOfPanel(ask)),
+  },
   [TRANSFERS]: {
     holds: TRANSFERS_HELD,
     ...ledger(({ tuDoi, tuTo, denDoi, denTo }) => [

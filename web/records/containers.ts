@@ -66,6 +66,8 @@ export const CONTAINER_HELD: Declaration<Container> = {
     totalBales: { ...units, label: 'Số bành' },
     totalWeight: weight,
     date: { is: 'day', label: 'Ngày đóng', from: '2015-01-01', ahead: 0 },
+    // The plan of its delivery has a place for each number up to this one.
+    contSeq: { is: 'number', label: 'Số thứ tự container', min: 0, max: 5000, whole: true },
   },
   texts: ['containerCode', 'diId', 'orderId', 'orderCode', 'tollPartnerId', 'containerNo', 'destination', 'status'],
   lists: ['lotIds'],

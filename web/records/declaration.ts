@@ -75,6 +75,8 @@ export interface Declaration<Record extends object = any> {
   tables?: readonly (keyof Record & string)[]
   /** Whatever is not named here is text, a mark or a time: forms of many texts need not name them all. */
   others?: 'text'
+  /** Numbers that pages raise by one with each save: nobody could go on from one that somebody set far ahead. */
+  counts?: readonly (keyof Record & string)[]
   /** What older records lack, and screens rely on. */
   lacking?: Partial<Record>
   /** Written by the server's own code alone. */

@@ -178,6 +178,7 @@ export interface TollStock {
 export const STOCK_HELD: Declaration<TollStock> = {
   name: TOLL_STOCK,
   holds: { saves: { is: 'number', label: 'Số lần lưu', min: 0, max: 1_000_000_000, whole: true } },
+  counts: ['saves'],
 }
 
 const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0 } as const
@@ -193,7 +194,11 @@ export const RECEIPT_HELD: Declaration<TollReceipt> = {
 }
 export const SHIPMENT_HELD: Declaration<TollShipment> = {
   name: TOLL_SHIPMENTS,
-  holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng xuất' } },
+  holds: {
+    ngay: day,
+    freshKg: { ...onTruck, label: 'Khối lượng xuất' },
+    allocations: { is: 'rows', label: 'Phiếu nhập', of: { kg: onTruck } },
+  },
   texts: ['vehicleNo', 'category', 'receptionPointId', 'receptionPointName'],
   lists: ['receiptRefs', 'plotCodes'],
   lacking: { receiptRefs: [], plotCodes: [] },
