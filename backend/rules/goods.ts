@@ -56,6 +56,7 @@ import {
   weighsLessThanTanks,
 } from './lot-stock'
 import { isOwn, ofBoth, shared } from './partner-records'
+import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked, keepsSettled } from './settled'
@@ -252,7 +253,9 @@ const comesBack = (ask: Ask) =>
 function showsAsChannel(ask: Ask) {
   const { doc, next, after, get } = ask
   const decides = ['publicTraceGeo', 'orderId', 'diId', 'channel']
-  if (!next || partnerOf(ask) || (doc && !changed(ask).some((name) => decides.includes(name)))) return true
+  // Its contract may have changed the channel since it was packed.
+  const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
+  if (!next || partnerOf(ask) || (doc && !leaves && !changed(ask).some((name) => decides.includes(name)))) return true
   const order = next.orderId ? after(`${ORDERS}/${String(next.orderId)}`) : null
   const delivery = next.diId ? after(`${INSTRUCTIONS}/${String(next.diId)}`) : null
   const { channel } = order ?? delivery ?? next
@@ -351,7 +354,8 @@ export const rules: Rules = {
   [BLENDING]: {
     holds: TANK_HELD,
     ...shared(
-      (ask) => mayWriteTank(ask) && keepsUsedTank(ask) && keepsTank(ask) && takesWhatCame(ask),
+      (ask) =>
+        mayWriteTank(ask) && keepsUsedTank(ask) && keepsTank(ask) && takesWhatCame(ask) && takesFromItsPartner(ask),
       () => false,
     ),
   },

@@ -21,6 +21,7 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     ['an impossible one', { kg: 5 }, { kg: 101 }, [], 'Khối lượng: từ 0 đến 100'],
     ['a text that is none', null, { place: 5, photos: [] }, [], 'place: không phải là chữ'],
     ['a book in one field', null, { place: 'x'.repeat(20_001) }, [], 'place: dài hơn 20000 chữ'],
+    ['a list without end', null, { photos: Array(5001).fill('x') }, [], 'photos: nhiều hơn 5.000 dòng'],
     ['a list of other things', null, { place: null, photos: [5] }, [], 'photos: không phải là danh sách chữ'],
     ['a verdict by hand', null, { kg: 5, verdict: 'Đạt' }, [], 'verdict'],
     ['a date by hand', { kg: 5 }, { kg: 5, signedAt: new Date(0) }, [], 'signedAt'],

@@ -10,7 +10,7 @@ import { STATEMENTS } from '#records/statements'
 import { TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
 import { PARTNER_SCOPED } from '#records/traceability'
 import type { Ask, Rule } from './index'
-import { changed, partnerOf, staff } from './people'
+import { changed, isLight, partnerOf, staff } from './people'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
 
@@ -73,13 +73,16 @@ function isByPartner({ doc, earlier }: Ask) {
 /** What the company's packing and weighing write into a partner's records. */
 const ownWork = /^(status|containerIds|compliance|ddsId|ddsCode|outputs|updatedAt|updatedBy)$/
 export const OF_PARTNER = 'Hồ sơ của đối tác: chỉ quản trị viên hoặc người được giao quyền truy xuất mới sửa, xóa được.'
+/** Letters: each list in a record is looked through before it is stored. */
+const LARGEST = 150_000
 /** Records that partners write as well: what another firm wrote is not everybody's, also while everybody may do all. */
 export const ofBoth = (company: (ask: Ask) => boolean, partner?: (ask: Ask) => boolean, own = ownWork) =>
   shared(
     (ask) =>
+      isLight(ask, LARGEST) &&
       company(ask) &&
       ((!!ask.next && changed(ask).every((field) => own.test(field))) ||
         isEntrusted(ask) ||
         insist(!isByPartner(ask), OF_PARTNER)),
-    partner,
+    (ask) => isLight(ask, LARGEST) && (!partner || partner(ask)),
   )

@@ -44,6 +44,10 @@ function words(held: Held, [least, most]: Range) {
     : `từ ${show(held, least)} đến ${show(held, most)}${unit}`
 }
 
+/** Entries of a list: whoever judges or shows a record looks at each of them. */
+const MOST = 5000
+const tooMany = `nhiều hơn ${showNumber(MOST)} dòng`
+
 const WRITTEN_DAY = /^\s*\d{1,4}[-/.]\d{1,2}[-/.]\d{1,4}\s*$/
 
 /** What a field takes, in words: "từ 0 đến 300 ha"; '' for anything. */
@@ -76,6 +80,7 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
   }
   if (held.is === 'rows') {
     if (!Array.isArray(value)) return wrong('không phải là danh sách')
+    if (value.length > MOST) return wrong(tooMany)
     if (!value.every((row) => row && typeof row === 'object')) return wrong('có dòng trống')
     const faults = value.flatMap((row: object, at) =>
       faultsOf({ name: '', holds: held.of }, row, now).map((one) => ({
@@ -119,6 +124,9 @@ function ofOtherKind({ texts = [], lists = [], maps = [], tables = [] }: Declara
     ...texts.flatMap((field) => is(field, isTyped, `dài hơn ${LONGEST} chữ`)),
     ...lists.flatMap((field) =>
       is(field, (value) => Array.isArray(value) && value.every(isText), 'không phải là danh sách chữ'),
+    ),
+    ...[...lists, ...tables].flatMap((field) =>
+      is(field, (value) => !Array.isArray(value) || value.length <= MOST, tooMany),
     ),
     ...maps.flatMap((field) => is(field, isRecord, 'không phải là bản ghi')),
     ...tables.flatMap((field) =>
