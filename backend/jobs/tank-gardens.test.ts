@@ -19,7 +19,12 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     'cansanluong_weighings/1': weighed('VA12014', 'T1'),
     'cansanluong_weighings/2': weighed('VA22002', 'T1'),
     'cansanluong_weighings/3': weighed('VA32004', 'T2'),
-    'eudrTollTransship/t': { plotCodes: ['HT-1'], inputShipmentIds: ['s'] },
+    'eudrTollTransship/t': {
+      tollPartnerId: 'p1',
+      plotCodes: ['HT-1'],
+      inputShipmentIds: ['s'],
+      outputs: [{ weighedKg: 5 }],
+    },
     'eudrTollShipments/s': { plotCodes: ['HT-1'], receiptRefs: ['r'] },
     'eudrTollDeliveries/r': { plotCodes: ['HT-1', 'HT-2'] },
     'eudrBlending/oldest': { date: day, plotCodes: ['X'], allocations: [{ deliveryId: 'truck', allocatedKg: 5 }] },
@@ -42,6 +47,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   await setDoc(doc(db, 'eudrBlending/ngan'), {
     ...sent,
     materialType: 'coagulum',
+    tollPartnerId: 'p1',
     fills: [
       { date: day, vehicleRefs: [truck], plotCodes: ['felled'] },
       { date: day, vehicleRefs: [{ vehicleNo: '9B', doi: 'Veloa', manual: true }], plotCodes: both },
@@ -58,6 +64,8 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   await setDoc(doc(db, 'eudrBlending/certified'), { ...partners, allocations: [truck] })
   await setDoc(doc(db, 'eudrBlending/theirs'), { ...partners, fills: [{ date: day, shipmentRefs: ['t#0'] }] })
   await settled()
+  // Its lots would be the company's, too.
+  await expect(updateDoc(doc(db, 'eudrBlending/theirs'), { tollPartnerId: '' })).rejects.toThrow('của đối tác khác')
   expect(['certified', 'theirs'].map((id) => documents.get(`eudrBlending/${id}`)!.coc)).toEqual([null, 'PEFC'])
   // What it took in before stays as it was found then.
   await updateDoc(doc(db, 'eudrBlending/older'), { plotCodes: ['VA12014'], status: 'done' })
