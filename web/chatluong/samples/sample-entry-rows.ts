@@ -68,22 +68,30 @@ function nextRow(event: KeyboardEvent, form: RowsForm, row: TypedRow, field: 'fr
   document.getElementById(`grade-${form.rows[at + 1] ? 'from' : field}-${(form.rows[at + 1] ?? row).idx}`)?.focus()
 }
 
+/** Rows that a factory's lots of one production day have filled, by their `idx`. */
+const filledFor = new Map<number, string>()
+
 async function takeFinishedLots(form: RowsForm) {
-  const { factory, sampleDate, rows } = form
+  const { factory, sampleDate } = form
   if (!factory) return showToast('Chọn Nhà Máy trước', 'warning')
   // All samples of the form get its production day: lots of other days would be stored under a wrong one.
   if (!sampleDate) return showToast('Chọn Ngày Sản Xuất trước', 'warning')
+  const of = `${factory} ${sampleDate}`
+  const rows = form.rows.filter(({ idx }) => (filledFor.get(idx) ?? of) === of)
   try {
     const key = (grade = '', source = '', from = '') => `${grade}|${source}|${from.trim()}`
     const there = new Set(rows.filter(({ from }) => from).map((row) => key(row.grade, row.materialSource, row.from)))
     const found = (await finishedLots(factory, sampleDate)).filter(
       (lot) => !there.has(key(lot.grade, lot.materialSource, lot.fromBatchNM || lot.batchNM)),
     )
-    if (!found.length) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
     form.rows = rows.filter(({ from, to }) => from || to) // the empty row of the beginning
-    for (const { fromBatchNM, toBatchNM, batchNM, ...lot } of found)
+    for (const { fromBatchNM, toBatchNM, batchNM, ...lot } of found) {
       addRow(form, { ...lot, from: String(fromBatchNM || batchNM), to: String(toBatchNM || batchNM) })
+      filledFor.set(lastRow, of)
+    }
+    if (!form.rows.length) addRow(form)
     form.regraded()
+    if (!found.length) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
     showToast(`Đã nạp ${found.length} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`)
   } catch (error) {
     console.error('[finished lots]', error)

@@ -31,7 +31,7 @@ import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { collectMuongData, getMuongRanges } from './coagulation-channels'
+import { collectMuongData, getMuongRanges, validateMuongDuplicate } from './coagulation-channels'
 import { storeBatch } from './batch-save'
 import {
   chooseTank,
@@ -269,11 +269,13 @@ async function save(open: Dialog) {
   for (const rows of tables()) open.problem ||= (await rows.check?.()) ?? ''
   if (open.problem) return false
   const params = collectStageParamsFor(stage())
-  if (!(await askOnce(oddParameters(params, opened), open))) return false
+  const coagulating = stage() === 'taodong'
+  // Rolling finds a trough by its number: of two tanks in it, it would show one.
+  const twice = coagulating && validateMuongDuplicate().warning.replace('⚠️ ', '')
+  if (!(await askOnce([...oddParameters(params, opened), ...(twice ? [twice] : [])], open))) return false
   const known = new Set(Object.keys(params))
   // What the form has no field for stays as it is stored.
   for (const key of Object.keys(opened)) if (!known.has(key) && !document.getElementById(key)) params[key] = opened[key]
-  const coagulating = stage() === 'taodong'
   if (coagulating && document.getElementById('muongRangeBuilder')) {
     const channels = collectMuongData()
     const batch = batchInForm()

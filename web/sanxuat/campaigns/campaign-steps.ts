@@ -105,6 +105,9 @@ export function removeTrolley(row: Row) {
 
 export function moveTrolley(row: Row, campaign: string) {
   if (mayLeave(row, 'đổi đợt')) draft().owners.set(row.place, campaign)
+  // Those that the keyboard adds after it are filled from the same compartment.
+  const fresh = draft().added.find(({ place }) => place === row.place)
+  if (fresh) targets.set(fresh.line, campaign)
   redraw()
 }
 

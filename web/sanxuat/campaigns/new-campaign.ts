@@ -26,6 +26,7 @@ import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { openCampaigns } from './campaign-block'
+import { chooseTarget } from './campaign-steps'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { gradeOfScrap } from '#sanxuat/stages'
 import { changed } from '#utils/news'
@@ -157,6 +158,7 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
     changed('tanks')
     changed('compartments')
     if (found) return going(found)
+    chooseTarget(line, id)
   } catch (error) {
     console.error('[campaigns]', error)
     notify(`Lỗi tạo đợt: ${reasonOf(error)}`, 'error')

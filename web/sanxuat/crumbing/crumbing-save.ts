@@ -91,7 +91,7 @@ function readLine(line: string) {
       if (now) wanted.set(row.key, now)
       else {
         refused.add(row.place)
-        said.push(`Không giảm được số thùng của ${name(row)}: thùng đã vào lò sấy.`)
+        said.push(`Không giảm được số thùng của ${name(row)}: thùng đã vào lò sấy. Gỡ thùng thừa (×) ở bước Sấy trước.`)
       }
     }
   }

@@ -67,8 +67,11 @@ export async function printKienForLot(id: string) {
   if (!lot || lot.deletedAt) return notify('Không tìm thấy lô', 'error')
   const bales = lotBales(lot) ?? 0
   if (!(bales > 0)) return notify('Lô chưa có số bành > 0 để chia kiện', 'warning')
-  if (!lot.balesPerPackage && !(await showConfirm('Lô chưa chọn loại bành → chỉ tạo 1 kiện. Vẫn in?')))
-    return notify('Hãy Sửa lô và chọn Loại bành để chia kiện A–D', 'info')
+  const few = lot.isRange ? `Lô ngoài ${lotCode(lot)} ghi chung một dòng` : 'Lô chưa chọn loại bành'
+  if (!lot.balesPerPackage && !(await showConfirm(`${few} → chỉ tạo 1 kiện. Vẫn in?`))) {
+    if (!lot.isRange) notify('Hãy Sửa lô và chọn Loại bành để chia kiện A–D', 'info')
+    return
+  }
   const summary: FinishedLot = {
     id,
     code: lotCode(lot),
