@@ -76,8 +76,12 @@ export function sendJson(response: ServerResponse, status: number, value: unknow
 /** Milliseconds after which others have their turn while a long answer is written. */
 const TURN = 10
 
+/** Milliseconds without a byte taken in, after which a long list is not kept any more. */
+const SILENCE = 60_000
+
 /** A long list as JSON: it is written bit by bit, and no faster than the line takes it in. */
 export async function sendList(response: ServerResponse, list: unknown[]) {
+  response.setTimeout(SILENCE, () => response.destroy())
   const isPacked = /\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))
   async function* parts() {
     let text = '['

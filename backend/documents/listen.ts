@@ -21,6 +21,8 @@ export interface Host {
   judge: (caller: Caller | null) => Judge
   /** Fails for whoever has kept everybody waiting for long. */
   atPace: <Result>(caller: Caller | null, work: () => Result) => Result
+  /** Long lists count, too. */
+  sendsOut: (caller: Caller | null, documents: readonly StoredDocument[]) => void
   /** Tells all listeners what happened since the last time. */
   flush: () => void
   forget: (stream: Listen) => void
@@ -214,6 +216,7 @@ export class Listen implements Stream {
   /** Everything that the target holds. */
   private fill(target: Target, judge: Judge, reset: boolean) {
     const results = this.results(target, judge)
+    this.host.sendsOut(this.caller, results)
     if (reset) this.send({ targetChange: { targetChangeType: 'RESET', targetIds: [target.id] } })
     for (const document of results) this.tell(document.path, { document, joined: [target.id], left: [] }, judge)
     if (target.path && !results.length) this.tell(target.path, { document: null, joined: [], left: [target.id] }, judge)

@@ -10,19 +10,17 @@ async function server(documents: Record<string, object>, as: Person) {
   const backend = await withBackend(documents, { as })
   const token = await auth.currentUser!.getIdToken()
   const root = 'projects/suite/databases/(default)/documents'
-  return {
-    root,
-    /** What the server answers: the status of its error, or 'OK'. */
-    ask: async (method: string, body: object) => {
-      const response = await fetch(`${backend.url}/v1/${root}:${method}`, {
-        method: 'POST',
-        headers: { authorization: `Bearer ${token}` },
-        body: JSON.stringify(body),
-      })
-      const answer = (await response.json()) as { error?: { status: string } }
-      return answer.error?.status ?? 'OK'
-    },
+  const answer = async (method: string, body: object) => {
+    const response = await fetch(`${backend.url}/v1/${root}:${method}`, {
+      method: 'POST',
+      headers: { authorization: `Bearer ${token}` },
+      body: JSON.stringify(body),
+    })
+    return (await response.json()) as { error?: { status: string } }
   }
+  /** The status of the error, or 'OK'. */
+  const ask = async (method: string, body: object) => (await answer(method, body)).error?.status ?? 'OK'
+  return { root, answer, ask }
 }
 
 test('no answer tells whether a closed document exists', async () => {
@@ -44,7 +42,7 @@ test('no answer tells whether a closed document exists', async () => {
 })
 
 test('what each reader would take for something else is refused, and so is what nobody asks', async () => {
-  const { ask, root } = await server({ 'notes/a': { n: 1 } }, { uid: 'an', role: 'admin' })
+  const { answer, ask, root } = await server({ 'appConfig/a': { n: 1 } }, { uid: 'an', role: 'admin' })
   const field = (fieldPath: string) => ({ field: { fieldPath } })
   const equal = { fieldFilter: { ...field('a'), op: 'EQUAL', value: { stringValue: 'x' } } }
   const query = (more: object) => ['runQuery', { structuredQuery: { from: [{ collectionId: 'auditLogs' }], ...more } }]
@@ -68,6 +66,14 @@ test('what each reader would take for something else is refused, and so is what 
       updateTransforms: [{ fieldPath: 'a', setToServerValue: 'REQUEST_TIME', increment: { integerValue: '1' } }],
     }),
     write(...many(6000, () => ({ delete: `${root}/auditLogs/a` }))),
+    // Each looks through the whole list.
+    write({
+      update: { ...update, fields: { a: { arrayValue: { values: [{ stringValue: 'x'.repeat(500_000) }] } } } },
+      updateTransforms: many(101, (i) => ({
+        fieldPath: 'a',
+        appendMissingElements: { values: [{ integerValue: String(i) }] },
+      })),
+    }),
     // The pages' SDK gives up on these, for whoever reads the list in which they stand.
     ...['+020000-01-01T00:00:00Z', '0000-01-01T00:00:00.000000Z', '2026-13-45T25:61:61.000000Z'].map((timestampValue) =>
       write({ update: { ...update, fields: { a: { timestampValue } } } }),
@@ -77,6 +83,7 @@ test('what each reader would take for something else is refused, and so is what 
   for (const [method, body] of cases)
     expect(await ask(method as string, body as object), JSON.stringify(body).slice(0, 300)).toBe('INVALID_ARGUMENT')
   expect(await ask('runQuery', query({ where: equal })[1] as object)).toBe('OK')
+  expect(await answer('batchGet', { documents: many(1000, () => `${root}/appConfig/a`) })).toHaveLength(1)
 
   const odd = { id: { stringValue: 'a' }, userId: { stringValue: 'an' }, bytes: { bytesValue: '*** é' } }
   expect(await ask('commit', { writes: [{ update: { ...update, fields: odd } }] })).toBe('OK')

@@ -10,7 +10,7 @@ import { documentPath, split } from './paths'
 import { type Bound, Planner, TooLong, type Collection } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
 import { encodeFields, timeText } from './values'
-import { apply, checkSize, target, unmet } from './writes'
+import { apply, checkSize, type Effort, mostEffort, target, unmet } from './writes'
 
 export interface StoreOptions {
   /** Deletions older than this many days are forgotten; pages that were away longer load their lists afresh. */
@@ -36,6 +36,7 @@ interface Plan {
   time: number
   drafts: Map<string, Draft>
   touched: Set<string>
+  effort: Effort
   /** One per write. */
   results: { path?: string; transformResults?: Value[] }[]
 }
@@ -240,7 +241,7 @@ class DocumentStore implements Store {
   // ---- Commits
 
   commit(writes: Write[], check?: (changes: Change[]) => void, mayKnow?: MayKnow): Commit {
-    const plan = this.plan()
+    const plan = this.plan(check && mostEffort)
     for (const write of writes) this.draft(plan, write, undefined, mayKnow)
     for (const path of plan.touched) finish(path, plan.drafts.get(path)!)
     if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
@@ -281,14 +282,15 @@ class DocumentStore implements Store {
     return this.complete({ ...plan, time })
   }
 
-  private plan(): Plan {
+  /** The server's own commits are as large as they are. */
+  private plan(left = Infinity): Plan {
     const clock = { timestampValue: timeText(Date.now() * 1000) }
-    return { clock, time: this.now(), drafts: new Map(), touched: new Set(), results: [] }
+    return { clock, time: this.now(), drafts: new Map(), touched: new Set(), effort: { left }, results: [] }
   }
 
   /** What the write makes of its document. */
   private draft(
-    { clock, time, drafts, touched, results }: Plan,
+    { clock, time, drafts, touched, effort, results }: Plan,
     write: Write,
     place = results.length,
     mayKnow?: MayKnow,
@@ -308,7 +310,8 @@ class DocumentStore implements Store {
     // Whether a precondition holds tells of the document.
     if (mayKnow && (fault || write.verify !== undefined)) mayKnow(path, draft.before)
     if (fault) throw fault
-    const { fields, results: transformResults } = apply(write, path, draft.after, clock)
+    const own = !!mayKnow && draft.after !== draft.before // a large commit of the server's may go through its writes twice
+    const { fields, results: transformResults } = apply(write, path, draft.after, clock, effort, own)
     results[place] = fields === undefined ? {} : { path, transformResults }
     if (fields === undefined) return draft
     touched.add(path)

@@ -6,9 +6,10 @@ import { Pace } from '#backend/pace'
 import type { Judge } from '#backend/rules/index'
 import type { Caller } from '#backend/services'
 import type { Threads } from '#backend/threads/index'
-import { atPace, forgetBusy } from '#backend/turns'
+import { atPace, forgetBusy, spendRoom } from '#backend/turns'
 import { checkNumber, explain, type Message, mostAsked, selected, type Send, type Stream, toMessage } from './answers'
-import { StoreError, type Change, type Commit, type Store, type Write } from './contract'
+import { StoreError, type Change, type Commit, type Store, type StoredDocument, type Write } from './contract'
+import { Kept } from './database'
 import { type Host, Listen, placesOf } from './listen'
 import { documentPath } from './paths'
 import { Searches } from './searches'
@@ -32,6 +33,9 @@ const leastSize = 1024
 /** Writes at once, and documents read at once. */
 const mostWrites = 5000
 const mostRead = 1000
+/** Letters of the documents that are read by their names at once. */
+const longestRead = 1 << 23
+const lengthOf = (document: StoredDocument | null) => (document instanceof Kept ? document.text.length : 0)
 
 function checkRequest(writes: Write[]) {
   checkNumber(writes, mostWrites)
@@ -159,6 +163,13 @@ export class Documents implements Host {
     return atPace(caller?.uid ?? '', work, refuse)
   }
 
+  sendsOut(caller: Caller | null, documents: readonly StoredDocument[]) {
+    spendRoom(
+      caller?.uid ?? '',
+      documents.reduce((sum, one) => sum + lengthOf(one), 0),
+    )
+  }
+
   listen(token: string | null, send: Send): Stream {
     const stream = new Listen(this, token, send)
     this.listening.add(stream)
@@ -209,7 +220,9 @@ export class Documents implements Host {
       case 'batchGet': {
         const names = (body.documents ?? []) as string[]
         checkNumber(names, mostRead)
-        return this.atPace(caller, () => names.map((name) => ({ ...this.get(name, root, judge), ...moment() })))
+        return this.atPace(caller, () =>
+          this.readAll(names, caller, judge, root).map((one) => ({ ...one, ...moment() })),
+        )
       }
       case 'runQuery': {
         const query = this.searches.same({ parent, structuredQuery: body.structuredQuery as Message })
@@ -218,6 +231,7 @@ export class Documents implements Host {
           this.atPace(caller, () => {
             judge.checkQuery(query)
             const results = this.searches.run(query, uid)
+            this.sendsOut(caller, results)
             const { readTime } = moment()
             if (!results.length) return [{ readTime }]
             return results.map((document) => ({ document: toMessage(judge.shown(document), root, shown), readTime }))
@@ -239,11 +253,19 @@ export class Documents implements Host {
     throw new StoreError('UNIMPLEMENTED', `Unknown method: ${method}`)
   }
 
-  private get(name: string, root: string, judge: Judge) {
-    const path = documentPath(name)
-    const document = this.store.read(path)
-    judge.checkRead(path, document)
-    return document ? { found: toMessage(judge.shown(document), root) } : { missing: root + path }
+  private readAll(names: string[], caller: Caller | null, judge: Judge, root: string) {
+    const found: StoredDocument[] = []
+    let length = 0
+    const answers = [...new Set(names.map(documentPath))].map((path) => {
+      const document = this.store.read(path)
+      judge.checkRead(path, document)
+      if (!document) return { missing: root + path }
+      if ((length += lengthOf(document)) > longestRead) throw new StoreError('INVALID_ARGUMENT', 'Too much at once')
+      found.push(document)
+      return { found: toMessage(judge.shown(document), root) }
+    })
+    this.sendsOut(caller, found)
+    return answers
   }
 
   close() {

@@ -2,7 +2,7 @@
 import { StoreError, type Fields, type StoredDocument, type Value, type Write } from './contract'
 import { documentPath } from './paths'
 import { clean, cleanFields, compare, copyFields, fieldAt, invalid, oneOf, parsePath, parseTime, rank } from './values'
-import { setField, sizeOfFields, textOf } from './values'
+import { setField, sizeOfFields, textOf as wholeText } from './values'
 
 interface Transform {
   fieldPath: string
@@ -35,8 +35,25 @@ export function target(write: Write): string {
   return documentPath(names[0])
 }
 
-/** The fields after the write (null: deleted, undefined: left alone) and the results of its transforms. */
-export function apply(write: Write, path: string, now: StoredDocument | null, clock: Value) {
+/** What the writes of one commit may still have looked through in lists: letters, and so many for each entry. */
+export interface Effort {
+  left: number
+}
+export const mostEffort = 50_000_000
+const eachEntry = 100
+
+/**
+ * The fields after the write (null: deleted, undefined: left alone) and the results of its transforms. `own`: the document
+ * is of an earlier write of this commit, and may be changed in place.
+ */
+export function apply(
+  write: Write,
+  path: string,
+  now: StoredDocument | null,
+  clock: Value,
+  effort: Effort,
+  own = false,
+) {
   const message = write as WriteMessage
   if (message.verify !== undefined) return { fields: undefined, results: [] }
   if (message.delete !== undefined) return { fields: null, results: [] }
@@ -45,7 +62,7 @@ export function apply(write: Write, path: string, now: StoredDocument | null, cl
   let fields = given
   const mask = message.transform ? { fieldPaths: [] } : message.updateMask
   if (mask) {
-    fields = now ? copyFields(now.fields) : {}
+    fields = !now ? {} : own ? now.fields : copyFields(now.fields)
     for (const text of mask.fieldPaths ?? []) {
       const field = parsePath(text)
       setField(fields, field, fieldAt(given, field))
@@ -55,7 +72,7 @@ export function apply(write: Write, path: string, now: StoredDocument | null, cl
   if (transforms.length > mostTransforms) throw invalid(`A write has at most ${mostTransforms} transforms`)
   const results = transforms.map((transform) => {
     const field = parsePath(transform.fieldPath)
-    const [value, result] = transformed(transform, fieldAt(fields, field), clock)
+    const [value, result] = transformed(transform, fieldAt(fields, field), clock, effort)
     setField(fields, field, value)
     return result
   })
@@ -85,7 +102,7 @@ const nothing: Value = { nullValue: null }
 const isNumber = (value: Value | undefined): value is Value => !!value && rank(value) === 2
 
 /** The new value, and what the caller is told of it. */
-function transformed(transform: Transform, now: Value | undefined, clock: Value): [Value, Value] {
+function transformed(transform: Transform, now: Value | undefined, clock: Value, effort: Effort): [Value, Value] {
   const { fieldPath: _, ...change } = transform
   oneOf(change, 'A transform')
   if (transform.setToServerValue) return [clock, clock]
@@ -106,6 +123,12 @@ function transformed(transform: Transform, now: Value | undefined, clock: Value)
   const list = now && 'arrayValue' in now ? (now.arrayValue.values ?? []) : []
   const given = (transform.appendMissingElements ?? transform.removeAllFromArray)?.values ?? []
   const elements = given.map((value) => clean(value, 1, true))
+  const textOf = (value: Value) => {
+    const text = wholeText(value)
+    effort.left -= text.length + eachEntry
+    if (effort.left < 0) throw invalid('One commit changes too many long lists')
+    return text
+  }
   if (transform.removeAllFromArray) {
     const gone = new Set(elements.map(textOf))
     return [{ arrayValue: { values: list.filter((item) => !gone.has(textOf(item))) } }, nothing]

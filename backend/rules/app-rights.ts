@@ -1,8 +1,11 @@
 // What the roles of an application allow somebody: his own ones and those of his position.
 import type { FileAsk } from '#backend/files/contract'
 import type { PositionRole, RoleDefinition } from '#records/rights'
+import type { Right } from '#utils/rights'
 import type { Ask } from './index'
 import { positionOf, staff } from './people'
+import { leads } from './rights-given'
+import { inWords } from './rights-of'
 
 /** "lots:delete", "lots:*", "*", with what was granted or denied to the person himself. */
 export function permissionsIn(ask: Ask, appId: string) {
@@ -17,7 +20,12 @@ export function permissionsIn(ask: Ask, appId: string) {
     (role) => (ask.get(`roleDefinitions/${appId}_${role}`) as RoleDefinition | null)?.permissions ?? [],
   )
   const denied = new Set(own?.denied)
-  return [...held, ...(own?.granted ?? [])].filter((one) => !denied.has(one))
+  const isOwn = (one: string) => {
+    // Approving and the like not as long as somebody else may know his password.
+    const right = inWords(appId, one)
+    return !ask.may || !leads(right) || ask.may(right as Right)
+  }
+  return [...held, ...(own?.granted ?? [])].filter((one) => !denied.has(one) && isOwn(one))
 }
 
 /** Does one of them cover "employee:edit"? */
@@ -28,8 +36,8 @@ export function allowedIn(ask: Ask, appId: string, permission: string) {
 }
 
 /** Rules of files find no documents: what a position grants stands under the position's own id. */
-export function askForFile({ caller, get }: FileAsk, appId: string) {
+export function askForFile({ caller, get, may }: FileAsk, appId: string) {
   const person = staff({ caller, get })
   const byPosition = person && get(`positionRoles/${positionOf(person)}_${appId}`)
-  return { caller, get, find: () => (byPosition ? [byPosition] : []) } as unknown as Ask
+  return { caller, get, may, find: () => (byPosition ? [byPosition] : []) } as unknown as Ask
 }

@@ -50,7 +50,9 @@ function rightsHere(ask: About, lots: boolean) {
 /** Administrators of the company, and those whom the factory names itself: by account, user name or address. */
 export const isFactoryAdmin = (ask: Asker) =>
   isAdmin(ask) ||
-  (mayWrite(ask) && isListed(identifiers(stored(ask)?.superAdmins), { ...staff(ask), id: ask.caller?.uid }))
+  (mayWrite(ask) &&
+    isListed(identifiers(stored(ask)?.superAdmins), { ...staff(ask), id: ask.caller?.uid }) &&
+    (ask.may?.('factory') ?? true))
 
 /** As `SxPerm.can`; for rules of what the factory page writes. */
 export const mayInFactory = (ask: About, tab: string, action: 'create' | 'edit' | 'delete', stage?: string) =>

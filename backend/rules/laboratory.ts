@@ -122,7 +122,9 @@ function assignmentsOf(ask: Asker) {
  */
 export function mayInLaboratory(ask: Asker, right: LabPermission) {
   if (!mayWrite(ask)) return false
-  return isAdmin(ask) || assignmentsOf(ask).some(({ permissions }) => permissions?.[right] === true)
+  if (isAdmin(ask)) return true
+  const isGiven = assignmentsOf(ask).some(({ permissions }) => permissions?.[right] === true)
+  return isGiven && (ask.may?.(`laboratory.${right}`) ?? true)
 }
 
 /** Each limit is a number that can be: by a text nothing would fail. */

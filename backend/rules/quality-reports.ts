@@ -6,7 +6,6 @@ import { SAMPLES } from '#records/laboratory'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import {
-  APPROVAL_SETTINGS,
   isPublished,
   LOT_RESULTS,
   PUBLISHED_LOTS,
@@ -27,8 +26,8 @@ import { insist } from './refusal'
 import { hasSigned } from './signatures'
 
 /** Named in the approval settings. */
-export const isNamed = (ask: Asker, list: 'tkklUids' | 'tpknUids') =>
-  isAdmin(ask) || !!(ask.get(APPROVAL_SETTINGS)?.[list] as string[] | undefined)?.includes?.(ask.caller?.uid ?? '')
+export const isNamed = ({ may }: Asker, list: 'tkklUids' | 'tpknUids') =>
+  !!may?.(list === 'tpknUids' ? 'quality.approve' : 'quality.compile')
 
 const has = (report: Data, ...states: string[]) => states.includes(String(report.status))
 

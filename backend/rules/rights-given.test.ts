@@ -22,7 +22,9 @@ import { COL } from '#records/garden'
 import { GUARD_POINTS } from '#records/guards'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { APPROVAL_SETTINGS } from '#records/quality-reports'
+import { COL_HR } from '#records/personnel-files'
+import { APPROVAL_SETTINGS, REPORT_NUMBERS } from '#records/quality-reports'
+import { FACTORY_SETTINGS } from '#records/shift-schedules'
 import { app } from '#utils/backend'
 import { settings } from '#utils/settings'
 import { rightsOf } from './rights-of'
@@ -185,15 +187,28 @@ test('an account whose password somebody else knows has no more rights over othe
   const second = (await post('identitytoolkit.googleapis.com/v1/accounts:signUp', signUp)).said.localId as string
   const record = { hoTen: 'Hai', username: 'truong-hai', email: signUp.email, role: 'user', status: 'active' }
   expect(await clerk.set(records(second), { ...record, department: 'hanh-chinh' })).toBe(true)
+  // What lists of names give counts as little, whoever reads them.
+  const grants = Object.fromEntries([made, second].map((uid) => [uid, { scope: '*', pii: true }]))
+  await admin.set(`${COL.rights}/hr_access`, { grants })
+  await admin.set(APPROVAL_SETTINGS, { tpknUids: [made, second] })
+  await admin.change(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`, { superAdmins: [made, second] })
+  const byLists = (uid: string) =>
+    done({
+      files: () => as(uid).reads(COL_HR.nhansu),
+      approves: () => as(uid).set(`${REPORT_NUMBERS}/${uid}`, { last: 1 }),
+      factory: () => as(uid).set(`${FACTORY_SETTINGS}/${uid}`, {}),
+    })
   for (const uid of [made, second]) {
     expect(await admin.change(records(uid), { position: 'truong-phong', positionId: 'truong-phong' })).toBe(true)
     expect(await as(uid).reads(CHECKINS, 'hanh-chinh')).toBe(false)
+    expect(await byLists(uid)).toEqual([])
     expect(await admin.change(records(uid), { role: 'admin' })).toBe(true)
     expect(await as(uid).change('categoryPositions/nhan-vien', { level: 1 })).toBe(false)
     expect(await admin.change(records(uid), { role: 'user' })).toBe(true)
     await chooses(uid)
     expect(await readsOf(uid)).toEqual([])
     expect(await as(uid).reads(CHECKINS, 'hanh-chinh')).toBe(true) // of his own people
+    expect(await byLists(uid)).toEqual(['files', 'approves', 'factory'])
   }
 })
 
@@ -248,6 +263,12 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   await chooses(lan)
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
+  // The same where a list names him.
+  const minh = await clerk.hires('minh')
+  await chooses(minh)
+  await admin.set(APPROVAL_SETTINGS, { tpknUids: [minh] })
+  await backend.settled()
+  expect(backend.identity.getUser(minh)!.passwordBy).toBe(minh)
 })
 
 test('who keeps the people of one department does not take another’s', async () => {

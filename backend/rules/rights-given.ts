@@ -9,8 +9,9 @@ import { FUEL_CATALOGS } from '#records/fuel'
 import { COL, type ManagerMap } from '#records/garden'
 import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { USER_ROLES } from '#records/rights'
-import { FACTORY_SETTINGS } from '#records/shift-schedules'
+import { FACTORY_MANAGERS, FACTORY_SETTINGS } from '#records/shift-schedules'
 import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { ALL, holds, type Rights } from '#utils/rights'
@@ -147,11 +148,35 @@ const named = ({ find }: Reader, name: unknown) =>
       ]
     : []
 
+/** Among settings of all kinds these documents hold lists of accounts, or what each account was given. */
+const lists: Record<string, readonly string[]> = {
+  [COL.rights]: ['hr_access', 'quyen_quyhoach', 'quyen_giamsat'],
+  [FACTORY_SETTINGS]: [FACTORY_MANAGERS],
+  [FUEL_CATALOGS]: ['vi'],
+  appConfig: [APPROVAL_SETTINGS.split('/')[1]!],
+  itamConfig: ['main'],
+}
+const accountsIn = (value: unknown): unknown[] =>
+  Array.isArray(value)
+    ? value
+    : value && typeof value === 'object'
+      ? Object.entries(value).flatMap(([name, one]) => [name, ...accountsIn(one)])
+      : []
+/** Names of other things among them are nobody's. */
+const byLists =
+  (documents: readonly string[]): Way =>
+  ({ id, before, after }) => {
+    if (!documents.includes(id)) return {}
+    const fields = keysThatDiffer(before ?? {}, after ?? {})
+    return { people: [...new Set(fields.flatMap((name) => [before?.[name], after?.[name]].flatMap(accountsIn)))] }
+  }
+
 /**
- * Collections in which others than administrators bring about rights. A field that keeps a list of names of its own adds
- * its line.
+ * Collections in which others than administrators bring about rights, or lists name who has some. A field that keeps a
+ * list of names of its own adds its line.
  */
 const ways: Record<string, Way> = {
+  ...Object.fromEntries(Object.entries(lists).map(([collection, documents]) => [collection, byLists(documents)])),
   [PERSONNEL]: ({ id, before: old, after: next }, before, after) => {
     if (!decisive.some((field) => !same(old?.[field], next?.[field]))) return {}
     if (same(old?.team, next?.team) && same(old?.department, next?.department)) return { people: [id] }
@@ -206,15 +231,10 @@ export const isSource = (collection: string) => collection in ways
 /** Whatever changes here may change anybody's rights. Rules look up who holds them as it was before a commit. */
 export const follows = new Set<string>([
   ...Object.keys(ways).filter((name) => name !== COL.workers),
-  COL.rights,
-  FACTORY_SETTINGS,
-  FUEL_CATALOGS,
   USER_ROLES,
-  'appConfig',
   'appPermissions',
   'positionRoles',
   'roleDefinitions',
-  'itamConfig',
   'hoiAICauHinh',
 ])
 

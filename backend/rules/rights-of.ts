@@ -135,6 +135,9 @@ const inGarden: Record<string, string[]> = {
   viewer: ['garden.see'],
 }
 
+/** A permission of an application as a right: "order:*" and "*" cover what is below them. */
+export const inWords = (app: string, permission: string) => `${app}.${permission}`.replace(/[.:]\*$/, '')
+
 function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
   const { roles = [], customPermissions: own } = given
   const definition = (role: string) => reader.get(`roleDefinitions/${app}_${role}`) as RoleDefinition | null
@@ -144,8 +147,7 @@ function ofRoles(reader: Reader, app: string, given: AppRights): string[] {
   const may = (wanted: string) =>
     !own?.denied?.includes(wanted) &&
     permissions.some((one) => one === wanted || one === '*' || one === `${wanted.split(':')[0]}:*`)
-  // "order:*" and "*" cover what is below them.
-  const word = (one: string) => `${app}.${one}`.replace(/[.:]\*$/, '')
+  const word = (one: string) => inWords(app, one)
   const rights = [
     ...roles.map((role) => `role.${app}.${role}`),
     ...permissions.map(word),

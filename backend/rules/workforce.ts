@@ -1,6 +1,7 @@
 // Personnel files of workers, with their private part and photos: for administrators and those whom a grant names.
 import type { FileRule } from '#backend/files/contract'
-import { COL, type HrAccess } from '#records/garden'
+import { COL, type HrAccess, type HrGrant } from '#records/garden'
+import { roleOf } from '#records/personnel'
 import { COL_HR, FILE_DAYS, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
@@ -11,11 +12,16 @@ import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
 
 /** The caller's grant; auditors see the files, but no personal data without one. */
-export function hrGrant(ask: Asker) {
+export function hrGrant(ask: Asker): HrGrant | undefined {
   const person = staff(ask)
-  return person && (isAdmin(ask) || !isHrMaster(person))
-    ? grantOf(person, ask.caller!.uid, grantsOf(ask.get(`${COL.rights}/hr_access`) as HrAccess | null))
-    : undefined
+  if (!person || (isHrMaster(person) && !isAdmin(ask))) return undefined
+  const grant = grantOf(person, ask.caller!.uid, grantsOf(ask.get(`${COL.rights}/hr_access`) as HrAccess | null))
+  const { may } = ask
+  if (!grant || !may || roleOf(person) === 'auditor') return grant
+  // Not as long as somebody else may know his password.
+  const units: ('' | `:${string}`)[] = grant.scope === '*' ? [''] : grant.scope.map((unit) => `:${unit}` as const)
+  if (!units.every((unit) => may(`files.keep${unit}`))) return undefined
+  return { ...grant, pii: grant.pii && units.every((unit) => may(`files.private${unit}`)) }
 }
 
 /** Does the caller keep the workers of this unit? */
