@@ -49,6 +49,8 @@ export function readKinds(): Record<string, Kind> {
   function kindOf(type: Type, above: readonly number[] = []): Kind {
     const simple = SIMPLE.find(([flags]) => type.flags & flags)?.[1]
     if (simple) return simple
+    // `string & {}`, for texts of which some are known.
+    if (type.isIntersectionType() && type.getTypes().some(({ flags }) => flags & TypeFlags.String)) return 'text'
     const inner = [...above, type.id]
     const anyOf = (types: readonly Type[]) =>
       types.reduce<Kind | undefined>((all, one) => either(all, kindOf(one, inner)), undefined)

@@ -101,6 +101,9 @@ test('a chief follows the guards; a guard writes only the own entry', async () =
   await expect(set(ref(as('other'), 'security_gps/guard/latitude'), 0)).rejects.toThrow('PERMISSION_DENIED')
   await expect(remove(ref(as('chief'), 'security_gps'))).rejects.toThrow('PERMISSION_DENIED')
   await expect(set(ref(as('chief'), 'elsewhere'), 0)).rejects.toThrow('PERMISSION_DENIED')
+  // The board of those who watch would stop at them.
+  for (const odd of [{ latitude: 'x' }, { device: 'x'.repeat(6000) }])
+    await expect(update(ref(as('guard'), 'security_gps/guard'), odd)).rejects.toThrow('PERMISSION_DENIED')
   expect(live.get('security_gps/guard/latitude')).toBe(10.6)
 })
 
@@ -183,7 +186,7 @@ test('nobody stops the others with one message, or acts after his dismissal', as
   const put = { method: 'PUT', body: deep }
   expect((await fetch(`http://127.0.0.1:${port}/apk_devices/guard.json?auth=guard`, put)).status).toBe(400)
 
-  await onDisconnect(ref(as('guard'), 'apk_devices/guard')).set('gone')
+  await onDisconnect(ref(as('guard'), 'apk_devices/guard')).set({ v: 'gone' })
   const person = people['categoryPersonnel/guard']!
   people['categoryPersonnel/guard'] = { ...person, status: 'deleted', disabled: true }
   goOffline(as('guard'))

@@ -19,7 +19,7 @@ import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
 import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, staff } from './people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
 import { holds, type Right } from '#utils/rights'
 import { rightsOf } from './rights-of'
@@ -31,6 +31,9 @@ export const may = (ask: Asks, right: Right) =>
 
 /** Heads of units, supervisors and the administrators of attendance follow guards; most of them only their own. */
 export const watches = (ask: Asks) => may(ask, 'attendance.lead:*')
+
+/** Letters; everybody's attendance page has them all. */
+const LARGEST_ZONE = 2000
 
 const catalogs = { department: DEPARTMENTS, position: POSITIONS }
 const placed = ({ get }: Asker, person: Personnel) =>
@@ -138,7 +141,10 @@ export const rules: Rules = {
   // They hold no positions.
   [GUARD_EVENTS]: own('odoo_id', isGuard, 'attendance.lead:*'),
   [OWN_POINTS]: own('employeeId', mayRecord),
-  [WORK_ZONES]: { read: (ask) => !!staff(ask), write: (ask) => mayWrite(ask) && watches(ask) },
+  [WORK_ZONES]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) => mayWrite(ask) && watches(ask) && isLight(ask, LARGEST_ZONE),
+  },
   /** Who deleted positions says so, in his own name. */
   [DELETION_LOG]: { read: isAdmin, write: (ask) => isAdmin(ask) && !ask.doc && ask.next?.actorUid === ask.caller?.uid },
 }

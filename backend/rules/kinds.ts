@@ -2,7 +2,9 @@
 // value of another kind would stop a screen for everybody. `npm run kinds` reads the kinds from the records' types.
 import { readFileSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/contract'
 import type { Change, Fields, Value } from '#backend/documents/contract'
+import { toFields } from '#backend/documents/plain'
 
 /** "text", "none|number", "any"; or with the kinds within lists and maps. */
 export type Kind = string | { is?: string; list?: Kind; map?: Record<string, Kind>; each?: Kind }
@@ -53,9 +55,12 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
   return is.split('|').includes(OF_VALUE[Object.keys(value)[0]!] ?? '') ? undefined : wrong
 }
 
-/** What a change writes that its collection's records never hold. What stood there before is no reason to refuse. */
+/**
+ * What a change writes that its collection's records never hold. What stood there before is no reason to refuse.
+ * `pattern`: of the collection; some documents with settings have kinds of their own.
+ */
 export function ofOtherKind(pattern: string, { before, after }: Change): string | undefined {
-  const kind = byPattern.get(pattern)
+  const kind = byPattern.get(pattern) ?? byPattern.get(after?.path ?? '')
   if (!after || typeof kind !== 'object' || !kind.map) return undefined
   const old: Fields = before?.fields ?? {}
   for (const [name, value] of Object.entries(after.fields)) {
@@ -65,4 +70,10 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
     if (found && !(old[name] && misfit(member, old[name], name))) return found
   }
   return undefined
+}
+
+/** Does a value of the real-time tree hold what those of its branch hold? */
+export function isOfKind(branch: string, data: Data) {
+  const after = { path: '', fields: toFields(data), created: 0, updated: 0 }
+  return ofOtherKind(branch, { path: '', before: null, after }) === undefined
 }

@@ -1,20 +1,33 @@
 // Who may read and write which branch of the real-time tree.
-import type { LiveAsk, LiveRules } from '#backend/live/contract'
+import type { Live, LiveAsk, LiveRule, LiveRules } from '#backend/live/contract'
 import { LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import { mayReport, watchesOver } from './attendance'
+import { isOfKind } from './kinds'
 import { staff } from './people'
 
 const isOwn = (ask: LiveAsk) => !!staff(ask) && ask.rest[0] === ask.caller?.uid
 
+/** Letters of an entry. */
+const LARGEST = 5000
+/** The boards of those who watch show all entries: one odd value would stop them. */
+const isReadable = (branch: string, next: Live | null) =>
+  next === null || (typeof next === 'object' && JSON.stringify(next).length <= LARGEST && isOfKind(branch, next))
+
 /** By account: everybody writes the own entry only. */
-const reports = { read: (ask: LiveAsk) => isOwn(ask) || watchesOver(ask, ask.rest[0]), write: isOwn }
+const reports = (branch: string): LiveRule => ({
+  read: (ask) => isOwn(ask) || watchesOver(ask, ask.rest[0]),
+  write: isOwn,
+  takes: (_, next) => isReadable(branch, next),
+})
+const APK_DEVICES = 'apk_devices'
 
 export const liveRules: LiveRules = {
   /** Positions and signs of life of the guards. */
   [LIVE_GUARDS]: {
-    ...reports,
-    takes: (ask, next) => mayReport(ask, ask.doc as LiveGuard | null, next as LiveGuard | null),
+    ...reports(LIVE_GUARDS),
+    takes: (ask, next) =>
+      isReadable(LIVE_GUARDS, next) && mayReport(ask, ask.doc as LiveGuard | null, next as LiveGuard | null),
   },
   /** The installed version of the field application. */
-  apk_devices: reports,
+  [APK_DEVICES]: reports(APK_DEVICES),
 }

@@ -1,6 +1,7 @@
-// What the records of each collection are, by the collection's name. From these types `npm run kinds` reads of which
-// kind each member is (`kinds.json`), and the server refuses records of other kinds.
-import type { GardenAlert } from './alerts'
+// What the records of each collection, and of each branch of the real-time tree, are, by its name; where settings of all kinds lie in one, by the path of
+// the document. From these types `npm run kinds` reads of which kind each member is (`kinds.json`), and the server refuses
+// records of other kinds.
+import type { AlertEntry, GardenAlert } from './alerts'
 import type { AssessmentCase, Round, StoredAnalysis } from './assessments'
 import type { AssignmentLine, TransferRecord } from './assignments'
 import type { AttendanceMonth } from './attendance-months'
@@ -26,9 +27,10 @@ import type {
   ReviewRecord,
   SavedRun,
 } from './carbon'
+import type { AccessSwitch, ChannelConfig } from './channels'
 import type { Checkin } from './checkins'
 import type { CoagulumStorage } from './coagulum-storage'
-import type { DrcFactor } from './coefficients'
+import type { Buckets, DrcFactor, TscFactor } from './coefficients'
 import type { Consents, DeletionRequest } from './consents'
 import type { Container } from './containers'
 import type { CorrectiveAction } from './corrective-actions'
@@ -42,13 +44,16 @@ import type { EudrDocument } from './eudr-documents'
 import type { ExternalStandard } from './external-standards'
 import type { FaceEnrolment } from './faces'
 import type { FactoryReceipt } from './factory-receipts'
+import type { FactoryRightsDocument } from './factory-rights'
 import type { FarmingPlan, FarmingTemplate } from './farming-calendar'
 import type { DiaryRow, FertiliserReceipt, HistoryEntry, LotPlan, TeamApproval, YearConfig } from './fertiliser'
 import type { StimulantApplication, TappingRegistration } from './field-diary'
 import type { FertiliserMinutes, WorkMinutes } from './field-minutes'
 import type { FinishedLot, LotCounter } from './finished-lots'
 import type { FormTemplate } from './form-templates'
-import type { GuardEvent, GuardPoint, GuardStatus } from './guards'
+import type { CatalogAdditions, SourceSettings, WalletSettings } from './fuel'
+import type { AlertRouting, CycleStart, HrAccess, ManagerMap, ViewGrant } from './garden'
+import type { AddedZone, DeviceReport, GuardEvent, GuardPoint, GuardStatus, LiveGuard } from './guards'
 import type { Handover } from './handovers'
 import type { HarvestRecord } from './harvest'
 import type { InternalDocument } from './internal-documents'
@@ -109,7 +114,7 @@ import type { Contractor, Goi, IndexEntry, LessonRecord, ProcurementSettings } f
 import type { ProductionBatch } from './production-batches'
 import type { Product } from './products'
 import type { ProfileChange } from './profile-changes'
-import type { QualityReport } from './quality-reports'
+import type { ApprovalSettings, QualityReport } from './quality-reports'
 import type { LatexCertificate, ShippingOrder, SvrCertificate } from './quality-shipping'
 import type { QualityTest } from './quality-tests'
 import type { ReceptionPlace } from './reception-places'
@@ -118,7 +123,7 @@ import type { RoadReport } from './road-reports'
 import type { SavedMark } from './saved-marks'
 import type { ScrapCompartment, ScrapEntry } from './scrap-storage'
 import type { SharedRoute } from './shared-routes'
-import type { ShiftSchedule } from './shift-schedules'
+import type { CrewList, FactoryManagers, ShiftSchedule } from './shift-schedules'
 import type { SignerIdentity, UserSignature } from './signing'
 import type { StandardOverride } from './standard-overrides'
 import type { Statement } from './statements'
@@ -130,7 +135,7 @@ import type { SupplyNotice, SupplyOrder, SupplyProduct, SupplySession } from './
 import type { TappingPlan } from './tapping-plans'
 import type { TeamMonth } from './team-months'
 import type { TollPartner, TollPoint, TollReceipt, TollShipment, TollStock, TollTransshipment } from './toll'
-import type { ReceptionPoint, Unit } from './units'
+import type { FormerUnits, ReceptionPoint, Unit } from './units'
 import type { WarehouseVoucher } from './warehouse-vouchers'
 import type { Warehouse } from './warehouses'
 import type { WeatherDeclaration } from './weather'
@@ -140,10 +145,20 @@ import type { StoredTracking } from './yield-tracking'
 
 export interface Collections {
   admin_tccs_overrides: StandardOverride
+  'appConfig/qualityApprovalConfig': ApprovalSettings
   appPermissions: DepartmentAccess
+  apk_devices: DeviceReport
   assessment_cases: AssessmentCase
   'assessment_cases/{case}/rounds': Round
   baleTypes: BaleType
+  'cansanluong_config/cycle_reset': CycleStart
+  'cansanluong_config/doi_da_xoa': FormerUnits
+  'cansanluong_config/doi_managers': ManagerMap
+  'cansanluong_config/heso_tsc_drc': TscFactor
+  'cansanluong_config/luong_dongia': UnitPrices
+  'cansanluong_config/luong_dongia_nguon': FundPrices
+  'cansanluong_config/thung': Buckets
+  'cansanluong_config/to_managers': ManagerMap
   cansanluong_dangkycao: TappingRegistration
   cansanluong_deliveries: Handover
   cansanluong_doi: Unit
@@ -204,6 +219,8 @@ export interface Collections {
   eudrBlending: BlendingTank
   eudrBlendingDays: BlendingDay
   eudrBuyers: Buyer
+  'eudrConfig/access': AccessSwitch
+  'eudrConfig/channels': ChannelConfig
   eudrContainers: Container
   eudrDDS: Statement
   eudrDeliveryInstructions: Instruction
@@ -219,10 +236,12 @@ export interface Collections {
   eudrTollTransship: TollTransshipment
   factoryReceipts: FactoryReceipt
   garden_alerts: GardenAlert
+  'garden_alerts/{alert}/comments': AlertEntry
   giamsatBienBan: SupervisionMinutes
   giamsatMuEntries: SupervisionEntry
   gps_events: GuardEvent
   gps_locations: GuardPoint
+  gps_work_zones: AddedZone
   harvestData: HarvestRecord
   hsms_bang_ke: PaymentStatement
   hsms_cau_hinh: ProcurementSettings | Pick<Goi, 'pb' | 'nguoi_ky'>
@@ -251,12 +270,13 @@ export interface Collections {
   latexLyTamNgay: WorkbookDay
   latexLyTamXuat: ExportSlip
   legal_documents: LegalDocument
-  luong_dongia: UnitPrices
-  luong_dongia_nguon: FundPrices
   materialReceipts: MaterialReceipt
   materialSourceSettings: MaterialSource
   miscCompartments: ScrapCompartment
   miscStorageLogs: ScrapEntry
+  'nhienLieuDanhMuc/boSung': CatalogAdditions
+  'nhienLieuDanhMuc/ips': SourceSettings
+  'nhienLieuDanhMuc/vi': WalletSettings
   notifications: Notice
   ovenDailyOps: OvenDay
   palletTypes: PackingType
@@ -322,6 +342,10 @@ export interface Collections {
   sanluong_bonphan_tt: TeamApproval
   sanluong_cameras: Camera
   sanluong_chamcong_thang: AttendanceMonth
+  'sanluong_config/alert_routing': AlertRouting
+  'sanluong_config/hr_access': HrAccess
+  'sanluong_config/quyen_giamsat': ViewGrant
+  'sanluong_config/quyen_quyhoach': ViewGrant
   sanluong_diemtiepnhan: ReceptionPlace
   sanluong_giamsat: WorkMinutes | FertiliserMinutes | LotVisit
   sanluong_kehoach_sl: YearPlan
@@ -339,11 +363,15 @@ export interface Collections {
   sanluong_quyhoach_lo: PlanningLink
   sanluong_so_dat: LandTitle
   sanluong_theodoi_sl: StoredTracking
+  'sanxuatRights/users': FactoryRightsDocument
   sanxuat_candoi_daily: BalanceDay
+  'sanxuat_config/factory_managers': FactoryManagers
+  'sanxuat_config/production_crews': CrewList
   sanxuat_lot_counters: LotCounter
   sanxuat_warehouses: Warehouse
   savedMarks: SavedMark
   sharedRoutes: SharedRoute
+  security_gps: LiveGuard
   shiftSchedules: ShiftSchedule
   tappingSessions: NoteSession
   thongbao: Broadcast

@@ -11,6 +11,16 @@ export const GUARD_EVENTS = 'gps_events'
 /** Positions of people who watch, as far as they agreed. */
 export const OWN_POINTS = 'gps_history'
 export const WORK_ZONES = 'gps_work_zones'
+/** A place where people are expected to be. */
+export interface AddedZone {
+  name: string
+  latitude: number
+  longitude: number
+  /** Metres. */
+  radius: number
+  createdBy?: string
+  createdAt?: StoredDate
+}
 export const DELETION_LOG = 'audit_log'
 
 /** The account under the names that outside writers use; nowhere shown. */
@@ -64,6 +74,17 @@ export interface LiveGuard extends Named {
   shiftStartedAt?: number
   /** Metres. */
   shiftDistanceM?: number
+}
+/** `apk_devices/UID` in the real-time tree: what a telephone with the Android application says of itself. */
+export interface DeviceReport {
+  v?: string
+  code?: number
+  device?: string
+  android?: string
+  sdk?: number
+  email?: string
+  /** Milliseconds. */
+  at?: number
 }
 /** Its copy in the store, which keeps the server's time. */
 export type GuardStatus = Omit<LiveGuard, 'updatedAt'> & { updatedAt?: StoredDate }

@@ -1,16 +1,16 @@
 // What the board reads beside the guards' reports: installed builds, the newest release, and today's troubles.
 import { redraw } from '#components/screens'
-import { GUARD_EVENTS, type GuardEvent } from '#records/guards'
+import { type DeviceReport, GUARD_EVENTS, type GuardEvent } from '#records/guards'
 import { today } from '#utils/dates'
 import { watched } from '#diemdanh/watch/people'
 import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { get, live, ref } from '#utils/live'
 import { settings } from '#utils/settings'
-import type { DeviceRecord, Latest } from './core/devices'
+import type { Latest } from './core/devices'
 
 const MINUTE = 60_000
 
-export const apk = { devices: {} as Record<string, DeviceRecord | undefined>, latest: null as Latest | null, at: 0 }
+export const apk = { devices: {} as Record<string, DeviceReport | undefined>, latest: null as Latest | null, at: 0 }
 export const events = { counts: {} as Record<string, { lost: number; gpsOff: number } | undefined>, at: 0 }
 
 /** Heads of units see the devices of their own guards. */
@@ -18,7 +18,7 @@ async function installed(): Promise<typeof apk.devices | null> {
   const { ids } = watched
   if (!ids) return (await get(ref(live, 'apk_devices'))).val() as typeof apk.devices | null
   const found = await Promise.all(ids.map((id) => get(ref(live, `apk_devices/${id}`))))
-  return Object.fromEntries(found.flatMap((one) => (one.exists() ? [[one.key!, one.val() as DeviceRecord]] : [])))
+  return Object.fromEntries(found.flatMap((one) => (one.exists() ? [[one.key!, one.val() as DeviceReport]] : [])))
 }
 
 async function napApkDevices() {

@@ -7,7 +7,7 @@ import { ask, openDialog } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import { _laGiamSat, isManager, me, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
-import { WORK_ZONES } from '#records/guards'
+import { type AddedZone, WORK_ZONES } from '#records/guards'
 import { addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
@@ -19,11 +19,9 @@ const BLUE = '#3b82f6'
 const workZoneCircles = new Map<string, Leaflet.Circle>()
 let shown = false
 
-type StoredZone = Pick<WorkZone, 'name' | 'latitude' | 'longitude' | 'radius'>
-
 async function addedZones(): Promise<WorkZone[]> {
   const { docs } = await getDocs(collection(db, WORK_ZONES))
-  return docs.map((one) => ({ ...(one.data() as StoredZone), id: one.id, nongTruong: '', area: 0, type: 'added' }))
+  return docs.map((one) => ({ ...(one.data() as AddedZone), id: one.id, nongTruong: '', area: 0, type: 'added' }))
 }
 
 let added: WorkZone[] = []

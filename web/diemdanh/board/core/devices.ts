@@ -1,6 +1,7 @@
 // What the board says of a guard and his telephone: how urgent, which application, why.
 import { durationText } from '#diemdanh/signal/core/signal'
 import type { Tracked } from '#diemdanh/watch/core/entries'
+import type { DeviceReport } from '#records/guards'
 import { instantOf, showDay, timeOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 
@@ -34,13 +35,6 @@ export function verCode(version: unknown) {
   return major ? Number(major) * 10_000 + Number(minor) * 100 + Number(patch) : 0
 }
 
-/** What a device says of itself in the real-time tree. */
-export interface DeviceRecord {
-  v?: string
-  code?: number
-  device?: string
-  at?: number
-}
 export interface Latest {
   v: string
   code: number
@@ -59,12 +53,12 @@ const ms = (time: unknown) => instantOf(time as number)?.getTime() ?? 0
 
 export function appInfo(
   { gpsStatusData }: Pick<Tracked, 'gpsStatusData'>,
-  record: DeviceRecord | undefined,
+  record: DeviceReport | undefined,
   latest: Latest | null,
 ): AppInfo {
   const status = gpsStatusData ?? {}
   const own = { v: status.appVersion, device: status.device, at: status.lastHeartbeatAt || status.updatedAt }
-  const { v = '', device = '', at, code = 0 }: DeviceRecord = record?.v ? record : own
+  const { v = '', device = '', at, code = 0 }: DeviceReport = record?.v ? record : own
   if (v) {
     const of = { v, device, at: ms(at) }
     return latest && (code || verCode(v)) < latest.code
