@@ -7,7 +7,7 @@ const busy = new Pace(30_000, 4)
 
 /** Does the work and remembers how long it took; answers `refuse` to whoever has kept everybody waiting for too long. */
 export function atPace<Result>(uid: string, work: () => Result, refuse: () => Error): Result {
-  if (!busy.has(uid, 0)) throw refuse()
+  if (!hasTime(uid)) throw refuse()
   const start = performance.now()
   try {
     return work()
@@ -15,6 +15,7 @@ export function atPace<Result>(uid: string, work: () => Result, refuse: () => Er
     busy.spend(uid, performance.now() - start)
   }
 }
+export const hasTime = (uid: string) => busy.has(uid, 0)
 /** What a thread did for the account: others wait for that one, too. */
 export const spendTime = (uid: string, milliseconds: number) => busy.spend(uid, milliseconds)
 /** A long list lies in memory until the page has taken it in, in several forms: a tenth of a second for a million letters. */

@@ -104,7 +104,7 @@ export class Listen implements Stream {
     this.host.forget(this)
   }
 
-  private fail(error: unknown) {
+  fail(error: unknown) {
     const { code, status, message } = explain(error)
     this.send({ error: { code, status, message } })
     this.close()
@@ -116,7 +116,7 @@ export class Listen implements Stream {
     return this.late.size ? { readTime } : { ...token, readTime }
   }
 
-  private get uid() {
+  get uid() {
     return this.caller?.uid ?? ''
   }
 

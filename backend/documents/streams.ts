@@ -6,7 +6,7 @@ import { Pace } from '#backend/pace'
 import type { Judge } from '#backend/rules/index'
 import type { Caller } from '#backend/services'
 import type { Threads } from '#backend/threads/index'
-import { atPace, forgetBusy, spendRoom } from '#backend/turns'
+import { atPace, forgetBusy, hasTime, spendRoom, spendTime } from '#backend/turns'
 import { checkNumber, explain, type Message, mostAsked, selected, type Send, type Stream, toMessage } from './answers'
 import { StoreError, type Change, type Commit, type Store, type StoredDocument, type Write } from './contract'
 import { Kept } from './database'
@@ -31,11 +31,15 @@ const eachStranger = new Pace(1 << 16, 60)
 const leastSize = 1024
 
 /** Writes at once, and documents read at once. */
-const mostWrites = 5000
+const mostWrites = 2500
 const mostRead = 1000
 /** Letters of the documents that are read by their names at once. */
 const longestRead = 1 << 23
 const lengthOf = (document: StoredDocument | null) => (document instanceof Kept ? document.text.length : 0)
+
+/** What one account's open lists may take of a moment in which something changes: milliseconds. A page takes one or two. */
+const fairShare = 50
+const tooMuch = () => new StoreError('RESOURCE_EXHAUSTED', 'This account has asked for too much at once')
 
 function checkRequest(writes: Write[]) {
   checkNumber(writes, mostWrites)
@@ -136,7 +140,20 @@ export class Documents implements Host {
     if (!changes.size) return
     this.changes = new Map()
     const places = placesOf(changes)
-    for (const one of this.listening) one.changed(changes, places)
+    const spent = new Map<string, number>()
+    for (const one of this.listening) {
+      const start = performance.now()
+      one.changed(changes, places)
+      spent.set(one.uid, (spent.get(one.uid) ?? 0) + performance.now() - start)
+    }
+    for (const [uid, time] of spent) if (time > fairShare) this.charge(uid, time - fairShare)
+  }
+
+  /** Whoever follows so much that each change keeps everybody waiting is told less. */
+  private charge(uid: string, time: number) {
+    spendTime(uid, time)
+    if (hasTime(uid)) return
+    for (const one of this.listening) if (one.uid === uid) one.fail(tooMuch())
   }
 
   private sign(time: number, caller: Caller | null) {
@@ -159,8 +176,7 @@ export class Documents implements Host {
 
   /** Whoever has kept everybody waiting for long waits himself; pages try again by themselves. */
   atPace<Result>(caller: Caller | null, work: () => Result): Result {
-    const refuse = () => new StoreError('RESOURCE_EXHAUSTED', 'This account has asked for too much at once')
-    return atPace(caller?.uid ?? '', work, refuse)
+    return atPace(caller?.uid ?? '', work, tooMuch)
   }
 
   sendsOut(caller: Caller | null, documents: readonly StoredDocument[]) {

@@ -4,7 +4,7 @@ import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Writable } from 'node:stream'
 import { constants, createGzip } from 'node:zlib'
-import { readBody, senderOf } from '#backend/http'
+import { readBody, senderOf, TooLarge } from '#backend/http'
 import type { Message, Send, Stream } from './answers'
 import type { Documents } from './streams'
 
@@ -19,6 +19,8 @@ const smallAnswer = 1 << 16
 const largestBody = 1 << 26
 /** The same for somebody who is not known, or not yet. */
 const largestUnknown = 1 << 18
+/** Messages in one request, with what stands beside them; pages send a thousand at most. */
+const mostParts = 2000
 /** Open channels of one account or, of who has none, from one address. A page has two. */
 const mostChannels = 1000
 
@@ -254,7 +256,9 @@ export class Channels {
       response.end(framed(JSON.stringify(value)))
     }
     const largest = this.open.get(id ?? '')?.known ? largestBody : largestUnknown
-    const form = new URLSearchParams(request.method === 'POST' ? (await readBody(request, largest)).toString() : '')
+    const text = request.method === 'POST' ? (await readBody(request, largest)).toString() : ''
+    if (text.split('&', mostParts + 1).length > mostParts) throw new TooLarge('Too many parts')
+    const form = new URLSearchParams(text)
 
     if (!id) {
       const caller = this.documents.access.verify(bearer(form))

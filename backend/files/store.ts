@@ -1,7 +1,7 @@
 // Names and metadata stand in SQLite, the bytes in files with random names; they are never whole in memory.
 import { createHash, randomUUID } from 'node:crypto'
 import { chmodSync, createReadStream, existsSync, mkdirSync, readdirSync, rmSync, statSync } from 'node:fs'
-import { open, rename, rm } from 'node:fs/promises'
+import { open, rename, rm, statfs } from 'node:fs/promises'
 import { join } from 'node:path'
 import { openDatabase } from '#backend/database'
 import { folderOnDisk, isDiskFault, onDisk } from '#backend/disk'
@@ -52,6 +52,10 @@ const schema = `
 const DAY = 86_400_000
 /** An upload that stopped can be taken up again for so long. */
 const PATIENCE = 2 * DAY
+
+/** What people write needs little room: files leave it so many bytes, looked for after every so many. */
+const LEFT = 500 << 20
+const STRIDE = 16 << 20
 
 type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 
@@ -106,9 +110,15 @@ export function openFileStore(folder: string, file: string) {
   async function receive(id: string, source: Bytes, offset: number, limit: number) {
     const part = await open(join(parts, id), offset ? 'r+' : 'w')
     let at = offset
+    let seen = -Infinity
     try {
       for await (const chunk of source) {
         if (at + chunk.length > limit) throw new TooBig(`More than ${limit} bytes`)
+        if (lasting && at - seen > STRIDE) {
+          const { bavail, bsize } = await statfs(folder)
+          if (bavail * bsize < LEFT) throw new TooBig('The disk is nearly full')
+          seen = at
+        }
         for (let done = 0; done < chunk.length;)
           done += (await part.write(chunk, done, chunk.length - done, at + done)).bytesWritten
         at += chunk.length

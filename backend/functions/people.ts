@@ -15,6 +15,7 @@ import { instantOf } from '#utils/dates'
 import { accountEmail } from '#utils/identity'
 import { settings } from '#utils/settings'
 import { adminsOnly, asker, type Call, callable, FunctionError, plain, text, writersOnly } from './registry'
+import { checkNoDriver } from './sign-in'
 
 function checkedPassword(value: unknown) {
   const password = typeof value === 'string' ? value : ''
@@ -141,6 +142,7 @@ callable('createPersonnel', writersOnly, async (call) => {
   const person = newPerson(call)
   const password = checkedPassword(call.data.password)
   const email = accountEmail(person.username)
+  checkNoDriver(call, email)
   await making.get(email)?.catch(() => {})
   const work = createPerson(call, person, email, password)
   making.set(email, work)

@@ -1,6 +1,9 @@
 // What pages report about themselves and the people who use them.
 import type { Rules } from './index'
-import { changed, isAdmin, partnerOf, staff } from './people'
+import { changed, isAdmin, isLight, partnerOf, staff } from './people'
+
+/** Letters of an entry: administrators ask for ten thousand at once. */
+const LARGEST = 50_000
 
 export const rules: Rules = {
   // Written once, by whoever did it. What was done before anybody had signed in names who sends it. A page that heard no
@@ -9,7 +12,7 @@ export const rules: Rules = {
     read: (ask) => isAdmin(ask) || staff(ask)?.role === 'auditor',
     write: (ask) => {
       const { caller, doc, next, id } = ask
-      if ((!staff(ask) && !partnerOf(ask)) || next?.id !== id) return false
+      if ((!staff(ask) && !partnerOf(ask)) || next?.id !== id || !isLight(ask, LARGEST)) return false
       const { userId, sentBy } = next
       if (![userId, sentBy].includes(caller!.uid) || ![caller!.uid, 'anonymous'].includes(userId as string))
         return false

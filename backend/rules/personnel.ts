@@ -19,7 +19,7 @@ import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, isOwn, mayWrite, staff } from './people'
+import { changed, isAdmin, isLight, isOwn, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import type { Right } from '#utils/rights'
 import { keepsUnitPeople } from './unit-people'
@@ -119,6 +119,11 @@ const isFree = (ask: Ask, field: 'department' | 'position' | 'team') =>
   )
 
 const catalog = { read: (ask: Ask) => !!staff(ask), write: isAdmin }
+/** Every page begins with these lists. */
+const light = (write: (ask: Ask) => boolean) => ({
+  ...catalog,
+  write: (ask: Ask) => isLight(ask, LONGEST) && write(ask),
+})
 
 export const rules: Rules = {
   categoryPersonnel: {
@@ -178,21 +183,23 @@ export const rules: Rules = {
       isAdmin(ask) || staff(ask)?.role === 'auditor' || (!!staff(ask) && ask.doc?.requesterId === ask.caller?.uid),
     write: (ask) =>
       isAdmin(ask) ||
-      (mayWrite(ask) && !ask.doc && ask.next?.requesterId === ask.caller?.uid && ask.next?.status === 'pending'),
+      (mayWrite(ask) &&
+        !ask.doc &&
+        ask.next?.requesterId === ask.caller?.uid &&
+        ask.next?.status === 'pending' &&
+        isLight(ask, LONGEST)),
   },
-  [DEPARTMENTS]: {
-    ...catalog,
-    write: (ask) =>
+  [DEPARTMENTS]: light(
+    (ask) =>
       (organises(ask, ask.doc ? ask.id : undefined) ||
         (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
       isFree(ask, 'department'),
-  },
-  [POSITIONS]: { ...catalog, write: (ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position') },
-  [TEAMS]: {
-    ...catalog,
-    write: (ask) =>
+  ),
+  [POSITIONS]: light((ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position')),
+  [TEAMS]: light(
+    (ask) =>
       [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
-  },
-  [FACTORIES]: { ...catalog, write: (ask) => organises(ask) },
-  [EMPLOYEE_POSITIONS]: { ...catalog, write: keepsPositions },
+  ),
+  [FACTORIES]: light((ask) => organises(ask)),
+  [EMPLOYEE_POSITIONS]: light(keepsPositions),
 }

@@ -15,6 +15,7 @@ import type { Backend, Data } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import { CHECKINS } from '#records/checkins'
 import { TEAMS } from '#records/departments'
+import { DRIVERS } from '#records/drivers'
 import { FACES } from '#records/faces'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { FUEL_CATALOGS } from '#records/fuel'
@@ -48,6 +49,7 @@ function company() {
   records[`${FACES}/nv_1`] = { ...face, doiId: 'VA' }
   records[`${FACES}/nv_2`] = { ...face, doiId: 'SV' }
   records[`${CHECKINS}/1`] = { employeeId: 'nv_1', adminVerifiedStatus: 'PENDING' }
+  records[`${DRIVERS}/${address('taixe')}`] = { hoTen: 'Võ Hữu Đường' }
   records[APPROVAL_SETTINGS] = { tpknUids: [], tkklUids: [] }
   return records
 }
@@ -146,6 +148,8 @@ test('no word, place or name makes an administrator, a director or an approver',
     'the director dismissed': of(DIRECTOR, { status: 'resigned' }),
     'the director’s password': resets(DIRECTOR),
     'an administrator of the factories by his name': () => clerk.hires('quanly.nhamay'),
+    'a driver by his address': () => clerk.hires('taixe'),
+    'the same by a sign-up': () => clerk.calls('expectAccount', { email: address('Taixe') }),
     'a unit’s name for her department': () =>
       clerk.change('categoryDepartments/hanh-chinh', { name: 'Đội sản xuất Veloa' }),
   }
