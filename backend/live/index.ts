@@ -4,6 +4,7 @@ import { type WebSocket, WebSocketServer } from 'ws'
 import { openDatabase } from '#backend/database'
 import { onDisk } from '#backend/disk'
 import { readBody, sendJson, senderOf } from '#backend/http'
+import { hasTime, spendTime } from '#backend/turns'
 import type { Caller } from '#backend/contract'
 import type { LiveOptions, LiveValues } from './contract'
 import { type Done, LiveSession, mergeOf, type Tree, type Wish } from './session'
@@ -22,7 +23,7 @@ const MOST_SOCKETS = 100
 export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions): LiveValues {
   const db = openDatabase(file, 'create table if not exists live(path text primary key, value text) without rowid')
   let tree = grow(db.prepare('select path, value from live').all() as { path: string; value: string }[])
-  const sessions = new Set<LiveSession>()
+  const sessions = new Map<LiveSession, WebSocket>()
 
   const removeBelow = db.prepare('delete from live where path = ? or (path > ? and path < ?)')
   const insert = db.prepare('insert into live values(?, ?)')
@@ -74,12 +75,19 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
       const { next, changes } = fulfil(wishes)
       keep(changes)
       tree = next
-      for (const session of sessions)
+      for (const [session, socket] of sessions) {
+        const start = performance.now()
         try {
           session.changed(changes)
         } catch (error) {
           console.error('live', error) // the fault of one page is not that of who wrote
         }
+        // Whoever follows so much that it keeps everybody waiting is told no more.
+        const { uid } = session
+        if (!uid) continue
+        spendTime(uid, performance.now() - start)
+        if (!hasTime(uid)) socket.terminate()
+      }
     },
     who: (token) => (token ? (verify(token)?.uid ?? null) : null),
     checkRead: (parts, token) => void check('read', parts, callerOf(token)),
@@ -118,11 +126,11 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
     const session = new LiveSession(live, send, (uid) => {
       const own = `account ${uid}`
       if (place === own) return
-      if (!enter(own)) return socket.terminate()
+      if (!hasTime(uid) || !enter(own)) return socket.terminate()
       leave(place)
       place = own
     })
-    sessions.add(session)
+    sessions.set(session, socket)
     // A telephone that lost its network says no goodbye; pages speak every 45 seconds. Strangers have nothing to say.
     const silence = setTimeout(() => socket.terminate(), SILENCE).unref()
     socket.on('message', (data) => {
@@ -196,7 +204,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
     set: (path, value) => live.write([{ parts: split(path), value }]),
     clear: () => live.write([{ parts: [], value: null }]),
     close() {
-      const ending = [...sessions]
+      const ending = [...sessions.keys()]
       sessions.clear() // nobody is told any more; the pages come back and ask
       for (const session of ending) session.end()
       for (const socket of sockets.clients) socket.terminate()

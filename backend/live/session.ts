@@ -42,8 +42,8 @@ interface Body {
   cred?: string
 }
 
-/** Places that one page may follow. */
-const MOST = 1000
+/** Places that one page may follow: the heads of a unit follow each of their guards. */
+const MOST = 300
 /** Places that one write may change, and wishes for the end of a page. */
 const MOST_PLACES = 100
 /** Signs of one message in pieces. */
@@ -78,6 +78,10 @@ export class LiveSession {
     private readonly send: (message: unknown) => void,
     private readonly onSignIn: (uid: string) => void = () => {},
   ) {}
+
+  get uid() {
+    return this.signIn.uid ?? ''
+  }
 
   private get token() {
     return this.signIn.token
