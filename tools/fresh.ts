@@ -6,4 +6,7 @@ import { QCache } from '#utils/qcache'
 QCache.drop()
 taken.clear() // its page was another one
 modules._invalidateSchedDoc?.()
-afterAll(() => void vi.unstubAllGlobals()) // later it would put a closed window's own into the next one
+afterAll(() => {
+  vi.unstubAllGlobals() // later it would put a closed window's own into the next one
+  vi.useRealTimers() // the next one has another day
+})
