@@ -174,8 +174,10 @@ function isSigned(ask: Ask) {
   if (!next) return true
   const isOwn = isOwnName(ask, next.suaBoi) && (doc ? next.taoBoi === doc.taoBoi : isOwnName(ask, next.taoBoi))
   return (
-    noted(next.factory === FAC && !!next.so && isLight(ask, LONGEST_SLIP), 'no slip of this factory') &&
-    insist(isOwn, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
+    noted(
+      next.factory === FAC && !!next.so && isDay(next.ngay) && isLight(ask, LONGEST_SLIP),
+      'no slip of this factory',
+    ) && insist(isOwn, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
   )
 }
 

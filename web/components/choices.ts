@@ -15,10 +15,12 @@ export interface Choice {
 /**
  * With `chosen` the select follows the state: `choices(teams, page.team, 'Tất cả các đội')`. Without it the select
  * keeps its own choice; a stored one goes in through `<select .value=${unlessTyped(lot.team)}>${choices(teams)}`.
- * `first` is the text of an option without a value in front.
+ * `first` is the text of an option without a value in front. Records that lack their name are left out.
  */
 export function choices(items: readonly (string | Choice)[], chosen?: string | null, first?: string) {
-  const all = items.map((item) => (typeof item === 'string' ? { value: item, label: item } : item) as Choice)
+  const all = items.flatMap((item?: string | Choice) =>
+    typeof item === 'string' ? { value: item, label: item } : (item ?? []),
+  )
   if (first !== undefined) all.unshift({ value: '', label: first })
   return repeat(
     all,
