@@ -103,8 +103,12 @@ const table = (name: string) => (ask: Ask) => edits(ask) && isTold(ask, name)
 /** A record points at a file of its own period. */
 const attachment = (ask: Ask) => {
   const next = ask.next as EvidenceFile | null
+  const isOwn = !next || (ask.doc?.nguoi_dinh_kem ?? userName(staff(ask))) === next.nguoi_dinh_kem
   return (
-    edits(ask) && (!next || next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`) && table('tep_dinh_kem')(ask)
+    edits(ask) &&
+    isOwn &&
+    (!next || next.duong_dan === `cfp/${ask.above.period}/${next.ma_bam}`) &&
+    table('tep_dinh_kem')(ask)
   )
 }
 
