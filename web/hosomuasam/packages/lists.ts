@@ -1,5 +1,6 @@
 // What the page reads at its start: the newest packages and the settings, then all packages and their index.
 import { CAU_HINH_MAC_DINH } from '#hosomuasam/constants'
+import { goiMoi } from '#hosomuasam/core/package'
 import { S, xemHet } from '#hosomuasam/page'
 import { C_CH, C_CM, C_GOI, type Goi, type IndexEntry, type ProcurementSettings } from '#records/procurement'
 import { collection, db } from '#utils/db'
@@ -25,7 +26,11 @@ function take(...answers: Row[][]) {
   const latest = new Map<string, Row>()
   for (const row of answers.flat())
     if (!latest.has(row.id) || (row._ver ?? 0) > (latest.get(row.id)!._ver ?? 0)) latest.set(row.id, row)
-  S.dsGoi = [...latest.values()].filter(({ da_xoa }) => !da_xoa).sort(byChange)
+  const whole = goiMoi(undefined) // one package without a part of its own would stop the page for everybody
+  S.dsGoi = [...latest.values()]
+    .filter(({ da_xoa }) => !da_xoa)
+    .map((row) => ({ ...whole, ...row }))
+    .sort(byChange)
 }
 async function newest(): Promise<Row[]> {
   const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: NEWEST }
