@@ -3,6 +3,7 @@ import type { ProcessingLine } from '#records/factories'
 import type { DryingStage, DryingTrolley, LineRecord, TemperatureRow } from '#records/line-records'
 import {
   isElsewhere,
+  onOrAfter,
   sheetsOfTable,
   tableStart,
   type TableTrolley,
@@ -204,10 +205,12 @@ const ovenTyped = (line: string, shown: Oven) =>
     Object.entries(shown).map(([field, value]) => [field, typed().value(ovenPlace(line), field, value)]),
   ) as unknown as Oven
 
-/** Does a shutdown come before an exit of the same run? */
-const isBefore = (shutdown: string, exit: string, start: string) => {
-  const [off, left] = [shutdown, exit].map((time) => inRun(time, minutesOf(start)))
-  return (off ?? 0) < (left ?? 0)
+/** Does a shutdown come before an exit of the same run? `lit` and `exit`: absolute; `lit` 0 where nobody said it. */
+const isBefore = (shutdown: string, exit: number, lit: number) => {
+  const off = onOrAfter(minutesOf(shutdown) ?? 0, lit || exit - (exit % DAY_MINUTES))
+  // Three shifts dry for more than a day.
+  const isNextDay = !!lit && exit - lit >= DAY_MINUTES && off + DAY_MINUTES - exit < DAY_MINUTES / 2
+  return off < exit && !isNextDay
 }
 
 /**
@@ -245,13 +248,13 @@ export function dryingBlocks(): Block[] {
   let last = { minute: -1, time: '' }
   for (const { line, rows, stored } of blocks) {
     const lit = litAt(rows, ovenTyped(line.id, stored).ovenStartTime)
-    for (const { timeOut, elsewhere, minutes } of rows)
-      if (!elsewhere && minutes.exit !== null && minutes.exit >= lit && minutes.exit > last.minute)
+    for (const { timeOut, elsewhere, carried, minutes } of rows)
+      if (!(elsewhere && carried) && minutes.exit !== null && minutes.exit >= lit && minutes.exit > last.minute)
         last = { minute: minutes.exit, time: timeOut }
   }
   return blocks.map(({ line, rows, stored }): Block => {
     const { ovenShutdownTime: entered, ovenStartTime } = stored
-    const follows = !!last.time && (!entered || isBefore(entered, last.time, ovenStartTime))
+    const follows = !!last.time && (!entered || isBefore(entered, last.minute, litAt(rows, ovenStartTime)))
     const shown = follows ? { ...stored, ovenShutdownTime: last.time } : stored
     const oven = ovenTyped(line.id, shown)
     // A shutdown that only followed the last trolley keeps nobody inside.

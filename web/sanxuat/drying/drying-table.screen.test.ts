@@ -148,6 +148,13 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   await saveDrying()
   expect(trolleys('own')[1]).toBe('2 09 03:40 10 10 SX-3')
 
+  // With three shifts the last one leaves after the table of the next day has begun, and the oven goes off after it.
+  type('syOut_MN1_2', '0810')
+  type('syShut_MN1', '0830')
+  await saveDrying()
+  drawNow()
+  expect(field('syShut_MN1').value).toBe('08:30')
+
   autoAll('MN1')
   expect(said.pop()).toContain('KHUNG NHIỆT ĐỘ')
 

@@ -197,7 +197,8 @@ export const tableStart = (day: string, windows: readonly RollingWindow[] | null
   windows?.[0] ? dayNumber(addDays(day, -1)) * DAY_MINUTES + windows[0].absStart : null
 
 /** The first absolute minute with this clock time, not before another one. */
-const onOrAfter = (minute: number, first: number) => minute + DAY_MINUTES * Math.ceil((first - minute) / DAY_MINUTES)
+export const onOrAfter = (minute: number, first: number) =>
+  minute + DAY_MINUTES * Math.ceil((first - minute) / DAY_MINUTES)
 
 export interface TimedTrolley {
   carried: boolean
