@@ -17,11 +17,13 @@ import {
   type StorageLot,
   WORKBOOK_DAYS,
   WORKBOOK_SETTINGS,
+  type WorkbookDay,
   type WorkbookSettings,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { exportCheck, fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
+import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
 import { isDay, showDay, today } from '#utils/dates'
@@ -45,6 +47,13 @@ import { insist, noted } from './refusal'
 export const lotAfter = ({ after }: Ask, id: string) => {
   const lot = after(`${STORAGE_LOTS}/${id}`)
   return lot && ({ ...lot, id } as StorageLot)
+}
+/** Where the latex of a storage lot came from, by the workbook as `read` finds it; null where there is no such lot. */
+export function originIn(read: Ask['get'], id: string) {
+  const stored = read(`${STORAGE_LOTS}/${id}`)
+  const lot = stored && ({ ...stored, id } as StorageLot)
+  const bookOf = (day: string) => [day, read(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null] as const
+  return lot && { lot, ...originOf(lot, Object.fromEntries(daysOfOrigin(lot).map(bookOf))) }
 }
 export const alike = (fill: Fill | null | undefined, counted: Fill | null | undefined) =>
   (['kg', 'lit', 'n'] as const).every((field) => (fill?.[field] ?? 0) === (counted?.[field] ?? 0))

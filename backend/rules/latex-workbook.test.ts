@@ -206,6 +206,19 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await pump('t2', '6', { into: 'A2_2026_B06_2', lot: newLot(6, 2) })
   await expect(set(`${STORAGE_LOTS}/A2_2026_B06_1`, 'status', 'xuat')).rejects.toThrow('đang có lô 6.2')
 
+  // What is declared of a lot was centrifuged, not written down.
+  const copy = (kg: number) =>
+    setDoc(doc(db, 'eudrFinishedLots/LT_A2_2026_B07_1'), {
+      latexStorage: true,
+      factory: 'A2',
+      totalKg: kg,
+      totalBales: kg,
+      totalWeight: kg,
+    })
+  await copy(940)
+  await set(`${STORAGE_LOTS}/A2_2026_B07_1`, 'xuLy.l', { ngay: date, kgThayDoi: 5000, ...by })
+  await expect(copy(5940)).rejects.toThrow('mủ nước nạp ly tâm chỉ 940 kg')
+
   // Under the laboratory's number stands what it measured.
   const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null, ...by }
   await refused([

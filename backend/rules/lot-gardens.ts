@@ -3,9 +3,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { EudrCompliance } from '#eudr/compliance'
 import { BLENDING, type Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
-import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
-import { daysOfOrigin, mirrorId, originOf } from '#sanxuat/lytam/origin'
+import { mirrorId } from '#sanxuat/lytam/origin'
 import type { Ask } from './index'
+import { originIn } from './latex-lots'
 import { insist } from './refusal'
 
 type Lot = Partial<FinishedLot> | null | undefined
@@ -29,19 +29,11 @@ function declaresItsLatex({ id, get }: Ask, was: Lot, is: FinishedLot) {
   const drawn = (lot: Lot) => (lot?.dailyFills ?? []).map(({ feedingId }) => feedingId)
   if (isDeepStrictEqual([before, drawn(was)], [now, drawn(is)])) return true
   const copied = id.startsWith(mirrorId('')) ? id.slice(mirrorId('').length) : ''
-  const stored = copied ? (get(`${STORAGE_LOTS}/${copied}`) as Omit<StorageLot, 'id'> | null) : null
-  const lot = stored && { ...stored, id: copied }
+  const origin = copied ? originIn(get, copied) : null
   const ofFeeders = (ids: readonly (string | undefined)[]) =>
     ids.flatMap((feeder) => (feeder ? ((get(`${BLENDING}/${feeder}`)?.plotCodes ?? []) as string[]) : []))
-  const known = lot
-    ? originOf(
-        lot,
-        Object.fromEntries(
-          daysOfOrigin(lot).map((day) => [day, get(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null]),
-        ),
-      ).plotCodes
-    : ofFeeders(drawn(is))
-  const owed = lot ? known : ofFeeders(drawn(is).filter((feeder) => !drawn(was).includes(feeder)))
+  const known = origin?.plotCodes ?? ofFeeders(drawn(is))
+  const owed = origin ? known : ofFeeders(drawn(is).filter((feeder) => !drawn(was).includes(feeder)))
   return insist(
     now.every((code) => known.includes(code) || before.includes(code)) &&
       [...owed, ...before.filter((code) => known.includes(code))].every((code) => now.includes(code)),

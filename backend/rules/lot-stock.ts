@@ -4,17 +4,18 @@ import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
-import { tonLo } from '#sanxuat/lytam/calculations'
-import { mirrorId } from '#sanxuat/lytam/origin'
+import { feedMass, tonLo } from '#sanxuat/lytam/calculations'
+import { mirrorId, type Origin } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
 import { namesakes } from './factory-goods'
+import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
+import { originIn } from './latex-lots'
 import { changed } from './people'
 import { insist, noted } from './refusal'
 
@@ -89,6 +90,15 @@ export function weighsLessThanTanks({ id, doc, next, after, find }: Ask): boolea
 }
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
+/** Field latex behind a lot, kg: no centrifuge makes more of it. Of days whose feed tanks are not known only the fill is. */
+const fedInto = ({ ngays }: Pick<Origin, 'ngays'>) =>
+  sum(
+    ngays.map(({ ho, kgVaoLo }) => {
+      const fed = ho.map((one) => feedMass(one, one._xe).kg)
+      return fed.length && !fed.includes(null) ? sum(fed) : Math.max(kgVaoLo, sum(fed))
+    }),
+  )
+
 /** A storage tank holds what was drawn into it, and no feeder gives more than it had. */
 export function holdsItsLatex(ask: Ask): boolean {
   const { id, doc, next, after } = ask
@@ -97,11 +107,20 @@ export function holdsItsLatex(ask: Ask): boolean {
   const touched = changed(ask)
   if (![...names, 'dailyFills'].some((name) => touched.includes(name))) return true
   const { dailyFills = [], ...lot } = next as Latex
-  const copied = id.startsWith(mirrorId('')) && after(`${STORAGE_LOTS}/${id.slice(mirrorId('').length)}`)
-  const { nhap = 0, dieuChinh = 0 } = copied ? tonLo(copied as unknown as StorageLot) : {}
+  const copied = id.startsWith(mirrorId('')) ? originIn(after, id.slice(mirrorId('').length)) : null
+  const { nhap = 0, dieuChinh = 0 } = copied ? tonLo(copied.lot) : {}
   const drawn = copied ? nhap + dieuChinh : sum(dailyFills.map(({ kg }) => kg))
   const fits = names.every((name) => !touched.includes(name) || Math.abs((lot[name] ?? 0) - drawn) <= 1)
-  if (copied || !touched.includes('dailyFills')) return noted(fits, 'a storage tank holds something else')
+  if (copied) {
+    const before = (doc as Latex | null)?.totalKg ?? 0
+    const most = fedInto(copied)
+    const words = `Lô ${copied.lot.code}: ${showNumber(drawn)} kg latex, mà mủ nước nạp ly tâm chỉ ${showNumber(most, 0)} kg. Ghi đủ hồ tiếp liệu, hoặc nhờ quản trị nhà máy.`
+    return (
+      noted(fits, 'a storage tank holds something else') &&
+      insist(drawn <= Math.max(before, most) || isFactoryAdmin(ask), words)
+    )
+  }
+  if (!touched.includes('dailyFills')) return noted(fits, 'a storage tank holds something else')
   const fed = (fills: Latex['dailyFills'] = [], feeder = '') =>
     sum(fills.map((one) => (one.feedingId === feeder ? one.kg : 0)))
   const known = (doc as Latex | null)?.dailyFills
