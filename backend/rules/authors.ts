@@ -33,6 +33,14 @@ export function signs(ask: Ask, uid: unknown, name?: unknown): boolean {
   return !name || isNameOf(ask, uid, name) || !isOfAnother(ask, uid, name)
 }
 
+/** Where pages stamp a record with the writer's account or address: with nobody else's, and whoever made it stays. */
+export function isStampedByCaller({ caller, doc, next }: Ask): boolean {
+  const isMine = (by: unknown) => !by || by === 'unknown' || by === caller?.uid || by === caller?.email
+  if (!next) return true
+  const isMade = doc ? next.createdBy === doc.createdBy : isMine(next.createdBy)
+  return isMade && (next.updatedBy === doc?.updatedBy || isMine(next.updatedBy))
+}
+
 interface Place {
   idphongban?: unknown
   idbophan?: unknown

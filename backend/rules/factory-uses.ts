@@ -43,9 +43,10 @@ export function keepsPackedSheet(ask: Ask): boolean {
   return insist(!lots.length, `Không xóa được: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
 }
 
-/** One tank makes one batch, also out of the bin. */
+/** One tank makes one batch, also out of the bin, and keeps it: bales and lots of the batch come from the tank's gardens. */
 export function hasOwnTank({ doc, next, find }: Ask): boolean {
   const tank = next?.sourceTankId
+  insist(!next || !doc?.sourceTankId || doc.sourceTankId === tank, 'Lô đã lập từ một hồ: không đổi được hồ.')
   if (!tank || next.deletedAt || (doc && !doc.deletedAt && doc.sourceTankId === tank)) return true
   const others = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', tank))
   return insist(!others.length, `Hồ này đã có lô ${named(others, 'batchNo')}.`)

@@ -20,6 +20,7 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
 import {
   baleWeightOfLot,
   gradeKey,
@@ -27,6 +28,7 @@ import {
   lotCode,
   lotDay,
   lotGrade,
+  lotNumber,
   lotYear,
   makeLotCode,
 } from '#sanxuat/lots/core/finished-lots'
@@ -43,6 +45,7 @@ import {
   spellings,
   tellsContainers,
 } from './factory-goods'
+import { isStampedByCaller } from './authors'
 import { isFactoryAdmin } from './factory-rights'
 import { keepsUsedTank } from './factory-uses'
 import type { Ask, Rules } from './index'
@@ -138,6 +141,18 @@ function isLabelled(ask: Ask) {
   )
 }
 
+/** The next lot of a series is numbered after its highest one: a slip here would reach all that follow. */
+const LAST_NUMBER = 999_999
+function isNear({ doc, next, find }: Ask) {
+  const [was, is] = [doc, next] as (FinishedLot | null)[]
+  const numbers = (lot: typeof is) => [lotNumber(lot ?? {}), wholeNumber(lot?.toBatchNM)]
+  const known = numbers(was)
+  const far = is && !is.latexStorage ? numbers(is).filter((one) => one > LAST_NUMBER && !known.includes(one)) : []
+  const follows = (number: number) =>
+    ['batchNM', 'toBatchNM'].some((field) => find(FINISHED_LOTS, field, '==', String(number - 1)).length)
+  return insist(far.every(follows), `Số lô ${is?.batchNM}: quá lớn.`)
+}
+
 /** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
 const MOST_BALES = 5000
 function isPossibleLot(ask: Ask) {
@@ -154,11 +169,16 @@ function isPossibleLot(ask: Ask) {
   )
 }
 
+/** The migration of older lots keeps their writers. */
+const isOwnStamp = (ask: Ask) => noted(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')
+
 const keepsLot = (ask: Ask) =>
   noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
+  isOwnStamp(ask) &&
   keepsMaker(ask) &&
   namesNoTrucks(ask) &&
   isPossibleLot(ask) &&
+  isNear(ask) &&
   holdsItsLatex(ask) &&
   comesOutOfTanks(ask) &&
   weighsLessThanTanks(ask) &&
@@ -231,6 +251,7 @@ function keepsTank(ask: Ask) {
   if (!noted(!doc || !next || before === now, 'a tank became a compartment, or the reverse')) return false
   return (
     isUnmarked(ask) &&
+    isOwnStamp(ask) &&
     keepsSettled(ask, tankSettled) &&
     insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
   )
@@ -299,6 +320,7 @@ const hasCode = ({ doc, next }: Ask) =>
 
 const keepsContainer = (ask: Ask) =>
   isUnmarked(ask) &&
+  isOwnStamp(ask) &&
   keepsSettled(ask, containerSettled) &&
   !comesBack(ask) &&
   showsAsChannel(ask) &&

@@ -44,14 +44,19 @@ export function keepsGivenOut(ask: Ask): boolean {
 export const latexOf = ({ after }: Ask, { sourceTankId, inputWeight = 0 }: Omit<ProductionBatch, 'id'>) =>
   Number(sourceTankId && after(`${BLENDING}/${sourceTankId}`)?.totalWeight) || inputWeight
 
+/** In the bin a lot holds nothing: others may have its bales by the time that it comes back. */
+const held = (lot: Ask['doc']) => (lot?.deletedAt ? null : lot)
+
 /** A closed tank gives no more bales than were counted, an open one no more than its latex weighed. */
 export function comesOutOfTanks(ask: Ask): boolean {
-  const [before, now] = [ask.doc, ask.next].map((lot) => (lot?.hoBanh ?? {}) as Record<string, unknown>)
+  const [before, had, now] = [ask.doc, held(ask.doc), ask.next].map(
+    (lot) => (lot?.hoBanh ?? {}) as Record<string, unknown>,
+  )
   if (!ask.next || ask.next.deletedAt) return true
   const bale = Number(ask.next.baleWeight) || 0
-  return changed({ doc: before!, next: now! }).every((tank) => {
+  return changed({ doc: had!, next: now! }).every((tank) => {
     const bales = wholeNumber(now![tank])
-    if (bales <= wholeNumber(before![tank])) return true
+    if (bales <= wholeNumber(had![tank])) return true
     const batch = ask.after(`${PRODUCTION_BATCHES}/${tank}`) as Omit<ProductionBatch, 'id'> | null
     const source = batch?.sourceTankId ?? (batch ? '' : tank)
     const refs = (ask.next!.blendingRefs ?? []) as string[]
@@ -62,11 +67,11 @@ export function comesOutOfTanks(ask: Ask): boolean {
       return false
     if (!batch) return true
     const others = ask.find(FINISHED_LOTS, joinPath(['hoBanh', tank]), '>', 0) as unknown as FinishedLot[]
-    const held = lotsOfTanks(others).get(tank) ?? []
+    const packed = lotsOfTanks(others).get(tank) ?? []
     const left = batch.hoChot
-      ? sum(baleLines(batch, held).map(({ remain }) => remain))
+      ? sum(baleLines(batch, packed).map(({ remain }) => remain))
       : bale && latexOf(ask, batch)
-        ? Math.floor(latexOf(ask, batch) / bale) - sum(held.map((one) => one.bales))
+        ? Math.floor(latexOf(ask, batch) / bale) - sum(packed.map((one) => one.bales))
         : Infinity
     return insist(bales <= left, `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, left))} bành chưa xếp lô.`)
   })
@@ -74,7 +79,7 @@ export function comesOutOfTanks(ask: Ask): boolean {
 
 /** No lots weigh more than the latex and coagulum that they were made of. */
 export function weighsLessThanTanks({ id, doc, next, after, find }: Ask): boolean {
-  const [was, is] = [doc, next] as (FinishedLot | null)[]
+  const [was, is] = [held(doc), next] as (FinishedLot | null)[]
   const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
   const grows = !!is && (!was || weightOf(is) > weightOf(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
   if (!grows || !tanks.length || latexStorage || deletedAt) return true

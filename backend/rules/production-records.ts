@@ -32,13 +32,14 @@ import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
-import { signs } from './authors'
+import { isNameOf, signs } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsRolledBatch } from './factory-uses'
 import { isSigned } from './garden'
 import { latexOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
+import { RICHEST } from './tank-trucks'
 
 type Action = 'create' | 'edit' | 'delete'
 
@@ -130,8 +131,6 @@ function signsStages(ask: Ask) {
 
 /** For bale types that nobody finds any more, kg. */
 const LIGHT_BALE = 20
-/** Field latex is never richer in rubber. */
-const RICHEST = 0.6
 /** No more rubber is pressed out of a tank than its latex can hold. */
 function comesOutOfLatex(ask: Ask) {
   const { doc, next, get } = ask
@@ -147,8 +146,12 @@ function comesOutOfLatex(ask: Ask) {
   )
 }
 
-/** What a closed tank gave is packed and reckoned with: it is opened before anybody counts anew. */
-function isOpen({ doc, next }: Ask) {
+/** What a closed tank gave is packed and reckoned with: it is opened before anybody counts anew, and closed in one's own name. */
+function isOpen(ask: Ask) {
+  const { doc, next, caller } = ask
+  const by = next?.hoChotBy
+  const isOwn = !by || by === doc?.hoChotBy || by === caller?.email || isNameOf(ask, caller?.uid, by)
+  if (!noted(isOwn, 'a tank closed by somebody else')) return false
   if (!doc?.hoChot || !next?.hoChot) return true
   const touched = changed({ doc, next }).some((name) => /^(hoBanhExtra|baleTypeId|soBanh)/.test(name))
   return insist(!touched, 'Hồ đã chốt: mở khóa hồ rồi mới sửa số bành.')

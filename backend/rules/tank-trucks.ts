@@ -12,7 +12,6 @@ import { HARVEST } from '#records/harvest'
 import { addDays, daysBetween, isDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import type { Ask } from './index'
-import { changed } from './people'
 import { insist, noted } from './refusal'
 
 /** As the forms offer them. */
@@ -115,18 +114,32 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
   })
 }
 
-/** The balance of material and product goes by the totals. */
-function addsUp(ask: Ask, { totalWeight = 0, allocations, fills }: BlendingTank): boolean {
-  if (!changed(ask).includes('totalWeight')) return true
-  const kg = sum([...(allocations ?? []).map((one) => one.allocatedKg), ...(fills ?? []).map(({ freshKg }) => freshKg)])
-  return noted(Math.abs(kg - totalWeight) <= 1, 'the trucks of a tank weigh something else')
+/** Field latex is never richer in rubber. */
+export const RICHEST = 0.6
+
+/** The balance of material and product goes by the totals, and so do the lots that a tank can give. */
+function addsUp(was: BlendingTank | null, is: BlendingTank): boolean {
+  const heldBy = (tank: BlendingTank | null) => {
+    const { allocations = [], fills = [] } = tank ?? {}
+    return [
+      sum([...allocations.map(({ allocatedKg }) => allocatedKg), ...fills.map(({ freshKg }) => freshKg)]),
+      tank?.totalWeight ?? 0,
+      sum(fills.map(({ dryKg }) => dryKg)),
+      tank?.inputDryKg ?? 0,
+    ] as const
+  }
+  const [before, now] = [heldBy(was), heldBy(is)]
+  if (isDeepStrictEqual(before, now)) return true
+  const [kg, fresh, dried, dry] = now
+  const isDry = isCompartment(is) ? Math.abs(dried - dry) <= 1 : dry <= fresh * RICHEST
+  return noted(Math.abs(kg - fresh) <= 1 && isDry, 'the trucks of a tank weigh something else')
 }
 
 export function takesWhatCame(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
   if (!is) return true
   return (
-    addsUp(ask, is) &&
+    addsUp(was, is) &&
     (isCompartment(is) ? takesOnce(ask, was, is) && weighsItsTrucks(ask, was, is) : fillsOnce(ask, was, is))
   )
 }

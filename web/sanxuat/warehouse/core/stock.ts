@@ -25,7 +25,7 @@ export function shippedOn(lot: FinishedLot & { shippedDate?: string }, day: stri
 /** Kilograms that were packed on a day: a lot that is filled up later has some of several days. */
 export function packedOn(lot: FinishedLot, day: string): number {
   const { topUps = [] } = lot
-  const states = [...topUps.map(({ prev }) => prev as FinishedLot), lot]
+  const states = [...topUps.map(({ prev }) => (prev ?? {}) as FinishedLot), lot]
   return states.reduce((sum, state, at) => {
     const isOfDay = (state.packDate || state.productionDate)?.startsWith(day)
     return isOfDay ? sum + weightOf(state) - (at ? weightOf(states[at - 1]!) : 0) : sum
