@@ -38,7 +38,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   }
   const both = ['VA12014', 'VA22002']
 
-  const sent = { date: day, factory: 'A1', coc: 'CS', plotCodes: ['VA12014'] }
+  const sent = { date: day, factory: 'A1', coc: 'CS', plotCodes: ['VA12014'], totalWeight: 900 }
   await setDoc(doc(db, 'eudrBlending/new'), { ...sent, allocations: [{ ...truck, plotCodes: ['VA12014'] }] })
   expect(await gardens('new')).toEqual([both, both])
   const bought = { ...truck, deliveryId: 'bought', plotCodes: both }
@@ -46,6 +46,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   expect(await gardens('bought')).toEqual([[], []])
   await setDoc(doc(db, 'eudrBlending/ngan'), {
     ...sent,
+    totalWeight: 0,
     materialType: 'coagulum',
     tollPartnerId: 'p1',
     fills: [
@@ -62,7 +63,11 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   }
   const partners = { ...sent, origin: 'toll', tollPartnerId: 'p1', coc: 'PEFC' }
   await setDoc(doc(db, 'eudrBlending/certified'), { ...partners, allocations: [truck] })
-  await setDoc(doc(db, 'eudrBlending/theirs'), { ...partners, fills: [{ date: day, shipmentRefs: ['t#0'] }] })
+  await setDoc(doc(db, 'eudrBlending/theirs'), {
+    ...partners,
+    totalWeight: 0,
+    fills: [{ date: day, shipmentRefs: ['t#0'] }],
+  })
   await settled()
   // Its lots would be the company's, too.
   await expect(updateDoc(doc(db, 'eudrBlending/theirs'), { tollPartnerId: '' })).rejects.toThrow('của đối tác khác')
@@ -70,7 +75,10 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   // What it took in before stays as it was found then.
   await updateDoc(doc(db, 'eudrBlending/older'), { plotCodes: ['VA12014'], status: 'done' })
   expect(await gardens('older')).toEqual([['X'], ['X']])
-  await updateDoc(doc(db, 'eudrBlending/oldest'), { allocations: [{ deliveryId: 'truck', allocatedKg: 4 }] })
+  await updateDoc(doc(db, 'eudrBlending/oldest'), {
+    allocations: [{ deliveryId: 'truck', allocatedKg: 4 }],
+    totalWeight: 4,
+  })
   expect((await gardens('oldest'))[0]).toEqual(['X'])
 
   const wex = { id: 'truck', ngay: day, soXe: '1-10A' }

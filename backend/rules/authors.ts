@@ -10,6 +10,7 @@ import { fold } from '#utils/text'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { isAdmin, staff } from './people'
+import { noted } from './refusal'
 
 const isOfAnother = ({ earlier }: Ask, uid: unknown, name: unknown) =>
   ['hoTen', 'name'].some((field) => earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== uid))
@@ -31,6 +32,13 @@ export function isNameOf(ask: Ask, uid: unknown, name: unknown): boolean {
 export function signs(ask: Ask, uid: unknown, name?: unknown): boolean {
   if (!ask.caller || uid !== ask.caller.uid) return false
   return !name || isNameOf(ask, uid, name) || !isOfAnother(ask, uid, name)
+}
+
+/** Who is shown as the last to have changed a record. */
+export function signsLastChange(ask: Ask): boolean {
+  const { updatedBy, updatedByName } = ask.next ?? {}
+  const isSame = updatedBy === ask.doc?.updatedBy && updatedByName === ask.doc?.updatedByName
+  return noted(isSame || !updatedBy || signs(ask, updatedBy, updatedByName), 'in the name of somebody else')
 }
 
 /** Where pages stamp a record with the writer's account or address: with nobody else's, and whoever made it stays. */

@@ -1,11 +1,11 @@
 // What rests on the factory's tanks, batches and sheets: while it does, they neither go nor are used a second time.
 import type { Data } from '#backend/services'
 import { FINISHED_LOTS } from '#records/finished-lots'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { dayOf } from '#utils/dates'
 import type { Ask } from './index'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
 const named = (found: readonly Data[], ...fields: string[]) =>
@@ -37,10 +37,25 @@ export function keepsRolledBatch(ask: Ask): boolean {
   return insist(!sheets.length, `Không xóa được: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`)
 }
 
+/** By these a lot finds the gardens of what was packed from a sheet. */
+const origin = ['taodongDate', 'storageCompartment']
 export function keepsPackedSheet(ask: Ask): boolean {
-  if (!goes(ask)) return true
-  const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', ask.id))
-  return insist(!lots.length, `Không xóa được: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
+  const { doc, next, id } = ask
+  const moves = !!doc && !!next && origin.some((name) => doc[name] && doc[name] !== next[name])
+  if (!goes(ask) && !moves) return true
+  const lots = live(ask.find(FINISHED_LOTS, 'sourceLineRecordIds', 'array-contains', id))
+  const what = moves ? 'Không đổi được ngày tạo đông, ngăn' : 'Không xóa được'
+  return insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
+}
+
+/** Troughs come from batches of the same factory. */
+export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
+  const [known = [], links = []] = [doc, next].map((one) => (one as LineRecord | null)?.linkedBatches)
+  const isOwn = ({ batchId }: TroughLink) => {
+    const factory = batchId && after(`${PRODUCTION_BATCHES}/${batchId}`)?.factory
+    return !factory || factory === next!.factory || known.some((one) => one.batchId === batchId)
+  }
+  return noted(links.every(isOwn), 'troughs of another factory')
 }
 
 /** One tank makes one batch, also out of the bin, and keeps it: bales and lots of the batch come from the tank's gardens. */

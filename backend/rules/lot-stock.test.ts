@@ -144,6 +144,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'eudrBlending/t': tank,
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
       'productionBatches/b': { ...batch, timeline: [{ action: 'batch_created', userId: 'an' }] },
+      'productionBatches/far': { factory: 'A3' },
       'productionBatches/closed': { ...batch, sourceTankId: '', hoChot: true, soBanhByCa: { x: 5 } },
       'productionLineRecords/r': { ...sheet, linkedBatches: [{ batchId: 'b', muongs: [1] }] },
       'productionLineRecords/packed': sheet,
@@ -187,6 +188,14 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a second batch of it': () => setDoc(at('productionBatches/c'), { ...batch, createdBy: 'lan' }),
       'a batch that is being rolled': change('productionBatches/b', bin),
       'a sheet whose lots are packed': change('productionLineRecords/packed', bin),
+      'another day for a sheet whose lots are packed': change('productionLineRecords/packed', {
+        taodongDate: '2026-11-30',
+      }),
+      'troughs of another factory': change('productionLineRecords/r', {
+        linkedBatches: [{ batchId: 'far', muongs: [1] }],
+      }),
+      'the oven’s day in a colleague’s name': () =>
+        setDoc(at('ovenDailyOps/o'), { factoryId: 'A1', date: day, updatedBy: 'an' }),
       'a history without its beginning': change('productionBatches/b', { timeline: [entry('lan')] }),
       'an entry in a colleague’s name': change('productionBatches/b', { timeline: [begun, entry('an')] }),
       'an entry of one’s own': change('productionBatches/b', { timeline: [begun, entry('lan')] }),
@@ -220,6 +229,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a second batch of it': 'Hồ này đã có lô H1.',
     'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',
     'a sheet whose lots are packed': 'Không xóa được: lô thành phẩm 7 còn liên kết.',
+    'another day for a sheet whose lots are packed':
+      'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
+    'troughs of another factory': 'refused',
+    'the oven’s day in a colleague’s name': 'refused',
     'a history without its beginning': 'refused',
     'an entry in a colleague’s name': 'refused',
     'an entry of one’s own': 'ok',

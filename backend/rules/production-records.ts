@@ -32,8 +32,8 @@ import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
-import { isNameOf, signs } from './authors'
-import { hasOwnTank, keepsPackedSheet, keepsRolledBatch } from './factory-uses'
+import { isNameOf, signs, signsLastChange } from './authors'
+import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, rollsOwnBatches } from './factory-uses'
 import { isSigned } from './garden'
 import { latexOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
@@ -157,13 +157,15 @@ function isOpen(ask: Ask) {
   return insist(!touched, 'Hồ đã chốt: mở khóa hồ rồi mới sửa số bành.')
 }
 
+type LogEntry = Partial<TimelineEntry> & { byName?: string }
 /** The history is only added to, by everybody in his own name. */
 function addsToHistory(ask: Ask) {
-  const { doc, next } = ask
-  const [was, is] = [doc, next].map((record) => record?.timeline ?? []) as [TimelineEntry[], TimelineEntry[]]
-  const stays = isDeepStrictEqual(is.slice(0, was.length), was)
-  const isMine = ({ userId, by, userName }: TimelineEntry) => signs(ask, userId ?? by, userName)
-  return noted(stays && is.slice(was.length).every(isMine), 'the history of somebody else')
+  const isMine = ({ userId, by, userName, byName }: LogEntry) => signs(ask, userId ?? by, userName ?? byName)
+  const fits = ['timeline', 'sayPurgeLog'].every((name) => {
+    const [was, is] = [ask.doc, ask.next].map((record) => record?.[name] ?? []) as [LogEntry[], LogEntry[]]
+    return isDeepStrictEqual(is.slice(0, was.length), was) && is.slice(was.length).every(isMine)
+  })
+  return noted(fits, 'the history of somebody else')
 }
 
 /** The forms judge the same values. */
@@ -277,23 +279,26 @@ function mayChangeStage(ask: Ask, stage: string) {
 /** Of which line, shift and day a sheet is, says the stage that began it. */
 const head = new Set(['productionLine', 'lineGroup', 'shift', 'date', 'shiftStartDate', 'taodongDate', 'recordCode'])
 
-const line = record((ask, field) => {
-  const { doc, next } = ask
-  if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, LINE_STAGES, 'delete')
-  if (counts.has(field)) return mayEnter(ask, 'epbanh')
-  if (ofDrying.has(field)) return mayEnter(ask, 'say')
-  if (field === 'stageData') return changedEntries(ask).every((stage) => mayChangeStage(ask, stage))
-  // Whoever enters the first figures of a stage brings the record there.
-  if (field === 'currentStage' || field === 'status') return mayEnter(ask, doc?.currentStage, next!.currentStage)
-  const begun = beganAt(doc as LineRecord | null)
-  if (begun && head.has(field)) return mayEnter(ask, begun, ...enteredAt(ask, begun))
-  return mayEnter(ask, ...LINE_STAGES)
-}, keepsPackedSheet)
+const line = record(
+  (ask, field) => {
+    const { doc, next } = ask
+    if (field === 'deletedAt' || field === 'deletedBy') return mayAt(ask, LINE_STAGES, 'delete')
+    if (counts.has(field)) return mayEnter(ask, 'epbanh')
+    if (ofDrying.has(field)) return mayEnter(ask, 'say')
+    if (field === 'stageData') return changedEntries(ask).every((stage) => mayChangeStage(ask, stage))
+    // Whoever enters the first figures of a stage brings the record there.
+    if (field === 'currentStage' || field === 'status') return mayEnter(ask, doc?.currentStage, next!.currentStage)
+    const begun = beganAt(doc as LineRecord | null)
+    if (begun && head.has(field)) return mayEnter(ask, begun, ...enteredAt(ask, begun))
+    return mayEnter(ask, ...LINE_STAGES)
+  },
+  (ask) => rollsOwnBatches(ask) && keepsPackedSheet(ask),
+)
 
 /** Kept beside the records, and never deleted by those who enter them. */
 const beside = (stages: readonly Stage[], ...actions: Action[]): Rule => ({
   read,
-  write: (ask) => isFactoryAdmin(ask) || (!!ask.next && mayAt(ask, stages, ...actions)),
+  write: (ask) => isFactoryAdmin(ask) || (!!ask.next && mayAt(ask, stages, ...actions) && signsLastChange(ask)),
 })
 
 export const rules: Rules = {

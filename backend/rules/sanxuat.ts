@@ -5,14 +5,21 @@ import { BALANCE_DAYS } from '#records/balance-days'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type FinishedLot, LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
-import { FACTORY_SETTINGS, SHIFT_SCHEDULES, type ShiftEntry, type ShiftSchedule } from '#records/shift-schedules'
+import {
+  FACTORY_SETTINGS,
+  SHIFT_SCHEDULES,
+  type ShiftEntry,
+  type ShiftSchedule,
+  shiftScheduleId,
+} from '#records/shift-schedules'
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
 import { round, showNumber } from '#utils/numbers'
-import { signs } from './authors'
-import { mayMakeLots, namesakes } from './factory-goods'
+import { signs, signsLastChange } from './authors'
+import { mayMakeLots, namesakes, spellings } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
@@ -95,6 +102,8 @@ function isInStore(ask: Ask) {
     const { lots, vouchers } = namesakes(ask, voucher.batchNo)
     const lot = lotOfVoucher(voucher, lots)
     if (!lot) return true
+    // Else the next voucher would not find this one.
+    insist(voucher !== is || spellings(lotCode(lot)).includes(voucher.batchNo), `Ghi số lô là ${lotCode(lot)}.`)
     const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
     const isOfLot = !!is?.batchNo && lotOfVoucher(is, lots)?.id === lot.id
     const takes = isOfLot ? (is.type === 'out' ? is.quantity : -is.quantity) : 0
@@ -132,7 +141,11 @@ export const rules: Rules = {
         (!!ask.next &&
           changed(ask).every((name) => closing.has(name)) &&
           mayInFactory(ask, 'mes', 'edit', 'epbanh'))) &&
-      (isFactoryAdmin(ask) || closesShifts(ask)) &&
+      (isFactoryAdmin(ask) || (closesShifts(ask) && signsLastChange(ask))) &&
+      noted(
+        !ask.next || ask.id === shiftScheduleId(String(ask.next.factory), String(ask.next.date)),
+        'the plan of another day',
+      ) &&
       hasTimes(ask),
   },
   // Lots are numbered on the traceability page, too, by whoever may write them.

@@ -120,11 +120,12 @@ export const RICHEST = 0.6
 /** The balance of material and product goes by the totals, and so do the lots that a tank can give. */
 function addsUp(was: BlendingTank | null, is: BlendingTank): boolean {
   const heldBy = (tank: BlendingTank | null) => {
-    const { allocations = [], fills = [] } = tank ?? {}
+    const { allocations = [], fills = [] }: Pick<BlendingTank, 'allocations'> & { fills?: Partial<Fill>[] } = tank ?? {}
+    const taken = allocations.map(({ allocatedKg }) => Number(allocatedKg) || 0)
     return [
-      sum([...allocations.map(({ allocatedKg }) => allocatedKg), ...fills.map(({ freshKg }) => freshKg)]),
+      sum([...taken, ...fills.map(({ freshKg = 0 }) => freshKg)]),
       tank?.totalWeight ?? 0,
-      sum(fills.map(({ dryKg }) => dryKg)),
+      sum(fills.map(({ dryKg = 0 }) => dryKg)),
       tank?.inputDryKg ?? 0,
     ] as const
   }

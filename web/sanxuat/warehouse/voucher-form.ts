@@ -51,7 +51,12 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
     if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return false
     const text = (key: string) => String(data[key] ?? '').trim()
     const { type, date, product, quantity } = data
-    const texts = { code: text('code'), batchNo: text('batchNo'), location: text('location'), notes: text('notes') }
+    const texts = {
+      code: text('code'),
+      batchNo: text('batchNo').replace(/\s+/g, ''),
+      location: text('location'),
+      notes: text('notes'),
+    }
     const values = { type, date, product, quantity, ...texts }
     // Of a stored voucher only what was changed: somebody else may have corrected the rest.
     const changes = Object.entries(values).filter(([key, value]) => !id || value !== (shown[key] ?? ''))
