@@ -49,8 +49,9 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     totalWeight: 0,
     materialType: 'coagulum',
     tollPartnerId: 'p1',
+    lastInputDate: day,
     fills: [
-      { date: day, vehicleRefs: [truck], plotCodes: ['felled'] },
+      { date: day, subtype: 'chen', vehicleRefs: [truck], plotCodes: ['felled'] },
       { date: day, vehicleRefs: [{ vehicleNo: '9B', doi: 'Veloa', manual: true }], plotCodes: both },
       { date: day, shipmentRefs: ['t#0'], origin: 'toll', plotCodes: both },
     ],
@@ -66,6 +67,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   await setDoc(doc(db, 'eudrBlending/theirs'), {
     ...partners,
     totalWeight: 0,
+    lastInputDate: day,
     fills: [{ date: day, shipmentRefs: ['t#0'] }],
   })
   await settled()

@@ -176,6 +176,11 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'latex of pure rubber': change('eudrBlending/t', { inputDryKg: 600 }),
       'another tank for its batch': change('productionBatches/b', { sourceTankId: 'n' }),
       'the rest of the truck': pour('copy', 300),
+      'a tank without a day, which nobody finds': change('eudrBlending/t', { date: deleteField() }),
+      'its truck becomes one of another day': change('eudrBlending/t', {
+        allocations: [{ ...truck, ngay: '2026-11-01' }],
+      }),
+      'a compartment hides what it took in': change('eudrBlending/n', { lastInputDate: '2016-01-01' }),
       'cup lump into a second compartment': () =>
         setDoc(at('eudrBlending/m'), { ...compartment, totalWeight: 5, fills: [chen] }),
       'more than its trucks brought': () =>
@@ -223,6 +228,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'latex of pure rubber': 'refused',
     'another tank for its batch': 'Lô đã lập từ một hồ: không đổi được hồ.',
     'the rest of the truck': 'ok',
+    'a tank without a day, which nobody finds': 'refused',
+    'its truck becomes one of another day': 'Xe 1-10A: không phải xe của ngày này.',
+    'a compartment hides what it took in': 'refused',
     'cup lump into a second compartment': 'Xe 1-10A (Mủ chén) đã vào Ngăn 1/1.',
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',

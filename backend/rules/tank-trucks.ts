@@ -5,12 +5,13 @@ import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
 import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
 import { KG_MAX } from '#eudr/constants'
 import { teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
-import { BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
+import { type Allocation, BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
 import { addDays, daysBetween, isDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
+import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
 
@@ -44,7 +45,11 @@ export function leftInTanks(ask: Ask, day: string, id: string): number | undefin
 
 function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const { allocations = [], date } = is
-  const more = allocations.filter(({ deliveryId }) => kgOf(is, deliveryId) > kgOf(was, deliveryId) + TOLERANCE)
+  const known = ({ deliveryId, ngay }: Allocation) =>
+    was?.allocations?.some((one) => one.deliveryId === deliveryId && one.ngay === ngay)
+  const more = allocations.filter(
+    (one) => kgOf(is, one.deliveryId) > kgOf(was, one.deliveryId) + TOLERANCE || !known(one),
+  )
   const moved = was && was.date !== date ? allocations : more
   // Beyond these days nobody looks for the rest of a truck.
   const far = moved.find(({ ngay }) => !isDay(ngay) || Math.abs(daysBetween(ngay, date)) > AROUND)
@@ -80,6 +85,11 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   const refs = now!.refs.filter((ref) => !known.has(keyOf(ref)))
   const vehicles = now!.vehicles.filter((one) => !known.has(one))
   const days = daysOf(refs.length ? refs : (is.fills ?? []).map(({ date }) => ({ ngay: date }))).sort()
+  // By its last day others find what it holds. Older compartments have none.
+  const [last, stood] = [is, was].map((one) => one?.lastInputDate ?? '') as [string, string]
+  const isKnown = (day: string) => last === stood && was?.fills?.some(({ date }) => date === day)
+  const isFound = !is.fills?.some(({ date }) => date > last && !isKnown(date))
+  if (!noted(isFound, 'a compartment hides its intakes')) return false
   if ((!refs.length && !vehicles.length) || !days.length) return true
 
   const others = ask.find(BLENDING, 'lastInputDate', '>=', days[0]) as unknown as Tank[]
@@ -88,7 +98,13 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   insist(!vehicles.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
   const trucks = refs.length ? trucksOf(ask, days) : []
   const used = usedTrucks(others, { id: '', fills: [] }, new Set(trucks.map(({ id }) => id)))
+  const isWeighed = ({ deliveryId = '', ngay, kind }: Ref) =>
+    kind in SUBTYPE &&
+    kind !== 'dongchen' &&
+    (trucks.some((truck) => truck.id === deliveryId && truck.ngay === ngay) ||
+      String((isDocumentId(deliveryId) && ask.get(`${HARVEST}/${deliveryId}`)?.importDate) || '').slice(0, 10) === ngay)
   return refs.every((ref) => {
+    if (!noted(isWeighed(ref), 'a truck that was weighed on another day, or of another kind')) return false
     const again = now!.refs.filter((one) => keyOf(one) === keyOf(ref)).length > 1
     const holder = holderOf(used, { id: ref.deliveryId, key: keyOfRef(ref) }, ref.kind) ?? (again && 'ngăn này')
     const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
@@ -102,6 +118,8 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
   const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf(fresh))) : []
   return fresh.every((fill: Partial<Fill>) => {
     const { freshKg = 0, dryKg = 0, subtype = '', shipmentRefs = [], vehicleRefs = [] } = fill
+    if (!noted(!vehicleRefs.some((ref) => ref.manual && ref.deliveryId), 'a weighed truck that somebody typed'))
+      return false
     insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
     const brought = vehicleRefs.map((ref) => {
       const truck = trucks.find(({ id }) => id === ref.deliveryId)
@@ -140,6 +158,7 @@ export function takesWhatCame(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
   if (!is) return true
   return (
+    noted(isDay(is.date) || (was && was.date === is.date), 'a tank without a day') &&
     addsUp(was, is) &&
     (isCompartment(is) ? takesOnce(ask, was, is) && weighsItsTrucks(ask, was, is) : fillsOnce(ask, was, is))
   )

@@ -33,7 +33,8 @@ const bin = (binNumber: number, more: Partial<Tank> = {}) => ({
 beforeEach(() => void vi.stubGlobal('SxPerm', undefined)) // the factory page brings its rights, and is not open here
 
 test('people who fill compartments at the same moment lose nothing, and no truck lies in two of them', async () => {
-  const backend = await withBackend({})
+  const weighed = (soXe: string) => [`harvestData/id-${soXe}`, { importDate: day, soXe, muChen: 100 }]
+  const backend = await withBackend(Object.fromEntries(['25A', 'X', 'Y', 'Z'].map(weighed)))
   const log = vi.fn(async () => {})
   vi.stubGlobal('EudrAudit', { log })
   const save = (id: string, number: number, ...fills: Fill[]) =>
