@@ -78,6 +78,13 @@ test.each<[what: string, read: LineRecord, meanwhile: LineRecord, sent: object, 
     },
     { stageData: { say: { trolleyDrying: oven([1, '07:00', '10:30'], [2, '07:15']) } } },
   ],
+  [
+    'a list that stands there already, with one number on two days',
+    record({ say: { trolleyDrying: [] } }),
+    record({ say: { trolleyDrying: oven([1, '07:00'], [1, '22:00']) } }),
+    { 'stageData.say.trolleyDrying': oven([1, '07:00'], [1, '22:00']) },
+    { stageData: { say: { trolleyDrying: oven([1, '07:00'], [1, '22:00']) } } },
+  ],
 ])('what was saved without a network goes beside what came meanwhile: %s', async (_, read, meanwhile, sent, then) => {
   const stages = {
     canmu: flagsOf('VE'),

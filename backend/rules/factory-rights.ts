@@ -28,6 +28,8 @@ const stored = ({ get }: Asker) => get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`)
 function worksAt(ask: About, lots: boolean) {
   const uid = ask.caller!.uid
   const named = [ask.doc, ask.next].map((record) => record?.factory ?? record?.factoryId)
+  // Without one it would be everybody's.
+  if (named[0] && ask.next && !named[1]) return false
   const places = new Set([...named, ask.id?.split('_')[0]])
   const codes = [...places].flatMap((place) => (typeof place === 'string' && place ? [factoriesOf(place)] : []))
   if (!codes.some(({ length }) => length)) return true

@@ -252,6 +252,7 @@ function keepsTank(ask: Ask) {
   return (
     isUnmarked(ask) &&
     isOwnStamp(ask) &&
+    noted(!doc?.factory || !next || next.factory, 'a tank of no factory') &&
     keepsSettled(ask, tankSettled) &&
     insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
   )

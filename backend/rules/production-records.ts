@@ -39,7 +39,6 @@ import { latexOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
-import { RICHEST } from './tank-trucks'
 
 type Action = 'create' | 'edit' | 'delete'
 
@@ -131,6 +130,8 @@ function signsStages(ask: Ask) {
 
 /** For bale types that nobody finds any more, kg. */
 const LIGHT_BALE = 20
+/** Field latex is never richer in rubber. */
+const RICHEST = 0.6
 /** No more rubber is pressed out of a tank than its latex can hold. */
 function comesOutOfLatex(ask: Ask) {
   const { doc, next, get } = ask
@@ -276,8 +277,9 @@ function mayChangeStage(ask: Ask, stage: string) {
   return stage === 'say' && mayEnter(ask, 'taohat') && followsCrumbing(ask)
 }
 
-/** Of which line, shift and day a sheet is, says the stage that began it. */
+/** Of which line, shift and day a sheet is, says the stage that began it; which troughs it takes, rolling, too. */
 const head = new Set(['productionLine', 'lineGroup', 'shift', 'date', 'shiftStartDate', 'taodongDate', 'recordCode'])
+const troughs = new Set(['muongNumbers', 'linkedBatches'])
 
 const line = record(
   (ask, field) => {
@@ -290,6 +292,7 @@ const line = record(
     if (field === 'currentStage' || field === 'status') return mayEnter(ask, doc?.currentStage, next!.currentStage)
     const begun = beganAt(doc as LineRecord | null)
     if (begun && head.has(field)) return mayEnter(ask, begun, ...enteredAt(ask, begun))
+    if (troughs.has(field)) return mayEnter(ask, 'canmu', begun, ...enteredAt(ask, 'canmu'))
     return mayEnter(ask, ...LINE_STAGES)
   },
   (ask) => rollsOwnBatches(ask) && keepsPackedSheet(ask),

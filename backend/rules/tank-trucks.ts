@@ -104,10 +104,10 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
     (trucks.some((truck) => truck.id === deliveryId && truck.ngay === ngay) ||
       String((isDocumentId(deliveryId) && ask.get(`${HARVEST}/${deliveryId}`)?.importDate) || '').slice(0, 10) === ngay)
   return refs.every((ref) => {
-    if (!noted(isWeighed(ref), 'a truck that was weighed on another day, or of another kind')) return false
+    const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
+    insist(isWeighed(ref), `${name}: không có trong số cân của ngày, tải lại danh sách xe.`)
     const again = now!.refs.filter((one) => keyOf(one) === keyOf(ref)).length > 1
     const holder = holderOf(used, { id: ref.deliveryId, key: keyOfRef(ref) }, ref.kind) ?? (again && 'ngăn này')
-    const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
     return insist(!holder, `${name} đã vào ${holder}.`)
   })
 }
@@ -132,8 +132,8 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
   })
 }
 
-/** Field latex is never richer in rubber. */
-export const RICHEST = 0.6
+/** As the form of trucks that are typed in takes it. */
+const RICHEST = 0.8
 
 /** The balance of material and product goes by the totals, and so do the lots that a tank can give. */
 function addsUp(was: BlendingTank | null, is: BlendingTank): boolean {

@@ -82,7 +82,9 @@ export function laidOver(stored: LineRecord, arrived: LineRecord): Record<string
     (arrived.madeFrom ?? []).flatMap(({ field, before }) => {
       const [mine, theirs] = [at(arrived, field), at(stored, field)]
       const name = field.split('.').at(-1)!
-      return same(before, theirs) ? [] : [[field, merged(name, before, mine, theirs, isOlder(stored, arrived, field))]]
+      return same(before, theirs) || same(mine, theirs)
+        ? []
+        : [[field, merged(name, before, mine, theirs, isOlder(stored, arrived, field))]]
     }),
   )
   return { ...changes, ...followUps(changes, arrived) }
