@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
-import { isLaboratory, mayChange, nextNcrCode, statusOf, STEPS } from '#iso/nonconformities/core/register'
+import { isLaboratory, mayChange, placeOfNcr, statusOf, STEPS } from '#iso/nonconformities/core/register'
 import { CORRECTIONS_HELD, signedContent } from '#records/corrective-actions'
 import {
   AUDIT_PLAN_HELD,
@@ -13,13 +13,14 @@ import {
   QUESTION_SETS,
 } from '#records/iso-audits'
 import type { NonconformingWork } from '#records/laboratory-registers'
-import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
 import { ISO_NCRS } from '#records/shared-register'
+import { placeOfSheet } from '#chatluong/assurance/core/corrections-rules'
 import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
-import { runsOn, staysWhole } from './lab-registers'
+import { numberedIn, staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
+import { type NumberBook, runsOn } from './running-numbers'
 import { ownTicks } from './next-steps'
 import { isNow, keptFor } from './iso-traces'
 import { noted } from './refusal'
@@ -40,12 +41,18 @@ function keepsSigned({ doc, next }: Ask) {
 const lacksOf = (work: Data) => workLacks(work as unknown as NonconformingWork)
 const closesWhole = (ask: Ask) => ask.doc?.labKind !== 'nonconforming' || staysWhole(ask, lacksOf)
 
+const sheets: NumberBook = {
+  name: ISO_NCRS,
+  placeOf: placeOfSheet,
+  ofSeries: (series) => ['carCode', '>=', series],
+}
+
 /** The laboratory deletes its nonconforming work; corrective actions leave the register through the administrators. */
 function writesForLaboratory(ask: Ask) {
   const both = [ask.doc, ask.next].filter((one) => one !== null)
   if (!both.every(isLaboratory)) return false
   const mayGo = !!ask.next || ask.doc?.labKind === 'nonconforming'
-  return mayGo && keeps.write(ask) && ['carCode', 'so'].every((field) => runsOn(ask, ISO_NCRS, field))
+  return mayGo && keeps.write(ask) && runsOn(ask, numberedIn(ISO_NCRS)) && runsOn(ask, sheets)
 }
 
 const planAt = (ask: Ask, id: unknown) =>
@@ -55,23 +62,21 @@ const FIXED = ['ncrCode', 'domain', 'labKind', 'createdAt', 'createdBy', 'source
 /** What is told of the check of a corrective action. */
 const CONCLUSION = ['effectiveness', 'verifiedBy', 'verifiedAtStr', 'verifiedAt']
 
-const NUMBER = /^NCR-(\d{4})-(\d{3,9})$/
-/** The page may still know entries that were deleted a moment ago. */
-const MOST_SKIPPED = 5
+const entries: NumberBook = {
+  name: ISO_NCRS,
+  placeOf: ({ ncrCode }) => placeOfNcr(String(ncrCode)),
+  ofSeries: (series) => ['ncrCode', '>=', series],
+  skips: 5, // the page may still know entries that were deleted a moment ago
+}
 /**
  * Who makes an entry takes the next number of this register, or one soon after: behind the last that there can be nobody
  * would find another. A backup brings its entries with theirs.
  */
-function hasFreeNumber({ doc, next, find, earlier, get }: Ask) {
+function hasFreeNumber(ask: Ask) {
+  const { doc, next, find } = ask
   if (doc || !next || isLaboratory(next) || !isJustNow(next.createdAt)) return true
   const code = String(next.ncrCode)
-  const [, year = '', number] = NUMBER.exec(code) ?? []
-  const lost = (get(`${LOST_NUMBERS}/${ISO_NCRS}`) as unknown as LostNumbers | null)?.rows ?? []
-  // As it was before: two entries of one commit would lead each other on.
-  const before = [...earlier(ISO_NCRS, 'ncrCode', '>=', `NCR-${year}-`), ...lost].map(({ ncrCode }) => String(ncrCode))
-  const [, , proposed] = NUMBER.exec(nextNcrCode(before, year)) ?? []
-  const isFree = !find(ISO_NCRS, 'ncrCode', '==', code).length
-  return !!number && isFree && Number(number) <= Number(proposed) + MOST_SKIPPED
+  return /^NCR-\d{4}-\d{3,9}$/.test(code) && !find(ISO_NCRS, 'ncrCode', '==', code).length && runsOn(ask, entries)
 }
 
 /** The history is only added to, in one's own name. */

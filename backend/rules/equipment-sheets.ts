@@ -3,9 +3,10 @@ import { isDeepStrictEqual } from 'node:util'
 import { EQUIPMENT_PLANS, EQUIPMENT_SHEETS, equipmentSheets } from '#records/equipment-sheets'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
-import { intoTrash, worksInLab } from './laboratory'
+import { intoTrash, WITH_LISTS, worksInLab } from './laboratory'
 import { staff } from './people'
 import { isNamed } from './quality-reports'
+import { type NumberBook, runsOn } from './running-numbers'
 
 const sheet: Rule = { holds: EQUIPMENT_SHEETS, read: (ask) => !!staff(ask), write: worksInLab }
 
@@ -20,14 +21,21 @@ function signsVersion(ask: Ask) {
   return own('nguoiLap') && own('nguoiDuyet')
 }
 
+const versions: NumberBook = {
+  name: EQUIPMENT_PLANS,
+  placeOf: ({ nam, lan }) => [String(nam), Number(lan)],
+  ofSeries: (year) => ['nam', '==', Number(year)],
+}
+
 export const rules: Rules = {
   ...Object.fromEntries(Object.values(equipmentSheets).map((name) => [name, intoTrash(name, sheet)])),
   // The devices of a version stay as they were. Approvers issue it, put another in its place, and take it away.
   [EQUIPMENT_PLANS]: {
     read: sheet.read,
     write: (ask) =>
-      worksInLab(ask) &&
+      worksInLab(ask, WITH_LISTS) &&
       signsVersion(ask) &&
+      runsOn(ask, versions) &&
       (!ask.doc || !ask.next || isDeepStrictEqual(ask.doc.thietBi, ask.next.thietBi)) &&
       ([ask.doc, ask.next].every((one) => !one || one.trangThai === 'draft') || isNamed(ask, 'tpknUids')),
   },

@@ -110,6 +110,12 @@ export class Holdings {
       (name) => name in now && differ(old?.[name], now[name]) && !goesOn(old?.[name], now[name]),
     )
     if (jump) return { text: `${jump}: không tiếp theo số trước` }
+    const { orderedBy = '' } = declaration
+    if (isEmpty(now[orderedBy]) && !isEmpty(old?.[orderedBy])) return { text: `${orderedBy}: không được xóa` }
+    // Pages ask for what is newer than the newest stamp that they know.
+    const stamp = plain(now._syncAt)
+    if (stamp instanceof Date && +stamp > Date.now() + 1000 && differ(old?._syncAt, now._syncAt))
+      return { own: '_syncAt' }
 
     const folder = folderOf(path)
     const changed: Fields = {}

@@ -1,11 +1,29 @@
 // The laboratory's devices: by when one may be used, its certificates say. Sheets and rooms warn by that day.
+import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/control-plan'
+import { codeKey } from '#utils/text'
+import { binned } from './bin'
 import type { Ask, Rules } from './index'
 import { intoTrash, mayInLaboratory, worksInLab } from './laboratory'
 import { staff } from './people'
 import { insist } from './refusal'
+
+const binnedAs = ({ earlier }: Ask, code = '') =>
+  (code &&
+    earlier(TRASH_COLLECTION, 'originalData.code', '==', code).find(
+      ({ originalCollection }) => originalCollection === LAB_EQUIPMENT,
+    )?.originalData) ||
+  null
+
+/** Sheets and the yearly list name a device by its code. */
+function hasOwnCode({ doc, next, find }: Ask) {
+  const code = codeKey(next?.code)
+  if (!code || code === codeKey(doc?.code)) return true
+  const isTaken = find(LAB_EQUIPMENT, 'code', '>', '').some((one) => codeKey(one.code) === code)
+  return insist(!isTaken, `Mã ${String(next!.code)} đã có thiết bị khác.`)
+}
 
 /**
  * A device that is calibrated gets a later day, or none, with the certificate that says so. Who approves may enter it before
@@ -13,7 +31,11 @@ import { insist } from './refusal'
  */
 function keepsCalibration(ask: Ask) {
   const { id, find, earlier } = ask
-  const [old, device] = [ask.doc, ask.next] as unknown as [LabDevice | null, LabDevice | null]
+  const device = ask.next as unknown as LabDevice | null
+  // Deleted and entered anew it is the same device.
+  const old = (ask.doc ??
+    binned(ask, LAB_EQUIPMENT).at(-1) ??
+    binnedAs(ask, device?.code)) as unknown as LabDevice | null
   if (!old || !device || mayInLaboratory(ask, 'canApprove')) return true
   const [due, now] = [old.nextCalibDate || '', device.nextCalibDate || '']
   const isFree = !due || (!!now && now <= due)
@@ -40,7 +62,7 @@ export const rules: Rules = {
     holds: DEVICES,
     ...intoTrash(LAB_EQUIPMENT, {
       read: (ask) => !!staff(ask),
-      write: (ask) => worksInLab(ask) && keepsCalibration(ask),
+      write: (ask) => worksInLab(ask) && hasOwnCode(ask) && keepsCalibration(ask),
     }),
   },
 }

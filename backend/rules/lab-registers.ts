@@ -1,4 +1,5 @@
 // What the laboratory's registers rest on stays: rooms and control samples with their sheets, files that a record names.
+import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { LAB_EQUIPMENT } from '#records/laboratory'
@@ -24,14 +25,14 @@ import {
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
-import { complaintLacks } from '#chatluong/registers/complaints/core/complaints-rules'
+import { complaintLacks, placeOfNumber } from '#chatluong/registers/complaints/core/complaints-rules'
 import { hasEnded } from '#chatluong/registers/environment/core/environment-rules'
 import { controlEnded } from '#chatluong/registers/stability/core/stability-rules'
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
-import { keeps } from './laboratory'
+import { keeps, tellsWho } from './laboratory'
 import { isAdmin, isJustNow, mayWrite, opens, staff } from './people'
-import { insist } from './refusal'
+import { type NumberBook, runsOn } from './running-numbers'
 
 /** A record goes only when no sheet names it in this field. */
 const namedBy = (sheets: string, field: string): Rule => ({
@@ -51,21 +52,18 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
     const others = find(name, 'maPhieu', '>', '') as unknown as Sheet[]
     return !others.some((other) => other.id !== id && subject(other) === subject(sheet) && !ended(other, today()))
   }
-  return { read: keeps.read, write: (ask) => keeps.write(ask) && isFirst(ask) }
+  const readings = (sheet: Data | null) => (Array.isArray(sheet?.dongDo) ? (sheet.dongDo as unknown[]) : [])
+  const isOnlyLonger = ({ doc, next }: Ask) =>
+    readings(doc).every((one) => readings(next).some((other) => isDeepStrictEqual(one, other)))
+  return { read: keeps.read, write: (ask) => keeps.write(ask) && isFirst(ask) && (isOnlyLonger(ask) || tellsWho(ask)) }
 }
 
-/** Numbers that a register may leave out. */
-const MOST_SKIPPED = 100
-/** "KHN-2026-008": the next record gets the highest number and one. Behind one far beyond all others nobody would find any. */
-export function runsOn({ doc, next, find }: Ask, name: string, field: string) {
-  const code = next?.[field]
-  const [, start = '', number] = (code !== doc?.[field] && /^(.*-\d{4}-)(\d+)/.exec(String(code))) || []
-  if (!number || Number(number) <= MOST_SKIPPED) return true
-  const others = find(name, field, '>=', start).map((one) => String(one[field]))
-  const numbers = others.map((one) => (one.startsWith(start) ? Number.parseInt(one.slice(start.length), 10) || 0 : 0))
-  const highest = Math.max(0, ...numbers)
-  return insist(Number(number) <= highest + MOST_SKIPPED, `Số ${String(code)} cách xa số cuối của năm (${highest}).`)
-}
+/** Complaints and nonconforming work: "KHN-2026-008". */
+export const numberedIn = (name: string): NumberBook => ({
+  name,
+  placeOf: placeOfNumber,
+  ofSeries: (series) => ['so', '>=', series],
+})
 
 /** What closed work rests on stays, also for who had it open before it was closed. */
 export function staysWhole({ doc, next }: Ask, lacks: (record: Data) => readonly string[]) {
@@ -79,7 +77,7 @@ export const rules: Rules = {
   [COMPLAINTS]: {
     holds: COMPLAINTS_HELD,
     read: keeps.read,
-    write: (ask) => keeps.write(ask) && runsOn(ask, COMPLAINTS, 'so') && staysWhole(ask, lacksOf),
+    write: (ask) => keeps.write(ask) && runsOn(ask, numberedIn(COMPLAINTS)) && staysWhole(ask, lacksOf),
   },
   [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...namedBy(ENV_SHEETS, 'ts.khuVucId') },
   [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded) },

@@ -15,12 +15,12 @@ import { assessmentLacks, seededPositions } from '#chatluong/people/core/compete
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
-import { inLab, mayInLaboratory, onlyTicks, worksInLab } from './laboratory'
+import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
 import { insist } from './refusal'
 
 const kept = (write: (ask: Ask) => boolean): Rule => ({
   read: inLab,
-  write: (ask) => worksInLab(ask) && (onlyTicks(ask) || write(ask)),
+  write: (ask) => worksInLab(ask, WITH_LISTS) && (onlyTicks(ask) || write(ask)),
 })
 
 /** Whoever comes first fills the empty form with its usual texts. */
@@ -61,6 +61,20 @@ function provesHimself(ask: Ask) {
 }
 const PROOF = ['accuracyTestRecords', 'userId']
 
+/** Whether a course has helped, somebody else judges. */
+function judgesOwnCourse(ask: Ask) {
+  const says = (record: Data | null) => Object.values((record?.danhGiaHieuQua as object | null) ?? {}).filter(Boolean)
+  return (
+    ask.next?.userId === ask.caller?.uid &&
+    says(ask.next).length > 0 &&
+    !isDeepStrictEqual(says(ask.doc), says(ask.next))
+  )
+}
+const coursesOf = (ask: Ask) =>
+  ask.next
+    ? keepsPeople(ask) && insist(!judgesOwnCourse(ask), 'Hiệu quả đào tạo của chính mình: nhờ người khác đánh giá.')
+    : managesPeople(ask)
+
 const managesPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR')
 /** Older pages write salary rows into the profile, from where the server moves them to their own place. */
 const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRows(ask.next?.heSoLuong)
@@ -81,7 +95,7 @@ export const rules: Rules = {
   [LAB_REQUIREMENTS]: kept((ask) => isSeed(ask) || mayInLaboratory(ask, 'canApprove')),
   [LAB_TRAININGS]: {
     holds: TRAININGS_HELD,
-    ...kept((ask) => (ask.next ? keepsPeople(ask) : mayInLaboratory(ask, 'canManageHR'))),
+    ...kept(coursesOf),
   },
   [LAB_ASSESSMENTS]: { holds: ASSESSMENTS_HELD, ...kept(assesses) },
 }

@@ -3,13 +3,15 @@ import { withBackend } from '#backend/testing'
 import {
   LAB_ASSIGNMENTS,
   LAB_EQUIPMENT,
+  LATEX_SAMPLES,
   type LabPermission,
   SAMPLES,
   SAMPLING_TRACKING,
   TESTS_SVR,
 } from '#records/laboratory'
+import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { LAB_ASSESSMENTS } from '#records/laboratory-people'
+import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS } from '#records/quality-reports'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
@@ -71,7 +73,7 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await add('717', '107', { factory: 'A1' })
   await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
   await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
-  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối của năm 2026 (718)')
+  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (718)')
   await add('1500', '108')
 
   const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
@@ -80,6 +82,10 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
   await change({ qtyCB: 6 }) // reduced inspection
   await expect(change({ preparer: 7 })).rejects.toThrow('preparer: không phải là chữ')
+  // No page would show the sample any more, nor what changes after it.
+  backend.documents.update(`${SAMPLES}/a`, { createdAt: new Date() })
+  await expect(change({ createdAt: null })).rejects.toThrow('createdAt: không được xóa')
+  await expect(change({ _syncAt: new Date('2099-01-01') })).rejects.toEqual(refused)
 })
 
 test('no record of the laboratory has a member of another kind, by which its pages would stop', async () => {
@@ -87,13 +93,23 @@ test('no record of the laboratory has a member of another kind, by which its pag
   const add = (name: string, fields: object) => setDoc(doc(db, name, 'x'), fields)
   await expect(add(SAMPLING_TRACKING, { date: 7 })).rejects.toThrow('date: không phải là chữ')
   await expect(add(SHIPPING_ORDERS, { selectedLots: 7 })).rejects.toThrow('không phải là danh sách')
-  await expect(add(COMPLAINTS, { so: 'KHN-2026-99999999999999999999' })).rejects.toThrow('cách xa số cuối')
+  const far = '99999999999999999999'
+  for (const so of [`KHN-2026-${far}`, `KHN-2026-${far}-2026-1`])
+    // as pages read it, both are that far
+    await expect(add(COMPLAINTS, { so })).rejects.toThrow('cách xa số cuối')
+  await expect(add(LATEX_SAMPLES, { batchPKN: `LTX261224-${far}` })).rejects.toThrow('cách xa số cuối')
+  await add(LATEX_SAMPLES, { batchPKN: 'LTX261224-179' })
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })
 
-test('who approves signs the assessments of others, in his own name', async () => {
-  await start({}, 'canApprove')
+test('who approves signs the assessments of others, in his own name; nobody judges his own course', async () => {
+  await start({}, 'canApprove', 'canInput')
+  const course = (userId: string, ketLuan: string) =>
+    setDoc(doc(db, LAB_TRAININGS, userId), { userId, type: 'completed', danhGiaHieuQua: { ketLuan } })
+  await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
+  await course('lan', '')
+  await course('an', 'Đạt')
   const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
   const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`) =>
     setDoc(doc(db, LAB_ASSESSMENTS, id), {
@@ -120,11 +136,30 @@ test('a device is calibrated until the day that its certificate says', async () 
   await expect(updateDoc(device, next)).rejects.toThrow('theo giấy chứng nhận')
   await expect(updateDoc(device, { plan: {}, nextCalibDate: '' })).rejects.toThrow('theo giấy chứng nhận')
   await updateDoc(device, { location: 'Phòng cân' })
+  await expect(setDoc(doc(db, LAB_EQUIPMENT, 'other'), { code: 'can-01', ...next })).rejects.toThrow(
+    'đã có thiết bị khác',
+  )
+  const old = backend.documents.get(`${LAB_EQUIPMENT}/can`)!
+  const gone = { originalCollection: LAB_EQUIPMENT, originalId: 'can', originalData: old }
+  backend.documents.commit([{ set: `${TRASH_COLLECTION}/t`, data: gone }, { delete: `${LAB_EQUIPMENT}/can` }])
+  for (const id of ['can', 'other']) {
+    const anew = setDoc(doc(db, LAB_EQUIPMENT, id), { code: 'CAN-01', ...next })
+    await expect(anew, id).rejects.toThrow('theo giấy chứng nhận')
+  }
+  await setDoc(device, old)
   const batch = writeBatch(db)
   const paper = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', hanKeTiep: '2027-04-20', ketQua: 'Đạt' }
   batch.set(doc(db, EQUIPMENT_RECORDS, 'hc'), paper)
   batch.update(device, next)
   await batch.commit()
+  // What a certificate said is kept with the name of who changed it.
+  const failed = { ketQua: 'Không đạt' }
+  await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'an' })).rejects.toEqual(refused)
+  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'lan' })
+  expect(backend.documents.list(AUDIT_LOG_COLLECTION).map(({ data }) => data)).toMatchObject([
+    { action: 'update', docId: 'hc', userName: 'Lan', metadata: { before: { ketQua: 'Đạt' } } },
+  ])
+  await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Đạt', updatedBy: 'lan' })
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canApprove: true } })
   await updateDoc(device, { nextCalibDate: '2027-06-01' })
 })

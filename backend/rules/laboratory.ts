@@ -43,7 +43,7 @@ import {
 import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
-import { ISSUED_JOBS } from '#records/laboratory-jobs'
+import { ISSUED_JOBS, JOBS_HELD } from '#records/laboratory-jobs'
 import {
   LAB_SETTINGS,
   LAB_STATS,
@@ -78,10 +78,12 @@ import {
   REVIEWS_HELD,
   RISK_ROUNDS,
   RISK_ROUNDS_HELD,
+  type RiskRound,
   SUPPLIERS,
   SUPPLIERS_HELD,
 } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
+import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
 import { holdsOn } from '#chatluong/frame/core/assignments'
 import { evaluationLacks, isRightlyJudged } from '#chatluong/assurance/core/evaluation'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/validation-data'
@@ -93,14 +95,19 @@ import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
 import { isTested } from './lot-verdicts'
 import { ownTicks } from './next-steps'
-import { type Asker, isAdmin, mayWrite, opens, staff } from './people'
+import { type Asker, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from './people'
 import { insist, noted } from './refusal'
+import { type NumberBook, runsOn } from './running-numbers'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
 
+/** Letters of a record. Most of the laboratory's lists lie whole on its devices; some records hold lists of their own. */
+const LARGEST = 20_000
+export const WITH_LISTS = 600_000
 /** Many see the laboratory's page; who has a task there writes in its books. */
-export const worksInLab = (ask: Ask) =>
+export const worksInLab = (ask: Ask, largest = LARGEST) =>
   mayWrite(ask) &&
+  noted(isLight(ask, largest), 'a record of this size') &&
   opens(ask, 'chatluong') &&
   noted(isAdmin(ask) || ask.may('laboratory.work'), 'no task in the laboratory') &&
   ownTicks(ask)
@@ -157,9 +164,14 @@ function assigns(ask: Ask) {
   return isAdmin(ask) || (mayInLaboratory(ask, 'canManageHR') && !isOwn(ask.doc) && !isOwn(ask.next))
 }
 
-/** Who manages people issues the table of jobs; what is issued stays. */
+/** Who manages people issues the table of jobs; what is issued stays, and the latest is in force. */
 const issuesJobs = (ask: Ask) =>
-  ask.id.startsWith(ISSUED_JOBS) && !ask.doc && !!ask.next && mayInLaboratory(ask, 'canManageHR')
+  ask.id.startsWith(ISSUED_JOBS) &&
+  !ask.doc &&
+  !!ask.next &&
+  mayInLaboratory(ask, 'canManageHR') &&
+  isLight(ask, WITH_LISTS) &&
+  !faultsOf(JOBS_HELD, ask.next).some(({ unlikely }) => !unlikely)
 
 /** The grades that are made, how they are packed, and the like: kept by administrators. */
 export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
@@ -225,17 +237,19 @@ function hasOwnNumber(ask: Ask) {
 
 /** Numbers that a book may leave out. */
 const MOST_SKIPPED = 1000
-/** The next sample gets the highest number and one: behind one far beyond all others nobody would find any. */
-function isNear({ find, earlier }: Ask, sample: SvrSample) {
-  const number = Number(sample.batchPKN)
-  const year = productionYear(sample)
-  insist(/^[1-9]\d{0,5}$/.test(sample.batchPKN!), `Số P.KN "${sample.batchPKN}": chỉ nhận số, từ 1.`)
-  const isOfYear = (one: Data) => productionYear(one as Numbered) === year
-  if (number <= MOST_SKIPPED || find(SAMPLES, 'batchPKN', '==', String(number - 1)).some(isOfYear)) return true
-  const book = earlier(SAMPLES, 'sampleDate', '>=', `${year}-`).filter(isOfYear)
-  const highest = Math.max(0, ...book.map(({ batchPKN }) => productionNumber(batchPKN)))
-  const follows = !book.length || number <= highest + MOST_SKIPPED
-  return insist(follows, `Số P.KN ${number} cách xa số cuối của năm ${year} (${highest}).`)
+const sampleBook: NumberBook = {
+  name: SAMPLES,
+  placeOf: (one) => [productionYear(one as Numbered), productionNumber(one.batchPKN)],
+  ofSeries: (year) => ['sampleDate', '>=', `${year}-`],
+  skips: MOST_SKIPPED,
+  begins: 999_999,
+}
+function isNear(ask: Ask, sample: SvrSample) {
+  const { batchPKN: number } = sample
+  insist(/^[1-9]\d{0,5}$/.test(number!), `Số P.KN "${number}": chỉ nhận số, từ 1.`)
+  // Mostly the one before is there: the whole year need not be looked through.
+  const before = ask.find(SAMPLES, 'batchPKN', '==', String(Number(number) - 1)) as Numbered[]
+  return before.some((one) => productionYear(one) === productionYear(sample)) || runsOn(ask, sampleBook)
 }
 
 /** Buyers find the results of a lot by its factory and number: a second sample's would take their place. */
@@ -277,6 +291,17 @@ const sample: Rule = {
     keepsSettled(ask, sampleSettled),
 }
 
+/** "LTX261224-179". A day begins where all days before have ended, in the laboratory's own book. */
+const latexBook: NumberBook = {
+  name: LATEX_SAMPLES,
+  placeOf(one) {
+    const [, day, number] = /^(LTX\d{6}-)(\d+)/.exec(String(one.batchPKN)) ?? []
+    return day ? [day, Number(number)] : undefined
+  },
+  ofSeries: (day) => ['batchPKN', '>=', day],
+  skips: 10_000,
+}
+
 /** Results of centrifuged latex are filed by the sample's number: no other sample gets it. */
 const latexSample: Rule = {
   holds: LATEX_SAMPLE_HELD,
@@ -293,6 +318,7 @@ const latexSample: Rule = {
       (worksInLab(ask) || sendsSample(ask)) &&
       insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
       insist(isPlain, `Số P.KN viết liền, bằng chữ hoa: ${codeKey(number)}.`) &&
+      runsOn(ask, latexBook) &&
       keepsSettled(ask, latexSettled)
     )
   },
@@ -334,14 +360,17 @@ function isBack({ doc, after }: Ask) {
 const trash: Rule = {
   read: inLab,
   // Restoring is for everybody who may write the record, ending it for administrators.
-  write: (ask) => worksInLab(ask) && (ask.doc ? !ask.next && (isAdmin(ask) || isBack(ask)) : isCopy(ask)),
+  write: (ask) => worksInLab(ask, WITH_LISTS) && (ask.doc ? !ask.next && (isAdmin(ask) || isBack(ask)) : isCopy(ask)),
 }
 
 /** Entries are added in one's own name, and never changed. */
 const log: Rule = {
   read: inLab,
-  write: (ask) => worksInLab(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
+  write: (ask) =>
+    worksInLab(ask, WITH_LISTS) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
 }
+/** People are shown the newest: entries of another time would hide the others, or be hidden. */
+const changes: Rule = { ...log, write: (ask) => log.write(ask) && isJustNow(ask.next!.timestamp) }
 
 /**
  * A register: one of the rights is needed to write. That a step after a record is done may be said by everybody who
@@ -349,7 +378,8 @@ const log: Rule = {
  */
 const register = (...rights: readonly LabPermission[]): Rule => ({
   read: record.read,
-  write: (ask) => worksInLab(ask) && (rights.some((right) => mayInLaboratory(ask, right)) || onlyTicks(ask)),
+  write: (ask) =>
+    worksInLab(ask, WITH_LISTS) && (rights.some((right) => mayInLaboratory(ask, right)) || onlyTicks(ask)),
 })
 const withoutTicks = ({ buocTiep: _ticks, ...rest }: Data) => rest
 export const onlyTicks = ({ doc, next }: Ask) =>
@@ -380,7 +410,10 @@ const validation: Rule = {
   read: record.read,
   write: (ask) =>
     register('canApprove').write(ask) ||
-    (ask.id === FIRST_VALIDATION && !ask.doc && worksInLab(ask) && isDeepStrictEqual(ask.next?.data, MV_2023_DATA)),
+    (ask.id === FIRST_VALIDATION &&
+      !ask.doc &&
+      worksInLab(ask, WITH_LISTS) &&
+      isDeepStrictEqual(ask.next?.data, MV_2023_DATA)),
 }
 
 /** Corrective actions, nonconforming work, complaints and proficiency tests. */
@@ -416,6 +449,17 @@ function evaluates(ask: Ask) {
 }
 const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 
+const roundBook: NumberBook = {
+  name: RISK_ROUNDS,
+  placeOf: (one) => placeOfRound(one as unknown as RiskRound),
+  ofSeries: (year) => ['nam', '==', Number(year)],
+}
+
+/** By whom evidence was changed, the log takes from the record. */
+export const tellsWho = (ask: Ask) =>
+  !ask.doc || !ask.next || onlyTicks(ask) || [ask.caller?.uid, staff(ask)?.email].includes(ask.next.updatedBy as string)
+const evidence: Rule = { ...record, write: (ask) => worksInLab(ask) && tellsWho(ask) }
+
 /** Devices read a list again when its count has risen: from a text, or the largest number, it never would. */
 const countsOn = ({ doc, next }: Ask) => {
   const [before, now] = [Number(doc?.n) || 0, next?.n]
@@ -426,7 +470,11 @@ export const rules: Rules = {
   [OLDER_CORRECTIONS]: keeps,
   [OLDER_NONCONFORMING]: keeps,
   [COMMITMENTS]: { holds: COMMITMENTS_HELD, ...register('canApprove', 'canManageHR') },
-  [RISK_ROUNDS]: { holds: RISK_ROUNDS_HELD, ...register('canApprove', 'canManageHR') },
+  [RISK_ROUNDS]: {
+    holds: RISK_ROUNDS_HELD,
+    read: record.read,
+    write: (ask) => register('canApprove', 'canManageHR').write(ask) && runsOn(ask, roundBook),
+  },
   [REVIEWS]: { holds: REVIEWS_HELD, ...signedBy('tepBienBan', register('canApprove', 'canManageHR')) },
   [SUPPLIERS]: { holds: SUPPLIERS_HELD, ...register('canApprove', 'canManageHR') },
   [CHEMICALS]: { holds: CHEMICALS_HELD, ...register('canInput', 'canApprove', 'canManageHR') },
@@ -440,21 +488,21 @@ export const rules: Rules = {
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [TRASH_COLLECTION]: { holds: TRASH_HELD, ...trash },
   [AUDIT_LOG_COLLECTION]: { holds: ACTIONS_HELD, ...log },
-  [TEST_CHANGES]: { holds: CHANGES_HELD, ...log },
+  [TEST_CHANGES]: { holds: CHANGES_HELD, ...changes },
   [SAMPLES]: intoTrash(SAMPLES, sample),
   [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
   [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),
   [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...record, holds: LATEX_RECEIPT_HELD }),
   [SAMPLING_TRACKING]: { holds: TRACKING_HELD, ...tracking },
-  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, record) },
-  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEMS, ...intoTrash(CALIBRATION_LIST, record) },
+  [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, evidence) },
+  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEMS, ...intoTrash(CALIBRATION_LIST, evidence) },
   [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
   [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES },
   [QTY_RULES]: { holds: QTY_RULE_HELD, read: (ask) => !!staff(ask), write: issues },
   [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   // The server counts the samples itself; who works here tells which lots wait.
-  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask) && !!ask.next && ask.id !== 'summary' },
+  [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask, WITH_LISTS) && !!ask.next && ask.id !== 'summary' },
   [SAMPLING_SEASONS]: {
     holds: SEASON_HELD,
     read: (ask) => !!staff(ask),

@@ -20,7 +20,7 @@ import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
-import { worksInLab } from './laboratory'
+import { WITH_LISTS, worksInLab } from './laboratory'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { hasSigned } from './signatures'
@@ -137,7 +137,7 @@ function isSignedDigitally(ask: Ask, step: 'signedPdfUrl' | 'finalPdfUrl') {
 
 function writes(ask: Ask) {
   const { doc, next } = ask
-  if (!worksInLab(ask) || (next && !signsSteps(ask))) return false
+  if (!worksInLab(ask, WITH_LISTS) || (next && !signsSteps(ask))) return false
   if (next?.auto && !doc?.auto) return false
   if (!doc) return isNamed(ask, 'tkklUids') && has(next!, 'DRAFT') && signs(ask, next!.createdBy, next!.createdByName)
   const isDraft = has(doc, 'DRAFT', 'REJECTED')

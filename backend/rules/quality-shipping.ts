@@ -1,6 +1,5 @@
 // Delivery instructions and the books of quality certificates.
 import { isDeepStrictEqual } from 'node:util'
-import { TRASH_COLLECTION } from '#records/lab-trash'
 import type { Declaration } from '#records/declaration'
 import {
   CERTIFICATES_LATEX,
@@ -14,17 +13,15 @@ import {
 } from '#records/quality-shipping'
 import { bookLine } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
+import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { issueFault } from './issued-certificates'
-import { intoTrash, worksInLab } from './laboratory'
+import { intoTrash, WITH_LISTS, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
 import { insist, noted } from './refusal'
 
 /** Does the record come back from the trash as it went in? */
-const comesBack = (name: string, { id, next, earlier }: Ask) =>
-  earlier(TRASH_COLLECTION, 'originalId', '==', id).some(
-    ({ originalCollection, originalData }) => originalCollection === name && isDeepStrictEqual(originalData, next),
-  )
+const comesBack = (name: string, ask: Ask) => binned(ask, name).some((one) => isDeepStrictEqual(one, ask.next))
 
 /** The line says what its order says: the lots and the grade that were judged, and nothing that only the server finds. */
 function tellsOrder({ next }: Ask, name: string, order: ShippingOrder) {
@@ -43,7 +40,7 @@ const book = (name: string, holds: Declaration): Rule => ({
   holds,
   read: (ask) => !!staff(ask),
   write(ask) {
-    if (!worksInLab(ask)) return false
+    if (!worksInLab(ask, WITH_LISTS)) return false
     if (ask.doc || !ask.next) return isAdmin(ask)
     const id = String(ask.next.shippingOrderId)
     const order = ask.after(`${SHIPPING_ORDERS}/${id}`) as Partial<ShippingOrder> | null

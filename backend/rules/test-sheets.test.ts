@@ -3,7 +3,8 @@ import { withBackend } from '#backend/testing'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
-import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { PUBLISHED_LOTS } from '#records/quality-reports'
+import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const path = `${TESTS_SVR}/svr_CB_20260512`
 const row = (sampleNo: number, m2: number, more = {}) => ({
@@ -58,6 +59,7 @@ test('past the page nobody stores what cannot be measured, signs for another, or
     oldValue,
     newValue,
     reason: 'Cân lại',
+    timestamp: serverTimestamp(),
     ...more,
   })
   const explained = (...entries: object[]) => {
@@ -67,10 +69,25 @@ test('past the page nobody stores what cannot be measured, signs for another, or
     return batch.commit()
   }
   const weighed = entry('m2', 20.001, 20.003)
+  const late = entry('result', 0.01, 0.03, { timestamp: new Date('2099-01-01') }) // it would hide all others
+  await expect(explained(weighed, late)).rejects.toEqual(refused)
   for (const other of [[], [entry('result', 0.01, 0.03, { reason: ' ' })], [entry('result', 0.01, 0.02)]])
     await expect(explained(weighed, ...other)).rejects.toThrow('có lý do')
   await explained(weighed, entry('result', 0.01, 0.03))
   expect(backend.documents.get(path)!.rows).toMatchObject([{ m2: 20.003 }, {}, {}])
+})
+
+test('what a sheet says of the instruments of published lots stays; what was left open is filled in', async () => {
+  const backend = await start()
+  const run = (lot: string, equipNames: string[], end = '') => ({ lots: [lot], equipNames, times: { say: { end } } })
+  backend.documents.commit([
+    { set: `${PUBLISHED_LOTS}/2026`, data: { lots: { 91: { report: '2026-05-10' } } } },
+    { update: path, data: { equipAssignments: [run('91', ['Cân 01']), run('92', ['Cân 01'])] } },
+  ])
+  const say = (...equipAssignments: object[]) => updateDoc(doc(db, path), { equipAssignments })
+  await expect(say(run('91', ['Cân 02']), run('92', ['Cân 01']))).rejects.toThrow('Lô 91 đã công bố')
+  await expect(say(run('92', ['Cân 01']))).rejects.toThrow('Lô 91 đã công bố')
+  await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 02']))
 })
 
 test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {

@@ -15,8 +15,7 @@ import {
 import { type CellEdit, TEST_CHANGES } from '#records/laboratory-audit'
 import { TEST_SHEET_HELD } from '#records/laboratory-held'
 import type { LabSample, SvrSample } from '#records/laboratory-samples'
-import type { TestRow } from '#records/laboratory-sheets'
-import { TRASH_COLLECTION } from '#records/lab-trash'
+import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { assignmentOn, mayEnter } from '#chatluong/frame/core/assignments'
 import { _auditDiffRows, editKey, removedRows } from '#chatluong/sheets/core/edits'
@@ -29,8 +28,9 @@ import { definitionOf, hasValue, type IndicatorDefinition } from '#chatluong/ter
 import { LotBook, productionYear } from '#chatluong/terms/core/lot-identity'
 import { isDay, showDay, today } from '#utils/dates'
 import { signs } from './authors'
+import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
-import { intoTrash, isInTrash, mayInLaboratory, worksInLab } from './laboratory'
+import { intoTrash, isInTrash, mayInLaboratory, WITH_LISTS, worksInLab } from './laboratory'
 import { testDays } from './lot-verdicts'
 import { changed, isAdmin, staff } from './people'
 import { insist, noted } from './refusal'
@@ -98,7 +98,9 @@ function keepsResults(ask: Ask, kind: Kind) {
   if (!doc) {
     // Brought back from the trash, or of samples that have another day now.
     const moved = () => earlier(nameOf[kind], 'indicator', '==', next.indicator).flatMap(rowsOf)
-    const there = new Set([...binned(ask, kind), ...(stored(samplesOf[kind]).length ? moved() : [])].map(withoutLot))
+    const there = new Set(
+      [...binnedRows(ask, kind), ...(stored(samplesOf[kind]).length ? moved() : [])].map(withoutLot),
+    )
     return deletes && rowsOf(next).every((one) => there.has(withoutLot(one)))
   }
   if (!changed(ask).every((field) => kept.has(field) || (deletes && lotLists.has(field)))) return false
@@ -145,6 +147,28 @@ function keepsPublished(ask: Ask) {
   return touched.every((lot) => !isPublished(ask, lot, day))
 }
 
+/** Does what was written down stand there still? What was left empty may be filled in. */
+function stands(before: unknown, now: unknown): boolean {
+  if (!before || typeof before !== 'object') return !hasValue(before) || before === now
+  return Object.entries(before).every(([name, one]) => stands(one, (now as Data | undefined)?.[name]))
+}
+/** With which instruments and when lots were tested, buyers' auditors read on the sheet. */
+function keepsInstruments(ask: Ask) {
+  const { doc, next } = ask
+  const runsOf = (sheet: Data | null, lot: string) =>
+    ((sheet?.equipAssignments ?? []) as EquipmentRun[]).flatMap(({ lots = [], ...run }) =>
+      lots.map(String).includes(lot) ? run : [],
+    )
+  if (!doc || isDeepStrictEqual(doc.equipAssignments, next?.equipAssignments)) return true
+  const lots = new Set(((doc.equipAssignments ?? []) as EquipmentRun[]).flatMap((run) => (run.lots ?? []).map(String)))
+  const changed = [...lots].filter((lot) => {
+    const now = runsOf(next, lot)
+    return !runsOf(doc, lot).every((run) => now.some((one) => stands(run, one)))
+  })
+  const out = changed.filter((lot) => isPublished(ask, lot, String(doc.testDate)))
+  return insist(!out.length, `Lô ${out.join(', ')} đã công bố: giữ nguyên thiết bị và thời gian đã ghi.`)
+}
+
 /** Under another day or indicator its results would be nobody's, and open to changes again. */
 const keepsPlace = ({ doc, next }: Ask) =>
   !doc || !next || (next.testDate === doc.testDate && next.indicator === doc.indicator)
@@ -154,12 +178,8 @@ const samplesOf = { svr: SAMPLES, latex: LATEX_SAMPLES } as const
 const live = (sheet: Data | null) => (sheet?.deletedAt ? [] : rowsOf(sheet))
 const row = (one: unknown): one is TestRow => !!one && typeof one === 'object'
 
-const inBin = ({ id, earlier }: Ask, kind: Kind) =>
-  earlier(TRASH_COLLECTION, 'originalId', '==', id).filter(
-    ({ originalCollection }) => originalCollection === nameOf[kind],
-  )
 /** What the bin keeps of the sheet: what comes back from it was judged in its time. */
-const binned = (ask: Ask, kind: Kind) => inBin(ask, kind).flatMap(({ originalData }) => rowsOf(originalData as Data))
+const binnedRows = (ask: Ask, kind: Kind) => binned(ask, nameOf[kind]).flatMap(rowsOf)
 
 /** One sheet has the results of an indicator and a day: those of a second one would stand in their place. */
 function hasOwnPlace(ask: Ask, kind: Kind) {
@@ -167,7 +187,7 @@ function hasOwnPlace(ask: Ask, kind: Kind) {
   if (doc || !next) return true
   const { indicator, testDate } = next
   const own = isDay(testDate) && id === sheetName(kind === 'svr' ? 'SVR' : 'LATEX', String(indicator), testDate)
-  return own || inBin(ask, kind).length > 0
+  return own || binned(ask, nameOf[kind]).length > 0
 }
 
 /** Pages look for a lot in these lists. */
@@ -213,7 +233,7 @@ function isMeasurable(ask: Ask, kind: Kind) {
     const fault = rowFaults(definition, one, fields).find(({ unlikely }) => !unlikely)
     const why = fault?.text ?? (fields.length && !followsReadings(definition, one) ? 'kết quả không khớp số đọc.' : '')
     const numbered = kind === 'latex' || !hasValue(one.result) || isNumbered(one)
-    const isOld = () => binned(ask, kind).some((kept) => withoutLot(kept) === withoutLot(one))
+    const isOld = () => binnedRows(ask, kind).some((kept) => withoutLot(kept) === withoutLot(one))
     insist((!why && numbered) || isOld(), `${name}: ${why || 'số mẫu đếm từ 1.'}`)
   }
   return true
@@ -229,7 +249,7 @@ function isSigned(ask: Ask, kind: Kind) {
   if (!others.length) return true
   const moves = stored(samplesOf[kind]).length > 0
   const older = moves ? earlier(nameOf[kind], 'indicator', '==', next?.indicator).flatMap(rowsOf) : []
-  const there = testersIn([...binned(ask, kind), ...older])
+  const there = testersIn([...binnedRows(ask, kind), ...older])
   return others.every(([key]) => there.has(key))
 }
 
@@ -283,7 +303,7 @@ function isFirst(ask: Ask) {
     if (!books.has(lot)) books.set(lot, new LotBook(find(SAMPLES, 'batchPKN', '==', lot) as unknown as SvrSample[]))
     return books.get(lot)!.ofRow(testDate, lot)
   }
-  if (!doc && inBin(ask, 'svr').length) return true // it was there before
+  if (!doc && binned(ask, TESTS_SVR).length) return true // it was there before
   const samples = new Map(fresh.map((one) => [rowKey(one), sampleOf(day, String(one.lot))]))
   const results = new Map(fresh.map((one) => [rowKey(one), Number(one.result)]))
   for (const testDate of testDays([...samples.values()].filter((one) => one !== undefined))) {
@@ -304,7 +324,7 @@ const sheets = (kind: Kind): Rule => ({
   read: (ask) => !!staff(ask),
   write(ask) {
     const { doc, next } = ask
-    if (!worksInLab(ask) || !noted(keepsPlace(ask), 'a sheet of another day or indicator')) return false
+    if (!worksInLab(ask, WITH_LISTS) || !noted(keepsPlace(ask), 'a sheet of another day or indicator')) return false
     if (!noted(namesLots(ask), 'instruments without a list of lots')) return false
     // Readings do not get lost by an old copy of a sheet: who takes rows out says why, each time anew.
     const isShorter = !!next && rowsOf(next).length < rowsOf(doc).length
@@ -312,7 +332,7 @@ const sheets = (kind: Kind): Rule => ({
     // Nobody closes a sheet on readings that were made up for practice.
     const closes = !!next?.submittedBy && next.submittedBy !== doc?.submittedBy
     if (closes && rowsOf(next).some(({ generated }) => generated)) return false
-    if (kind === 'svr' && !keepsPublished(ask)) return false
+    if (kind === 'svr' && !(keepsPublished(ask) && keepsInstruments(ask))) return false
     if (isBackup(ask)) return true
     if (!isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name')) return false
     if (isAdmin(ask)) return true

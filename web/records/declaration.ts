@@ -77,6 +77,8 @@ export interface Declaration<Record extends object = any> {
   others?: 'text'
   /** Numbers that pages raise by one with each save: nobody could go on from one that somebody set far ahead. */
   counts?: readonly (keyof Record & string)[]
+  /** Lists stand in its order, and leave out a record that lacks it: nobody takes it away. */
+  orderedBy?: keyof Record & string
   /** What older records lack, and screens rely on. */
   lacking?: Partial<Record>
   /** Written by the server's own code alone. */

@@ -11,6 +11,7 @@ const quantity = { is: 'number', label: 'Số mẫu', min: 0, max: 200, whole: t
 
 export const SAMPLE_HELD: Declaration<SvrSample> = {
   name: SAMPLES,
+  orderedBy: 'createdAt',
   holds: {
     lotWeightTon: { is: 'number', label: 'Khối lượng lô', unit: 'tấn', min: 0, max: 1000 },
     baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 2000 },
@@ -37,11 +38,13 @@ export const RECEIPT_OF_DAY_HELD: Declaration<SampleDelivery> = {
 }
 export const LATEX_SAMPLE_HELD: Declaration<LatexSample> = {
   name: LATEX_SAMPLES,
+  orderedBy: 'createdAt',
   holds: { sampleDate: day('Ngày soạn') },
   others: 'text',
 }
 export const LATEX_RECEIPT_HELD: Declaration<LatexReceipt> = {
   name: LATEX_RECEIVE_LOG,
+  orderedBy: 'receiveDate',
   holds: {
     receiveDate: day('Ngày nhận'),
     volume: { is: 'number', label: 'Thể tích lô', unit: 'lít', min: 0, max: 2_000_000, usual: [100, 200_000] },
@@ -59,18 +62,21 @@ export const QTY_RULE_HELD: Declaration<QtyRule> = {
 }
 export const TRACKING_HELD: Declaration<Tracking> = {
   name: SAMPLING_TRACKING,
+  orderedBy: 'date',
   holds: { phase: { is: 'number', label: 'Giai đoạn', min: 1, max: 2, whole: true } },
   others: 'text',
 }
 /** Rows are judged by what their indicator can measure. */
 export const TEST_SHEET_HELD: Declaration<TestSheet> = {
   name: TESTS_SVR,
+  orderedBy: 'createdAt',
   holds: { testDate: day('Ngày soạn mẫu', 7) },
   tables: ['rows', 'equipAssignments', 'nungSessions'],
   others: 'text',
 }
 export const SEASON_HELD: Declaration<SamplingSeason> = {
   name: SAMPLING_SEASONS,
+  orderedBy: 'startDate',
   holds: { startDate: { ...day('Ngày bắt đầu', 366), usual: 92 } },
   others: 'text',
 }

@@ -1,4 +1,5 @@
 // Issued versions of the laboratory's table of jobs: who did what at which level, from a day on. They are only added.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 /** They lie among the laboratory's settings, under ids that begin so. */
@@ -33,4 +34,11 @@ export interface IssuedJobTable {
   createdByName: string | null
   createdAt?: StoredDate
   deleted?: boolean
+}
+
+export const JOBS_HELD: Declaration<IssuedJobTable> = {
+  name: 'qualitySettings',
+  holds: { ngayApDung: { is: 'day', label: 'Áp dụng từ ngày', from: '2000-01-01', ahead: 366 } },
+  texts: ['so', 'mauBieu', 'ngayLap'],
+  tables: ['rows'],
 }

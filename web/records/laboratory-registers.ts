@@ -126,6 +126,8 @@ export interface EnvSheet extends RegisterRecord {
       hanHC: string
     }
   dongDo: EnvReading[]
+  /** Who last changed the readings. */
+  updatedBy?: string | null
 }
 
 /** Who has promised to keep the laboratory's matters to himself. */
@@ -245,6 +247,7 @@ export interface ControlSheet extends RegisterRecord {
   nguoiLap: string
   ts: ControlSnapshot
   dongDo: ControlReading[]
+  updatedBy?: string | null
   deleted?: boolean
 }
 

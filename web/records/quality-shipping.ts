@@ -104,6 +104,7 @@ export const LATEX_CERTIFICATE_HELD: Declaration<LatexCertificate> = {
 }
 export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
   name: SHIPPING_ORDERS,
+  orderedBy: 'orderDate',
   holds: {
     orderDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 366, usual: 31 },
     quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },

@@ -40,6 +40,13 @@ export const CAR_TRANGTHAI: Record<CorrectionStatus, readonly [label: string, lo
 const sharedStatus = (status: CorrectionStatus | undefined): SharedStatus =>
   CAR_TRANGTHAI[status || 'open']?.[2] ?? 'open'
 
+/** "HĐKP-2025-007/QLCL": the seventh of "HĐKP-2025". */
+export function placeOfSheet({ carCode = '' }: { carCode?: string }): [series: string, number: number] | undefined {
+  const kind = Object.values(CAR_LOAI).find(({ prefix }) => carCode.startsWith(prefix))
+  const [, year, number] = (kind && /-(\d{4})-(\d+)(?:\/.*)?$/.exec(carCode)) || []
+  return kind && year ? [kind.prefix + year, Number(number)] : undefined
+}
+
 /** "HĐKP-2025-007/QLCL": the largest number of the kind in the year, and one. The unit behind it is no part of it. */
 export function nextSheetNumber(
   kind: string,
@@ -48,10 +55,8 @@ export function nextSheetNumber(
   unit = '',
 ) {
   const { prefix } = CAR_LOAI[kind === 'suachua' ? 'suachua' : 'yhk']
-  const numbers = sheets.map(({ carCode }) => {
-    const [, of, number] = (carCode?.startsWith(prefix) && /-(\d{4})-(\d+)(?:\/.*)?$/.exec(carCode)) || []
-    return Number(of) === year ? Number(number) : 0
-  })
+  const places = sheets.map((one) => placeOfSheet(one) ?? [])
+  const numbers = places.map(([series, number = 0]) => (series === prefix + year ? number : 0))
   return `${prefix}${year}-${String(Math.max(0, ...numbers) + 1).padStart(3, '0')}${unit}`
 }
 

@@ -8,7 +8,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { LabAssignment } from '#records/laboratory'
 import { EVALUATIONS } from '#records/laboratory-assurance'
-import { ISSUED_JOBS, type IssuedJobTable, type JobRow } from '#records/laboratory-jobs'
+import { ISSUED_JOBS, type IssuedJobTable, JOBS_HELD, type JobRow } from '#records/laboratory-jobs'
 import { LAB_PROFILES } from '#records/laboratory-people'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { isDay, showDay, today } from '#utils/dates'
@@ -24,6 +24,7 @@ import {
   setDoc,
   where,
 } from '#utils/db'
+import { faultOf } from '#utils/declared'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
@@ -288,6 +289,8 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
   if (!number) return stop('Chưa nhập số')
   if (issued.some((one) => one.so === number)) return stop(`Số ${number}${SUFFIX} đã ban hành rồi`)
   if (!isDay(validFrom)) return stop('Ngày phải dạng yyyy-mm-dd')
+  const fault = faultOf(JOBS_HELD, 'ngayApDung', validFrom)
+  if (fault) return stop(fault.text)
   const [previous] = issued
   const open = lacks().length
   const text = [

@@ -10,12 +10,20 @@ export const openNcrs = (all: readonly Nonconformity[]) => all.filter((ncr) => s
 /** 0 to 3 */
 export const _ncrStageIdx = (status: SharedStatus) => Object.keys(SHARED_STATUSES).indexOf(status)
 
-/** "NCR-2026-007": the largest number of the year, and one. The laboratory's numbers begin otherwise. */
+/** "NCR-2026-007": the seventh of "NCR-2026-". The laboratory's numbers begin otherwise. */
+export function placeOfNcr(code = ''): [series: string, number: number] | undefined {
+  const [, series, number] = /^(NCR-\d{4}-)(\d+)/.exec(code) ?? []
+  return series ? [series, Number(number)] : undefined
+}
+
+/** "NCR-2026-007": the largest number of the year, and one. */
 export function nextNcrCode(codes: Iterable<string | undefined>, year: string) {
   const prefix = `NCR-${year}-`
   let largest = 0
-  for (const code of codes)
-    if (code?.startsWith(prefix)) largest = Math.max(largest, Number.parseInt(code.slice(prefix.length), 10) || 0)
+  for (const code of codes) {
+    const [series, number = 0] = placeOfNcr(code) ?? []
+    if (series === prefix) largest = Math.max(largest, number)
+  }
   return `${prefix}${String(largest + 1).padStart(3, '0')}`
 }
 

@@ -30,12 +30,18 @@ export const KP_CONGDOAN = [
   ['khac', 'Khác'],
 ] as const
 
+/** "KHN-2026-008/PTN": the eighth of "KHN-2026-". */
+export function placeOfNumber({ so = '' }: { so?: string }): [series: string, number: number] | undefined {
+  const [, series, number] = /^(K(?:HN|PH)-\d{4}-)(\d+)/.exec(so) ?? []
+  return series ? [series, Number(number)] : undefined
+}
+
 /** "KHN-2026-008": the highest number of the year, and one. A suffix is not part of the number. */
 export function nextNumber(prefix: 'KHN' | 'KPH', records: readonly { so?: string }[], year: number, suffix = '') {
   const start = `${prefix}-${year}-`
   const numbers = records
-    .filter(({ so }) => so?.startsWith(start))
-    .map(({ so }) => Number(/^\d+/.exec(so!.slice(start.length))?.[0] ?? 0))
+    .map((one) => placeOfNumber(one) ?? [])
+    .map(([series, number = 0]) => (series === start ? number : 0))
   return `${start}${String(Math.max(0, ...numbers) + 1).padStart(3, '0')}${suffix}`
 }
 

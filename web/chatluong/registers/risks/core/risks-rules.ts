@@ -2,11 +2,16 @@
 import type { RiskRound } from '#records/laboratory-registers'
 import { lacking } from '#chatluong/frame/core/lacking'
 
-/** "RR-03/2026": the highest number of the year, and one. */
-export function nextCode(rounds: readonly Pick<RiskRound, 'nam' | 'maDot'>[], year: number) {
-  const numbers = rounds
-    .filter(({ nam }) => String(nam) === String(year))
-    .map(({ maDot }) => Number(/\d+/.exec(maDot)?.[0] ?? 0))
+type Named = Pick<RiskRound, 'nam' | 'maDot'>
+/** "RR-03/2026": the third of its year. */
+export const placeOfRound = ({ nam, maDot }: Named): [year: string, number: number] => [
+  String(nam),
+  Number(/\d+/.exec(maDot)?.[0] ?? 0),
+]
+
+/** The highest number of the year, and one. */
+export function nextCode(rounds: readonly Named[], year: number) {
+  const numbers = rounds.map(placeOfRound).map(([of, number]) => (of === String(year) ? number : 0))
   return `RR-${String(Math.max(0, ...numbers) + 1).padStart(2, '0')}/${year}`
 }
 

@@ -1,0 +1,49 @@
+// Certificates, checks and readings are the laboratory's evidence: what stood there before somebody changed it stays in the
+// log, with his name.
+import { isDeepStrictEqual } from 'node:util'
+import { newId } from '#backend/documents/admin'
+import type { Backend, Data } from '#backend/services'
+import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
+import { CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { CONTROL_SHEETS, ENV_SHEETS } from '#records/laboratory-registers'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import { userName } from '#utils/current-user'
+import { onWrite } from './index'
+
+/** They say when and by whom, or are proof of their own. */
+const beside = new Set(['createdAt', 'updatedAt', 'updatedBy', 'buocTiep', '_syncAt'])
+
+/** What a record said and does not say any more. Of readings and the like those that are gone. */
+function lostOf(before: Data, after: Data): Data {
+  const lost = Object.entries(before).flatMap(([name, was]): [string, unknown][] => {
+    const is = after[name]
+    if (beside.has(name) || was === '' || was === null || isDeepStrictEqual(was, is)) return []
+    if (!Array.isArray(was)) return [[name, was]]
+    const gone = was.filter((one) => !(Array.isArray(is) && is.some((other) => isDeepStrictEqual(one, other))))
+    return gone.length ? [[name, gone]] : []
+  })
+  return Object.fromEntries(lost)
+}
+
+function keep({ documents }: Backend, name: string, id: string, before: Data, after: Data | null) {
+  const lost = after ? lostOf(before, after) : before
+  if (!Object.keys(lost).length) return
+  const userId = (after?.updatedBy as string | undefined) ?? null
+  const person = userId ? documents.get<Personnel>(`${PERSONNEL}/${userId}`) : null
+  documents.set(`${AUDIT_LOG_COLLECTION}/${newId()}`, {
+    action: after ? 'update' : 'delete',
+    collection: name,
+    docId: id,
+    timestamp: new Date().toISOString(),
+    userId,
+    userName: (person && userName(person)) || userId || '',
+    reason: '',
+    metadata: { before: lost },
+  } satisfies LabAction)
+}
+
+for (const name of [EQUIPMENT_RECORDS, CALIBRATION_LIST, ENV_SHEETS, CONTROL_SHEETS])
+  onWrite(name, ({ backend, id, before, after, judged }) => {
+    if (judged && before) keep(backend, name, id, before, after)
+  })

@@ -1,0 +1,38 @@
+// Running numbers: pages propose the highest number of a series and one more. Behind one far beyond all others nobody would
+// find any, so a rule reads a code exactly as the page does that proposes the next.
+import type { Data } from '#backend/contract'
+import type { Condition } from '#backend/documents/admin'
+import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
+import type { Ask } from './index'
+import { insist } from './refusal'
+
+/** "KHN-2026-": 8 */
+export type Place = readonly [series: string, number: number]
+
+export interface NumberBook {
+  /** The collection, and where its records of a series are found. */
+  name: string
+  ofSeries: (series: string) => Condition
+  /** Nothing: the record has no running number. */
+  placeOf: (record: Data) => Place | undefined
+  /** Numbers that the book may leave out. */
+  skips?: number
+  /** The highest number with which a series may begin, where a company had another book before. */
+  begins?: number
+}
+
+/** Is the number of a new record, or the new one of an old record, among the next ones of its series? */
+export function runsOn({ doc, next, earlier, get }: Ask, book: NumberBook): boolean {
+  const { name, ofSeries, placeOf, skips = 100, begins = 0 } = book
+  const [series, number = 0] = (next && placeOf(next)) ?? []
+  const [before, old] = (doc && placeOf(doc)) ?? []
+  if (series === undefined || number <= skips || (before === series && old === number)) return true
+  // As they were before: two records of one commit would lead each other on. Numbers that went lost are not given again.
+  const lost = (get(`${LOST_NUMBERS}/${name}`) as unknown as LostNumbers | null)?.rows ?? []
+  let highest = 0
+  for (const one of [...earlier(name, ...ofSeries(series)), ...lost]) {
+    const [own, last] = placeOf(one) ?? []
+    if (own === series) highest = Math.max(highest, last!)
+  }
+  return insist(number <= (highest ? highest + skips : begins), `Số ${number} cách xa số cuối đang có (${highest}).`)
+}
