@@ -60,7 +60,9 @@ export function readKinds(): Record<string, Kind> {
     if (checker.isArrayType(type) || type.isTupleType())
       return { list: anyOf(checker.getTypeArguments(type as TypeReference)) ?? 'any' }
     const members = type.getProperties()
-    if (members.some(({ name }) => name === 'toDate' || name === 'getTime')) return 'time'
+    // Of a time they are functions; a report has a day of that name.
+    const isCalled = (one: (typeof members)[number]) => !!checker.getTypeOfSymbol(one)?.getCallSignatures().length
+    if (members.some((one) => ['toDate', 'getTime'].includes(one.name) && isCalled(one))) return 'time'
     if (above.includes(type.id) || type.getCallSignatures().length) return 'any'
     const each = anyOf(type.getIndexInfos().map(({ valueType }) => valueType))
     const map = Object.fromEntries(members.map((one) => [one.name, kindOf(checker.getTypeOfSymbol(one)!, inner)]))

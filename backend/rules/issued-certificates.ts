@@ -1,4 +1,5 @@
 // Quality certificates by the results of their lots: who may get one, and what its paper says.
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import type { LabSample, LatexSample, SvrSample } from '#records/laboratory-samples'
@@ -21,7 +22,9 @@ import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lo
 import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
+import { weightOf } from '#chatluong/shipping/core/lot-weight'
 import { showDay } from '#utils/dates'
+import { round, showNumber, sum } from '#utils/numbers'
 import { judgeLots, type Reader } from './lot-verdicts'
 
 type Order = Omit<ShippingOrder, 'id'>
@@ -58,7 +61,7 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
 
 /** Why an order gets no certificate of this day; '' if it may. */
 export function issueFault(from: Reader, order: Order, certDate: string): string {
-  const { selectedLots, grade, productType } = order
+  const { selectedLots, grade, productType, quantity } = order
   if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
   const failed: string[] = []
   let [made, prepared] = ['', '']
@@ -84,6 +87,7 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
   } else {
     const keys = keysOf(from, selectedLots)
     const { sampleOf, statusOfLot, judge } = judgeLots(from, new Set(keys))
+    const weights: number[] = []
     for (const key of keys) {
       const sample = sampleOf(key)
       if (!sample || sample.deletedAt) {
@@ -91,6 +95,7 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
         continue
       }
       know(sample)
+      weights.push(weightOf(sample, from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') as never))
       const wanted = grade || sample.grade || ''
       const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(wanted)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
@@ -100,6 +105,9 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       // The results that are still to come may fail it.
       else if (status === 'pending') failed.push(`${numberOf(key)} còn chờ kết quả`)
     }
+    const weight = round(sum(weights), 2)
+    if (weights.every(Boolean) && !failed.length && Math.abs(weight - quantity) > 0.01 + 1e-9)
+      return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô nặng ${showNumber(weight)} tấn.`
   }
   if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
   if (certDate < made) return `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).`

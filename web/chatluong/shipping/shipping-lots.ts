@@ -3,7 +3,6 @@ import { sameFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LabSample, SvrSample } from '#records/laboratory-samples'
 import type { ShippingOrder } from '#records/quality-shipping'
-import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
 import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { reportLots } from '#chatluong/reports/report-lots'
@@ -13,8 +12,8 @@ import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { collection, db } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
-import { round } from '#utils/numbers'
 import { readMany } from '#utils/whole-collection'
+import { weightOf } from './core/lot-weight'
 import { orders } from './shipping-store'
 import { resultsLoaded } from './shipping-summary'
 
@@ -36,21 +35,14 @@ export interface ShippableLot {
 /** A lot waits this long at most. */
 const MONTHS = 12
 
-/** The factories' lots since a day, by grade, day and number; the factories number theirs apart. */
+/** Tonnes of lots that were made since a day. */
 async function packed(from: string) {
   const found = new Map<string, FinishedLot[]>()
   for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]])) {
-    if (data.deletedAt) continue
-    const name = `${gradeOfProduct(data.product)}|${data.productionDate}|${data.batchNM}`
+    const name = `${data.productionDate}|${data.batchNM}`
     found.set(name, [...(found.get(name) ?? []), data])
   }
-  /** Tonnes. */
-  return ({ factory, grade, sampleDate, batchNM, materialSuffix = '', lotWeightTon }: SvrSample) => {
-    const lot = found
-      .get(`${grade}|${sampleDate}|${batchNM}`)
-      ?.find((one) => sameFactory(one.factory, factory) && (one.materialSuffix ?? '') === materialSuffix)
-    return round(Number(lot?.totalWeight ?? lot?.weightKg ?? 0) / 1000, 3) || Number(lotWeightTon) || 0
-  }
+  return (sample: SvrSample) => weightOf(sample, found.get(`${sample.sampleDate}|${sample.batchNM}`) ?? [])
 }
 
 /** `stored`: the order that is edited. Its lots come first, however old they are. */

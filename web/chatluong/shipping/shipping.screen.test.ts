@@ -37,11 +37,19 @@ const typed = { certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa', cont
 
 test('an order gets one certificate, whoever else issues it; both go into the trash together', async () => {
   const { documents } = await withBackend({
-    [`${SHIPPING_ORDERS}/a`]: order('CT-1'),
-    [`${SAMPLES}/a`]: { batchPKN: '1', grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03' },
+    [`${SHIPPING_ORDERS}/a`]: order('CT-1', { quantity: 48 }),
+    [`${SAMPLES}/a`]: {
+      batchPKN: '1',
+      grade: 'SVR 3L',
+      sampleDate: '2026-10-02',
+      prepDate: '2026-10-03',
+      lotWeightTon: 4.8,
+    },
     [`${TESTS_SVR}/s`]: { indicator: 'CB', testDate: '2026-10-03', rows: [{ lot: '1', sampleNo: 1, result: 0.01 }] },
   })
   await orders.load()
+  await expect(issue('a', typed)).rejects.toThrow('chỉ thị ghi 48 tấn, các lô nặng 4,8 tấn')
+  documents.update(`${SHIPPING_ORDERS}/a`, { quantity: 4.8 })
   await issue('a', typed)
   await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
   expect(documents.get(`${SHIPPING_ORDERS}/a`)).toMatchObject({ status: 'certified', certNo: '7' })
