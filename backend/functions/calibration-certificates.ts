@@ -1,9 +1,13 @@
 // Reads scanned calibration certificates: some pages at a time, as the laboratory's page sends them.
 import { AiError, askAi } from '#backend/outside/ai'
 import type { CalibrationPoint, ReadCertificate } from '#chatluong/equipment/core/scanned-certificates'
+import { Pace } from '#backend/pace'
 import { dayOf } from '#utils/dates'
 import { certificateReader } from './printed-certificates'
 import { callable, FunctionError, writersOnly } from './registry'
+
+/** Parts of files that one person has read, six pages each: a year's certificates, then one every minute. */
+const readings = new Pace(60, 60_000)
 
 /** Base64 is a third longer than the file. */
 const LARGEST = 14_000_000
@@ -20,6 +24,8 @@ callable('readCalibrationCertificates', writersOnly, async (call) => {
   const { base64, mime = 'application/pdf', pageOffset = 0 } = call.data as Record<string, unknown>
   if (typeof base64 !== 'string' || !base64 || base64.length > LARGEST || mime !== 'application/pdf')
     throw new FunctionError('INVALID_ARGUMENT', 'Tệp gửi lên không đọc được hoặc quá lớn.')
+  if (!readings.take(call.caller.uid))
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Bạn đã nhờ đọc rất nhiều giấy liền nhau. Chờ ít phút rồi thử lại.')
   const offset = Math.max(0, Math.trunc(Number(pageOffset)) || 0)
   try {
     const files = [{ mimeType: mime, base64 }]

@@ -1,14 +1,22 @@
 // The laboratory's figures for the next opening of its page, and published results once more.
 import { publishResults } from '#backend/jobs/quality-reports'
 import { isNamed } from '#backend/rules/quality-reports'
+import type { Backend } from '#backend/services'
 import { LAB_STATS } from '#records/laboratory-plan'
 import { isPublished, QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
 import { callable, FunctionError, only, writersOnly } from './registry'
 import { countSamples } from './sample-figures'
 
-callable('refreshQualityStats', writersOnly, async ({ backend }) => {
+/** Under way: who asks meanwhile waits for the same. */
+const counting = new WeakMap<Backend, Promise<void>>()
+async function count(backend: Backend) {
   const figures = await countSamples(backend, undefined)
   backend.documents.set(`${LAB_STATS}/summary`, { ...figures, updatedAt: new Date() })
+}
+callable('refreshQualityStats', writersOnly, async ({ backend }) => {
+  const running = counting.get(backend) ?? count(backend).finally(() => counting.delete(backend))
+  counting.set(backend, running)
+  await running
   return { success: true }
 })
 
