@@ -92,7 +92,10 @@ export const rules: Rules = {
 const mayStore = (ask: FileAsk) =>
   mayWrite(ask) && opens(ask, 'chatluong') && (isAdmin(ask) || !!ask.may?.('laboratory.work'))
 
-/** A file that its record names is neither replaced nor deleted: the page takes it out of the record first. */
+/** As pages take them, and a little more. */
+const LARGEST_FILE = 26 * 1024 ** 2
+
+/** Each upload has a name of its own. A file that its record names is not deleted: the page takes it out of there first. */
 const filesOf = (folder: string, collection: string): [string, FileRule] => [
   folder,
   {
@@ -100,8 +103,9 @@ const filesOf = (folder: string, collection: string): [string, FileRule] => [
     write(ask) {
       const path = JSON.stringify([folder, ...ask.rest].join('/'))
       const isNamed = () => JSON.stringify(ask.get(`${collection}/${ask.rest[0]}`) ?? '').includes(path)
-      return mayStore(ask) && !(ask.file && isNamed())
+      return mayStore(ask) && !(ask.file && (ask.next || isNamed()))
     },
+    limit: LARGEST_FILE,
   },
 ]
 
@@ -125,5 +129,6 @@ export const registerFiles: FileRules = {
   'qlcl/equipmentRecords': {
     read: (ask) => !!staff(ask),
     write: (ask) => (ask.next ? !ask.file && mayStore(ask) : isAdmin(ask)),
+    limit: LARGEST_FILE,
   },
 }

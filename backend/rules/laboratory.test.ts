@@ -7,6 +7,7 @@ import {
   type LabPermission,
   SAMPLES,
   SAMPLING_TRACKING,
+  TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
@@ -69,7 +70,16 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   ])
   await expect(add('719', '105')).rejects.toThrow('đã có kết quả ở mẫu số P.KN 713')
   backend.documents.update(`${SAMPLES}/c`, { deletedAt: null })
-  await expect(updateDoc(doc(db, SAMPLES, 'c'), { batchNM: '205' })).rejects.toThrow('Lô đã có kết quả')
+  const tested = doc(db, SAMPLES, 'c')
+  for (const other of [
+    { batchNM: '205' },
+    { materialSuffix: 'HT' },
+    { sampleDate: '2026-01-05', prepDate: '2026-01-05' },
+  ])
+    await expect(updateDoc(tested, other)).rejects.toThrow('Lô đã có kết quả')
+  await updateDoc(tested, { deletedAt: 'now' })
+  await expect(updateDoc(tested, { batchNM: '205' })).rejects.toThrow('Lô đã có kết quả')
+  await updateDoc(tested, { deletedAt: null })
   await add('717', '107', { factory: 'A1' })
   await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
   await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
@@ -89,7 +99,7 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
 })
 
 test('no record of the laboratory has a member of another kind, by which its pages would stop', async () => {
-  await start({}, 'canInput')
+  const backend = await start({}, 'canInput')
   const add = (name: string, fields: object) => setDoc(doc(db, name, 'x'), fields)
   await expect(add(SAMPLING_TRACKING, { date: 7 })).rejects.toThrow('date: không phải là chữ')
   await expect(add(SHIPPING_ORDERS, { selectedLots: 7 })).rejects.toThrow('không phải là danh sách')
@@ -98,7 +108,11 @@ test('no record of the laboratory has a member of another kind, by which its pag
     // as pages read it, both are that far
     await expect(add(COMPLAINTS, { so })).rejects.toThrow('cách xa số cuối')
   await expect(add(LATEX_SAMPLES, { batchPKN: `LTX261224-${far}` })).rejects.toThrow('cách xa số cuối')
-  await add(LATEX_SAMPLES, { batchPKN: 'LTX261224-179' })
+  const latex = { batchPKN: 'LTX261224-179', sampleDate: '2026-05-12' }
+  await add(LATEX_SAMPLES, latex)
+  const rows = [{ lot: latex.batchPKN, sampleNo: 1, result: 60 }]
+  backend.documents.set(`${TESTS_LATEX}/s`, { indicator: 'DRC', testDate: latex.sampleDate, rows })
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })

@@ -19,6 +19,7 @@ import {
   SAMPLES,
   SAMPLING_TRACKING,
   SYNC_EPOCH,
+  TESTS_LATEX,
   ASSIGNMENTS_HELD,
 } from '#records/laboratory'
 import {
@@ -30,7 +31,8 @@ import {
   SEASON_HELD,
   TRACKING_HELD,
 } from '#records/laboratory-held'
-import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
+import type { LatexSample, SvrFlag, SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import {
@@ -40,7 +42,7 @@ import {
   SAMPLE_GRADE_OPTIONS,
   SVR10_ML_FIXED_QTY,
 } from '#chatluong/terms/core/constants'
-import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
+import { hasValue, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS, JOBS_HELD } from '#records/laboratory-jobs'
@@ -84,10 +86,11 @@ import {
 } from '#records/laboratory-registers'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
+import { filedAs } from '#chatluong/sheets/core/latex'
 import { holdsOn } from '#chatluong/frame/core/assignments'
 import { evaluationLacks, isRightlyJudged } from '#chatluong/assurance/core/evaluation'
 import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/validation-data'
-import { today } from '#utils/dates'
+import { daysBetween, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { codeKey } from '#utils/text'
 import { signs } from './authors'
@@ -252,6 +255,31 @@ function isNear(ask: Ask, sample: SvrSample) {
   return before.some((one) => productionYear(one) === productionYear(sample)) || runsOn(ask, sampleBook)
 }
 
+/** Days by which somebody may have been wrong; a sample further away has lost its results. */
+const MOST_MOVED = 31
+/** Other results would be those of a lot that gets another's name, hidden for a while or not. */
+function keepsItsLot(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!old || !sample) return true
+  const isMoved = (['sampleDate', 'prepDate'] as const).some(
+    (field) => !!old[field] && !(Math.abs(daysBetween(old[field]!, sample[field] ?? '')) <= MOST_MOVED),
+  )
+  const isOther =
+    old.batchNM !== sample.batchNM ||
+    !sameFactory(old.factory, sample.factory ?? '') ||
+    (old.materialSuffix ?? '') !== (sample.materialSuffix ?? '') ||
+    isMoved
+  const mayMove = () => (['canDelete', 'canApprove'] as const).some((right) => mayInLaboratory(ask, right))
+  return (
+    !isOther ||
+    mayMove() ||
+    insist(
+      !isTested(ask, old),
+      'Lô đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô, nhà máy, nguồn, ngày.',
+    )
+  )
+}
+
 /** Buyers find the results of a lot by its factory and number: a second sample's would take their place. */
 function hasOwnLot(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
@@ -264,10 +292,6 @@ function hasOwnLot(ask: Ask) {
     ((one.materialSuffix ?? '') === (sample.materialSuffix ?? '') ||
       (one.materialSource ?? '') === (sample.materialSource ?? ''))
   if (old && !old.deletedAt && isSame(old)) return true
-  const isOther = !!old && (old.batchNM !== sample.batchNM || !sameFactory(old.factory, sample.factory ?? ''))
-  const mayMove = () => (['canDelete', 'canApprove'] as const).some((right) => mayInLaboratory(ask, right))
-  if (isOther && !mayMove())
-    insist(!isTested(ask, old), 'Lô đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô, nhà máy.')
   const others = (ask.find(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(isSame)
   const name = `Lô NM ${sample.batchNM} hạng ${sample.grade}`
   const other = others.find(({ deletedAt }) => !deletedAt)
@@ -286,6 +310,7 @@ const sample: Rule = {
     (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
     hasGrade(ask) &&
     hasOwnNumber(ask) &&
+    keepsItsLot(ask) &&
     hasOwnLot(ask) &&
     asksEnough(ask) &&
     keepsSettled(ask, sampleSettled),
@@ -300,6 +325,17 @@ const latexBook: NumberBook = {
   },
   ofSeries: (day) => ['batchPKN', '>=', day],
   skips: 10_000,
+}
+
+/** With another number or day a sample would leave its results behind, for better ones: they go along in the same commit. */
+function takesResultsAlong({ doc, next, find }: Ask) {
+  const [from, to] = [doc, next].map((one) => one && filedAs(one as unknown as LatexSample))
+  if (!from?.lot || !to || (from.lot === to.lot && from.day === to.day)) return true
+  const left = (find(TESTS_LATEX, 'testDate', '==', from.day) as unknown as TestSheet[]).some(
+    ({ deletedAt, rows = [] }) =>
+      rows.some(({ lot, result }) => !deletedAt && String(lot) === from.lot && hasValue(result)),
+  )
+  return insist(!left, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
 }
 
 /** Results of centrifuged latex are filed by the sample's number: no other sample gets it. */
@@ -319,6 +355,7 @@ const latexSample: Rule = {
       insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
       insist(isPlain, `Số P.KN viết liền, bằng chữ hoa: ${codeKey(number)}.`) &&
       runsOn(ask, latexBook) &&
+      takesResultsAlong(ask) &&
       keepsSettled(ask, latexSettled)
     )
   },
@@ -455,9 +492,12 @@ const roundBook: NumberBook = {
   ofSeries: (year) => ['nam', '==', Number(year)],
 }
 
-/** By whom evidence was changed, the log takes from the record. */
-export const tellsWho = (ask: Ask) =>
-  !ask.doc || !ask.next || onlyTicks(ask) || [ask.caller?.uid, staff(ask)?.email].includes(ask.next.updatedBy as string)
+/** By whom evidence was changed, the log takes from the record: account, or address if he has one. */
+export function tellsWho(ask: Ask) {
+  const { doc, next, caller } = ask
+  const by = next?.updatedBy as string | undefined
+  return !doc || !next || onlyTicks(ask) || [caller?.uid, caller?.email, staff(ask)?.email || ''].includes(by)
+}
 const evidence: Rule = { ...record, write: (ask) => worksInLab(ask) && tellsWho(ask) }
 
 /** Devices read a list again when its count has risen: from a text, or the largest number, it never would. */

@@ -1,4 +1,4 @@
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
 import { HARVEST } from '#records/harvest'
@@ -141,6 +141,7 @@ test.each<[who: string, rights: FactoryRights | undefined, may: (keyof typeof wr
 test('books take what can be, and latex leaves a lot that has not failed', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   vi.setSystemTime('2026-03-12T05:00:00Z')
+  onTestFinished(() => void vi.useRealTimers()) // other files share this process
   const good = { ngay: date, tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.2, koh: 0.5, mst: 700 }
   const receipt = { importDate: date, source: 'WEX', soXe: '1-12A', donVi: 'Đội', muNuoc: 8469 }
   const wex = { id: 'w1', soXe: '1-12A', ngay: date }
