@@ -143,3 +143,26 @@ test('a corrective action with its signed copy stays, also for administrators, u
   await deleteDoc(at('isoNCRs/a'))
   expect(documents.get('isoNCRs/a')).toBeFalsy()
 })
+
+test('an administrator of the management system concludes and confirms in no other name than his own', async () => {
+  const keeper = { ...low, appRolesCache: { 'iso-hoso': { roles: ['iso_admin'] } } }
+  const record = { documentId: 'd', status: 'active', isConfidential: false, createdBy: 'binh', filledBy: 'binh' }
+  await withBackend(
+    {
+      'isoNCRs/a': { ncrCode: 'NCR-2026-001', status: 'verifying' },
+      'isoAuditPlans/a': { status: 'in_progress' },
+      'isoRecords/a': record,
+    },
+    { as: keeper },
+  )
+  const at = serverTimestamp()
+  const confirmed = (uid: string) => ({ signatures: [{ uid, at: new Date().toISOString() }] })
+  const writes = (uid: string): [string, object][] => [
+    ['isoNCRs/a', { status: 'closed', verifiedBy: uid, verifiedAt: at }],
+    ['isoAuditPlans/a', { status: 'completed', completedBy: uid, completedAt: at }],
+    ['isoRecords/a', confirmed(uid)],
+  ]
+  for (const [path, data] of writes('binh'))
+    await expect(updateDoc(doc(db, path), data), path).rejects.toMatchObject(refused)
+  for (const [path, data] of writes('an')) await updateDoc(doc(db, path), data)
+})

@@ -22,7 +22,7 @@ import { numberedIn, staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
 import { type NumberBook, runsOn } from './running-numbers'
 import { ownTicks } from './next-steps'
-import { isNow, keptFor } from './iso-traces'
+import { isNow, keepsDecisions, keptFor } from './iso-traces'
 import { noted } from './refusal'
 import { changed, isJustNow, isLately, isLight, mayWrite, staff } from './people'
 
@@ -156,12 +156,13 @@ export const rules: Rules = {
       noted(bearsOwnNumber(ask), 'the number of another form') &&
       hasFreeNumber(ask) &&
       closesWhole(ask) &&
-      (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)),
+      (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)) &&
+      keepsDecisions(ask, { verifiedBy: 'verifiedAt' }),
   },
   [ISO_AUDIT_PLANS]: {
     holds: AUDIT_PLAN_HELD,
     read: (ask) => !!staff(ask),
-    write: (ask) => isIsoAdmin(ask) || answersAudit(ask),
+    write: (ask) => (isIsoAdmin(ask) || answersAudit(ask)) && keepsDecisions(ask, { completedBy: 'completedAt' }),
   },
   [QUESTION_SETS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isIsoAdmin },
 }

@@ -59,7 +59,8 @@ export function isNamedFile(ask: Asker, id: string | undefined, path: string) {
 
 // ---- decisions
 
-const DECISIONS_OF = {
+/** Who decided, and when: of documents. */
+const DECISIONS_OF: Record<string, string> = {
   drafterSignedBy: 'drafterSignedAt',
   reviewerSignedBy: 'reviewerSignedAt',
   approvedBy: 'approvedAt',
@@ -68,8 +69,8 @@ const DECISIONS_OF = {
  * Nobody decides for others, or dates back. A backup that brings back earlier decisions is played back by the company's
  * administrators, and what they bring lies in the past; those that a revision takes along are known.
  */
-export const keepsDecisions = (ask: Ask) =>
-  Object.entries(DECISIONS_OF).every(([who, when]) => {
+export const keepsDecisions = (ask: Ask, decisions = DECISIONS_OF) =>
+  Object.entries(decisions).every(([who, when]) => {
     const { doc, next } = ask
     if (!next?.[who]) return true
     const revision = docAt(ask, next.mergedFromRevision) as Data | null

@@ -49,6 +49,7 @@ import {
 import { POSITIONS } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { signingPurpose } from '#records/signing'
+import { dayOf, today } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, positionOf, staff } from './people'
 import {
@@ -478,6 +479,7 @@ const isOpenTo = (ask: Asker, record: () => Partial<IsoRecord> | null) =>
       () => record()?.filledBy === uidOf(ask),
     ))
 
+type Confirmation = NonNullable<IsoRecord['signatures']>[number]
 const RECORD_FILE = ['fileUrl', 'filePath', 'fileName', 'fileType', 'fileSize']
 const NEW_FILE = [...RECORD_FILE, 'versionCount', 'lastUpdatedNote', 'lastUpdatedBy', 'lastUpdatedAt']
 const DISPOSAL = ['status', 'dispositionRequestedBy', 'dispositionRequestedAt', 'dispositionReason']
@@ -497,6 +499,19 @@ function confirms(ask: Ask, { signatures: before = [] }: IsoRecord, { signatures
   const kept = JSON.stringify(now.slice(0, before.length)) === JSON.stringify(before)
   if (!kept || !added || more.length) return false
   return added.uid === uidOf(ask) && !!added.name && isOwnName(ask, added.name) && isLately(added.at, LONGEST_WAIT)
+}
+
+/** Administrators confirm for nobody else, either. A backup brings confirmations of former days. */
+function keepsConfirmations(ask: Ask) {
+  const [before, now] = [ask.doc, ask.next].map(
+    (one) => (one as IsoRecord | null)?.signatures ?? [],
+  ) as Confirmation[][]
+  const added = now!.filter((one) => !before!.some((other) => isDeepStrictEqual(one, other)))
+  const isOwn = ({ uid, name }: Confirmation) => uid === uidOf(ask) && isOwnName(ask, name)
+  return noted(
+    added.every((one) => isOwn(one) || (isAdmin(ask) && dayOf(one.at) < today())),
+    'confirmed in the name of somebody else',
+  )
 }
 
 /** What happens to a record later, each by whose step it is. */
@@ -520,7 +535,7 @@ const isTold = ({ id, stored }: Ask) =>
 /** What a record says is never rewritten: it gets another file, a confirmation, or is proposed for disposal. */
 function writesRecord(ask: Ask) {
   if (!mayWrite(ask)) return false
-  if (isIsoAdmin(ask)) return true
+  if (isIsoAdmin(ask)) return keepsConfirmations(ask)
   const uid = uidOf(ask)
   const doc = ask.doc as IsoRecord | null
   const next = ask.next as IsoRecord | null
