@@ -52,7 +52,10 @@ function writesForLaboratory(ask: Ask) {
   const both = [ask.doc, ask.next].filter((one) => one !== null)
   if (!both.every(isLaboratory)) return false
   const mayGo = !!ask.next || ask.doc?.labKind === 'nonconforming'
-  return mayGo && keeps.write(ask) && runsOn(ask, numberedIn(ISO_NCRS)) && runsOn(ask, sheets)
+  const { doc, next } = ask
+  // What kind of form it is, and who began it.
+  const stays = ['labKind', 'createdBy'].every((name) => !next || !doc?.[name] || next[name] === doc[name])
+  return stays && mayGo && keeps.write(ask) && runsOn(ask, numberedIn(ISO_NCRS)) && runsOn(ask, sheets)
 }
 
 const planAt = (ask: Ask, id: unknown) =>

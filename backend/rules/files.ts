@@ -86,7 +86,7 @@ export const fileRules: FileRules = {
   sanluong: gardenPhotos,
   'sanluong/tailieu': lotDocuments,
   vpp_products: productPictures,
-  [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && mayEditCatalogs(staff(ask)) },
+  [TITLE_SCANS]: { read, write: (ask) => mayWrite(ask) && !(ask.next && ask.file) && mayEditCatalogs(staff(ask)) },
   userSignatures: {
     read: (ask) => isAdmin(ask) || (read(ask) && isOwn(ask)),
     write: (ask) => mayWrite(ask) && (isOwn(ask) || isAdmin(ask)),
