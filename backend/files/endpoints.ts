@@ -13,7 +13,7 @@ import { type Details, type FileRow, type FileStore, isSafeName, TooBig, toStore
 import { headersOf, typeOf } from './types'
 
 const MB = 1024 ** 2
-/** No file is larger: pages send at most 30 MB, the signing service gives back 50. */
+/** No file is larger: pages send at most 50 MB. */
 const LIMIT = 100 * MB
 /** Megabytes of one person, who could fill the disk of everybody: 4 GB at once, then a file of 15 MB every minute. */
 const room = new Pace(4000, 4000)
