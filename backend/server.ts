@@ -100,9 +100,12 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
   const common = { verify, get, find, mayOf }
   const files = openFiles({ folder: join(folder, 'files'), file: file('files.db'), rules: fileRules, ...common })
   const live = openLive({ file: file('live.db'), rules: liveRules, ...common })
+  /** An address in a record: pages write theirs without the server's name, and under another one something else may be shown. */
+  const fileOf: Ask['file'] = (url) =>
+    ['/v0/', `${backend.url}/`].some((own) => String(url).startsWith(own)) ? files.findByUrl(url) : null
   const access: Access = {
     verify,
-    judge: await openRules(store, { file: files.findByUrl, live: live.get }),
+    judge: await openRules(store, { file: fileOf, live: live.get }),
     known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
   }
   /** Of their own: a page's question does not wait for the night's tables. */

@@ -136,9 +136,13 @@ const ANSWERED = ['checklist', 'status', 'conclusion', 'completedAt', 'completed
 const questions = ({ checklist = [] }: AuditPlan) =>
   checklist.map(({ clause, question, note }) => [clause || '', question || '', note || ''])
 
+/** Letters of an audit with some hundred answers. */
+const LARGEST_PLAN = 300_000
+
 function answersAudit(ask: Ask) {
   const [plan, next] = [ask.doc, ask.next] as [AuditPlan | null, AuditPlan | null]
   if (!mayWrite(ask) || !plan || !next || !mayRun(plan, uidOf(ask), isIsoOwner(ask))) return false
+  if (!isLight(ask, LARGEST_PLAN)) return false
   const ends = next.status === 'completed'
   return (
     (ends

@@ -352,6 +352,10 @@ test('what people have approved stays the file that they saw, in their own names
   const refusals: [string, () => Promise<unknown>][] = [
     ['a file that its sender may take away', () => write('isoDocuments/d', { ...draft, ...elsewhere })],
     ['an address that shows another file', () => write('isoDocuments/d', { ...draft, pdfUrl: elsewhere.pdfUrl })],
+    [
+      'the address of its file on another server',
+      () => write('isoDocuments/d', { ...draft, pdfUrl: `https://x.example${own.pdfUrl}` }),
+    ],
     ['an annex elsewhere', () => write('isoDocuments/d', { ...draft, attachments: [{ filePath: elsewhere.pdfPath }] })],
     ['a code that looks like another', () => write('isoDocuments/d', { ...draft, docCode: 'ТT-KT-01' })],
     [

@@ -406,7 +406,13 @@ const writesSession = (ask: Ask) =>
 /** Everybody gets it on his phone: only who does what it tells may send it. */
 function sends(ask: Ask) {
   const notice = ask.next as SupplyNotice | null
-  if (!notice || ask.doc || notice.status !== 'pending' || !signs(ask, notice.createdBy, notice.createdByName))
+  if (
+    !notice ||
+    ask.doc ||
+    !isLight(ask, LARGEST_NEW) ||
+    notice.status !== 'pending' ||
+    !signs(ask, notice.createdBy, notice.createdByName)
+  )
     return false
   if (![notice.message?.title, notice.message?.body].every((text) => typeof text === 'string')) return false
   if (notice.type === 'NEW_SESSION') return isClerk(ask)
