@@ -31,6 +31,7 @@ import {
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { AUDIT_LOG } from '#records/traceability'
+import { mapFault } from '#eudr/toll/core/partner-plots'
 import { takenKg } from '#eudr/toll/core/toll-flow'
 import { faultsOf } from '#utils/declared'
 import { sum } from '#utils/numbers'
@@ -267,6 +268,20 @@ function filesForItself(ask: Ask) {
   )
 }
 
+/** Whoever traces a code reads the maps of all partners. */
+function isPartnerMap({ doc, next }: Ask) {
+  const geojson = next?.geojson
+  if (!next || (doc && doc.geojson === geojson)) return true
+  let features: unknown
+  try {
+    features = geojson === undefined ? (next.features ?? []) : JSON.parse(String(geojson))
+  } catch {
+    // Told below: a text that is no JSON
+  }
+  const fault = mapFault(features)
+  return insist(!fault, fault)
+}
+
 /** Letters of an entry of the change log: its values are short. */
 const LARGEST_ENTRY = 50_000
 const ofServer = (id: string) => id === GARDEN_SCREENING || id === GARDEN_MAP_BEFORE || id.startsWith(PARTNER_SCREENING)
@@ -377,11 +392,17 @@ export const rules: Rules = {
       (!!partnerOf(ask) && [PARTNER_PLOTS, PARTNER_SCREENING].some((prefix) => ask.id === prefix + partnerOf(ask))),
     write: (ask) => {
       if (ofServer(ask.id)) return false
-      if (partnerOf(ask)) return ask.id === PARTNER_PLOTS + partnerOf(ask)
+      if (partnerOf(ask)) return ask.id === PARTNER_PLOTS + partnerOf(ask) && isPartnerMap(ask)
       if (ask.id === EUDR_SETTINGS && ask.next && faultsOf(OPERATOR_HELD, ask.next).length) return false
-      if (isAdmin(ask)) return true
-      const isPartners = ask.id.startsWith(PARTNER_PLOTS) && !!ask.next
-      return isPartners && worksInTraceability(ask) && (!ask.doc || insist(isEntrusted(ask), OF_PARTNER))
+      const isPartners = ask.id.startsWith(PARTNER_PLOTS)
+      if (isAdmin(ask)) return !isPartners || isPartnerMap(ask)
+      return (
+        isPartners &&
+        !!ask.next &&
+        worksInTraceability(ask) &&
+        (!ask.doc || insist(isEntrusted(ask), OF_PARTNER)) &&
+        isPartnerMap(ask)
+      )
     },
   },
 }

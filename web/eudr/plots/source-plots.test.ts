@@ -18,10 +18,11 @@ test("a partner's goods come from its own plots, whatever others call theirs", a
   // The page keeps a partner's plots: no other test may have partners of these names.
   await withBackend({
     'app_settings/gardenGeoJson': { data },
+    'cansanluong_lo/E-1': { idvc_danhmuc_lo: 'E-1' },
     'eudrTollPartners/goods1': { name: 'Một' },
     'eudrTollPartners/goods2': { name: 'Hai' },
     'app_settings/eudrTollGeo_goods1': { geojson: JSON.stringify(map([['A-1', 11], ['B-1', 12]])) }, // prettier-ignore
-    'app_settings/eudrTollGeo_goods2': { geojson: JSON.stringify(map([['B-1', 22], ['C-1', 23]])) }, // prettier-ignore
+    'app_settings/eudrTollGeo_goods2': { geojson: JSON.stringify(map([['B-1', 22], ['C-1', 23], ['E-1', 24]])) }, // prettier-ignore
   })
   await EudrPlots.ensureLoaded(true)
   await EudrToll.load()
@@ -31,6 +32,10 @@ test("a partner's goods come from its own plots, whatever others call theirs", a
     find(code)?.outlines.map(({ coordinates }) => (coordinates as number[][][])[0]![0]![0]),
   )
   expect(places).toEqual([[11], [2, 3], [12], [23], undefined])
+
+  // Nobody else places a lot of the company that its own map lacks.
+  const company = await sourcePlots({ plotCodes: ['C-1', 'E-1'] })
+  expect(['C-1', 'E-1'].map((code) => company(code)?.outlines.length)).toEqual([1, undefined])
 
   // Unread plots must not count as plots that nobody can locate.
   vi.spyOn(EudrPlots, 'tollPlotsFor').mockRejectedValue(new Error('offline'))

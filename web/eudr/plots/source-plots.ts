@@ -1,9 +1,13 @@
 // Where goods come from: the garden plots behind the codes that finished lots and statements name, of the company or of the
 // partners for whom it processes.
+import { COL } from '#records/garden'
 import type { Plot } from '#records/plots'
 import { EudrCompliance } from '#eudr/compliance'
+import { type CatalogLot, codeOfLot } from './lot-matching'
 import { EudrPlots } from './plots'
 import { EudrToll } from '#eudr/toll/toll'
+import { CatalogCache } from '#utils/catalog-cache'
+import { db } from '#utils/db'
 import type { Outline } from '#utils/geo'
 import { modules } from '#utils/modules'
 
@@ -59,12 +63,19 @@ export async function sourcePlots({ plotCodes = [], tollPartnerId = '' }: Goods)
   const own = tollPartnerId ? await plotsOf(tollPartnerId) : undefined
   const garden = modules.eudrIsPartner ? undefined : await EudrPlots.gardenFinder()
   const others: Plots = new Map()
+  /** Of the company's own lot nobody else says where it lies. */
+  const lots = new Set<string>()
   const find = (code: string) => {
     const key = EudrCompliance.normCode(code)
-    const candidates = [own?.get(key), garden?.(code), others.get(key)]
+    const candidates = [own?.get(key), garden?.(code), lots.has(key) ? undefined : others.get(key)]
     return candidates.find(located) ?? candidates.find((plots) => plots?.length)
   }
-  const unknown = () => plotCodes.some((code) => !located(find(code)))
+  const unknown = () => plotCodes.some((code) => !lots.has(EudrCompliance.normCode(code)) && !located(find(code)))
+  if (!modules.eudrIsPartner && unknown()) {
+    if (!tollPartnerId)
+      for (const lot of await CatalogCache.list<CatalogLot>(db, COL.lo))
+        lots.add(EudrCompliance.normCode(codeOfLot(lot)))
+  }
   if (!modules.eudrIsPartner && unknown()) {
     await EudrToll.ensureLoaded()
     const failed: string[] = []

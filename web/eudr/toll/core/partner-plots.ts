@@ -4,7 +4,7 @@ import type { PartnerPlot } from '#records/plots'
 import type { Verdict } from '#records/screening'
 import type { TollPartner } from '#records/toll'
 import { partsOf, type Outline, type Ring } from '#utils/geo'
-import { readNumber, round } from '#utils/numbers'
+import { readNumber, round, showNumber } from '#utils/numbers'
 import { firstOf } from '#eudr/compliance'
 import { takeVerdicts } from '#eudr/plots/core/screening'
 
@@ -24,6 +24,28 @@ export const plotPrefix = ({ plotPrefix: prefix, code }: Partial<TollPartner> = 
 const numbered = (prefix: string, number: number) => `${prefix}-${String(number).padStart(3, '0')}`
 
 const ownCode = ({ properties }: PartnerFeature) => String(firstOf(properties, CODE))
+
+/** All plots of all partners are looked through where a code is not found at once. */
+const MOST = 5000
+const isPosition = (one: unknown) => Array.isArray(one) && one.length > 1 && one.every(Number.isFinite)
+const isListOf = (is: (one: unknown) => boolean) => (list: unknown) => Array.isArray(list) && list.every(is)
+const isShape = isListOf(isListOf(isPosition))
+const outlines: Record<string, (coordinates: unknown) => boolean> = {
+  Polygon: isShape,
+  MultiPolygon: isListOf(isShape),
+}
+
+/** Why nobody could draw, measure or search a map with these features; '' for a sound one. */
+export function mapFault(features: unknown): string {
+  if (!Array.isArray(features)) return 'GeoJSON: không phải danh sách lô'
+  if (features.length > MOST) return `GeoJSON: nhiều hơn ${showNumber(MOST)} lô`
+  const isSound = (feature: Partial<PartnerFeature> | null) => {
+    const { type, coordinates } = (feature?.geometry ?? {}) as { type?: string; coordinates?: unknown }
+    return !!feature && typeof feature === 'object' && (outlines[type ?? '']?.(coordinates) ?? true)
+  }
+  const wrong = features.findIndex((feature) => !isSound(feature))
+  return wrong < 0 ? '' : `GeoJSON: lô thứ ${wrong + 1} có ranh giới không đọc được`
+}
 
 /** `at`: the feature's position in the file, from 0. */
 export const codeOf = (feature: PartnerFeature, at: number, prefix: string) =>
