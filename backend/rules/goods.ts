@@ -124,7 +124,7 @@ function hasOwnNumber({ id, doc, next, find, after }: Ask) {
 /** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */
 function isLabelled(ask: Ask) {
   const is = ask.next as FinishedLot | null
-  if (!is || is.deletedAt || is.latexStorage || !is.batchNM) return true
+  if (!is || is.latexStorage || !is.batchNM) return true
   const touched = new Set(changed(ask))
   const day = lotDay(is)
   const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year

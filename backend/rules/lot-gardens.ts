@@ -50,7 +50,7 @@ const named = ['declaredSource', 'blendingRefs', 'topUps', 'coc', 'tollPartnerId
 export function declaresItsTanks(ask: Ask): boolean {
   const { doc, next, get } = ask
   const [was, is] = [doc, next] as [FinishedLot | null, FinishedLot | null]
-  if (!is || is.deletedAt) return true
+  if (!is) return true // in the bin, too: it comes back as it lies there
   if (is.latexStorage) return declaresItsLatex(ask, was, is)
   if (named.every((name) => isDeepStrictEqual(was?.[name], is[name])) || undoes(was, is)) return true
   const tanks = (is.blendingRefs ?? []).flatMap((id) => {
