@@ -175,11 +175,17 @@ const afterFiling = new Set(
     ' ',
   ),
 )
+/** Days that are proofs are the server's. */
+const isDated = (ask: Ask) =>
+  noted(
+    changed(ask).every((name) => !/^(submitted|approved|signed)At$/.test(name) || isJustNow(ask.next?.[name])),
+    'filed, approved or signed at another time',
+  )
 const signature = new Set('approvedAt signedAt signedBy signedPdfUrl signedPdfTam'.split(' '))
 /** What was declared stays as it was filed: buyers and authorities read it. */
 function keepsFiled(ask: Ask) {
   const [before, next] = [ask.doc, ask.next].map((record) => String(record?.status || 'draft'))
-  if (!isUnmarked(ask)) return false
+  if (!isUnmarked(ask) || (ask.next && !isDated(ask))) return false
   // By its delivery a statement is compared with the goods; older ones were about a whole contract.
   if (!ask.doc) return next === 'draft' && !!ask.next?.diId
   if (!ask.next || before === 'draft') return !ask.next || !ask.doc.diId || !!ask.next.diId

@@ -25,7 +25,7 @@ import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { keepsAuthor, lotOf } from './lot-records'
 import { changed, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
 const admin = (ask: Ask) => ask.may('garden.manage')
@@ -134,6 +134,15 @@ function signsStep(ask: Ask) {
   return next.trangThai !== 'duyet' || signs(ask, next.duyetBy, next.duyetByName)
 }
 
+/** Of what was approved or handed in, the history says why it changed: the line stands in the same commit. */
+const tellsWhy = ({ next, stored }: Ask, lot?: unknown) =>
+  noted(
+    stored(FERTILISER_HISTORY).some(({ doi, loKey, lyDo }) => !!lyDo && doi === next!.doi && (!lot || loKey === lot)),
+    'a change without a reason in the history',
+  )
+const wasApproved = (ask: Ask, { nam, doi }: NonNullable<Ask['doc']>) =>
+  !!ask.get(`${FERTILISER_APPROVALS}/${nam as number}__${doi as string}`)?.daDuyet
+
 const DELETED = { xoaKhId: FERTILISER_PLANS, xoaNkId: FERTILISER_DIARY }
 /** An import never brings back what a line says was deleted: it stands beside the deletion itself. */
 const tellsTrue = ({ next, get, after }: Ask) =>
@@ -152,6 +161,7 @@ export const rules: Rules = {
       (!!ask.next &&
         ownLot(ask) &&
         [ask.doc, ask.next].every((record) => !record || stateOf(ask, record) === 'lap') &&
+        (!ask.doc || !wasApproved(ask, ask.doc) || tellsWhy(ask, ask.doc.loKey)) &&
         keepsCatalog(ask)),
   },
   [FERTILISER_DIARY]: {
@@ -175,7 +185,8 @@ export const rules: Rules = {
         (!!ask.next &&
           ask.next.trangThai === OWN_STEPS[(ask.doc?.trangThai as string | undefined) ?? 'lap'] &&
           !!ask.next.daDuyet === !!ask.doc?.daDuyet &&
-          ownTeam(ask))),
+          ownTeam(ask) &&
+          (ask.next.trangThai !== 'lap' || tellsWhy(ask)))),
   },
   // Lines are added in one's own name and never change.
   [FERTILISER_HISTORY]: {

@@ -6,6 +6,7 @@ import {
   FERTILISER_APPROVALS,
   FERTILISER_CONFIG,
   FERTILISER_DIARY,
+  FERTILISER_HISTORY,
   type FertiliserReceipt,
   FERTILISER_PLANS,
   FERTILISER_RECEIPTS,
@@ -13,7 +14,7 @@ import {
   type YearConfig,
 } from '#records/fertiliser'
 import type { Plot } from '#records/plots'
-import { db, deleteDoc, doc, setDoc } from '#utils/db'
+import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
 import { chinhThuc, dtBon, duyetDT, merged4, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
@@ -214,14 +215,23 @@ test('a team hands in, withdraws, and opens its approved plan for adjustment; ap
       { nam: 2026, doi: team, idphongban: `DV.${team}`, trangThai, guiBy: 'u', ...more },
       { merge: true },
     )
+  /** The history says why. */
+  const reopen = (more: object = {}) => {
+    const batch = writeBatch(db)
+    const approval = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', trangThai: 'lap', ...more }
+    batch.set(doc(db, FERTILISER_APPROVALS, '2026__VA'), approval, { merge: true })
+    batch.set(doc(collection(db, FERTILISER_HISTORY)), { nam: 2026, doi: 'VA', by: 'u', lyDo: 'đổi lô' })
+    return batch.commit()
+  }
   await step('cho')
   await expect(step('duyet', { daDuyet: true })).rejects.toThrow()
-  await step('lap')
+  await expect(step('lap')).rejects.toThrow()
+  await reopen()
   const approved = { nam: 2026, doi: 'VA', idphongban: 'DV.VA', trangThai: 'duyet', daDuyet: true }
   documents.set(`${FERTILISER_APPROVALS}/2026__VA`, approved)
   await expect(step('cho')).rejects.toThrow()
-  await expect(step('lap', { daDuyet: false })).rejects.toThrow()
-  await step('lap', { ghiChuTT: 'Đang điều chỉnh: đổi lô' })
+  await expect(reopen({ daDuyet: false })).rejects.toThrow()
+  await reopen({ ghiChuTT: 'Đang điều chỉnh: đổi lô' })
   await expect(step('cho', { idbophan: 'SV.1' }, 'SV')).rejects.toThrow() // has one point of that team
   const receipt = { nam: 2026, loai: 'nhap', doi: 'SV', idphongban: 'DV.SV', kg: [50, 0, 0, 0], createdBy: 'u' }
   await setDoc(doc(db, FERTILISER_RECEIPTS, 'r'), receipt) // but enters what came for it
