@@ -427,6 +427,23 @@ test('strangers learn nothing of the gardens that a statement declares', async (
   expect(await outcome(getDocs(collection(db, 'eudrDDS/d/plots')))).toBe('permission-denied')
 })
 
+test('who may only look changes nothing that is sold, once rights count', async () => {
+  for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
+  const may = async (granted: string[]) => {
+    const records = { 'eudrConfig/access': { enabled: true }, 'eudrOrders/o': { orderCode: 'HD' } }
+    const appRolesCache = { eudr: { customPermissions: { granted } } }
+    await withBackend(records, { as: { uid: 'x', role: 'user', appRolesCache } as never })
+    return [
+      await outcome(setDoc(doc(db, 'eudrContainers/c'), { containerCode: 'C', publicTraceGeo: true })),
+      await outcome(updateDoc(doc(db, 'eudrOrders/o'), { buyerName: 'K' })),
+      await outcome(setDoc(doc(db, 'eudrConfig/channels'), { profiles: {} })),
+    ]
+  }
+  const refused = 'permission-denied'
+  expect(await may(['containers:view', 'orders:view'])).toEqual([refused, refused, refused])
+  expect(await may(['containers:view', 'containers:create'])).toEqual(['ok', 'ok', 'ok'])
+})
+
 test('the company’s stamp reaches only who issues statements', async () => {
   const stamp = { 'appConfig/companyStamp_hanhchinh': { imageBase64: 'AA' }, 'appConfig/else': { n: 1 } }
   const switched = { 'eudrConfig/access': { enabled: true } }

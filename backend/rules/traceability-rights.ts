@@ -13,7 +13,7 @@ import { isAdmin, mayWrite, opens, staff } from './people'
 
 const APP = 'eudr'
 
-/** `wanted`: one of these, or anything in an area: "lots:". */
+/** `wanted`: one of these, or any work in an area: "lots:". */
 function mayInTraceability(ask: Ask, wanted: readonly string[], record: Data | null) {
   if (isAdmin(ask)) return true
   if (!mayWrite(ask) || !opens(ask, APP)) return false
@@ -37,7 +37,7 @@ export function isGranted(ask: Ask, wanted: readonly string[], record: Data | nu
   const held = permissionsIn(ask, APP)
   return wanted.some((one) =>
     one.endsWith(':')
-      ? held.some((permission) => permission === '*' || permission.startsWith(one))
+      ? held.some((permission) => permission === '*' || (permission.startsWith(one) && !permission.endsWith(':view')))
       : !customPermissions?.denied?.includes(one) &&
         held.some((permission) => ['*', one, `${one.split(':')[0]}:*`].includes(permission)),
   )
@@ -46,7 +46,7 @@ export function isGranted(ask: Ask, wanted: readonly string[], record: Data | nu
 /** Follows a neighbour's change: a container that is packed changes its lots and its contract. */
 const anywhere = ['blending:', 'lots:', 'containers:', 'orders:', 'delivery:', 'dds:']
 
-/** Exact permissions where the page asks for them; else whoever sees the area's tab creates, and its neighbours go on. */
+/** Exact permissions where the page asks for them; else whoever works in the area creates, and its neighbours go on. */
 const exact: Record<string, Partial<Record<'create' | 'edit' | 'delete', string[]>>> = {
   delivery: { create: ['delivery:create'], edit: ['delivery:edit'] },
   dds: { create: ['dds:create', 'dds:approve'], edit: ['dds:create', 'dds:approve'], delete: ['dds:approve'] },
@@ -67,8 +67,9 @@ export function mayTrace(ask: Ask, area: string, ...tabs: TabKey[]) {
   return !!tabs.length && (mayOnTabs(ask, action, ...tabs) || (action === 'edit' && mayOnTabs(ask, 'create', ...tabs)))
 }
 
-/** For what no permission names: the partners, their deliveries, buyers and papers. */
-export const worksInTraceability = (ask: Ask) => mayInTraceability(ask, anywhere, null)
+/** For what no permission names: the partners, their deliveries, buyers and papers. Whoever sees a tab finds these, too. */
+export const worksInTraceability = (ask: Ask) =>
+  mayInTraceability(ask, [...anywhere, ...anywhere.map((area) => `${area}view`)], null)
 
 export const isAuthor = ({ caller, doc }: Pick<Ask, 'caller' | 'doc'>, ...fields: string[]) =>
   !!caller?.email && fields.some((field) => doc?.[field] === caller.email)
