@@ -186,6 +186,8 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
   // Everybody's statements look through it.
   await expect(setDoc(doc(db, 'app_settings/eudrTollGeo_p1'), { geojson: '[null]' })).rejects.toThrow('lô thứ 1')
+  const point = (phases: object) => outcome(add('eudrTollPoints', { name: 'Điểm 1', phases }))
+  expect([await point({ A: { b: 1 } }), await point({ A: ['HT-1'], B: [] })]).toEqual(['permission-denied', 'ok'])
   const saves = (count: number) => outcome(setDoc(doc(db, 'eudrTollStock/p1'), { ...own, saves: count }))
   expect([await saves(NaN), await saves(1_000_000_000), await saves(2)]).toEqual([
     'permission-denied',

@@ -16,6 +16,7 @@ import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES } from '#records/plots'
 import { GARDEN_SCREENING, PARTNER_PLOTS, PARTNER_SCREENING } from '#records/screening'
 import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
 import {
+  POINT_HELD,
   RECEIPT_HELD,
   SHIPMENT_HELD,
   STOCK_HELD,
@@ -56,6 +57,12 @@ import {
   mayWithdraw,
   worksInTraceability,
 } from './traceability-rights'
+
+/** Each session of a reception point lists codes of plots: the partner's map reads them all. */
+const listsPlots = ({ next }: Ask) =>
+  Object.values((next?.phases ?? {}) as Data).every(
+    (codes) => Array.isArray(codes) && codes.every((code) => typeof code === 'string'),
+  )
 
 /** What a truck has taken along, or a vehicle taken over, is not deleted under it. */
 const isTaken = (ask: Ask, by: string, field: string) =>
@@ -347,7 +354,13 @@ export const rules: Rules = {
         isReloadedOnce(ask),
     ),
   },
-  [TOLL_POINTS]: ofBoth(worksInTraceability),
+  [TOLL_POINTS]: {
+    holds: POINT_HELD,
+    ...ofBoth(
+      (ask) => worksInTraceability(ask) && listsPlots(ask),
+      (ask) => listsPlots(ask),
+    ),
+  },
   [TOLL_STOCK]: { holds: STOCK_HELD, ...shared((ask) => !!ask.next && weighsIn(ask)) },
   // The laboratory keeps them: they decide how many samples a lot needs.
   [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),

@@ -185,9 +185,20 @@ const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0 } as const
 const onTruck = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 60_000, usual: [10, 45_000] } as const
 const drc = { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [15, 90] } as const
 
+export const POINT_HELD: Declaration<TollPoint> = {
+  name: TOLL_POINTS,
+  holds: {},
+  texts: ['code', 'name', 'location', 'note'],
+  maps: ['phases'],
+}
 export const RECEIPT_HELD: Declaration<TollReceipt> = {
   name: TOLL_RECEIPTS,
-  holds: { ngay: day, freshKg: { ...onTruck, label: 'Khối lượng tươi' } },
+  holds: {
+    ngay: day,
+    freshKg: { ...onTruck, label: 'Khối lượng tươi' },
+    drc: { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100 },
+    dryKg: { is: 'number', label: 'Khối lượng khô', unit: 'kg', min: 0, max: 60_000 },
+  },
   texts: ['receiptNo', 'subtype', 'receptionPointId', 'receptionPointName', 'vehicleNo'],
   lists: ['plotCodes'],
   lacking: { plotCodes: [] },
