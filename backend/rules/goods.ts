@@ -48,6 +48,7 @@ import {
 import { isStampedByCaller } from './authors'
 import { isFactoryAdmin } from './factory-rights'
 import { keepsUsedTank } from './factory-uses'
+import { channelRuleOf, mayHold } from './garden-gate'
 import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
 import {
@@ -273,17 +274,13 @@ const comesBack = (ask: Ask) =>
  * decides about its own goods. What has left stays on its channel, whatever contract it is hung to.
  */
 function showsAsChannel(ask: Ask) {
-  const { doc, next, after, get } = ask
+  const { doc, next, get } = ask
   const decides = ['publicTraceGeo', 'orderId', 'diId', 'channel']
   // Its contract may have changed the channel since it was packed.
   const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
   if (!next || partnerOf(ask) || (doc && !leaves && !changed(ask).some((name) => decides.includes(name)))) return true
-  const order = next.orderId ? after(`${ORDERS}/${String(next.orderId)}`) : null
-  const delivery = next.diId ? after(`${INSTRUCTIONS}/${String(next.diId)}`) : null
-  const { channel } = order ?? delivery ?? next
-  const config = get(CHANNELS) as ChannelConfig | null
-  const rule = profileOf(config, channel)
-  const left = doc && hasLeft(doc) && doc.channel ? profileOf(config, doc.channel) : rule
+  const rule = channelRuleOf(ask, next)
+  const left = doc && hasLeft(doc) && doc.channel ? profileOf(get(CHANNELS) as ChannelConfig | null, doc.channel) : rule
   return (
     insist(left.key === rule.key, `Container đã xuất theo ${left.label}: không gắn được vào hợp đồng của kênh khác.`) &&
     insist((next.publicTraceGeo ?? true) === rule.publicTraceGeo, 'Quy tắc kênh vừa đổi: tải lại trang rồi lưu lại.')
@@ -329,6 +326,7 @@ const keepsContainer = (ask: Ask) =>
   isOfItsLots(ask) &&
   hasCode(ask) &&
   !joinsFiled(ask) &&
+  mayHold(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
   fitsStock(ask)
 function keepsInstruction(ask: Ask) {

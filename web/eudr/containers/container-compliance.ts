@@ -1,22 +1,13 @@
-// May a lot go under the deforestation regulation? All its garden plots must be located and compliant.
+// Which lots may go under the deforestation regulation, by the plots that the page has or reads.
+import { codesOf, judgeLot, type LotCompliance } from './core/eligible'
 import type { FinishedLot } from '#records/finished-lots'
 import { EudrPlots } from '#eudr/plots/plots'
 import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
 import { modules } from '#utils/modules'
 
-export interface LotCompliance {
-  ok: boolean
-  total: number
-  resolved: number
-  compliant: number
-  missing: number
-}
-
 let known = new Map<string, LotCompliance>()
 /** Plots or verdicts may be others now. */
 export const forgetCompliance = () => void (known = new Map())
-
-const codesOf = ({ declaredSource, plotCodes }: FinishedLot) => declaredSource?.plotCodes ?? plotCodes ?? []
 
 /** Plots of gardens that the page does not show, by partner ('' for the company). */
 const elsewhere = new Map<string, (code: string) => SourcePlot | undefined>()
@@ -46,17 +37,7 @@ export async function readSources(lots: readonly FinishedLot[]) {
 export function lotCompliance(lot: FinishedLot): LotCompliance {
   const kept = known.get(lot.id)
   if (kept) return kept
-  const codes = codesOf(lot)
-  const found = codes.flatMap((code) => plotOf(lot, code) ?? [])
-  const [total, resolved] = [codes.length, found.length]
-  const compliant = found.filter(({ status }) => status === 'compliant').length
-  const answer = {
-    ok: !!total && resolved === total && compliant === resolved,
-    total,
-    resolved,
-    compliant,
-    missing: total - resolved,
-  }
+  const answer = judgeLot(lot, (code) => plotOf(lot, code))
   known.set(lot.id, answer)
   return answer
 }

@@ -1,0 +1,53 @@
+// A sales channel may bar lots from containers whose gardens nobody can place, or that stand where forest was cut.
+import { plotFinder } from '#backend/trace/plots'
+import type { Documents } from '#backend/trace/records'
+import { profileOf } from '#eudr/channel-profiles'
+import { judgeLot } from '#eudr/containers/core/eligible'
+import { filedFor, hasLeft } from '#eudr/settled'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import type { Container } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { APP_SETTINGS, GARDEN_MAP } from '#records/garden-map'
+import { INSTRUCTIONS, ORDERS } from '#records/orders'
+import type { Ask } from './index'
+import { insist } from './refusal'
+
+/** The rules under which a container is sold: its contract's, else its delivery's, else its own. */
+export function channelRuleOf({ after, get }: Ask, { orderId, diId, channel }: Partial<Container>) {
+  const of = (orderId && after(`${ORDERS}/${orderId}`)) || (diId && after(`${INSTRUCTIONS}/${diId}`)) || { channel }
+  return profileOf(get(CHANNELS) as ChannelConfig | null, of.channel)
+}
+
+type Finder = ReturnType<typeof plotFinder>
+/** Many containers are packed in one commit: the garden is read once for it. */
+let reading: Finder | undefined
+function gardenOf({ get, earlier }: Ask): Finder {
+  if (reading) return reading
+  queueMicrotask(() => (reading = undefined))
+  const list = (name: string) => earlier(name, '__name__', '>', '!').map(({ id, ...data }) => ({ id, data }))
+  return (reading = plotFinder({ get, list } as unknown as Documents))
+}
+
+/** Asked of what is packed anew, and of everything when it leaves or comes to such a channel. */
+export function mayHold(ask: Ask) {
+  const { id, doc, next, find, after, get } = ask
+  const [was, is] = [doc, next] as [Container | null, Container | null]
+  if (!is || !channelRuleOf(ask, is).blockNonCompliant) return true
+  const lotsOf = ({ lotIds = [], lotEntries = [] }: Container) => [...lotIds, ...lotEntries.map(({ lotId }) => lotId)]
+  const leaves = hasLeft(is) && !(was && hasLeft(was))
+  const stays = was && !leaves && channelRuleOf(ask, was).blockNonCompliant
+  const known = stays ? lotsOf(was) : []
+  const packed = [...new Set(lotsOf(is))].filter((lot) => lot && !known.includes(lot))
+  // What is declared was judged by its statement. Without a map nobody could tell.
+  if (!packed.length || filedFor({ ...is, id }, find).length || !get(`${APP_SETTINGS}/${GARDEN_MAP}`)) return true
+  const plotsOf = gardenOf(ask)
+  const barred = packed.flatMap((one) => {
+    const lot = (after(`${FINISHED_LOTS}/${one}`) ?? {}) as Partial<FinishedLot>
+    const { ok } = judgeLot(lot, (code) => {
+      const pieces = plotsOf(code, lot.tollPartnerId)
+      return pieces?.some(({ geometry }) => geometry) ? pieces[0] : undefined
+    })
+    return ok ? [] : (lot.code ?? one)
+  })
+  return insist(!barred.length, `Kênh này chặn container có lô chưa đủ điều kiện EUDR: ${barred.join(', ')}.`)
+}

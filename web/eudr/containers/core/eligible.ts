@@ -1,0 +1,32 @@
+// May a lot go under the deforestation regulation? All its garden plots must be located and compliant.
+import type { FinishedLot } from '#records/finished-lots'
+import type { Plot } from '#records/plots'
+
+export interface LotCompliance {
+  ok: boolean
+  total: number
+  resolved: number
+  compliant: number
+  missing: number
+}
+
+export const codesOf = ({ declaredSource, plotCodes }: Pick<FinishedLot, 'declaredSource' | 'plotCodes'>) =>
+  declaredSource?.plotCodes ?? plotCodes ?? []
+
+/** `locate`: the plot of a code, where somebody knows where it lies. */
+export function judgeLot(
+  lot: Parameters<typeof codesOf>[0],
+  locate: (code: string) => Pick<Plot, 'status'> | null | undefined,
+): LotCompliance {
+  const codes = codesOf(lot)
+  const found = codes.flatMap((code) => locate(code) ?? [])
+  const [total, resolved] = [codes.length, found.length]
+  const compliant = found.filter(({ status }) => status === 'compliant').length
+  return {
+    ok: !!total && resolved === total && compliant === resolved,
+    total,
+    resolved,
+    compliant,
+    missing: total - resolved,
+  }
+}
