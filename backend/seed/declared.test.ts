@@ -45,4 +45,4 @@ test('no sample record has a fault in its declaration, not even an unlikely valu
   }
   expect(faults.slice(0, 40)).toEqual([])
   expect(seen).toBeGreaterThan(400)
-}, 60_000)
+})
