@@ -52,7 +52,10 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
     return undefined
   }
   if ('doubleValue' in value && !Number.isFinite(Number(value.doubleValue))) return wrong
-  return is.split('|').includes(OF_VALUE[Object.keys(value)[0]!] ?? '') ? undefined : wrong
+  const fits = is.split('|')
+  // An emptied field for a number is stored as null.
+  if ('nullValue' in value && fits.includes('number')) return undefined
+  return fits.includes(OF_VALUE[Object.keys(value)[0]!] ?? '') ? undefined : wrong
 }
 
 /**

@@ -10,7 +10,7 @@ import { live } from 'lit-html/directives/live.js'
 import { completeSeconds, completeTime, isDay, maskSeconds, maskTime, showDay } from '#utils/dates'
 import { type Data, dataset } from './dataset'
 import { markField, type Objection } from './field-marks'
-import { objectionTo, readTyped, typedNumber, type NumberForm } from './number-field'
+import { objectionTo, readTyped, slipFrom, typedNumber, type NumberForm } from './number-field'
 import { redraw } from './screens'
 import type { Field } from './sheet-keys'
 import { shapeTime, slipOf } from './time-cell'
@@ -120,7 +120,9 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
               : now.text
           const input = target as HTMLInputElement
           input.value = text
-          markField(input, objection({ ...now, text }) ?? (clock && slipOf(input))) // the button that saves asks about what is unlikely
+          // The button that saves asks about what is unlikely.
+          const slip = () => (clock ? slipOf(input) : kind === 'number' ? slipFrom(stored, text, options, label) : undefined)
+          markField(input, objection({ ...now, text }) ?? slip())
           keep(row, column, { ...now, text }, stored)
           typed?.(row, column)
         }

@@ -5,7 +5,7 @@ import { faultOf } from '#utils/declared'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { markField, nameOf, type Objection, refusalOf } from './field-marks'
 import './retype'
-import { unlessTyped } from './unless-typed'
+import { storedIn, unlessTyped } from './unless-typed'
 
 export interface NumberForm {
   /** Fixed decimals. */
@@ -20,6 +20,8 @@ export interface NumberForm {
   /** What usually is: anything else is asked about once, before it is saved. */
   usual?: readonly [least: number, most: number]
   unit?: unknown
+  /** Others reckon with it: who empties a filled field is asked. */
+  counts?: boolean
   /** In place of these bounds: what a declaration says (`bounds` of `components/stands`). */
   judge?: (value: number) => Objection | undefined
 }
@@ -48,6 +50,38 @@ export function objectionTo(value: number, form: NumberForm, label = 'Số này'
   return faultOf({ name: '', holds: { value: { is: 'number', label, unit, min, max, usual } } }, 'value', value)
 }
 
+const figures = (value: number) =>
+  String(Math.abs(value))
+    .replace('.', '')
+    .replace(/^0+|0+$/g, '')
+
+/** The same number with its comma elsewhere, or with one figure too many or too few: 7,15 and 715, 18.520 and 185.220. */
+function isSlip(before: number, now: number) {
+  const ratio = Math.abs(now / before)
+  if (!(ratio > 5 || ratio < 0.2) || Math.min(figures(before).length, figures(now).length) < 3) return false
+  const [long, short] = [figures(before), figures(now)].sort((a, b) => b.length - a.length) as [string, string]
+  return long === short || [...long].some((_, at) => long.slice(0, at) + long.slice(at + 1) === short)
+}
+
+/** What a finger makes of the number that stood there is asked about, also where any such number can be. Both as texts. */
+export function slipFrom(stored: string, text: string, form: NumberForm, label = 'Số này'): Objection | undefined {
+  const [before, now] = [readTyped(stored, form), readTyped(text, form)]
+  if (before === null || now === null || !isSlip(before, now)) return undefined
+  return { text: `${label}: ${text}, trước là ${stored}`, unlikely: true }
+}
+
+/** The texts that stood in a field: who puts one back corrects himself. */
+const earlier = new WeakMap<HTMLInputElement, Set<string>>()
+
+function slipIn(input: HTMLInputElement, form: NumberForm): Objection | undefined {
+  const stored = storedIn(input) ?? ''
+  const known = earlier.get(input) ?? new Set()
+  earlier.set(input, known.add(stored))
+  if (known.has(input.value)) return undefined
+  if (input.value) return slipFrom(stored, input.value, form, nameOf(input))
+  return form.counts ? { text: `${nameOf(input) ?? 'Số này'}: để trống, trước là ${stored}`, unlikely: true } : undefined
+}
+
 /** When the field is left: the number in our own form, or what was typed, marked, when it is none. */
 export function settleNumber(input: HTMLInputElement, form: NumberForm = {}) {
   const number = readTyped(input.value, form)
@@ -56,7 +90,7 @@ export function settleNumber(input: HTMLInputElement, form: NumberForm = {}) {
     return null
   }
   input.value = typedNumber(number, form)
-  markField(input, number === null ? undefined : objectionTo(number, form, nameOf(input)))
+  markField(input, (number === null ? undefined : objectionTo(number, form, nameOf(input))) ?? slipIn(input, form))
   return readTyped(input.value, form) // with the decimals that the person now sees
 }
 

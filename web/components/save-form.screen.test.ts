@@ -77,13 +77,17 @@ test('what cannot be read, or cannot be, is said at its field and stops every sa
 
   openDialog({
     title: 'Phiếu',
-    body: () => numberField({ id: 'more', label: 'Số bành' }),
+    body: () => numberField({ id: 'more', label: 'Số bành', value: 1277 }),
     save: { label: 'Xong', run: save },
   })
   type('more', '-3')
   await press('Xong')
   expect([saved.length, document.querySelector('.k-problem')!.textContent]).toEqual([3, '✕ Số bành: không dưới 0'])
-  type('more', '')
+  type('more', '12770')
+  await press('Xong')
+  expect(document.querySelector('[role=alertdialog]')!.textContent).toContain('Số bành: 12770, trước là 1277')
+  await press('Xem lại')
+  type('more', '1277')
   await press('Xong')
   expect([saved.length, document.querySelector('.modal')]).toEqual([4, null])
 })

@@ -1,12 +1,15 @@
 // Before a form saves: what cannot be is refused at its field, what hardly is gets asked about once.
-import type { Declaration } from '#records/declaration'
+import type { Declaration, Held } from '#records/declaration'
 import { faultOf, faultsOf } from '#utils/declared'
 import { askOnce, type Dialog } from './dialog'
 import { markField, refusalOf } from './field-marks'
 
+const isReckonedWith = (held?: Held) => held?.is === 'year' || (held?.is === 'number' && !!held.usual)
+
 /** For a `numberField` or `dateField`, which then speak for themselves: `{ id, value, ...bounds(LOTS, 'dienTich') }`. */
 export const bounds = (declaration: Declaration, field: string) => ({
   judge: (value: number | string) => faultOf(declaration, field, value),
+  counts: isReckonedWith((declaration.holds as Record<string, Held | undefined>)[field]),
 })
 
 /**

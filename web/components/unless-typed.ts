@@ -8,6 +8,9 @@ const given = new WeakMap<Element, unknown>()
 export const holdsMore = (field: HTMLInputElement | HTMLTextAreaElement) =>
   given.has(field) && given.get(field) !== field.value
 
+/** What the store had when the field was last drawn; undefined where nobody said. */
+export const storedIn = (field: HTMLInputElement) => given.get(field) as string | undefined
+
 /** The screen was told of what stands in the field: what it keeps of it is its own matter. */
 export const wasTold = (field: HTMLInputElement) => given.has(field) && given.set(field, field.value)
 

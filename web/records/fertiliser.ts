@@ -215,7 +215,7 @@ const bagsOf = (label: string, min: number) =>
   ({ is: 'number', label, unit: 'bao', min, max: 5000, whole: true, many: true }) as const
 const year = { is: 'year', label: 'Năm', from: 2000, ahead: 2 } as const
 const past = (label: string) => ({ is: 'day', label, from: '2000-01-01', ahead: 0 }) as const
-const dose = { is: 'number', label: 'Định lượng', unit: 'kg/ha', min: 0, max: 3000, many: true } as const
+const dose = { is: 'number', label: 'Định lượng', unit: 'kg/ha', min: 0, max: 3000, usual: [0, 400], many: true } as const
 
 export const PLANS_HELD: Declaration<LotPlan> = {
   name: FERTILISER_PLANS,
@@ -232,7 +232,7 @@ export const PLANS_HELD: Declaration<LotPlan> = {
 
 export const DIARY_HELD: Declaration<DiaryRow> = {
   name: FERTILISER_DIARY,
-  holds: { nam: year, ngay: past('Ngày bón'), bao: bagsOf('Số bao', 0), dtBon: hectares('DT đã bón') },
+  holds: { nam: year, ngay: past('Ngày bón'), bao: { ...bagsOf('Số bao', 0), usual: [0, 300] }, dtBon: hectares('DT đã bón') },
   texts: ['loCode', 'loKey', 'doi', 'pp', 'ghiChu', 'createdByName'],
   lists: ['photos'],
 }
@@ -252,6 +252,6 @@ export const DOSES_HELD: Declaration<YearConfig> = {
   name: FERTILISER_CONFIG,
   holds: {
     dinhLuong: { is: 'rows', label: 'Dòng định lượng', of: { l1: dose, l2: dose } },
-    donGia: { is: 'number', label: 'Đơn giá', unit: 'đ/kg', min: 0, max: 200_000, many: true },
+    donGia: { is: 'number', label: 'Đơn giá', unit: 'đ/kg', min: 0, max: 200_000, usual: [0, 50_000], many: true },
   },
 }

@@ -132,9 +132,17 @@ export const DEVICES: Declaration<LabDevice> = {
     yearInUse: { is: 'year', label: 'Năm sử dụng', from: 1950, ahead: 1 },
     uValue: { is: 'number', label: 'Độ không đảm bảo đo U', min: 0 },
     reqValue: { is: 'number', label: 'Yêu cầu sử dụng', min: 0 },
-    cycleMonths: { is: 'number', label: 'Chu kỳ', unit: 'tháng', min: 0, max: LONGEST_CYCLE, whole: true },
+    cycleMonths: {
+      is: 'number',
+      label: 'Chu kỳ',
+      unit: 'tháng',
+      min: 0,
+      max: LONGEST_CYCLE,
+      usual: [0, 60],
+      whole: true,
+    },
     // A first calibration may be planned.
-    calibDate: { is: 'day', label: 'Mốc hiệu chuẩn', from: '1990-01-01', ahead: 731 },
+    calibDate: { is: 'day', label: 'Mốc hiệu chuẩn', from: '1990-01-01', ahead: 731, usualPast: 2200 },
     nextCalibDate: { is: 'day', label: 'Hạn hiệu chuẩn', from: '1990-01-01', ahead: 4400 },
     kiemTraTroLai: {
       is: 'rows',

@@ -7,7 +7,7 @@ import type { TestSheet } from './laboratory-sheets'
 
 const from = '2000-01-01'
 const day = (label: string, ahead = 0) => ({ is: 'day', label, from, ahead }) as const
-const quantity = { is: 'number', label: 'Số mẫu', min: 0, max: 200, whole: true } as const
+const quantity = { is: 'number', label: 'Số mẫu', min: 0, max: 200, usual: [0, 30], whole: true } as const
 
 export const SAMPLE_HELD: Declaration<SvrSample> = {
   name: SAMPLES,
@@ -19,6 +19,8 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
     packagesPerLot: { is: 'number', label: 'Số kiện một lô', min: 0, max: 1000 },
     sampleDate: day('Ngày sản xuất'),
     prepDate: day('Ngày soạn mẫu', 7),
+    liquidDate6: { ...day('Thanh lý mẫu SVR', 3660), usual: 400 },
+    liquidDate9: { ...day('Thanh lý mẫu CV', 3660), usual: 400 },
     qtyCB: quantity,
     qtyTRO: quantity,
     qtyBH: quantity,
@@ -27,7 +29,11 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
     qtyMAU: quantity,
     qtyML: quantity,
   },
-  rising: [['sampleDate', 'prepDate']],
+  rising: [
+    ['sampleDate', 'prepDate'],
+    ['prepDate', 'liquidDate6'],
+    ['prepDate', 'liquidDate9'],
+  ],
   tables: ['qtyAdjustLog'],
   others: 'text',
 }

@@ -69,8 +69,8 @@ export interface Panel {
 export const PANELS: Declaration<Panel> = {
   name: 'cansanluong_phancao',
   holds: {
-    dien_tich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 60, usual: [0.1, 10] },
-    so_cay_cao: { is: 'number', label: 'Số cây cạo', unit: 'cây', min: 0, max: 20_000, whole: true },
+    dien_tich: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0, max: 60, usual: [0.1, 5] },
+    so_cay_cao: { is: 'number', label: 'Số cây cạo', unit: 'cây', min: 0, max: 20_000, usual: [50, 2500], whole: true },
     ngay_hieuluc: { is: 'day', label: 'Ngày hiệu lực', from: '2000-01-01', ahead: 731, usual: 366 },
     ngay_hethieuluc: { is: 'day', label: 'Ngày hết hiệu lực', from: '2000-01-01', ahead: 731 },
   },

@@ -43,8 +43,8 @@ export interface ReturnedRubber {
 export const PLAN_FIGURES: Declaration<{ [Name in 'khNam' | 'khThang' | 'khTapDoan' | 'khNamTan']: number | null }> = {
   name: PLANS,
   holds: {
-    khNam: { is: 'number', label: 'Kế hoạch năm', unit: 'kg', min: 0, max: 50_000_000, usual: [10_000, 20_000_000] },
-    khThang: { is: 'number', label: 'Kế hoạch tháng', unit: 'kg', min: 0, max: 10_000_000, usual: [1_000, 4_000_000] },
+    khNam: { is: 'number', label: 'Kế hoạch năm', unit: 'kg', min: 0, max: 50_000_000, usual: [10_000, 5_000_000] },
+    khThang: { is: 'number', label: 'Kế hoạch tháng', unit: 'kg', min: 0, max: 10_000_000, usual: [1_000, 800_000] },
     khTapDoan: {
       is: 'number',
       label: 'Kế hoạch Tập đoàn giao',

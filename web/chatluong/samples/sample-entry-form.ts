@@ -251,18 +251,24 @@ const USUAL_LOTS = 40
 
 /** A slip of a year would give the lots numbers of another one. Days that a stored sample has already stay. */
 function isMeant(runs: readonly GradeRow[]) {
-  const { edited, prepDate, sampleDate } = entry
-  if (edited?.prepDate === prepDate && edited.sampleDate === sampleDate) return true
-  const [fault] = faultsOf(SAMPLE_HELD, { prepDate, sampleDate })
+  const { edited, prepDate, sampleDate, liquidDate6, liquidDate9 } = entry
+  const days = { prepDate, sampleDate, liquidDate6, liquidDate9 }
+  const entered = Object.fromEntries(
+    Object.entries(days).filter(([name, value]) => value !== (edited?.[name as keyof typeof days] ?? '')),
+  )
+  const faults = faultsOf(SAMPLE_HELD, entered, undefined, days)
+  const fault = faults.find(({ unlikely }) => !unlikely)
   if (fault) throw new Error(fault.text)
+  const unlikely = faults.map(({ text }) => text)
+  if (edited && !entered.prepDate && !entered.sampleDate) return askOnce(unlikely, dialog)
   const wait = daysBetween(sampleDate, prepDate)
-  const days = `Sản xuất ${showDay(sampleDate)}, soạn mẫu ${showDay(prepDate)}: cách nhau ${wait} ngày.`
+  const between = `Sản xuất ${showDay(sampleDate)}, soạn mẫu ${showDay(prepDate)}: cách nhau ${wait} ngày.`
   const many = runs
     .filter(({ qty }) => qty > USUAL_LOTS)
     .map(({ grade, from, to, qty }) => `${grade}: lô ${from} đến ${to} là ${qty} lô.`)
   const isOld = daysBetween(prepDate, today()) > USUAL_WAIT
   const old = `Soạn mẫu ${showDay(prepDate)}: đã lâu, xem lại năm.`
-  return askOnce([...(isOld ? [old] : []), ...(wait > USUAL_WAIT ? [days] : []), ...many], dialog)
+  return askOnce([...(isOld ? [old] : []), ...(wait > USUAL_WAIT ? [between] : []), ...many, ...unlikely], dialog)
 }
 
 async function confirmSaveSampleBatch() {

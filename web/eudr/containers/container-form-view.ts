@@ -217,7 +217,7 @@ const row = (lot: FinishedLot, free: number) => {
           aria-label="Số ${unit()} của lô ${lot.code}"
           .value=${live(text)}
           @input=${(event: Event) => act.setUnits(lot, valueOf(event))}
-          @change=${() => act.settleUnits(lot)}
+          @change=${({ target }: Event) => act.settleUnits(lot, target as HTMLInputElement)}
           @keydown=${(event: KeyboardEvent) => event.key === 'Enter' && event.preventDefault()}
         />
       </div>`,

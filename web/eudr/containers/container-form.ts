@@ -311,9 +311,12 @@ export const packing = {
     redraw()
   },
   /** The field was left: what was understood stands there. */
-  settleUnits(lot: FinishedLot) {
+  settleUnits(lot: FinishedLot, field: HTMLInputElement) {
     const { open } = form!
-    if (!isRefused(open, lot.id)) open.typed.delete(lot.id)
+    if (!isRefused(open, lot.id)) {
+      open.typed.delete(lot.id)
+      field.value = String(open.entries.get(lot.id) ?? '') // a row whose lot keeps its units is not drawn again
+    }
     redraw()
   },
 

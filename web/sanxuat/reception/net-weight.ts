@@ -29,8 +29,8 @@ export function netWeight() {
     /** Water and bins are never most of a load: a digit may be missing. */
     doubt(data: Weights) {
       const [net, most] = [data.netWeight, difference(data)]
-      return net && most && net < most / 2
-        ? `Khối lượng ròng ${showNumber(net)} kg, mà cân vào trừ cân ra là ${showNumber(most)} kg`
+      return most && (net ?? 0) < most / 2
+        ? `Khối lượng ròng ${showNumber(net ?? 0)} kg, mà cân vào trừ cân ra là ${showNumber(most)} kg`
         : ''
     },
     net: {
