@@ -3,7 +3,7 @@ import { Admin } from '#backend/documents/admin'
 import { openStore } from '#backend/documents/store'
 import { loadFolder } from '#backend/rules/index'
 import { withBackend } from '#backend/testing'
-import type { Declaration } from '#records/declaration'
+import type { Declaration, Held } from '#records/declaration'
 import { WORKBOOK_DAYS } from '#records/latex-workbook'
 import { BOOKS_HELD } from '#records/latex-workbook-held'
 import { PERSONNEL } from '#records/personnel'
@@ -15,6 +15,14 @@ interface SampleFile {
   sample?: (backend: unknown, small: boolean) => SampleRecords | Promise<SampleRecords>
 }
 
+/** How late something is entered says nothing of what stands there. */
+const anyAge = (declaration: Declaration): Declaration => ({
+  ...declaration,
+  holds: Object.fromEntries(
+    Object.entries(declaration.holds).map(([name, held]) => [name, { ...held!, usualPast: undefined } as Held]),
+  ),
+})
+
 test('no sample record has a fault in its declaration, not even an unlikely value', async () => {
   // In a store of its own nothing follows from a write: the company stands in seconds.
   const documents = new Admin(openStore(':memory:'))
@@ -24,7 +32,7 @@ test('no sample record has a fault in its declaration, not even an unlikely valu
   const all = Object.values(import.meta.glob<object>('/web/records/*.ts', { eager: true })).flatMap(Object.values)
   const declared = new Map(
     all.flatMap((one: Partial<Declaration> | null) =>
-      one && typeof one === 'object' && one.name && one.holds ? [[one.name, one as Declaration]] : [],
+      one && typeof one === 'object' && one.name && one.holds ? [[one.name, anyAge(one as Declaration)]] : [],
     ),
   )
   const faults: string[] = []

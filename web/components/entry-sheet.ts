@@ -121,7 +121,8 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
           const input = target as HTMLInputElement
           input.value = text
           // The button that saves asks about what is unlikely.
-          const slip = () => (clock ? slipOf(input) : kind === 'number' ? slipFrom(stored, text, options, label) : undefined)
+          const slip = () =>
+            clock ? slipOf(input) : kind === 'number' ? slipFrom(stored, text, options, label) : undefined
           markField(input, objection({ ...now, text }) ?? slip())
           keep(row, column, { ...now, text }, stored)
           typed?.(row, column)

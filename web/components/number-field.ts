@@ -60,7 +60,8 @@ function isSlip(before: number, now: number) {
   const ratio = Math.abs(now / before)
   if (!(ratio > 5 || ratio < 0.2) || Math.min(figures(before).length, figures(now).length) < 3) return false
   const [long, short] = [figures(before), figures(now)].sort((a, b) => b.length - a.length) as [string, string]
-  return long === short || [...long].some((_, at) => long.slice(0, at) + long.slice(at + 1) === short)
+  const without = (_: unknown, at: number) => long.slice(0, at) + long.slice(at + 1)
+  return long === short || Array.from({ length: long.length }, without).includes(short)
 }
 
 /** What a finger makes of the number that stood there is asked about, also where any such number can be. Both as texts. */
@@ -79,7 +80,9 @@ function slipIn(input: HTMLInputElement, form: NumberForm): Objection | undefine
   earlier.set(input, known.add(stored))
   if (known.has(input.value)) return undefined
   if (input.value) return slipFrom(stored, input.value, form, nameOf(input))
-  return form.counts ? { text: `${nameOf(input) ?? 'Số này'}: để trống, trước là ${stored}`, unlikely: true } : undefined
+  return form.counts
+    ? { text: `${nameOf(input) ?? 'Số này'}: để trống, trước là ${stored}`, unlikely: true }
+    : undefined
 }
 
 /** When the field is left: the number in our own form, or what was typed, marked, when it is none. */

@@ -215,7 +215,15 @@ const bagsOf = (label: string, min: number) =>
   ({ is: 'number', label, unit: 'bao', min, max: 5000, whole: true, many: true }) as const
 const year = { is: 'year', label: 'Năm', from: 2000, ahead: 2 } as const
 const past = (label: string) => ({ is: 'day', label, from: '2000-01-01', ahead: 0 }) as const
-const dose = { is: 'number', label: 'Định lượng', unit: 'kg/ha', min: 0, max: 3000, usual: [0, 400], many: true } as const
+const dose = {
+  is: 'number',
+  label: 'Định lượng',
+  unit: 'kg/ha',
+  min: 0,
+  max: 3000,
+  usual: [0, 400],
+  many: true,
+} as const
 
 export const PLANS_HELD: Declaration<LotPlan> = {
   name: FERTILISER_PLANS,
@@ -232,7 +240,12 @@ export const PLANS_HELD: Declaration<LotPlan> = {
 
 export const DIARY_HELD: Declaration<DiaryRow> = {
   name: FERTILISER_DIARY,
-  holds: { nam: year, ngay: past('Ngày bón'), bao: { ...bagsOf('Số bao', 0), usual: [0, 300] }, dtBon: hectares('DT đã bón') },
+  holds: {
+    nam: year,
+    ngay: { ...past('Ngày bón'), usualPast: 180 },
+    bao: { ...bagsOf('Số bao', 0), usual: [0, 300] },
+    dtBon: hectares('DT đã bón'),
+  },
   texts: ['loCode', 'loKey', 'doi', 'pp', 'ghiChu', 'createdByName'],
   lists: ['photos'],
 }
@@ -242,7 +255,7 @@ export const RECEIPTS_HELD: Declaration<FertiliserReceipt> = {
   holds: {
     nam: year,
     loai: { is: 'choice', label: 'Loại', of: ['nhap', 'dieuchuyen'] },
-    ngay: past('Ngày'),
+    ngay: { ...past('Ngày'), usualPast: 300 },
     // What a large team gets in a year is some 120 tonnes of one kind.
     kg: { is: 'number', label: 'Số kg phân', unit: 'kg', min: 0, max: 1_000_000, usual: [0, 200_000], many: true },
   },

@@ -159,7 +159,7 @@ export const DEVICE_RECORDS: Declaration<DeviceRecord> = {
   name: EQUIPMENT_RECORDS,
   holds: {
     // Done, not planned; a device's clock may run ahead at midnight.
-    ngay: { is: 'day', label: 'Ngày thực hiện', from: '1990-01-01', ahead: 1 },
+    ngay: { is: 'day', label: 'Ngày thực hiện', from: '1990-01-01', ahead: 1, usualPast: 1900 },
     hanKeTiep: { is: 'day', label: 'Hạn kế tiếp', from: '1990-01-01', ahead: 3700, usual: 1900 },
     uValue: { is: 'number', label: 'U', min: 0 },
     reqValue: { is: 'number', label: 'Yêu cầu sử dụng', min: 0 },

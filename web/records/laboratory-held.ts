@@ -39,20 +39,20 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
 }
 export const RECEIPT_OF_DAY_HELD: Declaration<SampleDelivery> = {
   name: RECEIVE_LOG,
-  holds: { receiveDate: day('Ngày nhận') },
+  holds: { receiveDate: { ...day('Ngày nhận'), usualPast: 60 } },
   others: 'text',
 }
 export const LATEX_SAMPLE_HELD: Declaration<LatexSample> = {
   name: LATEX_SAMPLES,
   orderedBy: 'createdAt',
-  holds: { sampleDate: day('Ngày soạn') },
+  holds: { sampleDate: { ...day('Ngày soạn'), usualPast: 60 } },
   others: 'text',
 }
 export const LATEX_RECEIPT_HELD: Declaration<LatexReceipt> = {
   name: LATEX_RECEIVE_LOG,
   orderedBy: 'receiveDate',
   holds: {
-    receiveDate: day('Ngày nhận'),
+    receiveDate: { ...day('Ngày nhận'), usualPast: 60 },
     volume: { is: 'number', label: 'Thể tích lô', unit: 'lít', min: 0, max: 2_000_000, usual: [100, 200_000] },
   },
   others: 'text',

@@ -130,7 +130,14 @@ export interface Instruction extends Stamped {
 export const CONT_TONS_MAC_DINH = 20
 
 const tons = { is: 'number', label: 'Khối lượng', unit: 'tấn', min: 0, max: 100_000, usual: [0.5, 3000] } as const
-const contractDate = { is: 'day', label: 'Ngày hợp đồng', from: '2010-01-01', ahead: 366, usual: 31 } as const
+const contractDate = {
+  is: 'day',
+  label: 'Ngày hợp đồng',
+  from: '2010-01-01',
+  ahead: 366,
+  usual: 31,
+  usualPast: 300,
+} as const
 /** Rubber is sold up to a year ahead, now and then for longer. */
 const deliveryDate = { is: 'day', label: 'Ngày giao', from: '2010-01-01', ahead: 1100, usual: 400 } as const
 

@@ -49,7 +49,7 @@ const weight = { is: 'number', unit: 'kg', min: 0, max: 500_000 } as const
 export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
   name: SCRAP_ENTRIES,
   holds: {
-    date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0 },
+    date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0, usualPast: 60 },
     weight: { ...weight, label: 'Khối lượng tươi', usual: [1, 100_000] },
     drcPercent: { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [20, 90] },
     dryWeight: { ...weight, label: 'Quy khô' },

@@ -68,7 +68,7 @@ export type SupervisionEntry = ViolationEntry | InspectionEntry
 export const FINDINGS: Declaration<ViolationEntry & Pick<InspectionEntry, 'diemTru'>> = {
   name: SUPERVISION_ENTRIES,
   holds: {
-    ngay: { is: 'day', label: 'Ngày', from: '2020-01-01', ahead: 1 },
+    ngay: { is: 'day', label: 'Ngày', from: '2020-01-01', ahead: 1, usualPast: 60 },
     soCay: { is: 'number', label: 'Số cây đã xem', unit: 'cây', min: 0, max: 20_000, usual: [0, 1000], whole: true },
     diemTru: { is: 'number', label: 'Điểm trừ', min: 0, max: 1000 },
   },

@@ -181,7 +181,7 @@ export const STOCK_HELD: Declaration<TollStock> = {
   counts: ['saves'],
 }
 
-const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0 } as const
+const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 0, usualPast: 60 } as const
 const onTruck = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 60_000, usual: [10, 45_000] } as const
 const drc = { is: 'number', label: 'DRC', unit: '%', min: 0, max: 100, usual: [15, 90] } as const
 
