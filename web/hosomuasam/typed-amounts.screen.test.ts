@@ -8,7 +8,7 @@ test('a text that stops being an amount leaves what was stored', () => {
     field.value = value
     stored = amountSoFar(field, stored)
   }
-  settleAmount(field)
+  settleAmount(field, () => {})
   expect([stored, field.value, field.classList.contains('is-invalid')]).toEqual([14_900_000, '1.85O.000', true])
   field.value = '1.850.000'
   expect(amountSoFar(field, stored)).toBe(1_850_000)
@@ -21,11 +21,13 @@ test('prices and rates in dong are read as foreign quotations write them, quanti
     field.value = text
     return typedAmount(field)
   }
-  const cases: [path: string, text: string, amount: number][] = [
+  const cases: [path: string, text: string, amount: number | undefined][] = [
     ['items.0.g.1', '450,000', 450_000],
     ['items.0.dg', '14,900,000', 14_900_000],
     ['dong.0.ty_gia', '25,450', 25_450],
     ['items.0.sl', '2,125', 2.125],
+    ['items.0.vat', '8%', 8],
+    ['items.0.vat', '104', undefined],
   ]
   for (const [path, text, amount] of cases) expect(typed(path, text), path).toBe(amount)
 })

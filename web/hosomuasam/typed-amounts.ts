@@ -1,5 +1,7 @@
 // Amounts in fields that save by themselves: what cannot be read stays typed and marked, and the stored one stays, too.
-import { markField } from '#components/field-marks'
+import { askOnce } from '#components/dialog'
+import { markField, nameOf } from '#components/field-marks'
+import { slipFrom } from '#components/number-field'
 import '#components/retype'
 import { readAmount, readShown } from '#utils/numbers'
 import { dinhDangSo } from './core/numbers'
@@ -8,13 +10,16 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 
 /** Prices and rates in dong have no three decimals: "450,000", as on foreign quotations, is 450.000. */
 const IN_DONG = /(^|\.)(g\.\d|dg|ty_gia|vnd_sao_ke|han_muc_nho_le)$/
-const read = ({ value, dataset: { k, bk } }: Field) => (IN_DONG.test(k ?? bk ?? '') ? readAmount : readShown)(value)
+const IN_PERCENT = /(^|\.)vat(_pct)?$/
+const pathOf = ({ dataset: { k, bk } }: Field) => k ?? bk ?? ''
+const read = (field: Field) => (IN_DONG.test(pathOf(field)) ? readAmount : readShown)(field.value)
+const most = (field: Field) => (IN_PERCENT.test(pathOf(field)) ? 100 : Infinity)
 
 /** '' for an emptied field; undefined for what is no amount: the stored one stays. */
 export function typedAmount(field: Field) {
   if (!field.value.trim()) return ''
   const number = read(field)
-  return number === null || number < 0 ? undefined : number
+  return number === null || number < 0 || number > most(field) ? undefined : number
 }
 
 const before = new WeakMap<Field, unknown>()
@@ -24,11 +29,21 @@ export function amountSoFar(field: Field, stored: unknown) {
   return typedAmount(field) ?? before.get(field) ?? ''
 }
 
-/** When the field is left: as it was understood, or as it was typed, marked. */
-export function settleAmount(field: Field) {
+/**
+ * When the field is left: as it was understood, or as it was typed, marked. What looks like a slip of the amount before is
+ * asked about, and `putBack` stores that one again.
+ */
+export function settleAmount(field: HTMLInputElement, putBack: (stored: unknown) => void) {
+  const stored = before.get(field)
   before.delete(field)
   const amount = typedAmount(field)
+  if (amount === undefined) {
+    const number = read(field)
+    const why = number === null ? 'Không đọc được số này' : number < 0 ? 'Không được âm' : `Không quá ${most(field)}%`
+    return markField(field, { text: why })
+  }
   if (amount) field.value = dinhDangSo(amount)
-  const negative = amount === undefined && read(field) !== null
-  markField(field, amount === undefined ? { text: negative ? 'Không được âm' : 'Không đọc được số này' } : undefined)
+  markField(field)
+  const slip = amount && stored ? slipFrom(dinhDangSo(stored), field.value, { amount: true }, nameOf(field)) : undefined
+  if (slip) void askOnce([slip.text], field).then((sure) => sure || putBack(stored))
 }

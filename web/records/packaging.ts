@@ -33,6 +33,6 @@ export const BALE_TYPE_HELD: Declaration<BaleType> = {
       usual: [5, 50],
     },
     balesPerPackage: { ...count, label: 'Số bành một kiện', max: 500, usual: [1, 60] },
-    packagesPerLot: { ...count, label: 'Số kiện một lô', max: 500, usual: [1, 60] },
+    packagesPerLot: { ...count, label: 'Số kiện một lô', max: 500, usual: [1, 12] },
   },
 }

@@ -163,7 +163,16 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   else if (field.type === 'checkbox') ghiO(k!, (field as HTMLInputElement).checked)
   else if (t === 'ngay') return takeDay(field, k!)
   else {
-    if (t === 'so') settleAmount(field)
+    const pack = S.goi
+    const putBack = (stored: unknown) => {
+      if (S.goi !== pack) return
+      ghiO(k!, stored)
+      field.value = shown(k!, 'so')
+      field.focus()
+      henLuu()
+      redraw()
+    }
+    if (t === 'so') settleAmount(field as HTMLInputElement, putBack)
     return // what was typed is there already
   }
   henLuu()

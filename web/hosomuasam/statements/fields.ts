@@ -11,6 +11,8 @@ import { on } from '#hosomuasam/events'
 import { toast } from '#hosomuasam/messages'
 import { chiXem } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
+import { PAPER_DAY } from '#records/procurement-held'
+import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
 import { tachDs } from './core/statement'
 import { B, henLuuBk } from './statements'
@@ -87,13 +89,21 @@ on<Field>('change', '[data-bk]', (field) => {
   if (field instanceof HTMLSelectElement) return take(path!, field.value)
   if (field.type === 'checkbox') return take(path!, field.checked)
   if (kieu === 'nguoi') return rename(path!, field.value.trim())
-  if (kieu === 'so') settleAmount(field)
+  const statement = B.bk
+  if (kieu === 'so')
+    settleAmount(field, (stored) => {
+      if (B.bk !== statement) return
+      take(path!, stored)
+      field.value = shown(path!, 'so')
+      field.focus()
+    })
   if (kieu === 'ma') field.value = field.value.trim().toUpperCase()
   if (kieu !== 'ngay') return // what was typed is there already
   const day = docNgayGanNhat(field.value)
-  if (day === null) {
+  const fault = day === null ? undefined : faultOf(PAPER_DAY, 'day', day)
+  if (day === null || (fault && !fault.unlikely)) {
     field.classList.add('is-invalid')
-    return toast(`“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`, 'loi')
+    return toast(fault?.text ?? `“${field.value}” không phải ngày hợp lệ — gõ kiểu 05/10/2026 hoặc 5/10`, 'loi')
   }
   field.value = ddmm(day)
   take(path!, day)
