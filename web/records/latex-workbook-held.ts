@@ -182,7 +182,7 @@ export const SLIP_HELD: Declaration<ExportSlip> = {
   name: 'latexLyTamXuat',
   holds: {
     ngay: day('Ngày xuất', 60, 7),
-    hanNgay: day('Hoàn tất trước ngày', 366, 60),
+    hanNgay: { ...day('Hoàn tất trước ngày', 366, 60), usualPast: 60 },
     rows: { is: 'rows', label: 'Dòng', of: SLIP_ROW_HELD.holds },
   },
 }

@@ -208,7 +208,7 @@ export interface SupplySession {
 export const SESSIONS_HELD: Declaration<SupplySession> = {
   name: SUPPLY_SESSIONS,
   holds: {
-    startDate: { is: 'day', label: 'Từ ngày', from: '2015-01-01', ahead: 400, usual: 100 },
+    startDate: { is: 'day', label: 'Từ ngày', from: '2015-01-01', ahead: 400, usual: 100, usualPast: 200 },
     endDate: { is: 'day', label: 'Đến ngày', from: '2015-01-01', ahead: 800, usual: 200 },
     status: { is: 'choice', label: 'Trạng thái', of: ['open', 'closed'] },
   },

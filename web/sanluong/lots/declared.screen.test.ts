@@ -126,7 +126,7 @@ test('a form from descriptions', async () => {
   type('t_ngay_hieuluc', '2026-02-01')
   type('t_dien_tich', '20')
   press('Lưu')
-  await expect.poll(() => dialogs().at(-1)!.textContent).toContain('Diện tích: 20, thường từ 0,1 đến 10 ha')
+  await expect.poll(() => dialogs().at(-1)!.textContent).toContain('Diện tích: 20, thường từ 0,1 đến 5 ha')
   press('Đúng')
   await expect.poll(() => saved).toMatchObject([{ dien_tich: 20, so_cay_cao: -4 }])
   await expect.poll(() => dialogs().length).toBe(0)
