@@ -41,7 +41,6 @@ export interface CellOptions {
   signed?: boolean
   /** What the record may hold there: `bounds(TRUCK_HELD, 'can1')`. */
   judge?: (value: number | string) => Objection | undefined
-  counts?: boolean
   /** Of a select: value and label. */
   options?: readonly (readonly [string | number, string])[]
   wide?: boolean
@@ -70,7 +69,7 @@ function cell(id: string, value: unknown, type: CellOptions['type'], options: Ce
   const changed = ({ target }: Event) => change?.((target as HTMLInputElement).value)
   if (type === 'num' || type === 'kg') {
     const tell = () => change?.(_v(id))
-    const bounds = { signed: options.signed, amount: type === 'kg', judge: options.judge, counts: options.counts }
+    const bounds = { signed: options.signed, amount: type === 'kg', judge: options.judge }
     return numberField({ id, value, disabled, placeholder: options.placeholder, change: tell, ...bounds })
   }
   const stored = unlessTyped(value)
