@@ -22,7 +22,7 @@ import { mayWrite } from '#sanluong/rights'
 import { body, card, head, load, mayNot, monthNow, months, yearNow, yearSelect } from './year-card'
 
 type Returned = ReturnedRubber & { id: string }
-const returned = { ...card(), rows: [] as Returned[], amount: null as number | null, note: '', team: '', month: '' }
+const returned = card({ rows: [] as Returned[], amount: null as number | null, note: '', team: '', month: '' })
 
 export const loadQuiTraList = () =>
   load(

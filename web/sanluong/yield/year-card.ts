@@ -21,8 +21,9 @@ interface Card {
 export const yearNow = () => Number(today().slice(0, 4))
 export const monthNow = () => today().slice(5, 7)
 const cards: Card[] = []
-export function card(): Card {
-  const one: Card = { year: yearNow(), state: 'loading', changed: false }
+/** With what the card holds besides: of a copy nobody would know that something was typed. */
+export function card<More extends object>(more: More): Card & More {
+  const one = { year: yearNow(), state: 'loading' as const, changed: false, ...more }
   cards.push(one)
   return one
 }

@@ -47,13 +47,12 @@ async function savePlan(year: number, make: (stored: Partial<YearPlan>) => Parti
 // ---- yield plan
 
 type TeamPlan = { khNam?: number | null; khThang?: number | null }
-const yieldPlan = {
-  ...card(),
+const yieldPlan = card({
   group: null as number | null,
   teams: {} as Record<string, TeamPlan>,
   /** As it was read. */
   shown: {} as Partial<YearPlan>,
-}
+})
 
 export const loadKhSl = () =>
   load(yieldPlan, planOf, (plan) => {
@@ -150,14 +149,13 @@ function yieldForm() {
 
 // ---- purchase plan
 
-const purchase = {
-  ...card(),
+const purchase = card({
   total: null as number | null,
   byMonth: {} as Record<string, number | null>,
   savedAt: '',
   /** As it was read. */
   shown: {} as PurchasePlan,
-}
+})
 
 export const loadKhTm = () =>
   load(purchase, planOf, ({ thuMua = {} }) => {
