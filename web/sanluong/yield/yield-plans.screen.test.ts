@@ -31,6 +31,9 @@ test('a plan of a year takes what was changed in the form, and leaves the other 
   expect(save.disabled).toBe(false)
   expect(documents.get(`sanluong_kehoach_sl/${year}`)).toMatchObject({ doi: { J: { khNam: 5000 } } })
   type('[aria-label="Kế hoạch năm của Jalvo"]', '')
+  const reload = new Event('beforeunload', { cancelable: true })
+  globalThis.dispatchEvent(reload)
+  expect(reload.defaultPrevented).toBe(true)
   documents.commit([
     { set: `sanluong_kehoach_sl/${year}`, data: { khTapDoan: 9, doi: { K: { khNam: 7500 } } }, merge: true },
   ])
