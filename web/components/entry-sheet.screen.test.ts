@@ -119,6 +119,11 @@ test('Enter leads from the last row to the next table and the save button; copie
   expect(['a1', 'b1', 'a2', 'b2', 'a3'].map((label) => at(label).value)).toEqual(['10', '1,2', '11', 'x', ''])
   expect([sheet.count, sheet.wrong]).toEqual([4, 1])
   forget('sheet')
+
+  document.body.innerHTML = '<input inputmode="decimal" value="7">' // a single field takes no two cells
+  const again = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData })
+  document.querySelector('input')!.dispatchEvent(again)
+  expect([again.defaultPrevented, document.querySelector('input')!.value]).toEqual([true, '7'])
 })
 
 test('fields with ids: rows that are hidden or have none are passed over', () => {

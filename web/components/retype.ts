@@ -1,8 +1,9 @@
 // Numbers and times are typed anew, not mended: who taps, clicks or tabs into a filled field and types replaces its value.
 // A second press sets the mark, for a correction. It holds for all fields of the page with the keyboard for numbers.
+import { notify } from '#utils/notify'
 import { readAmount, readNumber } from '#utils/numbers'
 import { markField } from './field-marks'
-import { pasteCells, sheetKeys } from './sheet-keys'
+import { pastedCells, pasteCells, sheetKeys } from './sheet-keys'
 
 const numeric = 'input[inputmode=decimal], input[inputmode=numeric]'
 const fieldOf = ({ target }: Event) =>
@@ -51,8 +52,12 @@ const TABLES = 'table.k-edit, table.k-sheet'
 function enter(event: KeyboardEvent) {
   if (event.key === 'Enter' && !event.defaultPrevented && fieldOf(event)?.closest(TABLES)) sheetKeys(event)
 }
-const paste = (event: ClipboardEvent) => {
+function paste(event: ClipboardEvent) {
   if ((event.target as Element).closest?.(TABLES)) pasteCells(event)
+  // One field takes one cell: browsers put a blank between them, and 12 with 500 would be 12.500.
+  if (event.defaultPrevented || !fieldOf(event) || !pastedCells(event.clipboardData?.getData('text') ?? '')) return
+  event.preventDefault()
+  notify('Vừa dán nhiều ô vào một ô số: chép từng ô một.', 'warning')
 }
 
 /** What was typed in a list of hours or minutes, and when. */

@@ -132,7 +132,7 @@ export const WALLET_SETTINGS: Declaration<WalletSettings> = {
 export const WALLET_HOLDS = {
   name: FUEL_WALLETS,
   holds: {
-    lit: { is: 'number', label: 'Số lít', unit: 'L', min: 0, max: 30_000 },
+    lit: { is: 'number', label: 'Số lít', unit: 'L', min: 0, max: 30_000, usual: [1, 3000] },
     hanMucUng: { is: 'number', label: 'Hạn mức ứng trước', unit: 'L', min: 0, max: 10_000, usual: [0, 2000] },
   },
 } satisfies Declaration<Pick<FuelWallet, 'hanMucUng'> & { lit: number }>

@@ -53,7 +53,7 @@ export interface HarvestRecord {
   nongTruong?: string
 }
 
-const kg = (label: string) => ({ is: 'number', label, unit: 'kg', min: 0, max: 60_000 }) as const
+const kg = (label: string) => ({ is: 'number', label, unit: 'kg', min: 0, max: 60_000, usual: [0, 25_000] }) as const
 
 /** A purchase truck that somebody types in; what Wex accepted is taken as it says. */
 export const TYPED_TRUCKS: Declaration<HarvestRecord> = {

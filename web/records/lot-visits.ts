@@ -35,7 +35,7 @@ export const LOT_VISITS: Declaration<LotVisit & { bao?: Four; dtBon?: number; dt
   name: VISITS,
   holds: {
     ngay: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 0, usualPast: 60 },
-    bao: { is: 'number', label: 'Số bao', unit: 'bao', min: 0, max: 5000, whole: true, many: true },
+    bao: { is: 'number', label: 'Số bao', unit: 'bao', min: 0, max: 5000, usual: [0, 300], whole: true, many: true },
     dtBon: { is: 'number', label: 'Diện tích thấy đã bón', unit: 'ha', min: 0, max: 300 },
     dtLo: { is: 'number', label: 'Diện tích lô', unit: 'ha', min: 0, max: 300 },
   },

@@ -129,7 +129,7 @@ export interface Instruction extends Stamped {
 /** Tonnes that a container takes when nobody says otherwise. */
 export const CONT_TONS_MAC_DINH = 20
 
-const tons = { is: 'number', label: 'Khối lượng', unit: 'tấn', min: 0, max: 100_000, usual: [0.5, 3000] } as const
+const tons = { is: 'number', label: 'Khối lượng', unit: 'tấn', min: 0, max: 100_000, usual: [0.5, 1000] } as const
 const contractDate = {
   is: 'day',
   label: 'Ngày hợp đồng',

@@ -51,7 +51,7 @@ export interface OrderLine {
 /** Photocopies are counted by the page. */
 export const ORDER_LINES = {
   name: `${SUPPLY_ORDERS}/items`,
-  holds: { quantity: { is: 'number', label: 'Số lượng', min: 1, max: 100_000, usual: [1, 300], whole: true } },
+  holds: { quantity: { is: 'number', label: 'Số lượng', min: 1, max: 100_000, usual: [1, 60], whole: true } },
 } satisfies Declaration<OrderLine>
 
 /** Who did what at one stage. */
