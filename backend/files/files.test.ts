@@ -39,7 +39,8 @@ const folder = mkdtempSync(join(tmpdir(), 'files-'))
 const files = openFiles({
   folder,
   file: ':memory:',
-  rules: fileRules,
+  // A folder whose files may also be changed.
+  rules: { ...fileRules, scans: { read: ({ caller }) => !!caller, write: ({ caller }) => !!caller } },
   get,
   find: () => [],
   mayOf: (caller, reading) => (right) =>
@@ -80,7 +81,7 @@ afterAll(async () => {
 
 test('keeps a file with its metadata, lists it, gives an address that anybody can open, and deletes it', async () => {
   const bytes = Buffer.from('--Cân mủ\r\n\r\n--x--\r\n')
-  const scan = ref(as('lan'), 'qlcl/suppliers/ncc 1/1_Gi_y.txt')
+  const scan = ref(as('lan'), 'scans/suppliers/ncc 1/1_Gi_y.txt')
   await uploadBytes(scan, bytes, { contentType: 'text/plain', customMetadata: { ten: 'Giấy chứng nhận.txt' } })
   expect(await getMetadata(scan)).toMatchObject({
     size: bytes.length,
@@ -89,12 +90,12 @@ test('keeps a file with its metadata, lists it, gives an address that anybody ca
   })
   await updateMetadata(scan, { customMetadata: { loai: 'scan' } })
   expect(files.find(scan.fullPath)?.custom).toEqual({ ten: 'Giấy chứng nhận.txt', loai: 'scan' })
-  await uploadBytes(ref(as('lan'), 'qlcl/suppliers/empty'), new Uint8Array())
+  await uploadBytes(ref(as('lan'), 'scans/suppliers/empty'), new Uint8Array())
 
-  const { items, prefixes } = await listAll(ref(as('lan'), 'qlcl/suppliers'))
+  const { items, prefixes } = await listAll(ref(as('lan'), 'scans/suppliers'))
   expect([items, prefixes].map((refs) => refs.map(({ fullPath }) => fullPath))).toEqual([
-    ['qlcl/suppliers/empty'],
-    ['qlcl/suppliers/ncc 1'],
+    ['scans/suppliers/empty'],
+    ['scans/suppliers/ncc 1'],
   ])
 
   const address = await getDownloadURL(scan)
@@ -216,11 +217,11 @@ test('an upload that was begun earlier does not replace a proof that has been st
 })
 
 test('a stored page cannot act in the name of who opens it', async () => {
-  const place = ref(as('lan'), 'qlcl/suppliers/page')
+  const place = ref(as('lan'), 'scans/suppliers/page')
   const page = Buffer.from('<script>alert(1)</script>')
   const sent = async (contentType: string, way: (type: { contentType: string }) => Promise<unknown>) => {
     await way({ contentType })
-    const { headers } = await fetch(`http://127.0.0.1:${port}${files.url('qlcl/suppliers/page')}`)
+    const { headers } = await fetch(`http://127.0.0.1:${port}${files.url('scans/suppliers/page')}`)
     const sandboxed = headers.get('content-security-policy')!.includes('sandbox')
     return [headers.get('content-type'), headers.get('x-content-type-options'), sandboxed]
   }
