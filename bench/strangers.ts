@@ -171,6 +171,15 @@ const appends = (path: string, count: number) => ({
     },
   ],
 })
+const oneMore = (path: string, n: number) => ({
+  transform: {
+    document: `${root}/${path}`,
+    fieldTransforms: [{ fieldPath: 'a', appendMissingElements: { values: [text(`more ${n}`)] } }],
+  },
+})
+const again = (path: string, count: number, times: number) => ({
+  writes: [...appends(path, count).writes, ...many(times, (n) => oneMore(path, n))],
+})
 const mixed = (more: object) =>
   from('eudrOrders', { where: { compositeFilter: { op: 'AND', filters: [own] }, ...more } })
 
@@ -181,6 +190,7 @@ const requests: [what: string, who: string, method: string, body: object, expect
   ['sorted as lists are', 'employee', 'runQuery', sorted(['at']), 200],
   ['5,000 entries added to a list', 'nobody', 'commit', appends('notes/a', 5000), 403],
   ['60,000 entries added to a list', 'employee', 'commit', appends('notes/a', 60_000), 403],
+  ['20,000 entries, one more 2,000 times', 'employee', 'commit', again('notes/a', 20_000, 2000), 400],
   ['two filters in one', 'partner', 'runQuery', mixed({ fieldFilter: own.fieldFilter }), 400],
   ['the same with a unary one', 'partner', 'runQuery', mixed({ unaryFilter: { ...field('a'), op: 'IS_NULL' } }), 400],
   [

@@ -19,7 +19,7 @@ import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
 import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, mayWrite, staff } from './people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, isSeldom, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
 import { holds, type Right } from '#utils/rights'
 import { rightsOf } from './rights-of'
@@ -99,8 +99,8 @@ export function isOwnPhoto({ file }: Ask, address: unknown, folder: string, belo
 const isNewAlert = (ask: Ask) => {
   const { reportedBy, readBy, createdAt, evidencePhotoUrl: photo } = ask.next!
   const mine = reportedBy === ask.caller?.uid && isDeepStrictEqual(readBy, []) && isJustNow(createdAt)
-  if (!areFew(ask, STRANGER_ALERTS)) return false
-  return mine && (!photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`)))
+  if (!mine || !areFew(ask, STRANGER_ALERTS) || !isSeldom(ask, STRANGER_ALERTS, 'reportedBy', 'createdAt')) return false
+  return !photo || isOwnPhoto(ask, photo, 'patrol_evidence', (name) => name.endsWith(`_${ask.id}.jpg`))
 }
 /** For the people of the department that reported it, its heads, and who sees all units. */
 export const isToldIn = (ask: Asks, department: () => unknown) =>

@@ -10,6 +10,7 @@ import {
   getDocs,
   onSnapshot,
   runTransaction,
+  serverTimestamp,
   setDoc,
   updateDoc,
   writeBatch,
@@ -75,7 +76,7 @@ test('an auditor sees what an administrator sees, also live, and stores nothing 
       .set(doc(db, 'pdpConsents', uid), { action: 'agree' }, { merge: true })
       .set(doc(collection(db, 'pdpConsents', uid, 'history')), { muc: 'chung' })
   await consent('giam')
-    .set(doc(collection(db, 'pdpYeuCau')), { uid: 'giam' })
+    .set(doc(collection(db, 'pdpYeuCau')), { uid: 'giam', at: serverTimestamp() })
     .commit()
   expect(documents.get('pdpConsents/giam')).toEqual({ action: 'agree' })
   await expect(consent('khac').commit()).rejects.toThrow('Chế độ Giám sát')
