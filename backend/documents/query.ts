@@ -274,8 +274,10 @@ function compile({ parent, structuredQuery }: Query): CompiledQuery {
     }
     return 0
   }
-  const limit = typeof message.limit === 'object' ? message.limit.value : message.limit
-  if ((limit ?? 0) < 0 || (message.offset ?? 0) < 0) throw invalid('Limit and offset are not negative')
+  const limit = typeof message.limit === 'object' ? message.limit?.value : message.limit
+  // With a text the search would never know that it is at its end.
+  for (const one of [limit ?? 0, message.offset ?? 0])
+    if (!Number.isSafeInteger(one) || one < 0) throw invalid('Limit and offset are whole numbers, and not negative')
   const existing = readers.filter((_, i) => orders[i]!.field !== name)
 
   return {

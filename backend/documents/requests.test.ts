@@ -58,6 +58,8 @@ test('what each reader would take for something else is refused, and so is what 
     query({ where: nested(500) }),
     query({ where: { compositeFilter: { op: 'AND', filters: many(200, () => equal) } } }),
     query({ orderBy: many(300, (i) => field(`f${i}`)) }),
+    query({ limit: 'x' }),
+    query({ offset: '5' }),
     write({ update, delete: `${root}/auditLogs/b` }),
     write({ update: { ...update, fields: { a: { stringValue: 'x', nullValue: null } } } }),
     write({ update, currentDocument: { exists: false, updateTime: '2026-01-01T00:00:00Z' } }),
