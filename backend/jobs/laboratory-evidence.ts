@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
 import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
+import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { CONTROL_SHEETS, ENV_SHEETS } from '#records/laboratory-registers'
@@ -29,21 +30,22 @@ function lostOf(before: Data, after: Data): Data {
 function keep({ documents }: Backend, name: string, id: string, before: Data, after: Data | null) {
   const lost = after ? lostOf(before, after) : before
   if (!Object.keys(lost).length) return
-  const userId = (after?.updatedBy as string | undefined) ?? null
-  const person = userId ? documents.get<Personnel>(`${PERSONNEL}/${userId}`) : null
+  // Some registers name the person, others his account.
+  const by = String(after?.updatedBy ?? '')
+  const person = by && !by.includes('/') ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null
   documents.set(`${AUDIT_LOG_COLLECTION}/${newId()}`, {
     action: after ? 'update' : 'delete',
     collection: name,
     docId: id,
     timestamp: new Date().toISOString(),
-    userId,
-    userName: (person && userName(person)) || userId || '',
+    userId: person ? by : null,
+    userName: (person && userName(person)) || by,
     reason: '',
     metadata: { before: lost },
   } satisfies LabAction)
 }
 
-for (const name of [EQUIPMENT_RECORDS, CALIBRATION_LIST, ENV_SHEETS, CONTROL_SHEETS])
+for (const name of [EQUIPMENT_RECORDS, CALIBRATION_LIST, ENV_SHEETS, CONTROL_SHEETS, PT_ROUNDS, AUDIT_ROUNDS])
   onWrite(name, ({ backend, id, before, after, judged }) => {
     if (judged && before) keep(backend, name, id, before, after)
   })

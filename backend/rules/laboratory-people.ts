@@ -18,8 +18,10 @@ import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
 import { insist } from './refusal'
 
+/** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */
+const read = (ask: Ask) => inLab(ask) && (isAdmin(ask) || ask.may('laboratory.work') || isOwn(ask))
 const kept = (write: (ask: Ask) => boolean): Rule => ({
-  read: inLab,
+  read,
   write: (ask) => worksInLab(ask, WITH_LISTS) && (onlyTicks(ask) || write(ask)),
 })
 
@@ -60,6 +62,11 @@ function provesHimself(ask: Ask) {
   return changed(ask).some((name) => proof.includes(name)) && someRows(ask.next?.accuracyTestRecords)
 }
 const PROOF = ['accuracyTestRecords', 'userId']
+/** A new colleague works under supervision until somebody else ends it. */
+const freesHimself = (ask: Ask) =>
+  (isOwn(ask) || ask.next?.userId === ask.caller?.uid) &&
+  !!ask.doc?.supervisedFrom &&
+  changed(ask).some((name) => name === 'supervisedFrom' || name === 'supervisedUntil')
 
 /** Whether a course has helped, somebody else judges. */
 function judgesOwnCourse(ask: Ask) {
@@ -82,7 +89,12 @@ const writesSalary = (ask: Ask) => changed(ask).includes('heSoLuong') && someRow
 function keepsProfile(ask: Ask) {
   if (!ask.next) return managesPeople(ask)
   const may = keepsPeople(ask) || mayInLaboratory(ask, 'canApprove')
-  return may && !provesHimself(ask) && (!writesSalary(ask) || managesPeople(ask))
+  return (
+    may &&
+    !provesHimself(ask) &&
+    (!writesSalary(ask) || managesPeople(ask)) &&
+    insist(!freesHimself(ask), 'Thời gian giám sát của chính mình: nhờ người khác sửa.')
+  )
 }
 
 export const rules: Rules = {

@@ -12,12 +12,12 @@ import {
 } from '#records/laboratory'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
+import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS } from '#records/quality-reports'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { ASSESSED } from '#chatluong/people/core/competence'
-import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { today } from '#utils/dates'
 
 const refused = expect.objectContaining({ code: 'permission-denied' })
@@ -117,8 +117,13 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })
 
-test('who approves signs the assessments of others, in his own name; nobody judges his own course', async () => {
-  await start({}, 'canApprove', 'canInput')
+test('who approves signs the assessments of others, in his own name; nobody judges his own course or ends his supervision', async () => {
+  const supervised = { supervisedFrom: '2026-01-05', supervisedUntil: '' }
+  const profiles = { [`${LAB_PROFILES}/lan`]: supervised, [`${LAB_PROFILES}/an`]: supervised }
+  const backend = await start(profiles, 'canApprove', 'canInput')
+  const end = (uid: string) => updateDoc(doc(db, LAB_PROFILES, uid), { supervisedUntil: '2026-02-05' })
+  await expect(end('lan')).rejects.toThrow('của chính mình')
+  await end('an')
   const course = (userId: string, ketLuan: string) =>
     setDoc(doc(db, LAB_TRAININGS, userId), { userId, type: 'completed', danhGiaHieuQua: { ketLuan } })
   await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
@@ -137,6 +142,9 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   await expect(sign('lan')).rejects.toThrow('của chính mình')
   await expect(sign('an', 'Lan', 'lan_2026')).rejects.toEqual(refused)
   await sign('an')
+  // Who only sees the page reads nothing of its people.
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { userId: 'an' })
+  await expect(getDocFromServer(doc(db, LAB_PROFILES, 'an'))).rejects.toEqual(refused)
 })
 
 test('a device is calibrated until the day that its certificate says', async () => {
