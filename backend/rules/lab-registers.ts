@@ -95,7 +95,7 @@ const mayStore = (ask: FileAsk) =>
 /** As pages take them, and a little more. */
 const LARGEST_FILE = 26 * 1024 ** 2
 
-/** Each upload has a name of its own. A file that its record names is not deleted: the page takes it out of there first. */
+/** A file that its record names is neither replaced nor deleted: the page takes it out of the record first. */
 const filesOf = (folder: string, collection: string): [string, FileRule] => [
   folder,
   {
@@ -103,7 +103,7 @@ const filesOf = (folder: string, collection: string): [string, FileRule] => [
     write(ask) {
       const path = JSON.stringify([folder, ...ask.rest].join('/'))
       const isNamed = () => JSON.stringify(ask.get(`${collection}/${ask.rest[0]}`) ?? '').includes(path)
-      return mayStore(ask) && !(ask.file && (ask.next || isNamed()))
+      return mayStore(ask) && !(ask.file && isNamed())
     },
     limit: LARGEST_FILE,
   },
