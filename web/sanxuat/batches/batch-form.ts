@@ -1,7 +1,8 @@
 // The form of a production batch: from a tank, with the parameters of its treatment or coagulation.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { askOnce, type Dialog, openDialog, showConfirm } from '#components/dialog'
+import { askOnce, type Dialog, type DialogOptions, openDialog, showConfirm } from '#components/dialog'
+import { openFieldForm, type Typed } from '#components/field-form'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
@@ -95,7 +96,7 @@ export function openBatchModal(id?: string | null, at?: string) {
   for (const [field, value] of Object.entries(fields)) put(field, value)
   fillStage()
   head = headNow()
-  dialog = openDialog({
+  const options: DialogOptions = {
     id: 'batchModal',
     size: 'xl',
     title: html`<span id="batchModalTitle">${title(batch)}</span>`,
@@ -106,10 +107,27 @@ export function openBatchModal(id?: string | null, at?: string) {
       clearForm()
       applyRemoteUpdates()
     },
-  })
+  }
+  // A new batch takes its figures from a tank that is read first.
+  dialog = batch ? openFieldForm(typedIn(batch.id), options) : openDialog(options)
   void loadMaterialSources()
   void loadTscDrcFactors()
   if (!short) void loadTanks()
+}
+
+/** What differs from the form as it was opened: the rest may have been changed by others when it comes back. */
+function typedIn(id: string): Typed<Pick<typeof form, 'texts' | 'lists'>> {
+  const [texts, lists] = [{ ...form.texts }, { ...form.lists }]
+  const since = <Value>(now: Record<string, Value>, before: Record<string, Value>) =>
+    Object.fromEntries(Object.entries(now).filter(([name, value]) => value !== before[name]))
+  return {
+    name: `sanxuat/lo/${id}/${stage()}`,
+    read: () => ({ texts: since(form.texts, texts), lists: since(form.lists, lists) }),
+    restore(kept) {
+      Object.assign(form.texts, kept.texts)
+      Object.assign(form.lists, kept.lists)
+    },
+  }
 }
 
 function title(batch?: ProductionBatch) {
