@@ -94,6 +94,8 @@ export interface FinishedLot {
   plotCodes?: string[]
   /** Tanks and compartments (`eudrBlending`). */
   blendingRefs?: string[]
+  /** How many of them name their gardens (`inside`), and how many do not. The server counts. */
+  tracing?: { outside: number; inside: number }
   coc?: 'PEFC' | 'CS' | '' | null
   materialType?: string
   origin?: 'opening' | 'external' | 'toll' | 'company'

@@ -1,4 +1,5 @@
 // Where the rubber of a lot came from: tanks, gardens and certificates, by the batches and line records behind it.
+import { isTraced } from '#eudr/blending/core/tanks'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
@@ -22,7 +23,7 @@ export interface Origin {
   grade: string
   /** The processing partner whose rubber it is; empty: the company's own. */
   tollPartnerId: string
-  /** Tanks outside and inside the traceability scheme. */
+  /** Tanks that do not say from which gardens they are, and that do. */
   tracing: { outside: number; inside: number }
 }
 const noOrigin = (): Origin => ({
@@ -58,7 +59,7 @@ async function originOfTanks(ids: readonly string[]): Promise<Origin> {
     })
     if (!tank) continue
     origin.blendingRefs.push(id)
-    origin.tracing[tank.noTrace ? 'outside' : 'inside']++
+    origin.tracing[isTraced(tank) ? 'inside' : 'outside']++
     for (const code of tank.plotCodes ?? []) if (!origin.plotCodes.includes(code)) origin.plotCodes.push(code)
     certificates.push(tank.coc)
     owners.add(tank.tollPartnerId ?? '')

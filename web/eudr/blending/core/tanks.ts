@@ -20,6 +20,10 @@ export const isCompartment = ({ materialType }: Pick<BlendingTank, 'materialType
 export const ofFactory = ({ factory }: Pick<BlendingTank, 'factory'>, wanted: string) =>
   !factory || !wanted || factory === wanted
 
+/** Does it say from which gardens its rubber came? */
+export const isTraced = ({ noTrace, plotCodes }: Pick<BlendingTank, 'noTrace' | 'plotCodes'>) =>
+  !noTrace && !!plotCodes?.length
+
 const areaOfFactory = (factory: unknown) => factories[String(factory) as FactoryCode]?.area ?? ''
 /** Where the latex was received; an allocation that does not say it has the area of its tank's factory. */
 export const areaOf = (site: unknown, factory?: unknown) => {

@@ -1,0 +1,20 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, doc, setDoc } from '#utils/db'
+
+test('a lot counts its tanks without gardens, whatever a page says, and again when these are found', async () => {
+  const { documents } = await withBackend({
+    'eudrBlending/known': { plotCodes: ['VA1.12014'] },
+    'eudrBlending/blank': { plotCodes: [] },
+  })
+  const lot = { factory: 'A1', batchNM: '7', code: '7', year: 2026, blendingRefs: ['known', 'blank'] }
+  await setDoc(doc(db, 'eudrFinishedLots/l'), {
+    ...lot,
+    declaredSource: { plotCodes: ['VA1.12014'] },
+    tracing: { outside: 0, inside: 2 },
+  })
+  const tracing = () => documents.get('eudrFinishedLots/l')!.tracing
+  expect(tracing()).toEqual({ outside: 1, inside: 1 })
+  documents.update('eudrBlending/blank', { plotCodes: ['VA1.12015'] })
+  expect(tracing()).toEqual({ outside: 0, inside: 2 })
+})

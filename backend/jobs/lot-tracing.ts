@@ -1,0 +1,31 @@
+// A lot says how many of its tanks name no gardens: what it declares are those of the others alone.
+import { isDeepStrictEqual } from 'node:util'
+import type { Backend } from '#backend/services'
+import { isTraced } from '#eudr/blending/core/tanks'
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { isDocumentId } from '#utils/text'
+import { onWrite } from './index'
+
+const isKnown = (tank: BlendingTank | null) => !!tank && isTraced(tank)
+
+function count({ documents }: Backend, id: string, { blendingRefs = [], tracing }: Partial<FinishedLot>) {
+  const tanks = blendingRefs.filter(isDocumentId).map((tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`))
+  const inside = tanks.filter(isKnown).length
+  const now = { outside: tanks.length - inside, inside }
+  if (!isDeepStrictEqual(tracing, now)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing: now })
+}
+
+onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
+  const [was, is] = [before, after] as [FinishedLot | null, FinishedLot | null]
+  const told = (lot: FinishedLot | null) => [lot?.blendingRefs ?? [], lot?.tracing]
+  if (judged && is?.blendingRefs?.length && !isDeepStrictEqual(told(was), told(is))) count(backend, id, is)
+})
+
+/** Its gardens may have been found later. */
+onWrite(BLENDING, ({ backend, id, before, after }) => {
+  const [was, is] = [before, after] as (BlendingTank | null)[]
+  if (!was || isKnown(was) === isKnown(is ?? null)) return
+  const lots = backend.documents.list<FinishedLot>(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
+  for (const lot of lots) count(backend, lot.id, lot.data)
+})
