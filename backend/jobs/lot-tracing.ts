@@ -10,8 +10,10 @@ import { onWrite } from './index'
 const isKnown = (tank: BlendingTank | null) => !!tank && isTraced(tank)
 
 function count({ documents }: Backend, id: string, { blendingRefs = [], tracing }: Partial<FinishedLot>) {
-  const tanks = blendingRefs.filter(isDocumentId).map((tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`))
-  const inside = tanks.filter(isKnown).length
+  const tanks = blendingRefs
+    .filter(isDocumentId)
+    .flatMap((tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`) ?? [])
+  const inside = tanks.filter(isTraced).length
   const now = { outside: tanks.length - inside, inside }
   if (!isDeepStrictEqual(tracing, now)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing: now })
 }

@@ -23,6 +23,7 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
     'eudrFinishedLots/unchecked': lot('3', 'VA-3'),
     'eudrFinishedLots/lost': lot('4', 'VA-1', 'nowhere'),
     'eudrFinishedLots/silent': lot('5'),
+    'eudrFinishedLots/half': { ...lot('6', 'VA-1'), tracing: { outside: 1, inside: 1 } },
     'eudrOrders/usual': { orderCode: 'HD', channel: 'standard' },
   })
   const plot = (code: string) => companyPlots(documents).find(code)![0]!
@@ -45,7 +46,7 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
   const pack = (id: string, more?: object) => setDoc(doc(db, 'eudrContainers', id), packed(id, more))
   await pack('good')
   await expect(pack('cut')).rejects.toThrow('lô chưa đủ điều kiện EUDR: 2.')
-  for (const id of ['unchecked', 'lost', 'silent']) await expect(pack(id)).rejects.toThrow('chưa đủ điều kiện')
+  for (const id of ['unchecked', 'lost', 'silent', 'half']) await expect(pack(id)).rejects.toThrow('chưa đủ điều kiện')
   const both = writeBatch(db)
   for (const id of ['good', 'cut'])
     both.set(doc(db, 'eudrContainers', `${id}2`), packed(id, { containerCode: `${id}2` }))

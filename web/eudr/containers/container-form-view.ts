@@ -157,13 +157,14 @@ function whoBadge(lot: FinishedLot) {
 }
 
 function pill(lot: FinishedLot) {
-  const { ok, missing } = lotCompliance(lot)
+  const { ok, missing, total, blank } = lotCompliance(lot)
   if (ok)
     return html`<span
       class="text-success"
       title="Đủ điều kiện EUDR — mọi lô vườn nguồn đều có tọa độ và ở trạng thái tuân thủ"
       >✓</span
     >`
+  if (total && blank) return html`<span class="badge text-bg-danger">⚠ ${blank} hồ nguồn chưa rõ lô vườn</span>`
   return missing
     ? html`<span class="badge text-bg-danger">⚠ ${missing} lô thiếu tọa độ</span>`
     : html`<span class="badge bg-warning-subtle text-warning-emphasis">⚠ chưa tuân thủ</span>`

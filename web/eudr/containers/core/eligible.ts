@@ -8,6 +8,8 @@ export interface LotCompliance {
   resolved: number
   compliant: number
   missing: number
+  /** Of its tanks, those that name no garden: the plots above are only a part. */
+  blank: number
 }
 
 export const codesOf = ({ declaredSource, plotCodes }: Pick<FinishedLot, 'declaredSource' | 'plotCodes'>) =>
@@ -15,18 +17,20 @@ export const codesOf = ({ declaredSource, plotCodes }: Pick<FinishedLot, 'declar
 
 /** `locate`: the plot of a code, where somebody knows where it lies. */
 export function judgeLot(
-  lot: Parameters<typeof codesOf>[0],
+  lot: Parameters<typeof codesOf>[0] & Pick<FinishedLot, 'tracing'>,
   locate: (code: string) => Pick<Plot, 'status'> | null | undefined,
 ): LotCompliance {
   const codes = codesOf(lot)
   const found = codes.flatMap((code) => locate(code) ?? [])
   const [total, resolved] = [codes.length, found.length]
   const compliant = found.filter(({ status }) => status === 'compliant').length
+  const blank = lot.tracing?.outside ?? 0
   return {
-    ok: !!total && resolved === total && compliant === resolved,
+    ok: !!total && resolved === total && compliant === resolved && !blank,
     total,
     resolved,
     compliant,
     missing: total - resolved,
+    blank,
   }
 }

@@ -9,6 +9,7 @@ export interface Compliance {
   resolved: number
   compliant: number
   missing: number
+  blank?: number
 }
 
 /** Why a lot may not leave under the regulation. */
@@ -18,9 +19,11 @@ export function _lyDoLo({
   missing,
   resolved,
   compliant,
+  blank,
 }: Compliance): { text: string; red: boolean } | undefined {
   if (ok) return undefined
   if (!total) return { text: 'Chưa khai lô vườn nguồn', red: true }
+  if (blank) return { text: `${blank} hồ / ngăn nguồn chưa rõ lô vườn`, red: true }
   if (missing) return { text: `${missing}/${total} lô vườn thiếu tọa độ`, red: true }
   return { text: `${resolved - compliant} lô vườn chưa tuân thủ`, red: false }
 }

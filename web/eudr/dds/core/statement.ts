@@ -13,14 +13,15 @@ import { linesOf } from '#eudr/containers/core/shipped'
 
 type FindLot = (id: string) => FinishedLot | undefined
 
-/** Garden plots that the lots in these containers declare. `lots`: those that say nothing, or are gone. */
+/** Garden plots that the lots in these containers declare. `silent`: lots that say nothing or not all, or are gone. */
 export function declaredPlots(containers: readonly Container[], lotById: FindLot) {
   const codes = new Set<string>()
   const silent = new Set<string>()
   for (const { lotId } of containers.flatMap((container) => linesOf(container, lotById))) {
-    const declared = lotById(lotId)?.declaredSource?.plotCodes ?? []
+    const { declaredSource, tracing } = lotById(lotId) ?? {}
+    const declared = declaredSource?.plotCodes ?? []
     for (const code of declared) codes.add(code)
-    if (!declared.length) silent.add(lotId)
+    if (!declared.length || tracing?.outside) silent.add(lotId)
   }
   return { plotCodes: [...codes], silent: [...silent] }
 }
