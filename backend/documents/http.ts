@@ -25,8 +25,9 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
       if (!database || !method) return false
       try {
         const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[0] ?? null
-        const largest = documents.access.known(documents.caller(token)) ? 1 << 25 : 1 << 18
-        const body = JSON.parse((await readBody(request, largest)).toString() || '{}') as Message | null
+        const caller = documents.caller(token)
+        const sent = await readBody(request, documents.access.known(caller) ? 1 << 25 : 1 << 18)
+        const body = documents.atPace(caller, () => JSON.parse(sent.toString() || '{}') as Message | null)
         if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
         const answer = await documents.call(method, database, parent, body, token)
         if (method === 'commit') await onDisk()

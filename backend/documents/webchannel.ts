@@ -5,6 +5,7 @@ import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Writable } from 'node:stream'
 import { constants, createGzip } from 'node:zlib'
 import { readBody, senderOf, TooLarge } from '#backend/http'
+import { hasTime, spendTime } from '#backend/turns'
 import type { Message, Send, Stream } from './answers'
 import type { Documents } from './streams'
 
@@ -72,6 +73,7 @@ class Channel {
   private waiting?: ReturnType<typeof setTimeout>
 
   constructor(
+    private readonly uid: string,
     readonly known: boolean,
     private readonly closed: () => void,
   ) {
@@ -168,12 +170,15 @@ class Channel {
   }
 
   hear(form: URLSearchParams) {
+    if (!hasTime(this.uid)) throw new SyntaxError('Too much at once')
     const from = Number(form.get('ofs') ?? 0)
     for (const [name, text] of form) {
       const place = /^req(\d{1,9})___data__$/.exec(name)?.[1]
       if (place === undefined || from + Number(place) < this.heard) continue // a request may come twice
       this.heard = from + Number(place) + 1
+      const start = performance.now()
       const message: unknown = JSON.parse(text)
+      spendTime(this.uid, performance.now() - start)
       if (!message || typeof message !== 'object') throw new SyntaxError('Not a message')
       this.asked.push(message as Message)
     }
@@ -269,7 +274,7 @@ export class Channels {
         return
       }
       this.owners.set(owner, count + 1)
-      const channel = new Channel(this.documents.access.known(caller), () => {
+      const channel = new Channel(caller?.uid ?? '', this.documents.access.known(caller), () => {
         if (!this.open.delete(channel.id)) return
         const left = this.owners.get(owner)! - 1
         if (left) this.owners.set(owner, left)

@@ -80,8 +80,10 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         const gone = new AbortController()
         response.once('close', () => gone.abort())
         const body = await readBody(request, open.includes(entry.owner) ? LARGEST_UNKNOWN : LARGEST)
+        const tooMuch = () => new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
+        const read = () => parse(entry, request, body)
         const call = {
-          data: parse(entry, request, body),
+          data: caller ? atPace(caller.uid, read, tooMuch) : read(),
           caller,
           backend,
           url,
@@ -93,7 +95,6 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         } as Call
         const id = entry.kind === 'callable' && caller && url.searchParams.get('call')?.slice(0, 40)
         if (open.includes(entry.owner)) await myTurn()
-        const tooMuch = () => new FunctionError('RESOURCE_EXHAUSTED', 'Máy chủ đang bận, vui lòng thử lại sau ít phút.')
         const run = async () => {
           const before = changesSoFar()
           const answer = await (caller ? atPace(caller.uid, () => entry.handler(call), tooMuch) : entry.handler(call))
