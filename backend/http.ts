@@ -37,23 +37,43 @@ const SLOWEST = 0.1
 /** Bytes above the limit that are taken in and forgotten. */
 const UNREAD = 64 << 20
 
+/** Bytes of bodies that have not come to their end, by sender: a thousand slow ones would fill the memory. */
+const arriving = new Map<string, number>()
+const MOST_ARRIVING = 256 << 20
+
 /** The whole body; fails with `TooLarge` above the limit (bytes). For files use the stream itself. */
 export async function readBody(request: IncomingMessage, limit = 1 << 20): Promise<Buffer> {
   const chunks: Buffer[] = []
+  const sender = senderOf(request)
   let size = 0
+  let kept = 0
+  const keep = (bytes: number) => {
+    kept += bytes
+    const all = (arriving.get(sender) ?? 0) + bytes
+    if (all) arriving.set(sender, all)
+    else arriving.delete(sender)
+    if (bytes > 0 && all > MOST_ARRIVING) throw new TooLarge('Too much at once')
+  }
   const late = setTimeout(() => request.destroy(), PATIENCE + limit * SLOWEST).unref()
   try {
     // The request stays open on a failure, so that it can still be answered.
     for await (const chunk of request.iterator({ destroyOnReturn: false }) as AsyncIterable<Buffer>) {
-      if ((size += chunk.length) <= limit) chunks.push(chunk)
+      if ((size += chunk.length) <= limit) {
+        keep(chunk.length)
+        chunks.push(chunk)
+      }
       // Who is answered while still sending may see a broken connection in place of the answer.
       else if (size > limit + UNREAD) break
-      else chunks.length = 0
+      else {
+        keep(-kept)
+        chunks.length = 0
+      }
     }
     if (size > limit) throw new TooLarge(`More than ${limit} bytes`)
     return Buffer.concat(chunks)
   } finally {
     clearTimeout(late)
+    keep(-kept)
   }
 }
 
