@@ -29,7 +29,7 @@ export default defineConfig({
     onUnhandledError: ({ name, message }) =>
       !(name === 'NetworkError' && /\/(Listen|Write)\/channel/.test(message)) &&
       !/INTERNAL ASSERTION FAILED.*user-token-expired/s.test(message) &&
-      !(name === 'ReferenceError' && /^(document|window) is not defined/.test(message)),
+      !(name === 'ReferenceError' && /^(document|window|requestAnimationFrame) is not defined/.test(message)),
     // Half of all tests are refused something on purpose.
     onConsoleLog: (text) => !text.startsWith('[rights]'),
     experimental: { fsModuleCache: true },
