@@ -125,8 +125,14 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   await expect(updateDoc(ash, { rows: [{ ...other, lot: '58' }, empty] })).rejects.toEqual(refused) // without its sample
 
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canInput: true } })
-  const closing = submitSVRIndicator()
-  await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')).toBeTruthy())
+  // The page hears of its rights a moment later; before that it asks nothing.
+  let closing: Promise<unknown> | undefined
+  await vi.waitFor(async () => {
+    const asks = () => document.querySelector('[role=alertdialog]')
+    if (!asks()) closing = submitSVRIndicator()
+    await new Promise((done) => setTimeout(done, 20))
+    expect(asks()).toBeTruthy()
+  })
   document.querySelector<HTMLElement>('[role=alertdialog] .btn-primary')!.click()
   await closing
   expect(stored()).toMatchObject({ submittedBy: 'lan', submittedByName: 'Lan' })
