@@ -41,6 +41,8 @@ export function namesOwnFiles(
   from: readonly (IsoDocument | null)[],
 ) {
   const known = from.flatMap(filesOf)
+  // Annexes lead to pages of the suite: "app-chatluong?tab=5".
+  if ((next.attachments ?? []).some(({ externalApp }) => /^[\\/]|:/.test(externalApp?.url ?? ''))) return false
   const isRecords = ({ path }: FilePlace) => String(path).startsWith(`iso/${id}/records/`)
   return filesOf(next).every(
     (place) =>

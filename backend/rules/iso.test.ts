@@ -357,6 +357,11 @@ test('what people have approved stays the file that they saw, in their own names
       () => write('isoDocuments/d', { ...draft, pdfUrl: `https://x.example${own.pdfUrl}` }),
     ],
     ['an annex elsewhere', () => write('isoDocuments/d', { ...draft, attachments: [{ filePath: elsewhere.pdfPath }] })],
+    [
+      'an annex that leads to another site',
+      () =>
+        write('isoDocuments/d', { ...draft, attachments: [{ externalApp: { id: 'x', url: 'https://x.example' } }] }),
+    ],
     ['a code that looks like another', () => write('isoDocuments/d', { ...draft, docCode: 'ТT-KT-01' })],
     [
       'a draft that comes signed',
