@@ -9,12 +9,15 @@ const NOT_JUDGED = 'Máy chủ này chưa nối với dịch vụ AI: nội dung
 /** "--- Luật Đấu thầu (22/2023/QH15) [ĐƯỢC VIỆN DẪN TRỰC TIẾP] ---" */
 const HEADINGS = /^--- (.+?) \((\d+\/[^)\s]+)\)(?: \[(.*)\])? ---$/gm
 
+/** No heading is so long, and in a line without an end the search for them would take minutes. */
+const LONG = /^(.{1000}).+$/gm
+
 scriptAnswers('kiemsoatvanban', ({ system, text = '', textShared = '' }) => {
   if (system !== BATCH_PROMPT) return undefined
   const shared = textShared || text
   const upload = shared.slice(shared.indexOf(UPLOAD_HEAD) + UPLOAD_HEAD.length, shared.indexOf(UPLOAD_END))
   const lineWith = (number: string) => upload.split('\n').find((line) => line.includes(number))
-  const items = [...text.matchAll(HEADINGS)].flatMap(([, title, number, mark = '']): Finding[] => {
+  const items = [...text.replace(LONG, '$1').matchAll(HEADINGS)].flatMap(([, title, number, mark = '']): Finding[] => {
     const law = { source: 'csdl' as const, regulation: `${title} (${number})` }
     const found: Finding[] = []
     const quote = lineWith(number!)

@@ -11,7 +11,8 @@ scriptAnswers('kiemsoatvanban', ({ system, text = '' }) => {
   const notDone = []
   for (const finding of list.split(/\n(?=#\d+ \[)/).slice(1)) {
     const item = parseInt(finding.slice(1))
-    const find = /^ {2}Đoạn trong văn bản: "([^]*?)"$/m.exec(finding)?.[1]
+    const [, passage = ''] = finding.split(/^ {2}Đoạn trong văn bản: "/m, 2)
+    const find = passage.slice(0, Math.max(0, passage.search(/"$/m)))
     const suggestion = /^ {2}Đề xuất: (.+)$/m.exec(finding)?.[1]
     if (find && suggestion)
       edits.push({ items: [item], kind: 'insert_after', find, replace: ` (${suggestion})`, reason })
