@@ -187,6 +187,10 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     [set(day, 'ho.h1', { tl: { drc: 324 }, ...by }), 'DRC: từ 0 đến 100 %'],
     [set(day, 'xe.x1', { drc: 62, tsc: 33, ...by }), 'TSC: nhỏ hơn DRC'],
   ])
+  const later = { factory: 'A2', ngay: '2026-03-14' }
+  const sheet = doc(db, WORKBOOK_DAYS, 'A2_2026-03-14')
+  await expect(setDoc(sheet, { ...later, xe: { x1: { xe: '7B', ...by } } })).rejects.toThrow('14/03/2026 chưa tới')
+  await setDoc(sheet, { ...later, pl1: { chiThi: '7', ...by } })
   await set(day, 'xe.x1.nhan', 8500)
   await set(day, 'xe.x3', { xe: '7B', nhan: 8469, wex: { ...wex, id: 'w2', soXe: '1-7B' }, ...by })
 

@@ -15,6 +15,7 @@ import { BOOKS_HELD, DAY_HELD, SETTINGS_HELD } from '#records/latex-workbook-hel
 import { _tcKg, fillOf } from '#sanxuat/lytam/calculations'
 import { pumpingFault } from '#sanxuat/lytam/lot-rules'
 import { REWEIGHED, TOLERANCE } from '#sanxuat/lytam/specification'
+import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
@@ -44,6 +45,10 @@ function hasRealRows(ask: Ask): boolean {
     ([id, { ngayLT }]) => ngayLT && ngayLT < String(next!.ngay) && ngayLT !== known[id]?.ngayLT,
   )
   insist(!early, 'Ngày ly tâm: trước ngày sản xuất')
+  // Deployment sheets are drawn up ahead; a device whose clock runs ahead at midnight writes tomorrow.
+  const isToCome = String(next?.ngay) > addDays(today(), 1)
+  const touched = changed(ask).some((name) => Object.hasOwn(dayBooks, name))
+  insist(!isToCome || !touched, `Ngày ${showDay(String(next?.ngay))} chưa tới`)
   return Object.keys(dayBooks).every((book) => {
     const rows = [doc?.[book], next?.[book]] as [Entries, Entries]
     const declaration = BOOKS_HELD[book as keyof typeof BOOKS_HELD]
