@@ -33,7 +33,7 @@ import {
 } from './latex-rows'
 import { changed, isLight, staff } from './people'
 import { insist, noted } from './refusal'
-import { leftInTanks } from './tank-trucks'
+import { besideTanks } from './tank-trucks'
 
 // ---- what rows may hold
 
@@ -88,11 +88,16 @@ function addsUp({ doc, next }: Ask): boolean {
 function holdsReceipts(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as (WorkbookDay | null)[]
   const rows = Object.values(is?.xe ?? {})
+  const days = new Map<string, ReadonlyMap<string, number>>()
+  const leftOf = (day: string, truck: string) => {
+    if (!days.has(day)) days.set(day, besideTanks(ask, day))
+    return days.get(day)!.get(truck)
+  }
   return Object.entries(is?.xe ?? {}).every(([id, { wex, nhan, xe }]) => {
     const before = was?.xe?.[id]
     const isNew = !!wex && wex.id !== before?.wex?.id
     if (!wex || (!isNew && (nhan ?? 0) <= (before?.nhan ?? 0))) return true
-    const left = leftInTanks(ask, isNew ? ask.id.slice(-10) : wex.ngay, wex.id)
+    const left = leftOf(isNew ? ask.id.slice(-10) : wex.ngay, wex.id)
     if (left === undefined) return insist(!isNew, `Xe ${xe}: ngày này không có phiếu cân WEX đó. Tải lại danh sách xe.`)
     const taken = sum(rows.map((row) => (row.wex?.id === wex.id ? row.nhan : 0)))
     const words = `Xe ${xe}: ${showNumber(taken, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg`

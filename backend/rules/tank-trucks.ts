@@ -35,12 +35,11 @@ function tanksAround({ find }: Ask, days: readonly string[]) {
   return [...new Set(around)].flatMap((day) => find(BLENDING, 'date', '==', day)) as unknown as Tank[]
 }
 
-/** Kilograms of a day's truck that no blending tank holds; undefined when that day has no such truck. */
-export function leftInTanks(ask: Ask, day: string, id: string): number | undefined {
+/** Kilograms of each of a day's trucks, by its id, that no blending tank holds. */
+export function besideTanks(ask: Ask, day: string): ReadonlyMap<string, number> {
   const trucks = trucksOf(ask, [day])
-  const truck = trucks.find((one) => one.id === id)
-  const tanks = truck ? tanksAround(ask, [day]) : []
-  return truck && freeKg(truck, heldElsewhere([truck], { tanks, except: '', trucks }).get(id))
+  const held = heldElsewhere(trucks, { tanks: tanksAround(ask, [day]), except: '', trucks })
+  return new Map(trucks.map((truck) => [truck.id, freeKg(truck, held.get(truck.id))]))
 }
 
 function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
