@@ -275,9 +275,13 @@ const isOnlyNumber = ({ id, doc, next, find }: Ask) =>
   !next || next.so === doc?.so || !find(EXPORT_SLIPS, 'so', '==', next.so).some((other) => other.id !== id)
 
 const read: Rule['read'] = (ask) => !!staff(ask)
-const textsOf = (record: Data | null): Entries =>
+/** What stands in a lot itself, beside its maps. */
+const partsOf = (lot: Data | null): Entries =>
   Object.fromEntries(
-    Object.entries(record ?? {}).map(([name, text]) => [name, typeof text === 'string' ? { text } : {}]),
+    Object.entries(lot ?? {}).map(([name, part]) => [
+      name,
+      typeof part === 'string' || name === 'eudr' ? { part } : {},
+    ]),
   )
 
 export const rules: Rules = {
@@ -287,7 +291,8 @@ export const rules: Rules = {
     write: (ask) =>
       mayWriteLot(ask) &&
       followsFirstLatex(ask) &&
-      areLight(textsOf(ask.doc), textsOf(ask.next)) &&
+      areLight(partsOf(ask.doc), partsOf(ask.next)) &&
+      areLight(ask.doc?.mauQLCL as Entries, ask.next?.mauQLCL as Entries) &&
       (['kn', 'xuLy'] as const).every((map) => {
         const entries = [ask.doc?.[map], ask.next?.[map]] as [Entries, Entries]
         const declaration = map === 'kn' ? LOT_RESULT_HELD : ADJUSTMENT_HELD

@@ -58,9 +58,15 @@ function hasRealRows(ask: Ask): boolean {
 
 /** The deployment sheet is one row, as long as a page of names. */
 const LONGEST_SHEET = 40_000
+const LONGEST_NOTE = 1000
 function isOwnSheet(ask: Ask) {
   const [was, is] = [ask.doc?.pl1, ask.next?.pl1] as (Data | undefined)[]
-  return areSigned(ask, { pl1: was }, { pl1: is }) && isLight({ next: is ?? {} }, LONGEST_SHEET)
+  const { ptnMeta, updatedBy } = ask.next ?? {}
+  return (
+    areSigned(ask, { pl1: was }, { pl1: is }) &&
+    isLight({ next: is ?? {} }, LONGEST_SHEET) &&
+    isLight({ next: { ptnMeta, updatedBy } }, LONGEST_NOTE)
+  )
 }
 
 /** What a truck brought and a tank gave follows from what was weighed or measured. */

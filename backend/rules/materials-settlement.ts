@@ -13,15 +13,19 @@ import { faultOf } from '#utils/declared'
 import { signs } from './authors'
 import { mayInFactory } from './factory-rights'
 import type { Ask, Rules } from './index'
-import { changed, isLight, staff } from './people'
+import { changed, staff } from './people'
 import { insist, noted } from './refusal'
 
 const taken = new Set(['them', 'nguon', 'tepNguon', 'napLuc', 'napBoi'])
 
-/** Letters of a month, with all its rows and what explains them. */
-const LONGEST = 100_000
+/** Letters that a workbook with all its rows adds to a month; whoever fills it up to the brim would keep the others out. */
+const MOST_AT_ONCE = 40_000
+const sizeOf = (month: Data | null) => JSON.stringify(month ?? {}).length
 const isSigned = (ask: Ask) =>
-  noted(signs(ask, ask.caller?.uid, ask.next?.suaBoi) && isLight(ask, LONGEST), 'too long, or signed by another')
+  noted(
+    signs(ask, ask.caller?.uid, ask.next?.suaBoi) && sizeOf(ask.next) - sizeOf(ask.doc) <= MOST_AT_ONCE,
+    'too long, or signed by another',
+  )
 
 function mayWrite(ask: Ask) {
   const { next } = ask
