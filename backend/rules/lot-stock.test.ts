@@ -52,6 +52,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         hoChot: true,
         soBanhThucTe: 60,
       },
+      'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
+      'eudrFinishedLots/opening': lot({ batchNM: '13', code: '13' }),
       'eudrFinishedLots/given': lot({ batchNM: '7', code: '7' }),
       'eudrFinishedLots/own': lot({ batchNM: '8', code: '8' }),
       'eudrFinishedLots/binned': lot({ batchNM: '11', code: '11', hoBanh: { closed: 60 }, deletedAt: new Date(day) }),
@@ -65,6 +67,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
   const change = (id: string, fields: object) => () => updateDoc(at(`eudrFinishedLots/${id}`), fields)
   const make = (id: string, fields: object) => () => setDoc(at(`eudrFinishedLots/${id}`), fields)
   const packed = { blendingRefs: ['tank'], batchNM: '9', code: '9' }
+  const filled = { blendingRefs: ['small'], totalBales: 110, totalWeight: 3850 }
   const drawn = (kg: number) => ({ totalKg: kg, totalBales: kg, dailyFills: [{ date: day, feedingId: 'feeder', kg }] })
   const sizes = (kg: number) => ({ latexStorage: true, factory: 'A2', totalKg: kg, totalBales: kg, totalWeight: kg })
   const out = 'Kho đã xuất 3.500 kg của lô 7 theo phiếu: sửa phiếu kho trước.'
@@ -94,6 +97,15 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'y',
         lot({ ...packed, batchNM: '10', code: '10', totalBales: 400, totalWeight: 14_000 }),
       ),
+      'a lot from before this system takes bales of a small tank': change('opening', {
+        ...filled,
+        topUps: [{ addBales: 10, prev: { totalBales: 100, totalWeight: 3500 } }],
+      }),
+      'more than that tank had, as if it had been there before': change('opening', {
+        ...filled,
+        ...{ totalBales: 140, totalWeight: 4900 },
+        topUps: [{ addBales: 10, prev: { totalBales: 139, totalWeight: 4865 } }],
+      }),
       'more latex than the books know': make('LT_lot', sizes(900)),
       'what they know': make('LT_lot', sizes(500)),
       'more than the feeder had': change('latex', drawn(1000)),
@@ -118,6 +130,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a number that ends its series': 'Số lô 99999999: quá lớn.',
     'in the name of somebody else': 'refused',
     'more rubber than latex': '16.100 kg thành phẩm từ hồ / ngăn chỉ có 15.000 kg mủ tươi.',
+    'a lot from before this system takes bales of a small tank': 'ok',
+    'more than that tank had, as if it had been there before': 'refused',
     'more latex than the books know': 'refused',
     'what they know': 'ok',
     'more than the feeder had': 'Bồn nạp feeder chỉ có 900 kg.',

@@ -77,9 +77,25 @@ export function comesOutOfTanks(ask: Ask): boolean {
   })
 }
 
+/** What a lot held before tanks that it names filled it up: lots from before the system was used, and older ones, name none. */
+const unnamed = ({ topUps = [] }: FinishedLot) =>
+  Math.max(0, ...topUps.map(({ prev }) => (prev?.blendingRefs?.length ? 0 : weightOf((prev ?? {}) as FinishedLot))))
+const madeOfTanks = (lot: FinishedLot) => weightOf(lot) - unnamed(lot)
+
+/** Each top-up keeps what the lot weighed; only the last one is undone. */
+function keepsTopUps(was: FinishedLot | null, is: FinishedLot | null) {
+  const [old = [], now = []] = [was?.topUps, is?.topUps]
+  const known = Math.min(old.length, now.length)
+  const weighed = now
+    .slice(known)
+    .every(({ prev }) => !!was && weightOf((prev ?? {}) as FinishedLot) <= weightOf(was) + 1)
+  return noted(isDeepStrictEqual(now.slice(0, known), old.slice(0, known)) && weighed, 'top-ups that were none')
+}
+
 /** No lots weigh more than the latex and coagulum that they were made of. */
 export function weighsLessThanTanks({ id, doc, next, after, find }: Ask): boolean {
   const [was, is] = [held(doc), next] as (FinishedLot | null)[]
+  if (!keepsTopUps(doc as FinishedLot | null, is!)) return false
   const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
   const grows = !!is && (!was || weightOf(is) > weightOf(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
   if (!grows || !tanks.length || latexStorage || deletedAt) return true
@@ -90,7 +106,7 @@ export function weighsLessThanTanks({ id, doc, next, after, find }: Ask): boolea
   const made = [...lots.values()].filter(
     (lot) => lot.id !== id && !lot.deletedAt && lot.blendingRefs!.every((tank) => tanks.includes(tank)),
   )
-  const [kg, most] = [sum(made.map(weightOf)) + weightOf(is), sum(fresh.map(Number))]
+  const [kg, most] = [sum([...made, is].map(madeOfTanks)), sum(fresh.map(Number))]
   return insist(kg <= most, `${showNumber(kg, 0)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(most, 0)} kg mủ tươi.`)
 }
 
