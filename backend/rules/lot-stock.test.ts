@@ -103,7 +103,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       }),
       'more than that tank had, as if it had been there before': change('opening', {
         ...filled,
-        ...{ totalBales: 140, totalWeight: 4900 },
+        totalBales: 140,
+        totalWeight: 4900,
         topUps: [{ addBales: 10, prev: { totalBales: 139, totalWeight: 4865 } }],
       }),
       'more latex than the books know': make('LT_lot', sizes(900)),
