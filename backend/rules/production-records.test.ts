@@ -37,6 +37,13 @@ const writes = {
     stageData: { canmu: { params: {} } },
   }),
   'rolls a trough': sheet('a', { 'stageData.canmu.params.canmuChannels': [{ muong: 2 }], muongNumbers: [1, 2] }),
+  'hands the oven over to a sheet of the next day': begin(LINE_RECORDS, 'next', {
+    factory: 'A1',
+    currentStage: 'say',
+    muongNumbers: [],
+    linkedBatches: [{ batchId: 'a', muongs: [1] }],
+    stageData: { say: { trolleyDrying: [dried] } },
+  }),
   'fills a trolley': sheet('a', { 'stageData.taohat.params.trolleys': [waiting], [ovenList]: [dried, waiting] }),
   'changes what the oven saw': sheet('a', { 'stageData.taohat.params.x': 1, [ovenList]: [wrong] }),
   'hands a dried trolley to another sheet': async () => {
@@ -76,7 +83,16 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
     only('taohat'),
     ['fills a trolley', 'hands a dried trolley to another sheet', 'moves a sheet on to drying'],
   ],
-  ['who dries', only('say'), ['hands a dried trolley to another sheet', 'runs the oven', 'works on a campaign']],
+  [
+    'who dries',
+    only('say'),
+    [
+      'hands the oven over to a sheet of the next day',
+      'hands a dried trolley to another sheet',
+      'runs the oven',
+      'works on a campaign',
+    ],
+  ],
   [
     'who presses',
     only('epbanh'),

@@ -292,7 +292,7 @@ const line = record(
     if (field === 'currentStage' || field === 'status') return mayEnter(ask, doc?.currentStage, next!.currentStage)
     const begun = beganAt(doc as LineRecord | null)
     if (begun && head.has(field)) return mayEnter(ask, begun, ...enteredAt(ask, begun))
-    if (troughs.has(field)) return mayEnter(ask, 'canmu', begun, ...enteredAt(ask, 'canmu'))
+    if (doc && troughs.has(field)) return mayEnter(ask, 'canmu', begun, ...enteredAt(ask, 'canmu'))
     return mayEnter(ask, ...LINE_STAGES)
   },
   (ask) => rollsOwnBatches(ask) && keepsPackedSheet(ask),
