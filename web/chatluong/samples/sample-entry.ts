@@ -11,6 +11,7 @@ import {
   _effectiveChecksForGrade,
   type Checks,
   checkLotOverlaps,
+  MOST_LOTS,
   type GradeRun,
   runOf,
   type TypedRow,
@@ -27,6 +28,7 @@ import { sourceOf } from './sources'
 import { collection, db, doc, type FirestoreError, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { documentOf, isLocal, localId } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
@@ -117,21 +119,19 @@ export interface Batch {
  */
 const PATIENCE = 40_000
 
-/** Samples of one entry are written together. */
-const MOST = 400
-
 /**
  * Saves all or none, and answers the first laboratory number; `waiting`: there is no network. Others may be entering samples
  * of the same year: numbers and lots are looked up at the server, and only one entry of a year is written at a time.
  */
 export async function saveBatch({ common, rows, boxes, start }: Batch) {
   const year = productionYear(common)
+  const count = sum(rows.map(({ qty }) => qty))
+  if (count > MOST_LOTS) throw new Error(`Một lần soạn tối đa ${MOST_LOTS} lô; phiếu này có ${showNumber(count)} lô.`)
   const overlap = checkLotOverlaps(rows, year, undefined, common.factory, samples)
   if (overlap) throw new Error(overlap)
   const drafts = rows.flatMap((row) =>
     Array.from({ length: row.qty }, (_, at) => recordOf(common, row, row.from + at, boxes)),
   )
-  if (drafts.length > MOST) throw new Error(`Một lần soạn tối đa ${MOST} lô; phiếu này có ${drafts.length} lô.`)
   const ids = drafts.map(localId)
   const numbered = (first: number) =>
     drafts.map((draft, at): NewSample => {

@@ -58,8 +58,15 @@ export function lotsTaken(book: Iterable<SvrSample>, year: string, editId?: stri
   return taken
 }
 
+/** Lots of one entry: they are written together. */
+export const MOST_LOTS = 400
+/** No more than can be saved: one digit too many, "90119013", would take all memory. */
 const lotsOf = ({ grade, from, to, materialSuffix: suffix }: GradeRun) =>
-  Array.from({ length: Math.max(0, to - from + 1) }, (_, at) => ({ grade, number: from + at, suffix }))
+  Array.from({ length: Math.min(MOST_LOTS, Math.max(0, to - from + 1)) }, (_, at) => ({
+    grade,
+    number: from + at,
+    suffix,
+  }))
 export const firstTaken = (runs: readonly GradeRun[], factory: string, taken: ReadonlySet<string>) =>
   runs
     .flatMap(lotsOf)

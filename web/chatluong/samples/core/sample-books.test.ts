@@ -58,6 +58,7 @@ test('a production lot is in the book once for each factory, grade, suffix and y
   expect(check([run(100, 105, 'SVR 5'), run(104, 110, 'SVR 5')])).toBe('Lô NM 104 bị trùng trong cấp hạng SVR 5')
   expect(check([run(103, 104)])).toBe('Lô NM 104 hạng SVR 10 đã tồn tại trong nhà máy này (năm 2026)')
   expect(check([run(300, 300)])).toContain('Lô NM 300') // an older sample that names the site
+  expect(check([run(9011, 90119013)])).toBeUndefined() // two numbers in one field: refused by their count
   const free = [
     check([run(104, 104, 'SVR 3L'), run(104, 104, 'SVR 10', 'TM'), run(200, 200)]),
     check([run(104, 104)], { year: '2025' }),
