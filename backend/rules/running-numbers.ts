@@ -21,18 +21,33 @@ export interface NumberBook {
   begins?: number
 }
 
+/** By what a commit sees of the documents before it: hundreds of its records ask for the same series. */
+const known = new WeakMap<Ask['earlier'], Map<string, number>>()
+function highestOf({ earlier, get }: Ask, { name, ofSeries, placeOf }: NumberBook, series: string): number {
+  const found = known.get(earlier) ?? new Map<string, number>()
+  known.set(earlier, found)
+  const key = `${name} ${series}`
+  let highest = found.get(key)
+  if (highest !== undefined) return highest
+  highest = 0
+  // Numbers that went lost are not given again.
+  const lost = (get(`${LOST_NUMBERS}/${name}`) as unknown as LostNumbers | null)?.rows ?? []
+  for (const one of [...earlier(name, ...ofSeries(series)), ...lost]) {
+    const [own, last = 0] = placeOf(one) ?? []
+    if (own === series) highest = Math.max(highest, last)
+  }
+  found.set(key, highest)
+  return highest
+}
+
 /** Is the number of a new record, or the new one of an old record, among the next ones of its series? */
-export function runsOn({ doc, next, earlier, get }: Ask, book: NumberBook): boolean {
-  const { name, ofSeries, placeOf, skips = 100, begins = 0 } = book
+export function runsOn(ask: Ask, book: NumberBook): boolean {
+  const { doc, next } = ask
+  const { placeOf, skips = 100, begins = 0 } = book
   const [series, number = 0] = (next && placeOf(next)) ?? []
   const [before, old] = (doc && placeOf(doc)) ?? []
   if (series === undefined || number <= skips || (before === series && old === number)) return true
-  // As they were before: two records of one commit would lead each other on. Numbers that went lost are not given again.
-  const lost = (get(`${LOST_NUMBERS}/${name}`) as unknown as LostNumbers | null)?.rows ?? []
-  let highest = 0
-  for (const one of [...earlier(name, ...ofSeries(series)), ...lost]) {
-    const [own, last] = placeOf(one) ?? []
-    if (own === series) highest = Math.max(highest, last!)
-  }
+  // As they were before: two records of one commit would lead each other on.
+  const highest = highestOf(ask, book, series)
   return insist(number <= (highest ? highest + skips : begins), `Số ${number} cách xa số cuối đang có (${highest}).`)
 }
