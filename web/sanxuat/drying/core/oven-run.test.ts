@@ -115,6 +115,13 @@ test('exits: as many intervals as the oven holds trolleys, none after the last m
   ])
   expect([day.stay, day.latest]).toEqual([1, '16:00'])
 
+  const threeShifts = exitTimes([{ timeIn: '08:00' }, { timeIn: '00:30' }, { timeIn: '05:20' }], {
+    interval: 20,
+    trolleys: 24,
+    ...oven('07:00', '08:00', '09:00'), // of the next morning
+  })
+  expect([...threeShifts.times.values()]).toEqual(['16:00', '08:30', ''])
+
   // Without a shutdown the day ends with its last shift: that is the night shift, not the one that ends at 22:00.
   const shifts = ['06:00 14:00', '14:00 22:00', '22:00 06:00'].map((times) => {
     return { code: '', name: '', startTime: times.slice(0, 5), endTime: times.slice(6) }

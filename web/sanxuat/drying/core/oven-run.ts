@@ -239,11 +239,16 @@ export function exitTimes(rows: readonly OvenTrolley[], plan: ExitPlan): Exits {
   const start = minutesOf(plan.ovenStartTime) ?? minutesOf(plan.ovenReadyTime) ?? minutesOf(first?.timeIn)
   let latest = minutesOf(plan.ovenShutdownTime) ?? plan.planEnd ?? null
   if (latest !== null && start !== null && latest < start) latest += DAY_MINUTES
+  const entries = rows.flatMap(({ timeIn, overnight }) => (overnight ? [] : (inRun(timeIn, start) ?? [])))
+  const span = plan.trolleys * plan.interval
+  // Three shifts keep it burning until the next morning: trolleys come in after this time, and none has left before it.
+  const isNextDay = (off: number) => off < Math.max(...entries) && off < Math.min(...entries) + span
+  if (latest !== null && plan.ovenShutdownTime && isNextDay(latest)) latest += DAY_MINUTES
   exits.latest = latest === null ? '' : showMinutes(latest)
   rows.forEach((row, at) => {
     const entry = inRun(row.timeIn, start)
     if (entry === null || isFixed(row)) return
-    const exit = entry + plan.trolleys * plan.interval
+    const exit = entry + span
     const stays = latest !== null && exit > latest
     if (stays) exits.stay++
     exits.times.set(at, stays ? '' : showMinutes(exit))
