@@ -55,6 +55,7 @@ import {
   comesOutOfTanks,
   holdsItsLatex,
   keepsGivenOut,
+  keepsItsSources,
   keepsMaker,
   namesNoTrucks,
   weighsLessThanTanks,
@@ -182,6 +183,7 @@ const keepsLot = (ask: Ask) =>
   isNear(ask) &&
   holdsItsLatex(ask) &&
   comesOutOfTanks(ask) &&
+  keepsItsSources(ask) &&
   weighsLessThanTanks(ask) &&
   keepsShipped(ask) &&
   keepsGivenOut(ask) &&

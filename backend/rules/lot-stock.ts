@@ -7,7 +7,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { lotBales, lotCode } from '#sanxuat/lots/core/finished-lots'
 import { feedMass, tonLo } from '#sanxuat/lytam/calculations'
 import { mirrorId, type Origin } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
@@ -90,6 +90,28 @@ function keepsTopUps(was: FinishedLot | null, is: FinishedLot | null) {
     .slice(known)
     .every(({ prev }) => !!was && weightOf((prev ?? {}) as FinishedLot) <= weightOf(was) + 1)
   return noted(isDeepStrictEqual(now.slice(0, known), old.slice(0, known)) && weighed, 'top-ups that were none')
+}
+
+type Packed = Partial<FinishedLot> | null | undefined
+const balesIn = (lot: Packed) => wholeNumber(lotBales(lot ?? {}))
+/** Bales, trolleys and tanks that a lot holds are free for others only once it has fewer bales, or a top-up was undone. */
+export function keepsItsSources({ doc, next }: Ask): boolean {
+  const [was, is] = [doc, next] as [Packed, Packed]
+  if (!was || !is || was.deletedAt || is.deletedAt || is.latexStorage) return true
+  const undone = was.topUps?.[is.topUps?.length ?? 0]?.prev
+  const before = undone ?? was
+  const stays = (['packedTrolleys', 'sourceLineRecordIds'] as const).every((name) => {
+    const now = (is[name] ?? []) as unknown[]
+    return (before[name] ?? []).every((one) => now.some((other) => isDeepStrictEqual(one, other)))
+  })
+  const given = ({ hoBanh = {} }: FinishedLot) => sum(Object.values(hoBanh).map(wholeNumber))
+  return noted(
+    stays &&
+      (!before.blendingRefs?.length || !!is.blendingRefs?.length) &&
+      (!undone || balesIn(is) <= balesIn(undone)) &&
+      given(was as FinishedLot) - given(is as FinishedLot) <= Math.max(0, balesIn(was) - balesIn(is)),
+    'a lot keeps its bales, and gives back what they were made of',
+  )
 }
 
 /** No lots weigh more than the latex and coagulum that they were made of. */

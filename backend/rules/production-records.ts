@@ -216,7 +216,11 @@ const batch = record(
     // Older batches went on to rolling and drying themselves.
     return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
   },
-  (ask) => comesOutOfLatex(ask) && keepsRolledBatch(ask) && hasOwnTank(ask),
+  (ask) =>
+    noted(!!ask.doc || !!ask.next?.factory, 'every factory would list it') &&
+    comesOutOfLatex(ask) &&
+    keepsRolledBatch(ask) &&
+    hasOwnTank(ask),
 )
 
 // ---- line records
