@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { faultOf } from '#utils/declared'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { markField, nameOf, type Objection, refusalOf } from './field-marks'
-import './retype'
+import { stoodIn } from './retype'
 import { storedIn, unlessTyped } from './unless-typed'
 
 export interface NumberForm {
@@ -75,7 +75,7 @@ export function slipFrom(stored: string, text: string, form: NumberForm, label =
 const earlier = new WeakMap<HTMLInputElement, Set<string>>()
 
 function slipIn(input: HTMLInputElement, form: NumberForm): Objection | undefined {
-  const stored = storedIn(input) ?? ''
+  const stored = stoodIn(input) ?? storedIn(input) ?? ''
   const known = earlier.get(input) ?? new Set()
   earlier.set(input, known.add(stored))
   if (known.has(input.value)) return undefined

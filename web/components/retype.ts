@@ -2,7 +2,7 @@
 // A second press sets the mark, for a correction. It holds for all fields of the page with the keyboard for numbers.
 import { notify } from '#utils/notify'
 import { readAmount, readNumber } from '#utils/numbers'
-import { markField } from './field-marks'
+import { markField, refusalOf } from './field-marks'
 import { pastedCells, pasteCells, sheetKeys } from './sheet-keys'
 
 const numeric = 'input[inputmode=decimal], input[inputmode=numeric]'
@@ -12,6 +12,14 @@ const fieldOf = ({ target }: Event) =>
 /** The field that this press enters, and the one that somebody has pressed or typed in since it has the focus. */
 let entered: HTMLInputElement | undefined
 let known: HTMLInputElement | undefined
+
+const stood = new WeakMap<HTMLInputElement, string>()
+/** What stood in a field when somebody came to it: what the page keeps may follow each key. */
+export const stoodIn = (field: HTMLInputElement) => stood.get(field)
+function come(event: Event) {
+  const field = fieldOf(event)
+  if (field && !refusalOf(field)) stood.set(field, field.value)
+}
 
 function begin(event: Event) {
   const field = fieldOf(event)
@@ -100,6 +108,7 @@ function readByHand({ target }: Event) {
 if (globalThis.document) {
   document.addEventListener('pointerdown', begin, true)
   document.addEventListener('click', end, true)
+  document.addEventListener('focusin', come)
   document.addEventListener('focusout', forget, true)
   document.addEventListener('input', typing, true)
   document.addEventListener('beforeinput', over, true)

@@ -45,7 +45,7 @@ const latex: Record<Exclude<Indicator, 'non'>, NumberHeld> = {
   tsc: number('TSC', '%', 100, [10, 68]),
   nh3: number('NH₃', '%', 10, [0, 1.5]),
   ph: number('pH', '', 14, [6, 12]),
-  vfa: number('VFA', '', 10, [0, 0.5]),
+  vfa: number('VFA', '', 10, [0, 0.2]),
   mg: number('Mg', 'ppm', 10_000, [0, 500]),
   koh: number('KOH', '', 10, [0, 1.5]),
   mst: number('MST', 'giây', 10_000, [50, 2500]),

@@ -129,7 +129,7 @@ export interface Instruction extends Stamped {
 /** Tonnes that a container takes when nobody says otherwise. */
 export const CONT_TONS_MAC_DINH = 20
 
-const tons = { is: 'number', label: 'Khối lượng', unit: 'tấn', min: 0, max: 100_000, usual: [0.5, 1000] } as const
+const tons = { is: 'number', label: 'Khối lượng', unit: 'tấn', min: 0, max: 100_000, usual: [0.5, 800] } as const
 const contractDate = {
   is: 'day',
   label: 'Ngày hợp đồng',
@@ -169,7 +169,7 @@ const count = (label: string, max: number) => ({ is: 'number', label, min: 0, ma
 export const INSTRUCTION_HELD: Declaration<Instruction> = {
   name: INSTRUCTIONS,
   holds: {
-    tons,
+    tons: { ...tons, usual: [0.5, 300] },
     contractDate,
     deliveryDate,
     quantity: { is: 'number', label: 'Số lượng', unit: 'kg', min: 0, max: 100_000_000 },

@@ -304,6 +304,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       decimals: 2,
       amount: true,
       min: 0,
+      usual: [0, 25_000],
       get disabled() {
         return allGone()
       },
