@@ -98,7 +98,9 @@ function storedJson(text: unknown): Data {
 }
 
 const edits = (ask: Ask) => holds(ask, 'sua_du_lieu') && isOpen(ask, ask.above.period!)
-const table = (name: string) => (ask: Ask) => edits(ask) && isTold(ask, name)
+/** Letters: whoever opens the page gets all records of the period, some as long as a page of remarks. */
+const LONGEST = 20_000
+const table = (name: string) => (ask: Ask) => edits(ask) && isLight(ask, LONGEST) && isTold(ask, name)
 
 /** A record points at a file of its own period. */
 const attachment = (ask: Ask) => {
@@ -115,7 +117,7 @@ const attachment = (ask: Ask) => {
 /** Administrators open a closed period again before its figures change, and say that somebody has verified them. */
 function writesPeriod(ask: Ask) {
   const [doc, next] = [ask.doc, ask.next] as (CarbonPeriod | null)[]
-  if (!next || !holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu')) return false
+  if (!next || !holds(ask, isLocked(doc) ? 'quan_tri' : 'sua_du_lieu') || !isLight(ask, LONGEST)) return false
   const isSettled = isLocked(doc) && isLocked(next)
   const verifies = next.trang_thai === 'DA_THAM_TRA' && doc?.trang_thai !== next.trang_thai
   return (
@@ -142,12 +144,13 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       holds(ask, 'quan_tri') &&
+      isLight(ask, LONGEST) &&
       (!!ask.next || !ask.find(CARBON_PERIODS, 'doanh_nghiep_id', '==', Number(ask.id)).length),
   },
   [CARBON_FACTORS]: {
     holds: CARBON_HOLDS.he_so_phat_thai,
     read,
-    write: (ask) => holds(ask, 'sua_du_lieu') && isTold(ask, 'he_so_phat_thai', allLogs(ask)),
+    write: (ask) => holds(ask, 'sua_du_lieu') && isLight(ask, LONGEST) && isTold(ask, 'he_so_phat_thai', allLogs(ask)),
   },
   ...Object.fromEntries(
     BANG_NAP_KHI_MO.map((name) => [
