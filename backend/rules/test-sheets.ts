@@ -155,9 +155,11 @@ function stands(before: unknown, now: unknown): boolean {
 /** With which instruments and when lots were tested, buyers' auditors read on the sheet. */
 function keepsInstruments(ask: Ask) {
   const { doc, next } = ask
+  // Older forms are written anew when their dialog is opened.
   const runsOf = (sheet: Data | null, lot: string) =>
-    ((sheet?.equipAssignments ?? []) as EquipmentRun[]).flatMap(({ lots = [], ...run }) =>
-      lots.map(String).includes(lot) ? run : [],
+    ((sheet?.equipAssignments ?? []) as EquipmentRun[]).flatMap(
+      ({ lots = [], equipName: _name, startTime: _start, endTime: _end, ...run }) =>
+        lots.map(String).includes(lot) ? run : [],
     )
   if (!doc || isDeepStrictEqual(doc.equipAssignments, next?.equipAssignments)) return true
   const lots = new Set(((doc.equipAssignments ?? []) as EquipmentRun[]).flatMap((run) => (run.lots ?? []).map(String)))
