@@ -69,6 +69,8 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
     { set: `${TESTS_SVR}/svr_CB_20260512`, data: sheet },
   ])
   await expect(add('719', '105')).rejects.toThrow('đã có kết quả ở mẫu số P.KN 713')
+  await add('719', '105', { grade: 'SVR 20' })
+  await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('ở mẫu số P.KN 713')
   backend.documents.update(`${SAMPLES}/c`, { deletedAt: null })
   const tested = doc(db, SAMPLES, 'c')
   for (const other of [
@@ -83,7 +85,7 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await add('717', '107', { factory: 'A1' })
   await add('718', '107', { materialSuffix: 'HT', materialSource: 'hungthinh' })
   await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
-  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (718)')
+  await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (719)')
   await add('1500', '108')
 
   const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)

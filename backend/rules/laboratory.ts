@@ -297,7 +297,7 @@ function hasOwnLot(ask: Ask) {
   const other = others.find(({ deletedAt }) => !deletedAt)
   insist(!other, `${name} đã có mẫu số P.KN ${other?.batchPKN}.`)
   // Hidden, a sample would leave its results behind for better ones.
-  const hidden = !old && !mayInLaboratory(ask, 'canDelete') && others.find((one) => isTested(ask, one))
+  const hidden = !mayInLaboratory(ask, 'canDelete') && others.find((one) => isTested(ask, one))
   return insist(!hidden, `${name} đã có kết quả ở mẫu số P.KN ${hidden && hidden.batchPKN} đã ẩn: hiện lại mẫu đó.`)
 }
 
