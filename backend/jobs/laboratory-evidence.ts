@@ -7,7 +7,18 @@ import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
-import { CONTROL_SHEETS, ENV_SHEETS } from '#records/laboratory-registers'
+import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
+import {
+  CHEMICALS,
+  COMMITMENTS,
+  COMPLAINTS,
+  CONTROL_SAMPLES,
+  CONTROL_SHEETS,
+  ENV_SHEETS,
+  REVIEWS,
+  RISK_ROUNDS,
+  SUPPLIERS,
+} from '#records/laboratory-registers'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { userName } from '#utils/current-user'
 import { onWrite } from './index'
@@ -45,7 +56,20 @@ function keep({ documents }: Backend, name: string, id: string, before: Data, af
   } satisfies LabAction)
 }
 
-for (const name of [EQUIPMENT_RECORDS, CALIBRATION_LIST, ENV_SHEETS, CONTROL_SHEETS, PT_ROUNDS, AUDIT_ROUNDS])
+const changed = [EQUIPMENT_RECORDS, CALIBRATION_LIST, ENV_SHEETS, CONTROL_SHEETS, PT_ROUNDS, AUDIT_ROUNDS]
+/** Whoever keeps these registers corrects them every day; of what he deletes there is no copy in the bin. */
+const deleted = [
+  CHEMICALS,
+  COMMITMENTS,
+  COMPLAINTS,
+  CONTROL_SAMPLES,
+  LAB_ASSESSMENTS,
+  LAB_TRAININGS,
+  REVIEWS,
+  RISK_ROUNDS,
+  SUPPLIERS,
+]
+for (const name of [...changed, ...deleted])
   onWrite(name, ({ backend, id, before, after, judged }) => {
-    if (judged && before) keep(backend, name, id, before, after)
+    if (judged && before && (!after || changed.includes(name))) keep(backend, name, id, before, after)
   })
