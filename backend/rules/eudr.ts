@@ -40,7 +40,7 @@ import { documentId } from '#utils/text'
 import { signs } from './authors'
 import { mayOnTabs, worksInFactory } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
-import { mayInLaboratory } from './laboratory'
+import { keepsSources, mayInLaboratory } from './laboratory'
 import { lotOf } from './lot-records'
 import { isOwn, OF_PARTNER, ofBoth, shared } from './partner-records'
 import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from './people'
@@ -363,7 +363,7 @@ export const rules: Rules = {
   },
   [TOLL_STOCK]: { holds: STOCK_HELD, ...shared((ask) => !!ask.next && weighsIn(ask)) },
   // The laboratory keeps them: they decide how many samples a lot needs.
-  [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty')),
+  [MATERIAL_SOURCES]: company((ask) => mayInLaboratory(ask, 'canEditSampleQty') && keepsSources(ask)),
   [TOLL_PARTNERS]: {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
     write: (ask) =>

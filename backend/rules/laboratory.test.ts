@@ -11,6 +11,8 @@ import {
   TESTS_SVR,
 } from '#records/laboratory'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
+import { QTY_RULES } from '#records/laboratory-plan'
+import { MATERIAL_SOURCES } from '#records/material-sources'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
@@ -147,6 +149,31 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   // Who only sees the page reads nothing of its people.
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { userId: 'an' })
   await expect(getDocFromServer(doc(db, LAB_PROFILES, 'an'))).rejects.toEqual(refused)
+})
+
+test('quantities are issued in one’s own name, from now on; a partner keeps its material source', async () => {
+  const sources = [{ id: 'cty' }, { id: 'hp', partnerId: 'p' }]
+  const backend = await start({ [`${MATERIAL_SOURCES}/default`]: { sources } })
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, {
+    permissions: { canEditSampleQty: true },
+    svrIndicators: { CB: 'R' },
+  })
+  const issue = (more: object) =>
+    setDoc(doc(db, QTY_RULES, 'r'), {
+      indicator: 'chkCB',
+      qty: 4,
+      fromDate: '2026-01-01',
+      createdAt: new Date().toISOString(),
+      createdBy: 'lan',
+      ...more,
+    })
+  await expect(issue({ createdBy: 'an' })).rejects.toEqual(refused)
+  await expect(issue({ createdAt: '9999-12-31T00:00:00.000Z' })).rejects.toThrow('đồng hồ')
+  await issue({})
+  const place = doc(db, MATERIAL_SOURCES, 'default')
+  for (const left of [[], [sources[0]], [sources[0], { id: 'hp' }]])
+    await expect(setDoc(place, { sources: left })).rejects.toEqual(refused)
+  await setDoc(place, { sources: [...sources, { id: 'tm' }] })
 })
 
 test('a device is calibrated until the day that its certificate says', async () => {

@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { sameFactory } from '#records/factories'
+import type { MaterialSource } from '#records/material-sources'
 import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
 import { ACTIONS_HELD, AUDIT_LOG_COLLECTION, TRASH_COLLECTION, TRASH_HELD } from '#records/lab-trash'
 import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
@@ -98,7 +99,7 @@ import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
 import { isTested } from './lot-verdicts'
 import { ownTicks } from './next-steps'
-import { type Asker, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from './people'
+import { type Asker, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
@@ -154,8 +155,23 @@ function issues(ask: Ask) {
   const indicator = String((next ?? doc)?.indicator ?? '').slice('chk'.length)
   const isOwn = () => assignmentsOf(ask).some(({ svrIndicators }) => !!svrIndicators?.[indicator])
   if (!next || !mayInLaboratory(ask, 'canEditSampleQty') || !(isAdmin(ask) || isOwn())) return false
+  // The latest version is in force, and says who issued it.
+  if (!doc) return signs(ask, next.createdBy, next.createdByName) && isLately(next.createdAt)
   const fields = Object.keys({ ...doc, ...next })
-  return !doc || fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field]))
+  return (
+    signs(ask, next.archivedBy, next.archivedByName) &&
+    fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field]))
+  )
+}
+
+/** Without its source a lot has another name, and a partner's rubber would be the company's. */
+export function keepsSources(ask: Ask): boolean {
+  const [before, now] = [ask.doc, ask.next].map((one) => (one?.sources ?? []) as MaterialSource[])
+  insist(now!.length > 0, 'Cần ít nhất 1 nguồn nguyên liệu.')
+  const lost = before!.find(
+    ({ id, partnerId }) => partnerId && now!.find((one) => one.id === id)?.partnerId !== partnerId,
+  )
+  return insist(!lost || isAdmin(ask), `Nguồn ${lost?.name} là của đối tác: nhờ quản trị viên đổi.`)
 }
 
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */
