@@ -177,8 +177,8 @@ export function keepsSources(ask: Ask): boolean {
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */
 function assigns(ask: Ask) {
   const { uid } = ask.caller ?? {}
-  const { email } = staff(ask) ?? {}
-  const own = [uid, email, email?.split('@')[0]]
+  const { email, username } = staff(ask) ?? {}
+  const own = [uid, email, email?.split('@')[0], username].filter(Boolean)
   const isOwn = (one: Data | null) => own.includes(one?.userId as string | undefined)
   return isAdmin(ask) || (mayInLaboratory(ask, 'canManageHR') && !isOwn(ask.doc) && !isOwn(ask.next))
 }
