@@ -40,7 +40,10 @@ test('past the page nobody stores what cannot be measured, signs for another, or
   const kept = [row(1, 20.001), row(2, 20.002)]
   await expect(write(...kept, row(3, 19.99))).rejects.toThrow('Lô 91, mẫu 3: Tạp chất (%): từ 0 đến 100')
   await expect(write(...kept, row(3, 20.05, { result: 0.01 }))).rejects.toThrow('không khớp số đọc')
-  await expect(write(...kept, row(3, 20.003, { testers: { an: 'An' } }))).rejects.toEqual(refused)
+  for (const testers of [{ an: 'An' }, {}])
+    await expect(write(...kept, row(3, 20.003, { testers }))).rejects.toEqual(refused)
+  const ahead = { indicator: 'CB', testDate: '2026-05-13', rows: [], submittedBy: 'lan', submittedByName: 'Lan' }
+  await expect(setDoc(doc(db, TESTS_SVR, 'svr_CB_20260513'), ahead)).rejects.toThrow('chưa có kết quả')
   await expect(updateDoc(sheet, { testDate: '2025-05-12' })).rejects.toEqual(refused) // where nothing was published
   await write(...kept, row(3, 20.003))
 

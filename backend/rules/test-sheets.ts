@@ -255,6 +255,26 @@ function isSigned(ask: Ask, kind: Kind) {
   return others.every(([key]) => there.has(key))
 }
 
+/** Readings that nobody answers for would be printed as the work of whoever began the sheet. */
+function answersFor(ask: Ask, kind: Kind) {
+  const { doc, next, caller, stored } = ask
+  const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
+  if (!definition || stored(samplesOf[kind]).length) return true // samples that move take their rows along
+  const measured = definition.columns.filter(({ type }) => type === 'number' || type === 'result')
+  const read = (one: TestRow) =>
+    JSON.stringify([String(one.lot), one.sampleNo, ...measured.map(({ field }) => one[field] ?? null)])
+  let before: Set<string> | undefined
+  return live(next)
+    .filter(row)
+    .every(
+      (one) =>
+        !!one.testers?.[caller!.uid] ||
+        isOut(one) ||
+        !(isMeasured(definition, one) || hasValue(one.result)) ||
+        (before ??= new Set([...live(doc).filter(row), ...binnedRows(ask, kind)].map(read))).has(read(one)),
+    )
+}
+
 /** A stored value changes, or goes, only with its entry in the log: who, why, what stood there and what stands there now. */
 function isExplained(ask: Ask, kind: Kind) {
   const { id, doc, next, stored } = ask
@@ -334,6 +354,12 @@ const sheets = (kind: Kind): Rule => ({
     // Nobody closes a sheet on readings that were made up for practice.
     const closes = !!next?.submittedBy && next.submittedBy !== doc?.submittedBy
     if (closes && rowsOf(next).some(({ generated }) => generated)) return false
+    // Of a day to come nobody could open it again but an administrator.
+    if (closes)
+      insist(
+        rowsOf(next).some(({ result }) => hasValue(result)),
+        'Phiếu chưa có kết quả nào để hoàn tất.',
+      )
     if (kind === 'svr' && !(keepsPublished(ask) && keepsInstruments(ask))) return false
     if (isBackup(ask)) return true
     if (!isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name')) return false
@@ -342,6 +368,7 @@ const sheets = (kind: Kind): Rule => ({
     if (doc?.submittedBy) return false
     if (next?.submittedBy && !signs(ask, next.submittedBy, next.submittedByName)) return false
     if (!tests(ask, kind) && !keepsResults(ask, kind)) return false
+    if (!noted(answersFor(ask, kind), 'readings without the name of who typed them')) return false
     insist(isExplained(ask, kind), 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
     return kind === 'latex' || isFirst(ask)
   },
