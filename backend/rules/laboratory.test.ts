@@ -151,6 +151,21 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   await expect(getDocFromServer(doc(db, LAB_PROFILES, 'an'))).rejects.toEqual(refused)
 })
 
+test('the sampling plan hears of a lot what its results say', async () => {
+  const quantities = Object.fromEntries(
+    Object.keys(tested).map((one) => [one, one.startsWith('qty') ? 1 : one === 'chkCB']),
+  )
+  const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '9', sampleNo: 1, result: 0.9 }] }
+  await start({
+    [`${SAMPLES}/s`]: sample('9', '107', quantities),
+    [`${TESTS_SVR}/svr_CB_20260512`]: sheet,
+  })
+  const tell = (result: string) =>
+    setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade: 'SVR 5', sampleDate: '2026-05-10', result })
+  await expect(tell('A')).rejects.toEqual(refused)
+  await tell('NA')
+})
+
 test('quantities are issued in one’s own name, from now on; a partner keeps its material source', async () => {
   const sources = [{ id: 'cty' }, { id: 'hp', partnerId: 'p' }]
   const backend = await start({ [`${MATERIAL_SOURCES}/default`]: { sources } })

@@ -97,9 +97,9 @@ import { codeKey } from '#utils/text'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
-import { isTested } from './lot-verdicts'
+import { isTested, judgeLots } from './lot-verdicts'
 import { ownTicks } from './next-steps'
-import { type Asker, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
+import { areFew, type Asker, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
@@ -377,11 +377,32 @@ const latexSample: Rule = {
   },
 }
 
+/** Pages write them one by one; each is held against the results of its lot. */
+const MOST_TOLD = 5
+/** Ten lots that passed let the next ones be sampled less: the results say which did, as far as they say anything yet. */
+function tellsVerdict(ask: Ask) {
+  const { doc, next, earlier } = ask
+  if (!next || (doc && doc.result === next.result && doc.lotPKN === next.lotPKN)) return true
+  if (mayInLaboratory(ask, 'canDelete')) return true
+  const number = String(next.lotPKN ?? '')
+  const year = productionYear({ sampleDate: String(next.sampleDate ?? ''), prepDate: String(next.date ?? '') })
+  const sample = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).find(
+    (one) => productionYear(one) === year && !one.deletedAt && one.grade === next.grade,
+  )
+  if (!sample) return true
+  if (!noted(areFew(ask, SAMPLING_TRACKING, MOST_TOLD), 'verdicts of so many lots')) return false
+  const { status } = judgeLots(ask, new Set([lotKey(sample)])).statusOfLot(lotKey(sample))
+  const isRight = status === 'pending' || (status === 'A') === (next.result === 'A')
+  return noted(isRight, `the results of the lot say ${status}`)
+}
+
 /** Who may delete gives lots other numbers, and their records other names. */
 const tracking: Rule = {
   read: record.read,
   write: (ask) =>
-    worksInLab(ask) && (!!ask.next || mayInLaboratory(ask, 'canDelete') || isInTrash(SAMPLING_TRACKING, ask)),
+    worksInLab(ask) &&
+    (!!ask.next || mayInLaboratory(ask, 'canDelete') || isInTrash(SAMPLING_TRACKING, ask)) &&
+    tellsVerdict(ask),
 }
 
 export const inLab = (ask: Ask) => opens(ask, 'chatluong')
