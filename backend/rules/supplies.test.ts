@@ -118,6 +118,8 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
   await updateDoc(at('theirs'), accepted)
   await setDoc(at('letter'), order({ ...accepted, vbHash: 'y', requesterId: '' }))
   await expect(setDoc(at('again'), order(accepted)), 'the same letter').rejects.toMatchObject(refused)
+  const taken = order({ ...accepted, vbHash: 'z', maDK: 'VPP-2612-AAAA' })
+  await expect(setDoc(at('again'), taken), 'a code that is taken').rejects.toThrow('Mã đăng ký')
   await updateDoc(doc(db, 'vpp_products/a'), { name: 'Giấy A4' })
   await uploadBytes(ref(storage, 'vpp_products/a'), new Uint8Array(3))
   await setDoc(doc(db, 'vpp_notification_queue/n'), notice('NEW_SESSION'))

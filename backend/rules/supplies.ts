@@ -356,19 +356,26 @@ const SENT = [
   'updatedAt',
 ]
 
+/** What the signed letter adds to it. */
+const TAKEN_IN = ['vanBanKy', 'vbSo', 'vbHash', 'departmentId', 'history']
+
+/** Of now, with a code of its own, and with nothing that belongs to later steps. */
+const isNew = (ask: Ask, next: SupplyOrder, more: readonly string[] = []) =>
+  noted(
+    Object.keys(next).every((name) => SENT.includes(name) || more.includes(name)),
+    'more than an order says',
+  ) &&
+  noted(!next.createdAt || isJustNow(next.createdAt), 'of another day') &&
+  insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK).length, 'Mã đăng ký này đã có đơn khác.')
+
 function sendsOrder(ask: Ask, next: SupplyOrder) {
   return (
     next.status === TT_CHO_KY &&
-    noted(
-      Object.keys(next).every((name) => SENT.includes(name)),
-      'more than an order says',
-    ) &&
     signs(ask, next.requesterId, next.requesterName) &&
     noted(isLight(ask, LARGEST_NEW), 'too long') &&
     noted(isOfOwnDepartment(ask, next), 'another department') &&
     noted(CODE.test(next.maDK), 'no code of an order') &&
-    noted(!next.createdAt || isJustNow(next.createdAt), 'of another day') &&
-    insist(!ask.find(SUPPLY_ORDERS, 'maDK', '==', next.maDK).length, 'Mã đăng ký này đã có đơn khác.') &&
+    isNew(ask, next) &&
     takesOrders(ask, next) &&
     isFromCatalogue(ask, next)
   )
@@ -389,7 +396,9 @@ function writesOrder(ask: Ask) {
     )
   if (!isCounted(next) || next.approvals || next.deliveryStatus) return false
   // A signed letter without an order in the page becomes one.
-  return next.status === TT_SAU_KY ? isClerk(ask) && isTakenIn(ask, next) : sendsOrder(ask, next)
+  return next.status === TT_SAU_KY
+    ? isClerk(ask) && isTakenIn(ask, next) && isNew(ask, next, TAKEN_IN)
+    : sendsOrder(ask, next)
 }
 
 // ---- sessions, notices
