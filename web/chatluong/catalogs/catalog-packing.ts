@@ -8,6 +8,7 @@ import { baleList, lotWeightTon, palletList, wrapList } from './packing-types'
 import { typedChanges } from '#chatluong/frame/core/merge'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { codeKey } from '#utils/text'
 import { type CatalogTable, statusText } from './catalog-table'
 
 const user = () => modules.currentUser?.id ?? null
@@ -29,6 +30,9 @@ async function save(list: LabList<any>, typed: Record<string, unknown>, id: stri
   const record = Object.fromEntries(
     Object.entries(typed).map(([key, value]) => [key, typeof value === 'string' ? value.trim() : value]),
   )
+  const key = codeKey(record.code)
+  const twin = key !== codeKey((shown as PackingType).code) && list.rows.find((one) => codeKey(one.code) === key)
+  if (twin) throw new Error(`Đã có mã ${twin.code} (${twin.name ?? ''}).`)
   if (id) await list.save({ ...typedChanges(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!')
   else await list.save({ ...record, updatedBy: user(), createdBy: user() }, undefined, 'Thêm thành công!')
 }

@@ -25,7 +25,7 @@ import { today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { byText, codeKey } from '#utils/text'
+import { byText, normCode } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 import { changeDevice, recordsOf } from './equipment-records'
 import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'
@@ -128,8 +128,8 @@ async function save(dialog: Dialog, draft: Draft, id: string | undefined, before
     return false
   }
   if (!draft.code.trim() || !draft.name.trim()) return stop('Vui lòng nhập mã và tên thiết bị')
-  const code = codeKey(draft.code)
-  const twin = code !== codeKey(before.code) && equipment.find((one) => one.id !== id && codeKey(one.code) === code)
+  const code = normCode(draft.code)
+  const twin = code !== normCode(before.code) && equipment.find((one) => one.id !== id && normCode(one.code) === code)
   if (twin && !(await askOnce([`Đã có thiết bị ${nameOfDevice(twin)}. Vẫn lưu thêm mã ${draft.code.trim()}?`], dialog)))
     return false
   const updatedBy = modules.currentUser?.id ?? null
