@@ -107,7 +107,7 @@ export class Holdings {
     if (own) return { own }
 
     const jump = declaration.counts?.find(
-      (name) => name in now && differ(old?.[name], now[name]) && !goesOn(old?.[name], now[name]),
+      (name) => (name in now || !!old?.[name]) && differ(old?.[name], now[name]) && !goesOn(old?.[name], now[name]),
     )
     if (jump) return { text: `${jump}: không tiếp theo số trước` }
     const { orderedBy = '' } = declaration

@@ -7,6 +7,7 @@ import { mirrorId } from '#sanxuat/lytam/origin'
 import type { Ask } from './index'
 import { originIn } from './latex-lots'
 import { insist } from './refusal'
+import { isEntrusted } from './traceability-rights'
 
 type Lot = Partial<FinishedLot> | null | undefined
 const gardensOf = (lot: Lot) => lot?.declaredSource?.plotCodes ?? []
@@ -77,14 +78,17 @@ export function declaresItsTanks(ask: Ask): boolean {
     insist(
       [...now].every((code) => before.has(code) || known.has(code)) && owed.every((code) => now.has(code)) && claims,
       'Lô vườn hoặc chứng chỉ không khớp hồ / ngăn nguồn: tải lại trang rồi lưu lại.',
-    ) && isOfItsOwner(was, is, tanks)
+    ) && isOfItsOwner(ask, was, is, tanks)
   )
 }
 
 /** A partner's rubber stays the partner's, and the company's its own. */
-function isOfItsOwner(was: Lot, is: FinishedLot, tanks: readonly Tank[]) {
+function isOfItsOwner(ask: Ask, was: Lot, is: FinishedLot, tanks: readonly Tank[]) {
   const ownerOf = ({ tollPartnerId }: { tollPartnerId?: string }) => tollPartnerId || ''
   const isKept = !!was && ownerOf(was) === ownerOf(is)
+  // Of a lot without tanks nothing tells whose it is but what stands there.
+  if (was && !isKept && !tanks.length)
+    return insist(isEntrusted(ask), 'Chỉ người được giao quyền truy xuất mới chuyển lô giữa công ty và đối tác.')
   return insist(
     isKept || !tanks.length || tanks.some((tank) => ownerOf(tank) === ownerOf(is)),
     ownerOf(is)
