@@ -50,7 +50,7 @@ import { dayOf, today } from '#utils/dates'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { insist, noted } from './refusal'
-import { type Asker, changed, isAdmin, isJustNow, isLight, isOwn, positionOf, staff } from './people'
+import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, isSeldom, positionOf, staff } from './people'
 
 /** Of who belongs to no department. */
 const NO_UNIT = 'Chưa xác định'
@@ -419,6 +419,7 @@ function sends(ask: Ask) {
     !notice ||
     ask.doc ||
     !isLight(ask, LARGEST_NEW) ||
+    !areFew(ask, SUPPLY_NOTICES) ||
     notice.status !== 'pending' ||
     !signs(ask, notice.createdBy, notice.createdByName)
   )
@@ -431,7 +432,8 @@ function sends(ask: Ask) {
     notice.type === 'ORDER_STATUS_CHANGE' &&
     !notice.sendToAll &&
     isDeepStrictEqual(notice.userIds, [requester]) &&
-    isApprover(ask)
+    isApprover(ask) &&
+    isSeldom(ask, SUPPLY_NOTICES, 'createdBy', 'createdAt')
   )
 }
 
