@@ -168,6 +168,12 @@ export const TANK_HELD: Declaration<BlendingTank> = {
     inputDryKg: kg('Khối lượng khô', 5_000_000),
     drc,
     allocations: { is: 'rows', label: 'Xe', of: { allocatedKg: kg('khối lượng', 80_000), drc, ngay: day } },
+    // The next filling gets the number after the highest one.
+    binNumber: { is: 'number', label: 'Số ngăn', min: 0, max: 10_000, texts: true },
+    binCycle: { is: 'number', label: 'Lần', min: 0, max: 1000, texts: true },
+    binYear: { is: 'year', label: 'Năm', from: 2010, ahead: 1, texts: true },
+    startDate: { ...day, label: 'Ngày bắt đầu' },
+    lastInputDate: { ...day, label: 'Ngày nhập cuối' },
     fills: {
       is: 'rows',
       label: 'Đợt nhập',

@@ -172,6 +172,8 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
     totalWeight: weight,
     weightKg: weight,
     baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 2000 },
+    balesPerPackage: { is: 'number', label: 'Số bành một kiện', min: 0, max: 1000 },
+    packagesPerLot: { is: 'number', label: 'Số kiện một lô', min: 0, max: 1000 },
     productionDate: { ...day, label: 'Ngày sản xuất' },
     packDate: { ...day, label: 'Ngày đóng gói' },
     year: { is: 'year', label: 'Năm', from: 2010, ahead: 1 },
