@@ -18,8 +18,8 @@ export function atPace<Result>(uid: string, work: () => Result, refuse: () => Er
 export const hasTime = (uid: string) => busy.has(uid, 0)
 /** What a thread did for the account: others wait for that one, too. */
 export const spendTime = (uid: string, milliseconds: number) => busy.spend(uid, milliseconds)
-/** A long list lies in memory until the page has taken it in, in several forms: a tenth of a second for a million letters. */
-export const spendRoom = (uid: string, letters: number) => busy.spend(uid, letters / 10_000)
+/** A long list lies in memory until the page has taken it in, in several forms: some 75 ms for a million letters. */
+export const spendRoom = (uid: string, letters: number) => busy.spend(uid, letters / 13_000)
 /** Tests begin anew. */
 export const forgetBusy = () => busy.clear()
 

@@ -120,32 +120,46 @@ async function open(token: string) {
 
 try {
   await new Promise<void>((ready) => server.stdout.on('data', (said) => String(said).includes('Password:') && ready()))
-  const { idToken } = (await post('/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x', {
-    email: `admin@${settings.mailDomain}`,
-    password: PASSWORD,
-  })) as { idToken: string }
-  const headers = { authorization: `Bearer ${idToken}` }
+  // Each has only so much of the server's time.
+  const tokens: string[] = []
+  for (const name of ['admin', 'giamsat', 'doitruong', 'sanxuat', 'kiemnghiem', 'vanphong']) {
+    const { idToken } = (await post('/identitytoolkit.googleapis.com/v1/accounts:signInWithPassword?key=x', {
+      email: `${name}@${settings.mailDomain}`,
+      password: PASSWORD,
+    })) as { idToken: string }
+    tokens.push(idToken)
+  }
+  const headers = { authorization: `Bearer ${tokens[0]}` }
   const commit = (body: unknown) => post(`/v1/${encodeURI(database)}/documents:commit`, body, headers)
   console.log(`The server alone: ${memory()} MB`)
 
   const start = performance.now()
   for (let done = 0; done < pages; done += 10)
-    await Promise.all(Array.from({ length: Math.min(10, pages - done) }, () => open(idToken)))
+    await Promise.all(
+      Array.from({ length: Math.min(10, pages - done) }, (_, n) => open(tokens[(done + n) % tokens.length]!)),
+    )
   const took = ((performance.now() - start) / 1000).toFixed(1)
   console.log(`${pages} pages opened in ${took} s, ${Math.round(documents / pages)} documents each: ${memory()} MB`)
 
+  const names: string[][] = []
+  for (const [collectionId] of lists) {
+    const structuredQuery = { from: [{ collectionId }], orderBy: newest, limit: 20 }
+    const found = (await post(
+      `/v1/${encodeURI(database)}/documents:runQuery`,
+      { structuredQuery },
+      headers,
+    )) as object[]
+    names.push((found as { document: { name: string } }[]).map(({ document }) => document.name))
+  }
   const note = 'x'.repeat(1000)
   let most = 0
   const until = performance.now() + seconds * 1000
   for (let n = 0; performance.now() < until; n++) {
     const next = sleep(1000 / writes)
-    const name = `${database}/documents/${lists[n % lists.length]![0]}/crowd-${n % 50}`
-    const fields = {
-      crowdAt: { integerValue: String(Date.now()) },
-      note: { stringValue: note },
-      date: { stringValue: '2099-01-01' },
-    }
-    await commit({ writes: [{ update: { name, fields } }] })
+    const here = names[n % lists.length]!
+    const name = here[n % here.length]!
+    const fields = { crowdAt: { integerValue: String(Date.now()) }, note: { stringValue: note } }
+    await commit({ writes: [{ update: { name, fields }, updateMask: { fieldPaths: ['crowdAt', 'note'] } }] })
     most = Math.max(most, memory())
     if (n % (10 * writes) === 0) console.log(`after ${Math.round(n / writes)} s: ${memory()} MB`)
     await next
@@ -157,6 +171,8 @@ try {
   console.log(
     `${delays.length} changes told: half within ${share(0.5)} ms, 95 % within ${share(0.95)} ms, all ${share(1)} ms`,
   )
+} catch (error) {
+  console.error(error) // the process ends before anybody else could say it
 } finally {
   gone = true
   if (server.exitCode === null) {
