@@ -311,7 +311,7 @@ function body() {
     <div class="row g-3">
       ${text('deliveryNo', 'deliveryNo', 'Số phiếu', { required: true })}
       ${field('deliveryDate', 'Ngày cạo', dateField({ id: 'deliveryDate', name: 'date', value: values.date, ...bounds(DELIVERY_HELD, 'tappingTime') }), { required: true })}
-      ${field('deliveryTime', 'Giờ cạo', timeField({ id: 'deliveryTime', name: 'time', value: values.time }))}
+      ${field('deliveryTime', 'Giờ cạo', timeField({ id: 'deliveryTime', name: 'time', value: values.time }), { required: true })}
       ${select('deliveryGardenId', 'place', place[0]!, gardenChoices(values.place), place[1], true)}
       <datalist id="deliveryTeams">${suggestions(teams)}</datalist>
       ${field(
@@ -439,7 +439,9 @@ function noteNow(): DeliveryNote {
 }
 
 async function save(mine: Dialog) {
-  if (!values.deliveryNo?.trim() || !values.date || !values.place || !(weights().gross > 0)) {
+  // At midnight the latex would count as old. Older notes may have a day alone.
+  const hasTime = !!values.time || (!!stored && !timeOf(stored.tappingTime))
+  if (!values.deliveryNo?.trim() || !values.date || !hasTime || !values.place || !(weights().gross > 0)) {
     mine.problem = '✕ Vui lòng nhập đầy đủ thông tin bắt buộc'
     return false
   }
