@@ -138,7 +138,7 @@ export const DEVICES: Declaration<LabDevice> = {
       unit: 'tháng',
       min: 0,
       max: LONGEST_CYCLE,
-      usual: [0, 60],
+      usual: [1, 60],
       whole: true,
     },
     // A first calibration may be planned.
