@@ -19,6 +19,9 @@ export interface Person extends Personnel {
 
 const password = 'a test password'
 let started: Promise<Backend> | undefined
+/** Of the tests so far; while the back end is emptied for the next one, it is that of none. */
+let turn = 0
+let emptied = false
 
 /**
  * Gives the test an empty back end with these documents, by path. The caller is an administrator called "tester", or
@@ -33,6 +36,8 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
 
   const { uid = 'tester', claims = {}, ...person } = as ?? {}
   const email = `${uid}@test.example`
+  turn++
+  emptied = true
   await backend.clear()
   forgetPlots()
   // Kept for the life of a page.
@@ -46,6 +51,7 @@ export async function withBackend(documents: Record<string, object> = {}, { as }
     await backend.identity.createUser({ uid, email, password, claims })
     await signInWithEmailAndPassword(auth, email, password)
   }
+  emptied = false
   // An auditor of an earlier file may have closed the page for writing.
   if (person.role !== 'auditor') Object.assign(globalThis, { __RO_ACTIVE__: false })
   return backend
@@ -143,8 +149,11 @@ class Request {
   }
   send(body?: string) {
     const { method, url, headers, control } = this
+    const own = turn
     void fetch(url, { method, headers, body, signal: control.signal }).then(
       async (response) => {
+        // A transaction that an earlier test left running: when its person is gone, the SDK stops for all later tests.
+        if (response.status === 401 && (emptied || own !== turn)) return
         this.received = response.headers
         this.responseText = await response.text()
         this.response = this.responseText

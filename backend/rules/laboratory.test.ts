@@ -99,7 +99,9 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   // No page would show the sample any more, nor what changes after it.
   backend.documents.update(`${SAMPLES}/a`, { createdAt: new Date() })
   await expect(change({ createdAt: null })).rejects.toThrow('createdAt: không được xóa')
-  await expect(change({ _syncAt: new Date('2099-01-01') })).rejects.toEqual(refused)
+  // Where an earlier file's page has put its hook, writes to the samples get the server's time.
+  const ahead = { batchPKN: 'LTX260512-1', sampleDate: '2026-05-12', _syncAt: new Date('2099-01-01') }
+  await expect(setDoc(doc(db, LATEX_SAMPLES, 'x'), ahead)).rejects.toEqual(refused)
 })
 
 test('no record of the laboratory has a member of another kind, by which its pages would stop', async () => {
