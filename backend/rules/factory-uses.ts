@@ -3,6 +3,7 @@ import type { Data } from '#backend/services'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { batchDay, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { dayOf } from '#utils/dates'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
@@ -48,14 +49,22 @@ export function keepsPackedSheet(ask: Ask): boolean {
   return insist(!lots.length, `${what}: lô thành phẩm ${named(lots, 'code')} còn liên kết.`)
 }
 
-/** Troughs come from batches of the same factory. */
+/** Lots of a sheet come from the gardens of the batches that its troughs are linked to: they held them, on that day and there. */
 export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
   const [known = [], links = []] = [doc, next].map((one) => (one as LineRecord | null)?.linkedBatches)
-  const isOwn = ({ batchId }: TroughLink) => {
-    const factory = batchId && after(`${PRODUCTION_BATCHES}/${batchId}`)?.factory
-    return !factory || factory === next!.factory || known.some((one) => one.batchId === batchId)
+  const isOwn = ({ batchId, muongs = [] }: Partial<TroughLink>) => {
+    const batch = batchId ? (after(`${PRODUCTION_BATCHES}/${batchId}`) as ProductionBatch | null) : null
+    const before = known.find((one) => one.batchId === batchId)
+    const fresh = muongs.filter((trough) => !before?.muongs?.includes(trough))
+    if (!batch || (before && !fresh.length)) return true
+    const [held, day] = [troughsOf(batch).map(({ muong }) => Number(muong)), batchDay(batch)]
+    return (
+      (!batch.factory || batch.factory === next!.factory) &&
+      (!held.length || fresh.every((trough) => held.includes(Number(trough)))) &&
+      (!day || !next!.taodongDate || next!.taodongDate === day)
+    )
   }
-  return noted(links.every(isOwn), 'troughs of another factory')
+  return noted(links.every(isOwn), 'troughs of another batch')
 }
 
 /** One tank makes one batch, also out of the bin, and keeps it: bales and lots of the batch come from the tank's gardens. */

@@ -161,6 +161,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'eudrBlending/t': tank,
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
       'productionBatches/b': { ...batch, timeline: [{ action: 'batch_created', userId: 'an' }] },
+      'productionBatches/poured': { factory: 'A1', techParams: { channels: [{ muong: 1 }] } },
       'productionBatches/far': { factory: 'A3' },
       'productionBatches/closed': { ...batch, sourceTankId: '', hoChot: true, soBanhByCa: { x: 5 } },
       'productionLineRecords/r': { ...sheet, linkedBatches: [{ batchId: 'b', muongs: [1] }] },
@@ -213,6 +214,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'another day for a sheet whose lots are packed': change('productionLineRecords/packed', {
         taodongDate: '2026-11-30',
       }),
+      'troughs that its batch never had': change('productionLineRecords/r', {
+        linkedBatches: [{ batchId: 'poured', muongs: [1, 9] }],
+      }),
       'troughs of another factory': change('productionLineRecords/r', {
         linkedBatches: [{ batchId: 'far', muongs: [1] }],
       }),
@@ -256,6 +260,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a sheet whose lots are packed': 'Không xóa được: lô thành phẩm 7 còn liên kết.',
     'another day for a sheet whose lots are packed':
       'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
+    'troughs that its batch never had': 'refused',
     'troughs of another factory': 'refused',
     'the oven’s day in a colleague’s name': 'refused',
     'a history without its beginning': 'refused',
