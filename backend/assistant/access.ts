@@ -6,7 +6,7 @@ import { levelByName } from './levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from './records'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
 import { COL, type ManagerMap } from '#records/garden'
-import type { Personnel } from '#records/personnel'
+import { type Personnel, roleOf } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { ownTeams } from '#sanluong/core/rights'
 import { DATA_GROUPS, type DataGroup, type Level } from '#utils/assistant/protocol'
@@ -63,7 +63,10 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
   if (!person) return null
   const admin = isAdmin(ask)
   const held = positionsHeld(person).map((id) => levelOf(backend, id!))
-  const level = admin || held.includes('congty') ? 'congty' : held.includes('donvi') ? 'donvi' : ''
+  // Not as long as somebody else may know his password: then `may` says less than his positions.
+  const has = (one: 'congty' | 'donvi') =>
+    held.includes(one) && (roleOf(person) === 'auditor' || (ask.may?.(`assistant.${one}`) ?? true))
+  const level = admin || has('congty') ? 'congty' : has('donvi') ? 'donvi' : ''
   if (!level) return null
 
   const office = person.department ?? ''
