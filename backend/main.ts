@@ -6,6 +6,7 @@ import { summary, stateOf } from './copies/state'
 import { briefly, isBusy, isDiskFault } from './disk'
 import type { OutboxMessage } from '#records/outbox'
 import { onWrite } from './jobs/index'
+import { Pace } from './pace'
 import { firstAccounts, misfit, seed } from './seed/index'
 import { type BackendOptions, startBackend } from './server'
 import type { Backend } from './services'
@@ -13,6 +14,22 @@ import type { Backend } from './services'
 // The terminal was closed, or the log's disk is full: people go on working. Unheard, the failure would be logged to the same
 // place, and that again.
 for (const out of [process.stdout, process.stderr]) out.on('error', () => {})
+
+/** Anybody can send nonsense by the thousand, and each fault is told with its trace: the log does not fill the disk. */
+const lines = new Pace(500, 1000)
+let leftOut = 0
+for (const level of ['error', 'warn', 'info'] as const) {
+  const say = console[level]
+  console[level] = (...what: unknown[]) => {
+    if (!lines.take('')) {
+      leftOut++
+      return
+    }
+    if (leftOut) say(`(${leftOut} entries left out)`)
+    leftOut = 0
+    say(...what)
+  }
+}
 
 const developing = process.argv.includes('--dev')
 if (!developing) process.on('SIGHUP', () => {})

@@ -1,6 +1,5 @@
 // Errors and documents in the protocol's form.
 import { briefly, isDiskFault } from '#backend/disk'
-import { Pace } from '#backend/pace'
 import { StoreError, type Fields, type Query, type StoredDocument, type Value } from './contract'
 import { relative } from './paths'
 import { parsePath, timeText } from './values'
@@ -28,15 +27,11 @@ const errors: Record<string, [code: number, status: number]> = {
   UNAUTHENTICATED: [16, 401],
 }
 
-/** Whoever sends nonsense by the thousand does not fill the disk. */
-const lines = new Pace(100, 3000)
-
 /** The error as the protocol says it, with its HTTP status. */
 export function explain(error: unknown): { code: number; http: number; status: string; message: string } {
   let known = error
   if (!(error instanceof StoreError)) {
-    const said = briefly(error)
-    if (lines.take('')) console.error('Documents:', said)
+    console.error('Documents:', briefly(error))
     // A full disk or a locked file passes: pages keep the write and try again. A fault in the program does not, and
     // would block the page's queue for ever.
     const database =
