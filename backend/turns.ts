@@ -1,9 +1,11 @@
 // One process answers everybody: nobody keeps it busy for long.
 import { setImmediate as breathe } from 'node:timers/promises'
+import { getHeapStatistics } from 'node:v8'
 import { Pace } from './pace'
 
 /** What one account may take at once, in milliseconds; of all time that passes it gets back a quarter. */
-const busy = new Pace(30_000, 4)
+const AT_ONCE = 30_000
+const busy = new Pace(AT_ONCE, 4)
 
 /** Does the work and remembers how long it took; answers `refuse` to whoever has kept everybody waiting for too long. */
 export function atPace<Result>(uid: string, work: () => Result, refuse: () => Error): Result {
@@ -15,7 +17,21 @@ export function atPace<Result>(uid: string, work: () => Result, refuse: () => Er
     busy.spend(uid, performance.now() - start)
   }
 }
-export const hasTime = (uid: string) => busy.has(uid, 0)
+/** When so much of the process's memory is taken, only whoever has used little time goes on: milliseconds. */
+const SHORT = 0.6
+const LITTLE = 5000
+let looked = -Infinity
+let isShort = false
+function memoryIsShort() {
+  if (performance.now() - looked > 500) {
+    looked = performance.now()
+    const { used_heap_size: used, heap_size_limit: limit } = getHeapStatistics()
+    isShort = used > SHORT * limit
+  }
+  return isShort
+}
+
+export const hasTime = (uid: string) => busy.has(uid, memoryIsShort() ? AT_ONCE - LITTLE : 0)
 /** What a thread did for the account: others wait for that one, too. */
 export const spendTime = (uid: string, milliseconds: number) => busy.spend(uid, milliseconds)
 /** A long list lies in memory until the page has taken it in, in several forms: some 75 ms for a million letters. */
