@@ -58,6 +58,14 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
   return fits.includes(OF_VALUE[Object.keys(value)[0]!] ?? '') ? undefined : wrong
 }
 
+/** Letters of one member, as it is sent: lists bring their records to all who open them, and one fills no telephone. */
+const HEAVIEST = 300_000
+/** Members that hold whole papers, pictures, outlines or results, and records that are a year's book. */
+const MAY_BE_HEAVY = /json$|base64$|^(image|dataUrl|fullText|extractedText)$/i
+const BOOKS = ['sanluong_theodoi_sl', 'qualityEquipmentPlans']
+const isTooHeavy = (pattern: string, name: string, value: Value) =>
+  !BOOKS.includes(pattern) && !MAY_BE_HEAVY.test(name) && JSON.stringify(value).length > HEAVIEST
+
 /**
  * What a change writes that its collection's records never hold. What stood there before is no reason to refuse.
  * `pattern`: of the collection; some documents with settings have kinds of their own.
@@ -68,8 +76,10 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
   const old: Fields = before?.fields ?? {}
   for (const [name, value] of Object.entries(after.fields)) {
     const member = Object.hasOwn(kind.map, name) ? kind.map[name] : kind.each
-    if (!member || (old[name] && isDeepStrictEqual(old[name], value))) continue
-    const found = misfit(member, value, name)
+    if (old[name] && isDeepStrictEqual(old[name], value)) continue
+    if (isTooHeavy(pattern, name, value) && !(old[name] && isTooHeavy(pattern, name, old[name])))
+      return `${name}: quá dài, hãy rút gọn`
+    const found = member && misfit(member, value, name)
     if (found && !(old[name] && misfit(member, old[name], name))) return found
   }
   return undefined
