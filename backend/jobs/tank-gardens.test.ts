@@ -48,32 +48,34 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     ...sent,
     totalWeight: 0,
     materialType: 'coagulum',
-    tollPartnerId: 'p1',
     lastInputDate: day,
     fills: [
       { date: day, subtype: 'chen', vehicleRefs: [truck], plotCodes: ['felled'] },
       { date: day, vehicleRefs: [{ vehicleNo: '9B', doi: 'Veloa', manual: true }], plotCodes: both },
-      { date: day, shipmentRefs: ['t#0'], origin: 'toll', plotCodes: both },
     ],
   })
-  expect(await gardens('ngan')).toEqual([[...both, 'HT-1', 'HT-2'], both, [], ['HT-1', 'HT-2']])
+  expect(await gardens('ngan')).toEqual([both, both, []])
   // Nobody hides a truck, or calls the company's rubber a partner's to certify it.
   for (const hidden of [{ manual: true }, { doi: '' }]) {
     await setDoc(doc(db, 'eudrBlending/hidden'), { ...sent, allocations: [{ ...truck, ...hidden }] })
     expect(await gardens('hidden')).toEqual([both, both])
   }
   const partners = { ...sent, origin: 'toll', tollPartnerId: 'p1', coc: 'PEFC' }
-  await setDoc(doc(db, 'eudrBlending/certified'), { ...partners, allocations: [truck] })
+  const certified = setDoc(doc(db, 'eudrBlending/certified'), { ...partners, allocations: [truck] })
+  await expect(certified).rejects.toThrow('chở mủ của công ty')
   await setDoc(doc(db, 'eudrBlending/theirs'), {
     ...partners,
     totalWeight: 0,
     lastInputDate: day,
-    fills: [{ date: day, shipmentRefs: ['t#0'] }],
+    fills: [{ date: day, shipmentRefs: ['t#0'], plotCodes: both }],
   })
-  await settled()
+  expect(await gardens('theirs')).toEqual([
+    ['HT-1', 'HT-2'],
+    ['HT-1', 'HT-2'],
+  ])
   // Its lots would be the company's, too.
   await expect(updateDoc(doc(db, 'eudrBlending/theirs'), { tollPartnerId: '' })).rejects.toThrow('của đối tác khác')
-  expect(['certified', 'theirs'].map((id) => documents.get(`eudrBlending/${id}`)!.coc)).toEqual([null, 'PEFC'])
+  expect(documents.get('eudrBlending/theirs')!.coc).toBe('PEFC')
   // What it took in before stays as it was found then.
   await updateDoc(doc(db, 'eudrBlending/older'), { plotCodes: ['VA12014'], status: 'done' })
   expect(await gardens('older')).toEqual([['X'], ['X']])

@@ -4,7 +4,7 @@ import { feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/a
 import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
 import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
 import { KG_MAX } from '#eudr/constants'
-import { teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import { hasGardens, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
 import { type Allocation, BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
@@ -153,12 +153,23 @@ function addsUp(was: BlendingTank | null, is: BlendingTank): boolean {
   return noted(Math.abs(kg - fresh) <= 1 && isDry, 'the trucks of a tank weigh something else')
 }
 
+/** Whoever a tank belongs to owns the lots that are made of it: what the company's teams brought stays the company's. */
+function keepsOwner(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
+  const told = (tank: BlendingTank | null) => [tank?.tollPartnerId || '', tank?.allocations ?? [], refsOf(tank?.fills)]
+  const refs = [...(is.allocations ?? []), ...refsOf(is.fills)]
+  if (!is.tollPartnerId || !refs.length || isDeepStrictEqual(told(was), told(is))) return true
+  const ids = new Set(refs.map(({ deliveryId }) => deliveryId))
+  const own = trucksOf(ask, daysOf(refs)).find((truck) => ids.has(truck.id) && hasGardens(truck) && truck._doiCode)
+  return insist(!own, `Xe ${own?.soXe} chở mủ của công ty: hồ / ngăn này không phải của đối tác.`)
+}
+
 export function takesWhatCame(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
   if (!is) return true
   return (
     noted(isDay(is.date) || (was && was.date === is.date), 'a tank without a day') &&
     addsUp(was, is) &&
+    keepsOwner(ask, was, is) &&
     (isCompartment(is) ? takesOnce(ask, was, is) && weighsItsTrucks(ask, was, is) : fillsOnce(ask, was, is))
   )
 }
