@@ -5,6 +5,7 @@ import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
 import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
+import { LAB_EQUIPMENT } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
@@ -56,7 +57,15 @@ function keep({ documents }: Backend, name: string, id: string, before: Data, af
   } satisfies LabAction)
 }
 
-const changed = [EQUIPMENT_RECORDS, CALIBRATION_LIST, ENV_SHEETS, CONTROL_SHEETS, PT_ROUNDS, AUDIT_ROUNDS]
+const changed = [
+  LAB_EQUIPMENT,
+  EQUIPMENT_RECORDS,
+  CALIBRATION_LIST,
+  ENV_SHEETS,
+  CONTROL_SHEETS,
+  PT_ROUNDS,
+  AUDIT_ROUNDS,
+]
 /** Whoever keeps these registers corrects them every day; of what he deletes there is no copy in the bin. */
 const deleted = [
   CHEMICALS,

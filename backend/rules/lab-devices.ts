@@ -6,7 +6,7 @@ import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/co
 import { codeKey } from '#utils/text'
 import { binned } from './bin'
 import type { Ask, Rules } from './index'
-import { intoTrash, mayInLaboratory, worksInLab } from './laboratory'
+import { intoTrash, mayInLaboratory, tellsWho, worksInLab } from './laboratory'
 import { staff } from './people'
 import { insist } from './refusal'
 
@@ -62,7 +62,7 @@ export const rules: Rules = {
     holds: DEVICES,
     ...intoTrash(LAB_EQUIPMENT, {
       read: (ask) => !!staff(ask),
-      write: (ask) => worksInLab(ask) && hasOwnCode(ask) && keepsCalibration(ask),
+      write: (ask) => worksInLab(ask) && tellsWho(ask) && hasOwnCode(ask) && keepsCalibration(ask),
     }),
   },
 }

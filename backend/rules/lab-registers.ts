@@ -31,7 +31,7 @@ import { controlEnded } from '#chatluong/registers/stability/core/stability-rule
 import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { keeps, tellsWho } from './laboratory'
-import { isAdmin, isJustNow, mayWrite, opens, staff } from './people'
+import { changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 import { type NumberBook, runsOn } from './running-numbers'
 
 /** A record goes only when no sheet names it in this field. */
@@ -53,8 +53,9 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
     return !others.some((other) => other.id !== id && subject(other) === subject(sheet) && !ended(other, today()))
   }
   const readings = (sheet: Data | null) => (Array.isArray(sheet?.dongDo) ? (sheet.dongDo as unknown[]) : [])
-  const isOnlyLonger = ({ doc, next }: Ask) =>
-    readings(doc).every((one) => readings(next).some((other) => isDeepStrictEqual(one, other)))
+  const isOnlyLonger = (ask: Ask) =>
+    changed(ask).every((field) => ['dongDo', 'updatedAt', 'updatedBy'].includes(field)) &&
+    readings(ask.doc).every((one) => readings(ask.next).some((other) => isDeepStrictEqual(one, other)))
   return { read: keeps.read, write: (ask) => keeps.write(ask) && isFirst(ask) && (isOnlyLonger(ask) || tellsWho(ask)) }
 }
 

@@ -200,10 +200,12 @@ test('a device is calibrated until the day that its certificate says', async () 
     'canInput',
   )
   const device = doc(db, LAB_EQUIPMENT, 'can')
-  const next = { ...plan('2026-04-20'), nextCalibDate: '2027-04-20' }
+  const next = { ...plan('2026-04-20'), nextCalibDate: '2027-04-20', updatedBy: 'lan' }
   await expect(updateDoc(device, next)).rejects.toThrow('theo giấy chứng nhận')
-  await expect(updateDoc(device, { plan: {}, nextCalibDate: '' })).rejects.toThrow('theo giấy chứng nhận')
-  await updateDoc(device, { location: 'Phòng cân' })
+  await expect(updateDoc(device, { plan: {}, nextCalibDate: '', updatedBy: 'lan' })).rejects.toThrow(
+    'theo giấy chứng nhận',
+  )
+  await updateDoc(device, { location: 'Phòng cân', updatedBy: 'lan' })
   await expect(setDoc(doc(db, LAB_EQUIPMENT, 'other'), { code: 'can-01', ...next })).rejects.toThrow(
     'đã có thiết bị khác',
   )
@@ -224,12 +226,13 @@ test('a device is calibrated until the day that its certificate says', async () 
   const failed = { ketQua: 'Không đạt' }
   await expect(updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'an' })).rejects.toEqual(refused)
   await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ...failed, updatedBy: 'lan' })
-  expect(backend.documents.list(AUDIT_LOG_COLLECTION).map(({ data }) => data)).toMatchObject([
-    { action: 'update', docId: 'hc', userName: 'Lan', metadata: { before: { ketQua: 'Đạt' } } },
+  const told = backend.documents.list(AUDIT_LOG_COLLECTION, { where: [['docId', '==', 'hc']] })
+  expect(told.map(({ data }) => data)).toMatchObject([
+    { action: 'update', userName: 'Lan', metadata: { before: { ketQua: 'Đạt' } } },
   ])
   await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Đạt', updatedBy: 'lan' })
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canApprove: true } })
-  await updateDoc(device, { nextCalibDate: '2027-06-01' })
+  await updateDoc(device, { nextCalibDate: '2027-06-01', updatedBy: 'lan' })
 })
 
 test('a daily report is approved for its own day, and goes back or out', async () => {

@@ -533,7 +533,8 @@ const roundBook: NumberBook = {
 export function tellsWho(ask: Ask) {
   const { doc, next, caller } = ask
   const by = next?.updatedBy as string | undefined
-  return !doc || !next || onlyTicks(ask) || [caller?.uid, caller?.email, staff(ask)?.email || ''].includes(by)
+  const own = [caller?.uid, caller?.email, staff(ask)?.email || '']
+  return !doc || !next || onlyTicks(ask) || own.includes(by) || (!by && isAdmin(ask))
 }
 const evidence: Rule = { ...record, write: (ask) => worksInLab(ask) && tellsWho(ask) }
 
