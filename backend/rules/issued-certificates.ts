@@ -63,6 +63,8 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
 export function issueFault(from: Reader, order: Order, certDate: string): string {
   const { selectedLots, grade, productType, quantity } = order
   if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
+  const twice = selectedLots.find((lot, at) => selectedLots.indexOf(lot) !== at)
+  if (twice) return `Không cấp được chứng chỉ: lô ${numberOf(twice)} có hai lần trong chỉ thị.`
   const failed: string[] = []
   let [made, prepared] = ['', '']
   const know = ({ sampleDate = '', prepDate = '' }: LabSample) => {

@@ -78,12 +78,21 @@ function goesOn(ask: Ask) {
   return [statusOf(doc), nextStatus(doc)].includes(statusOf(next)) && isDeepStrictEqual(issued(doc), issued(next))
 }
 
+/** Some 2.000 tonnes; each lot is judged when the certificate is issued. */
+const MOST_LOTS = 400
+const holdsFewLots = ({ next }: Ask) =>
+  insist(
+    !(Number((next as Partial<ShippingOrder> | null)?.selectedLots?.length) > MOST_LOTS),
+    `Một chỉ thị tối đa ${MOST_LOTS} lô.`,
+  )
+
 export const rules: Rules = {
   [SHIPPING_ORDERS]: intoTrash(SHIPPING_ORDERS, {
     holds: SHIPPING_ORDER_HELD,
     read: (ask) => !!staff(ask),
     write: (ask) =>
       worksInLab(ask) &&
+      holdsFewLots(ask) &&
       (isAdmin(ask) || (ask.next ? goesOn(ask) : statusOf((ask.doc ?? {}) as Partial<ShippingOrder>) === 'pending')),
   }),
   [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_HELD),
