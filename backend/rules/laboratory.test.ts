@@ -16,7 +16,7 @@ import { MATERIAL_SOURCES } from '#records/material-sources'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
-import { APPROVAL_SETTINGS, QUALITY_REPORTS } from '#records/quality-reports'
+import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { ASSESSED } from '#chatluong/people/core/competence'
 import { db, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
@@ -240,11 +240,18 @@ test('a daily report is approved for its own day, and goes back or out', async (
   await start({
     [APPROVAL_SETTINGS]: { tpknUids: ['lan'] },
     [`${QUALITY_REPORTS}/r`]: { ...report, lotsSnapshot: [], history: [] },
+    [`${REPORT_NUMBERS}/2026`]: { last: 1 },
     [`${QUALITY_REPORTS}/old`]: { status: 'PUBLISHED', certNumber: 'KN-2026-0001', lotsSnapshot: [], history: [] },
   })
   const say = (fields: object) => updateDoc(doc(db, QUALITY_REPORTS, 'r'), fields)
   for (const more of [{ sampleDate: '2025-05-10' }, { standard: 'TCVN 3769:2016' }, { certNumber: 'KN-2026-0001' }])
     await expect(say({ status: 'PUBLISHED', ...more })).rejects.toEqual(refused)
   await expect(say({ status: 'WAITING' })).rejects.toEqual(refused)
-  await say({ status: 'PUBLISHED', certNumber: 'KN-2026-0002' })
+  const publish = (certNumber: string) =>
+    writeBatch(db)
+      .update(doc(db, QUALITY_REPORTS, 'r'), { status: 'PUBLISHED', certNumber })
+      .set(doc(db, REPORT_NUMBERS, '2026'), { last: 2 })
+      .commit()
+  await expect(publish('KN-2026-0003')).rejects.toEqual(refused)
+  await publish('KN-2026-0002')
 })

@@ -15,13 +15,13 @@ import {
   REPORT_NUMBERS,
   type ReportStep,
 } from '#records/quality-reports'
-import { isOtherLot, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { isOtherLot, numberOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { WITH_LISTS, worksInLab } from './laboratory'
-import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
+import { type Asker, changed, isAdmin, isLately, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { hasSigned } from './signatures'
 
@@ -117,14 +117,23 @@ function holdsOwnLots({ doc, next, earlier }: Ask) {
   return insist(!others.length, `Số P.KN ${numbers} nay là của lô khác. Trả lại báo cáo để lập lại.`)
 }
 
+/** The number that the same commit takes from the year's. */
+function takesNumber({ next, get, after }: Ask) {
+  const number = String(next!.certNumber)
+  const place = `${REPORT_NUMBERS}/${number.slice(3, 7)}`
+  const last = Number(after(place)?.last)
+  return last !== Number(get(place)?.last) && number === numberOfReport(last, number.slice(3, 7))
+}
+
 /** A daily report gets its file only now, by the standard of today; what was signed before names its own. */
 function keepsTerms(ask: Ask) {
-  const { doc, next, get, find } = ask
+  const { doc, next, get } = ask
   const active = standardLabels[standardOf(get(`${LAB_SETTINGS}/activeStandard`)?.value)]
   const hasStandard = next!.standard === doc!.standard || (!!doc!.auto && next!.standard === active)
   const { certNumber } = next!
-  const isOwn =
-    !certNumber || certNumber === doc!.certNumber || !find(QUALITY_REPORTS, 'certNumber', '==', certNumber).length
+  const isOwn = !certNumber || certNumber === doc!.certNumber || isAdmin(ask) || takesNumber(ask)
+  // Of two reports buyers see the results of the later one.
+  if (next!.publishedAt !== doc!.publishedAt) isLately(next!.publishedAt)
   return hasStandard && isOwn && changed(ask).every((field) => approved.has(field))
 }
 

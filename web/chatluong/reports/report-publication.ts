@@ -10,7 +10,7 @@ import { isPublished, QUALITY_REPORTS, type QualityReport, REPORT_NUMBERS } from
 import type { Standard } from '#records/laboratory-standards'
 import { actor, logWith } from '#chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
-import { changeOf, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { changeOf, numberOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { lots, sampleList } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
@@ -57,8 +57,6 @@ export function changesSince(report: QualityReport, standard?: Standard): string
 
 // ---- publishing
 
-const nameOf = (number: number, year: string) => `KN-${year}-${String(number).padStart(4, '0')}`
-
 /** The published report whose place an amendment takes. Fails when another amendment was faster. */
 export async function amendedBy(transaction: Transaction, { amends, amendsNumber }: QualityReport) {
   if (!amends) return undefined
@@ -76,7 +74,7 @@ export async function publishIn(transaction: Transaction, report: QualityReport)
   const last = Number((await transaction.get(numbers)).data()?.last) || 0
   const { place, old } = (await amendedBy(transaction, report)) ?? {}
 
-  const certNumber = nameOf(last + 1, year)
+  const certNumber = numberOfReport(last + 1, year)
   const changes: Partial<QualityReport> = {
     status: old ? 'AMENDED' : 'PUBLISHED',
     certNumber,

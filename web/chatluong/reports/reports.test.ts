@@ -1,7 +1,13 @@
 import { afterEach, expect, test } from 'vitest'
 import { signFor, withBackend } from '#backend/testing'
 import type { SvrSample } from '#records/laboratory-samples'
-import { APPROVAL_SETTINGS, QUALITY_REPORTS, type QualityReport, reportFile } from '#records/quality-reports'
+import {
+  APPROVAL_SETTINGS,
+  QUALITY_REPORTS,
+  type QualityReport,
+  REPORT_NUMBERS,
+  reportFile,
+} from '#records/quality-reports'
 import { signingPurpose } from '#records/signing'
 import { changeApproval, qualityApprovalConfig, readApproval } from './approval'
 import { emptyLot } from '#chatluong/verdicts/core/evaluate'
@@ -112,7 +118,10 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   const pdf = new Blob(['%PDF'], { type: 'application/pdf' })
   const finalPdfUrl = await storeFile('a', 'finalPdfUrl', pdf)
   await expect(storeFile('a', 'finalPdfUrl', pdf)).rejects.toThrow('Người khác') // a second approver at the same time
-  await changeReport('a', step, () => ({ status: 'PUBLISHED', certNumber: '7', finalPdfUrl }))
+  await changeReport('a', step, (_, transaction) => {
+    transaction.set(doc(db, REPORT_NUMBERS, '2026'), { last: 1 })
+    return { status: 'PUBLISHED', certNumber: 'KN-2026-0001', finalPdfUrl }
+  })
   await expect(changeReport('a', step, () => ({ certNumber: '8' }))).rejects.toEqual(refused)
   await changeReport('a', step, () => ({ needsAmendment: true }))
   await expect(setDoc(at('a'), { ...draft, status: 'SUPERSEDED' })).rejects.toEqual(refused)

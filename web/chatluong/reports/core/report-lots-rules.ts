@@ -97,4 +97,8 @@ export function lotsOfDay(
     .filter((sample) => sample.sampleDate === chosen.sampleDate && isChosen(chosen, sample))
     .map((sample) => reportedLot(sample, results.get(lotKey(sample))))
 }
+
+/** "KN-2026-0007" */
+export const numberOfReport = (number: number, year: string) => `KN-${year}-${String(number).padStart(4, '0')}`
+
 export const isComplete = ({ missing }: ReportedLot) => !missing.length
