@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
-import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
+import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
@@ -39,9 +39,16 @@ function lostOf(before: Data, after: Data): Data {
   return Object.fromEntries(lost)
 }
 
-function keep({ documents }: Backend, name: string, id: string, before: Data, after: Data | null) {
+/** The bin says who put it there. */
+const isBinned = ({ documents }: Backend, name: string, id: string, before: Data) =>
+  documents
+    .list(TRASH_COLLECTION, { where: [['originalId', '==', id]] })
+    .some(({ data }) => data.originalCollection === name && isDeepStrictEqual(data.originalData, before))
+
+function keep(backend: Backend, name: string, id: string, before: Data, after: Data | null) {
+  const { documents } = backend
   const lost = after ? lostOf(before, after) : before
-  if (!Object.keys(lost).length) return
+  if (!Object.keys(lost).length || isBinned(backend, name, id, before)) return
   // Some registers name the person, others his account.
   const by = String(after?.updatedBy ?? '')
   const person = by && !by.includes('/') ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null

@@ -1,4 +1,5 @@
 // The laboratory's devices: by when one may be used, its certificates say. Sheets and rooms warn by that day.
+import { isDeepStrictEqual } from 'node:util'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
@@ -57,12 +58,15 @@ function keepsCalibration(ask: Ask) {
   )
 }
 
+/** As it went into the bin: it names whoever changed it before. */
+const isRestored = (ask: Ask) => binned(ask, LAB_EQUIPMENT).some((one) => isDeepStrictEqual(one, ask.next))
+
 export const rules: Rules = {
   [LAB_EQUIPMENT]: {
     holds: DEVICES,
     ...intoTrash(LAB_EQUIPMENT, {
       read: (ask) => !!staff(ask),
-      write: (ask) => worksInLab(ask) && tellsWho(ask) && hasOwnCode(ask) && keepsCalibration(ask),
+      write: (ask) => worksInLab(ask) && (isRestored(ask) || tellsWho(ask)) && hasOwnCode(ask) && keepsCalibration(ask),
     }),
   },
 }
