@@ -49,7 +49,6 @@ import {
 import { POSITIONS } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { signingPurpose } from '#records/signing'
-import { dayOf, today } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, positionOf, staff } from './people'
 import {
@@ -501,7 +500,7 @@ function confirms(ask: Ask, { signatures: before = [] }: IsoRecord, { signatures
   return added.uid === uidOf(ask) && !!added.name && isOwnName(ask, added.name) && isLately(added.at, LONGEST_WAIT)
 }
 
-/** Administrators confirm for nobody else, either. A backup brings confirmations of former days. */
+/** Administrators confirm for nobody else, either. A backup brings earlier confirmations. */
 function keepsConfirmations(ask: Ask) {
   const [before, now] = [ask.doc, ask.next].map(
     (one) => (one as IsoRecord | null)?.signatures ?? [],
@@ -509,7 +508,7 @@ function keepsConfirmations(ask: Ask) {
   const added = now!.filter((one) => !before!.some((other) => isDeepStrictEqual(one, other)))
   const isOwn = ({ uid, name }: Confirmation) => uid === uidOf(ask) && isOwnName(ask, name)
   return noted(
-    added.every((one) => isOwn(one) || (isAdmin(ask) && dayOf(one.at) < today())),
+    added.every((one) => isOwn(one) || (isAdmin(ask) && !isJustNow(new Date(one.at ?? 0)))),
     'confirmed in the name of somebody else',
   )
 }
