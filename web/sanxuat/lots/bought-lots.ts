@@ -2,7 +2,7 @@
 import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
-import { FINISHED_LOT_HELD, FINISHED_LOTS } from '#records/finished-lots'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, lotBales, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
@@ -16,7 +16,14 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
 import { getLots, loadFinishedLots, offeredGrades } from './factory-lots'
-import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
+import {
+  baleTypeChoices,
+  nameOfType,
+  palletChoices,
+  sourceChoices,
+  wrapChoices,
+  PACKING_DAY,
+} from './finished-lot-fields'
 import { changed } from '#utils/news'
 
 /** "200 đến 2009" for 209: that many lots are not bought at once. */
@@ -143,7 +150,7 @@ const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
   titleConfig: { create: 'Nhập lô ngoài vào kho', edit: 'Nhập lô ngoài vào kho' },
   missing: 'Nhập đủ: Hạng, Loại bành, Từ/Đến lô, Ngày',
   failed: 'Lỗi nhập lô:',
-  holds: { name: FINISHED_LOTS, holds: { day: FINISHED_LOT_HELD.holds.packDate! } },
+  holds: PACKING_DAY,
   saveLabel: '📥 Nhập vào kho',
   fields: [
     { key: 'grade', id: 'ext_grade', label: 'Hạng', type: 'select', required: true },

@@ -5,7 +5,7 @@ import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import { lotSettled } from '#eudr/settled'
-import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
   capacityOf,
@@ -31,7 +31,14 @@ import { round, showNumber } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { hasShipped, liveLot, loadFinishedLots, productLabel } from './factory-lots'
-import { baleTypeChoices, nameOfType, palletChoices, sourceChoices, wrapChoices } from './finished-lot-fields'
+import {
+  baleTypeChoices,
+  nameOfType,
+  palletChoices,
+  sourceChoices,
+  wrapChoices,
+  PACKING_DAY,
+} from './finished-lot-fields'
 import { getFactoryProducts } from '#sanxuat/page'
 import { EudrBales } from '#eudr/lots/bales'
 
@@ -247,7 +254,7 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
   titleConfig: { create: 'Tạo Lô Thành Phẩm', edit: 'Sửa Lô Thành Phẩm' },
   missing: 'Nhập đủ Ngày đóng gói, Sản phẩm, Số lô NM',
   failed: 'Lỗi lưu:',
-  holds: { name: FINISHED_LOTS, holds: { day: FINISHED_LOT_HELD.holds.packDate! } },
+  holds: PACKING_DAY,
   fields: [
     asDeclared({
       key: 'day',

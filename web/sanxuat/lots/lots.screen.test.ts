@@ -389,7 +389,7 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
     await book.openLotModal()
     book.setSourceRecords(['phieu'])
     fill({ flPackDate: '2026-03-02', flBatchNM: number, flBaleType: 'b', flSoBanh: '10', flWeight: '350,5' })
-    await book.saveLot()
+    await agreed(book.saveLot()!) // of a day long ago
   }
   await make('055')
   const { id, data } = documents.list<FinishedLot>(FINISHED_LOTS)[0]!
