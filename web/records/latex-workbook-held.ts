@@ -46,7 +46,7 @@ const latex: Record<Exclude<Indicator, 'non'>, NumberHeld> = {
   nh3: number('NH₃', '%', 10, [0, 1.5]),
   ph: number('pH', '', 14, [6, 12]),
   vfa: number('VFA', '', 10, [0, 0.2]),
-  mg: number('Mg', 'ppm', 10_000, [0, 500]),
+  mg: number('Mg', 'ppm', 10_000, [0, 300]),
   koh: number('KOH', '', 10, [0, 1.5]),
   mst: number('MST', 'giây', 10_000, [50, 2500]),
   nhot: number('Độ nhớt', 'cP', 100_000, [10, 1000]),
