@@ -49,7 +49,8 @@ const operatorReadOnly = () => readOnly() || !EudrAccess.isAdmin()
 async function save() {
   if (operatorReadOnly()) return // Enter sends the form, too
   const text = Object.fromEntries(fields.map(([name, id]) => [name, typed(id)])) as Record<TextField, string>
-  const fault = faultOf(OPERATOR_HELD, 'cutoffYear', text.cutoffYear.trim())
+  const year = text.cutoffYear.trim()
+  const fault = year ? faultOf(OPERATOR_HELD, 'cutoffYear', year) : { text: 'Nhập năm mốc' }
   markField(document.getElementById('setCutoffYear')!, fault)
   if (fault) return
   const stamp = document.getElementById('setDdsStamp') as HTMLInputElement
