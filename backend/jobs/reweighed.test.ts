@@ -1,0 +1,30 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+
+test('a tank follows the weighing and the DRC of its trucks, until its rubber has left', async () => {
+  const day = '2026-03-05'
+  const truck = { importDate: day, source: 'WEX', muNuoc: 8000, drc: 0, qkMuNuoc: 0 }
+  const part = (deliveryId: string, allocatedKg: number) => ({ deliveryId, allocatedKg, soXe: deliveryId, ngay: day })
+  const { documents } = await withBackend({
+    'harvestData/a': truck,
+    'harvestData/b': { ...truck, muNuoc: 2000, drc: 25, qkMuNuoc: 500 },
+    'eudrBlending/whole': { date: day, totalWeight: 10_000, allocations: [part('a', 8000), part('b', 2000)] },
+    'eudrBlending/shared': { date: day, totalWeight: 3000, allocations: [part('a', 3000)] },
+    'eudrBlending/left': { date: day, totalWeight: 8000, allocations: [part('a', 8000)] },
+    'eudrFinishedLots/l': { code: '1', blendingRefs: ['left'], totalBales: 9 },
+    'eudrContainers/c': {
+      containerCode: 'C',
+      lotIds: ['l'],
+      lotEntries: [{ lotId: 'l', bales: 9 }],
+      status: 'shipped',
+    },
+  })
+  documents.update('harvestData/a', { muNuoc: 7500, drc: 30, qkMuNuoc: 2250 })
+  const tank = (id: string) => {
+    const { totalWeight, inputDryKg, drc } = documents.get(`eudrBlending/${id}`)!
+    return [totalWeight, inputDryKg, drc]
+  }
+  expect(tank('whole')).toEqual([9500, 2750, 28.9])
+  expect(tank('shared')).toEqual([3000, 900, 30])
+  expect(tank('left')).toEqual([8000, undefined, undefined])
+})
