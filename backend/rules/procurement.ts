@@ -3,7 +3,7 @@
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
-import { filesOf, packageSettled } from '#hosomuasam/core/settled'
+import { filesOf, packageSettled, TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
 import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
@@ -45,10 +45,21 @@ const isDated = ({ doc, next }: Ask) =>
   })
 
 const KEEPS_FILES = 'Gói đã thanh toán xong: phải giữ lại báo giá, hoá đơn và bản đã ký.'
+/** The server's own index says since when: the day in the package is its maker's word. */
+function mayTakeBack(ask: Ask) {
+  const since = ask.get(`${C_CM}/${ask.id}`)?.tra_luc
+  const isRecent = !(since instanceof Date) || Date.now() - +since < TAKEN_BACK_WITHIN * 86_400_000
+  return insist(
+    isRecent || isAdmin(ask),
+    `Gói đã thanh toán xong quá ${TAKEN_BACK_WITHIN} ngày: nhờ quản trị viên bỏ dấu.`,
+  )
+}
+
 /** What has been paid stays, with its papers, and is not hidden, as long as it counts as paid. */
 function keepsPaid(ask: Ask) {
   const [doc, next] = [ask.doc, ask.next] as unknown as [Goi | null, Goi]
-  if (!doc?.thanh_toan?.xong || !next.thanh_toan?.xong) return true
+  if (!doc?.thanh_toan?.xong) return true
+  if (!next.thanh_toan?.xong) return mayTakeBack(ask)
   const files = new Set(filesOf(next))
   return (
     keepsSettled(ask, packageSettled) &&

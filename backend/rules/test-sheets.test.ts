@@ -45,6 +45,8 @@ test('past the page nobody stores what cannot be measured, signs for another, or
   const ahead = { indicator: 'CB', testDate: '2026-05-13', rows: [], submittedBy: 'lan', submittedByName: 'Lan' }
   await expect(setDoc(doc(db, TESTS_SVR, 'svr_CB_20260513'), ahead)).rejects.toThrow('chưa có kết quả')
   await expect(updateDoc(sheet, { testDate: '2025-05-12' })).rejects.toEqual(refused) // where nothing was published
+  await updateDoc(sheet, { tester: 'Lan' })
+  await expect(updateDoc(sheet, { tester: '' })).rejects.toEqual(refused) // older rows name nobody else
   await write(...kept, row(3, 20.003))
 
   for (const rows of [

@@ -255,6 +255,17 @@ function isSigned(ask: Ask, kind: Kind) {
   return others.every(([key]) => there.has(key))
 }
 
+/** Older rows are printed as the work of whoever began their sheet: that name stays. */
+function keepsTester(ask: Ask, kind: Kind) {
+  const { doc, next, caller, stored, earlier } = ask
+  const tester = next?.tester ?? ''
+  if (!next || tester === (doc?.tester ?? '')) return true
+  if ((!doc?.tester || doc.deletedAt) && signs(ask, caller?.uid, tester)) return true
+  const moves = !doc && stored(samplesOf[kind]).length > 0
+  const older = moves ? earlier(nameOf[kind], 'indicator', '==', next.indicator) : []
+  return [...binned(ask, nameOf[kind]), ...older].some((one) => (one.tester ?? '') === tester)
+}
+
 /** Readings that nobody answers for would be printed as the work of whoever began the sheet. */
 function answersFor(ask: Ask, kind: Kind) {
   const { doc, next, caller, stored } = ask
@@ -363,6 +374,7 @@ const sheets = (kind: Kind): Rule => ({
     if (kind === 'svr' && !(keepsPublished(ask) && keepsInstruments(ask))) return false
     if (isBackup(ask)) return true
     if (!isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name')) return false
+    if (!noted(keepsTester(ask, kind), 'a sheet in another name')) return false
     if (isAdmin(ask)) return true
     if (!noted(hasOwnPlace(ask, kind), 'a second sheet of the day')) return false
     if (doc?.submittedBy) return false

@@ -313,6 +313,8 @@ export interface IndexEntry {
   tao_boi: string
   tao_boi_ten: string
   da_xoa: boolean
+  /** Since when it counts as paid. */
+  tra_luc?: StoredDate
   sua_luc?: StoredDate
 }
 

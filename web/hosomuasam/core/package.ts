@@ -98,7 +98,7 @@ const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: str
   ngay_tao ||
   now
 
-export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc'> {
+export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc' | 'tra_luc'> {
   const ngay = ngayCuaGoi(pack, now)
   const names = (pack.items ?? []).map(({ ten }) => String(ten ?? '').trim()).filter(Boolean)
   return {

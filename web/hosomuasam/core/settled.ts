@@ -1,5 +1,5 @@
 // What has been paid stays: what was bought, from whom, at which price, and how it was negotiated and accepted. The mark
-// "Đã thanh toán xong" can be taken back, and the version says by whom.
+// "Đã thanh toán xong" can be taken back by whoever made the package, for some days, and later by administrators.
 import type { Goi } from '#records/procurement'
 import type { SettledRule } from '#utils/settled'
 
@@ -22,6 +22,9 @@ const PAID = {
   by: 'gói đã thanh toán xong. Cần sửa thì bỏ dấu “Đã thanh toán xong” ở thẻ Thanh toán trước',
   fields: FIELDS,
 }
+
+/** Days in which a slip of the pen shows; what was paid before is no longer its maker's alone to change. */
+export const TAKEN_BACK_WITHIN = 3
 
 export const packageSettled: SettledRule<Goi> = ({ thanh_toan }) => (thanh_toan?.xong ? PAID : undefined)
 

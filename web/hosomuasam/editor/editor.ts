@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { redraw } from '#components/screens'
 import { vietHoaDau } from '#hosomuasam/core/names'
+import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { coNguoiLo, on } from '#hosomuasam/events'
 import { saveStatus } from '#hosomuasam/packages/open-package'
 import { chiXem, S } from '#hosomuasam/page'
@@ -52,7 +53,7 @@ export function veGoi() {
         pack.thanh_toan?.xong
           ? html`<p class="alert alert-info py-2">
               🔒 Đã thanh toán xong: hàng hoá, giá, nhà thầu, hợp đồng và hoá đơn giữ nguyên. Cần sửa thì bỏ dấu ở thẻ
-              Thanh toán.
+              Thanh toán; sau ${TAKEN_BACK_WITHIN} ngày, nhờ quản trị viên bỏ dấu.
             </p>`
           : nothing
       }
