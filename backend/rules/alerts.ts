@@ -1,15 +1,18 @@
 // Garden alerts: everybody reports and comments; a step is taken by those whom it concerns.
-import { ALERTS, ALERTS_HELD, type GardenAlert } from '#records/alerts'
+import { ALERTS, ALERTS_HELD, BY_ROUTE, type GardenAlert } from '#records/alerts'
 import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { signs } from './authors'
 import { inCharge } from './garden'
-import type { Rules } from './index'
+import type { Ask, Rules } from './index'
 import { changed, isLight, mayWrite, staff } from './people'
 
 /** Letters; its photos are stored files. */
 const LARGEST = 30_000
 /** Nobody has done so when it is reported. */
-const HANDLED = ['handledBy', 'approvedBy', 'resolvedBy', 'rejectedBy']
+const HANDLED = 'handledBy approvedBy resolvedBy rejectedBy primaryAssignment cooperations executor'.split(' ')
+/** Whoever assigned it judges the work: at first, that is nobody. */
+const isRouted = (ask: Ask) =>
+  (ask.next?.assignedBy ?? BY_ROUTE) === BY_ROUTE && signs(ask, ask.caller?.uid, ask.next?.assignedByName)
 const read = (ask: Parameters<typeof staff>[0]) => !!staff(ask)
 
 export const rules: Rules = {
@@ -23,7 +26,8 @@ export const rules: Rules = {
         return (
           signs(ask, next.createdBy, next.createdByName) &&
           ['active', 'assigned'].includes(String(next.status)) &&
-          !HANDLED.some((step) => next[step])
+          !HANDLED.some((step) => next[step]) &&
+          isRouted(ask)
         )
       const names = changed(ask)
       if (names.every((name) => name === 'updatedAt')) return true // somebody commented

@@ -17,6 +17,7 @@ import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { dryRubber } from '#utils/dry-rubber'
 import { showNumber, sum } from '#utils/numbers'
+import { signs } from './authors'
 import { isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
@@ -87,6 +88,13 @@ function followsEntries({ get, after, find, earlier }: Ask, name: string, own: S
   )
 }
 
+/** Who tested stands on the factory's quality sheet. */
+const isTester = (ask: Ask) =>
+  noted(
+    !ask.next || ask.next.testedBy === ask.doc?.testedBy || signs(ask, ask.caller?.uid, ask.next.testedBy),
+    'a test in another name',
+  )
+
 const entries = ofTab('tiepnhan')
 /** The rest of a compartment follows its entries, whoever of the reception adds, corrects or deletes them. */
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
@@ -124,7 +132,7 @@ export const rules: Rules = {
     ...signed('kcs'),
     write: (ask) => {
       const fault = readingFault(ask.next?.testResults as object, ask.doc?.testResults as object)
-      return signed('kcs').write(ask) && insist(!fault, fault)
+      return signed('kcs').write(ask) && isTester(ask) && insist(!fault, fault)
     },
   },
 }

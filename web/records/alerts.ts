@@ -16,6 +16,9 @@ export interface Assignment extends Assignee {
   assignedBy: string
 }
 
+/** Stands for who assigned an alert that found its way by the settings. */
+export const BY_ROUTE = '_route'
+
 export interface GardenAlert {
   lotId: string
   lotName?: string

@@ -1,5 +1,5 @@
 // How a reported alert is stored, with who gets alerts of its kind: from its form, or later, also from the portal.
-import { ALERTS, type AlertEntry, type GardenAlert } from '#records/alerts'
+import { ALERTS, type AlertEntry, BY_ROUTE, type GardenAlert } from '#records/alerts'
 import { type AlertRouting, COL } from '#records/garden'
 import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 import { entryOf } from '#utils/outbox'
@@ -56,7 +56,7 @@ async function store({ id, at: _reported, photos = [], ...report }: Report) {
         assignedToId: route.toId ?? '',
         assignedToName: route.name ?? '',
         assignedAt: now,
-        assignedBy: '_route',
+        assignedBy: BY_ROUTE,
         assignedByName: 'Tự giao (cấu hình)',
         autoAssigned: true,
       }),

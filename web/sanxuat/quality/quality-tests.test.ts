@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { QualityTest } from '#records/quality-tests'
+import { db, doc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { loadTests, saveTest, takesLatex, tests } from './quality-tests'
 
@@ -13,6 +14,7 @@ test('a test keeps the readings of its batch: a 0 is a reading, and an older bat
     'productionBatches/svr': { factory: 'A1', product: 'SVR3L', batchNo: 'H01', createdAt },
     'productionBatches/other': { factory: 'A3', product: 'SVR3L', batchNo: 'H09', createdAt },
     'qualityTests/old': { testNo: 'K1', batchId: 'gone', batchNo: 'B7', testResults: latex, factory: 'A1', createdAt },
+    'categoryPersonnel/lan': { name: 'Lan' },
     'qualityTests/far': { testNo: 'K2', factory: 'A3', createdAt },
   })
   publish({ currentFactory: 'A1', currentUser: { id: 'tester' } })
@@ -28,6 +30,8 @@ test('a test keeps the readings of its batch: a 0 is a reading, and an older bat
   expect(stored()!.testResults).not.toHaveProperty('ash')
 
   await expect(saveTest({ ...values, batchId: 'gone', readings: { drc_latex: 400 } }, old)).rejects.toThrow('DRC (%)')
+  const byLan = { testedBy: 'Lan', updatedBy: 'tester' }
+  await expect(updateDoc(doc(db, 'qualityTests/old'), byLan)).rejects.toThrow(/permission/i)
   await saveTest({ ...values, batchId: 'svr', readings: { dirt: 0 } }, old)
   expect(stored()).toMatchObject({ batchNo: 'H01', date: new Date('2026-03-05') })
   expect(stored()!.testResults).toEqual({ drc: null, ash: null, dirt: 0, pri: null, volatile: null, nitrogen: null })
