@@ -132,7 +132,7 @@ export function sample(): SampleRecords {
     // One team still has to bring its lots in line with what the company gives.
     cfg.phanBo[team] = { thucong: team === 'TR' ? plus(thucong, [500, 0, -250, 0]) : thucong, cogioi }
   }
-  for (const team of codes.filter((one) => states[one] === 'duyet'))
+  for (const team of codes.filter((one) => states[one] === 'duyet' && day >= `${year}-05-12`))
     records[`${FERTILISER_RECEIPTS}/nhan-${team}`] = {
       nam: year,
       loai: 'nhap',

@@ -7,7 +7,7 @@ import { goiMoi } from '#hosomuasam/core/package'
 import { luuGoi, openGoi, S } from '#hosomuasam/page'
 import { moGoi } from '#hosomuasam/packages/open-package'
 import type { Goi } from '#records/procurement'
-import { today } from '#utils/dates'
+import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { veGoi } from './editor'
 import { denO } from './go-to'
@@ -24,7 +24,7 @@ const line = (ten: string, price: number, dg: number | string = '') => ({
   dg,
   vat: 8,
 })
-const year = today().slice(0, 4)
+const year = addDays(today(), -290).slice(0, 4) // with its October behind us
 
 async function begin(more: Partial<Goi> = {}) {
   const pack = {

@@ -35,7 +35,10 @@ const rinsed = (idbophan: string | undefined, nuoc: number) => ({
   nguon: 'trangthung',
 })
 
-afterEach(() => publish({ CAN_EDIT: false }))
+afterEach(() => {
+  publish({ CAN_EDIT: false })
+  vi.useRealTimers()
+})
 
 test('what is rinsed from the buckets of a point belongs to its tappers, by what they brought', () => {
   const earned = [one('a', 'V1', 300), one('b', 'V1', 100), one('c', 'V2', 0), one('d', '', 50)]
@@ -100,6 +103,8 @@ test('a fund takes the price of its team, and for what the team has none that of
 })
 
 test('the page pays what the server reckons; representative accounts are no tappers', async () => {
+  // A price holds from its month on: the days that are paid lie in the present one.
+  vi.setSystemTime(`${today().slice(0, 7)}-20T05:00:00Z`)
   const records = gardenRecords(smallCompany)
   const [from, to] = [addDays(today(), -6), addDays(today(), -1)]
   const group = { idnhanvien: 'DD1', la_daidien: true }
