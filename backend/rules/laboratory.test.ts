@@ -162,10 +162,11 @@ test('the sampling plan hears of a lot what its results say', async () => {
     [`${SAMPLES}/s`]: sample('9', '107', quantities),
     [`${TESTS_SVR}/svr_CB_20260512`]: sheet,
   })
-  const tell = (result: string) =>
-    setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade: 'SVR 5', sampleDate: '2026-05-10', result })
+  const tell = (result: string, grade = 'SVR 5') =>
+    setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade, sampleDate: '2026-05-10', result })
   await expect(tell('A')).rejects.toEqual(refused)
   await tell('NA')
+  await expect(tell('NA', 'SVR 10')).rejects.toEqual(refused) // there it could pass, and come back
 })
 
 test('quantities are issued in one’s own name, from now on; a partner keeps its material source', async () => {

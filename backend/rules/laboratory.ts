@@ -36,6 +36,7 @@ import type { LatexSample, SvrFlag, SvrSample } from '#records/laboratory-sample
 import type { TestSheet } from '#records/laboratory-sheets'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
+import { lotOfTracking } from '#chatluong/sampling/core/sampling-chain'
 import {
   getGradeIndicatorsAt,
   INTERNAL_QTY,
@@ -54,6 +55,7 @@ import {
   type QtyRule,
   QTY_SETTINGS,
   SAMPLING_SEASONS,
+  type Tracking,
   UNCERTAINTY_SETTINGS,
 } from '#records/laboratory-plan'
 import {
@@ -382,8 +384,11 @@ const MOST_TOLD = 5
 /** Ten lots that passed let the next ones be sampled less: the results say which did, as far as they say anything yet. */
 function tellsVerdict(ask: Ask) {
   const { doc, next, earlier } = ask
-  if (!next || (doc && doc.result === next.result && doc.lotPKN === next.lotPKN)) return true
-  if (mayInLaboratory(ask, 'canDelete')) return true
+  if (!next || mayInLaboratory(ask, 'canDelete')) return true
+  // Under a grade that the lot has not any verdict would pass, and come back with the record.
+  const [was, is] = [doc, next].map((one) => one && lotOfTracking(one as unknown as Tracking))
+  if (doc && !noted(was === is, 'the verdict of another lot')) return false
+  if (doc?.result === next.result) return true
   const number = String(next.lotPKN ?? '')
   const year = productionYear({ sampleDate: String(next.sampleDate ?? ''), prepDate: String(next.date ?? '') })
   const sample = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).find(
