@@ -19,6 +19,7 @@ import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
 import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, isSeldom, mayWrite, staff } from './people'
 import { agreed, SKEW } from './position-agreement'
 import { holds, type Right } from '#utils/rights'
@@ -87,13 +88,6 @@ const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance
     mayWrite(ask) &&
     (ask.next ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
 })
-
-/** Of a photo that the page stored for this very record. Addresses of our own carry no server's name, or a test's. */
-export function isOwnPhoto({ file }: Ask, address: unknown, folder: string, belongs: (name: string) => boolean) {
-  if (typeof address !== 'string' || !/^(http:\/\/127\.0\.0\.1:\d+)?\/v0\//.test(address)) return false
-  const name = file(address)?.name ?? ''
-  return name.startsWith(`${folder}/`) && belongs(name)
-}
 
 /** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere. */
 const isNewAlert = (ask: Ask) => {

@@ -17,9 +17,10 @@ import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
 import { follows, isSource, OF_OWN_MAKING } from './rights-given'
 import type { Declaration } from '#records/declaration'
-import type { Asker } from './people'
+import { type Asker, isAdmin } from './people'
 import { Holdings } from './held'
 import { ofOtherKind } from './kinds'
+import { showsForeignFile } from './own-files'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
 export interface Ask {
@@ -422,12 +423,20 @@ export class Judge {
   private checkKinds(changes: Change[], holdings: Holdings) {
     for (const change of changes) {
       const kind = pattern(folderOf(change.path))
-      const fault = ofOtherKind(kind, change)
-      if (!fault || holdings.earlierOnes(change).some((before) => !ofOtherKind(kind, { ...change, before }))) continue
+      const faultOf = (one: Change) => ofOtherKind(kind, one) ?? this.foreignFileIn(kind, one)
+      const fault = faultOf(change)
+      if (!fault || holdings.earlierOnes(change).some((before) => !faultOf({ ...change, before }))) continue
       noted(false, fault)
       this.why = fault
       throw this.refused('writing', change.path)
     }
+  }
+
+  /** Administrators bring back old records, whose files may lie elsewhere or be gone. */
+  private foreignFileIn(kind: string, change: Change) {
+    const { caller, get, others } = this
+    const isForeign = showsForeignFile(kind, change, others.file) && !isAdmin({ caller, get, may: this.may(false) })
+    return isForeign ? 'Tệp đính kèm không phải của hồ sơ này: hãy tải tệp lên lại.' : undefined
   }
 
   private checkHeld(changes: Change[], holdings: Holdings) {

@@ -14,7 +14,6 @@ import {
   roleOf,
 } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
-import { isOwnPhoto } from './attendance'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
@@ -71,12 +70,6 @@ const ownFields = new Set(
   `phone personalEmail dateOfBirth gender maritalStatus placeOfBirth ethnicity religion permanentAddress currentAddress
   emergencyContact photoUrl lastLogin lastLoginDevice updatedAt updatedBy`.split(/\s+/),
 )
-
-/** One of his own from our store: colleagues' browsers ask for it wherever the person stands in a list. */
-const isOwnPicture = (ask: Ask) =>
-  !ask.next?.photoUrl ||
-  !changed(ask).includes('photoUrl') ||
-  isOwnPhoto(ask, ask.next.photoUrl, `avatars/${ask.id}`, () => true)
 
 // ---- the factories' own administrators: they keep the people and departments of the factories, and nobody else's rights
 
@@ -150,8 +143,7 @@ export const rules: Rules = {
             isOwn(ask) &&
             !!ask.doc &&
             !!ask.next &&
-            changed(ask).every((name) => ownFields.has(name)) &&
-            isOwnPicture(ask))) &&
+            changed(ask).every((name) => ownFields.has(name)))) &&
       isWritable(ask) &&
       leavesAdministrator(ask),
   },
