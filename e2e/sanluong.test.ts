@@ -176,6 +176,8 @@ test('in a garden without a line: the diary opens, keeps what is typed over a re
   await yes.or(waits).first().waitFor()
   if (await yes.isVisible()) await yes.click()
   await waits.waitFor()
+  await page.getByRole('button', { name: 'Xem', exact: true }).click()
+  await page.getByRole('dialog').getByText('Urê (U) 1 bao · 0,50 ha').waitFor() // readable, also if it is refused later
   await page.context().setOffline(false)
   await page.goto('/')
   await expect.poll(() => page.evaluate(() => localStorage.getItem('fieldEntries')), { timeout: 15_000 }).toBe(null)

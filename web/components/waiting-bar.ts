@@ -27,6 +27,7 @@ const row = (entry: WaitingEntry) =>
     <div class="small text-secondary">
       ${showDayTime(entry.at)}${entry.photos.length ? ` · 📷${entry.photos.length}` : ''}
     </div>
+    <div class="text-break" style="white-space:pre-line">${entry.text}</div>
     ${
       entry.problem
         ? html`<div class="text-danger">✕ Máy chủ từ chối: ${entry.problem}</div>

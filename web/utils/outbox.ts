@@ -23,6 +23,8 @@ interface Entry {
   kind: string
   /** What people read of it. */
   title: string
+  /** What the person entered, to be read and copied where the server refuses it. Older entries have none. */
+  text?: string
   /** Plain values: an entry may be sent by a later build. */
   data: object
   photos: Picture[]
@@ -137,6 +139,8 @@ export async function dropEntry(entry: WaitingEntry) {
 
 interface How {
   title: string
+  /** What the person entered, in words; what is empty is left out. */
+  says?: readonly (string | undefined)[]
   photos?: Picture[]
 }
 /**
@@ -163,9 +167,11 @@ export function entryOf<Data extends object>(
     return join && (await ifFree(`send ${queue.name}`, joined)) ? id : queue.add(entry)
   }
   /** True when it has arrived, false while it waits. A refusal is thrown, and nothing waits. */
-  async function save(data: Data, { title, photos = [] }: How): Promise<boolean> {
+  async function save(data: Data, { title, says = [], photos = [] }: How): Promise<boolean> {
     await fieldStoreReady
-    const entry: Entry = { kind, title, data, photos, by: auth.currentUser?.uid ?? '', at: new Date().toISOString() }
+    const by = auth.currentUser?.uid ?? ''
+    const text = says.filter(Boolean).join(' · ')
+    const entry: Entry = { kind, title, text, data, photos, by, at: new Date().toISOString() }
     const id = await add(entry).catch(() => undefined)
     if (id === undefined) {
       await deliver(entry) // the device keeps nothing: only the server can

@@ -31,7 +31,10 @@ export const common = ({ day, team, point, worker }: Place) => ({
 export const addEntry = (entry: NewEntry) =>
   findingEntry.save(
     { ...entry, id: newCode(), createdAtMs: Date.now() },
-    { title: `Giám sát ${entry.congNhan || entry.toTen || entry.doiTen} · ${showDay(entry.ngay)}` },
+    {
+      title: `Giám sát ${entry.congNhan || entry.toTen || entry.doiTen} · ${showDay(entry.ngay)}`,
+      says: [entry.lo && `Lô ${entry.lo}`, ...('viPham' in entry ? entry.viPham : []), entry.ghiChu],
+    },
   )
 
 /** Violations and inspections together, the newest first; those that wait here as well. */

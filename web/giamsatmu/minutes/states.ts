@@ -46,7 +46,14 @@ function about() {
   const uid = _uid()
   if (!data && form.unasked)
     return html`Không có mạng: chưa biết đã có biên bản cho ngày/điểm này hay
-    chưa.${readOnly() ? nothing : html` Cứ nhập và lưu, có mạng sẽ tự gửi <strong>vào đúng biên bản</strong>.`}`
+    chưa.${
+      readOnly()
+        ? nothing
+        : Permissions.may('open.giamsatmu')
+          ? html` Cứ nhập và lưu, có mạng sẽ tự gửi <strong>vào đúng biên bản</strong>.`
+          : html` <strong>Bạn không lập được biên bản mới</strong>: nội dung bạn nhập chỉ vào được biên bản mà bạn là
+              thành viên.`
+    }`
   if (!data && !Permissions.may('open.giamsatmu'))
     return html`Chưa có biên bản cho ngày/điểm này. <strong>Bạn không lập được biên bản mới</strong>, chỉ nhập được vào
       biên bản mà bạn là thành viên.`

@@ -152,13 +152,15 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
   const place = { lotId, lotName: lotName || lotId, team, doiId, toId }
   const report: Report = { id: newCode(), at: now(), ...place, alertType: type, note, createdBy, createdByName }
   const title = `Cảnh báo ${kindOf(type).n.toLowerCase()} · lô ${lotId}`
-  const arrived = await alertEntry.save(report, { title, photos: photo ? [photo] : [] }).catch((error: unknown) => {
-    if (!photo) throw error
-    // The alert matters more than its photo.
-    console.warn('[alerts]', error)
-    notify(NO_PHOTO, 'warning')
-    return alertEntry.save(report, { title })
-  })
+  const arrived = await alertEntry
+    .save(report, { title, says: [note], photos: photo ? [photo] : [] })
+    .catch((error: unknown) => {
+      if (!photo) throw error
+      // The alert matters more than its photo.
+      console.warn('[alerts]', error)
+      notify(NO_PHOTO, 'warning')
+      return alertEntry.save(report, { title, says: [note] })
+    })
   if (!arrived) notify('Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.', 'warning')
   await afterChange()
   return report.id

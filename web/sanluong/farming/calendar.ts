@@ -16,7 +16,8 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
 import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { collection, db } from '#utils/db'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { fieldFile, later, modules, publish } from '#utils/modules'
@@ -226,7 +227,9 @@ function showSaid(reports: readonly TaskReport[]) {
 }
 /** False: it waits on the device. */
 export async function report(report: TaskReport, title: string) {
-  const arrived = await taskEntry.save(report, { title })
+  const { baoXong, hoan } = report
+  const done = baoXong && [showDay(baoXong.ngay), baoXong.kl === null ? '' : showNumber(baoXong.kl, 2), baoXong.ghiChu]
+  const arrived = await taskEntry.save(report, { title, says: hoan ? [hoan.lyDo] : done })
   showSaid([report])
   changed()
   return arrived

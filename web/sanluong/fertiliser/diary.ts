@@ -451,7 +451,8 @@ async function luuNK(): Promise<boolean> {
     const more = { createdAt: updatedAt, createdBy: updatedBy, createdByName: updatedByName, source: 'app-sanluong' }
     const made = { ...record, ...more, id: newCode() }
     const title = `Bón phân lô ${plan.loCode} · ${showDay(ngay)}`
-    const arrived = await diaryEntry.save(made, { title, photos: [...proof.pictures] })
+    const says = [`Lần ${lan}`, kindsText(bags), `${ha(area)} ha`, made.ghiChu]
+    const arrived = await diaryEntry.save(made, { title, says, photos: [...proof.pictures] })
     if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
     year.diary.push(made)
   } else {

@@ -216,7 +216,11 @@ export async function gui(): Promise<void> {
         noiDung: summary(merged.lan, merged.bao, merged.ghiChu),
         ...(!held.noDiary && { doiChieu: reconciled(merged).kq }),
       }),
-      { title: `Giám sát bón phân lô ${loCode} · ${showDay(ngay)}`, photos: [...proof.pictures] },
+      {
+        title: `Giám sát bón phân lô ${loCode} · ${showDay(ngay)}`,
+        says: [record.noiDung],
+        photos: [...proof.pictures],
+      },
     )
   } catch (error) {
     console.error(error)

@@ -9,7 +9,7 @@ import { doiChieu, doPhu } from './core/reconciliation'
 import { _anh, _boAnh, _gps, formCard, gui, isBegun, sua, takeBack, tim, xoaForm } from './fertiliser-form'
 import { list, xoa, xuatExcel } from './fertiliser-list'
 import { held, load, thisYear } from './fertiliser-state'
-import { join, mayWrite, type MinutesHost } from './host'
+import { join, mayWrite, type MinutesHost, whyReadOnly } from './host'
 
 export interface FertiliserMinutesHost extends MinutesHost {
   /** Only figures, list and Excel. */
@@ -41,7 +41,7 @@ function view() {
         </div>`
       : nothing
   }
-  ${fromDevice(held.asOf)} ${readOnly ? nothing : formCard()} ${list(readOnly)}`
+  ${fromDevice(held.asOf)} ${mode.chiXem ? nothing : readOnly ? whyReadOnly() : formCard()} ${list(readOnly)}`
 }
 
 export const SanluongBpGS = {

@@ -44,7 +44,15 @@ export const pointName = (id: string | undefined) =>
 /** Who wrote minutes, and administrators. */
 export const mayChange = ({ createdBy }: { createdBy?: string }) =>
   host.isAdmin() || (!!createdBy && createdBy === host.getCurrentUser()?.id)
-export const mayWrite = () => !modules.__RO_ACTIVE__
+/** The server asks the same: a form that is filled in a garden without a line must not be refused in the evening. */
+export const mayWrite = () => !modules.__RO_ACTIVE__ && (host.isAdmin() || Permissions.may('open.giamsatmu'))
+/** In the place of the form. */
+export const whyReadOnly = () =>
+  mayWrite() || modules.__RO_ACTIVE__
+    ? nothing
+    : html`<p class="alert alert-light border" role="status">
+        Bạn chỉ xem được biên bản: phòng ban của bạn chưa được mở ứng dụng Giám sát thu hoạch mủ.
+      </p>`
 
 const authored = (createdAt: string) => {
   const user = host.getCurrentUser()

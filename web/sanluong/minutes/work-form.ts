@@ -168,7 +168,11 @@ export async function gui(): Promise<void> {
         const values = mergedMembers(first!.so, figures, stored.so)
         return { so: values, noiDung: withRemarks(kind, values, merged.ghiChu) }
       },
-      { title: `Biên bản ${kindName()} lô ${loCode} · ${showDay(day)}`, photos: [...proof.pictures] },
+      {
+        title: `Biên bản ${kindName()} lô ${loCode} · ${showDay(day)}`,
+        says: [record.noiDung],
+        photos: [...proof.pictures],
+      },
     )
   } catch (error) {
     console.error(error)

@@ -4,7 +4,7 @@ import { fromDevice } from '#components/offline-bar'
 import { failure, redraw, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import { kiem } from './core/work-kinds'
-import { join, mayWrite, type MinutesHost } from './host'
+import { join, mayWrite, type MinutesHost, whyReadOnly } from './host'
 import { _anh, _boAnh, _gps, chonLoai, formCard, gui, sua, takeBack, xoa, xoaForm } from './work-form'
 import { chips, inBB, list, xuatExcel } from './work-list'
 import { held, load } from './work-state'
@@ -15,7 +15,7 @@ const problem = () => failure(`Không tải được biên bản nông vụ: ${h
 const view = () =>
   held.loaded
     ? html`${held.problem ? problem() : nothing} ${fromDevice(held.asOf)} ${chips()}
-      ${mayWrite() ? formCard() : nothing} ${list(load)}`
+      ${mayWrite() ? formCard() : whyReadOnly()} ${list(load)}`
     : held.problem && !held.loading
       ? problem()
       : html`<p class="my-3">Đang tải danh mục lô và biên bản nông vụ…</p>`

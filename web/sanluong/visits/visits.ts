@@ -72,7 +72,7 @@ export async function storeVisit(
     source: 'app-sanluong',
   }
   const title = `Đi lô ${loCode} · ${showDay(visit.ngay)}`
-  const sent = await visitEntry.save(visit, { title, photos: [...pictures] })
+  const sent = await visitEntry.save(visit, { title, says: [noiDung, visit.deXuat], photos: [...pictures] })
   kept.forget(visit.loKey)
   changed('lotRecords')
   return { id: visit.id, sent }
