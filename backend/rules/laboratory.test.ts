@@ -158,7 +158,7 @@ test('the sampling plan hears of a lot what its results say', async () => {
     Object.keys(tested).map((one) => [one, one.startsWith('qty') ? 1 : one === 'chkCB']),
   )
   const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '9', sampleNo: 1, result: 0.9 }] }
-  await start({
+  const backend = await start({
     [`${SAMPLES}/s`]: sample('9', '107', quantities),
     [`${TESTS_SVR}/svr_CB_20260512`]: sheet,
   })
@@ -167,6 +167,8 @@ test('the sampling plan hears of a lot what its results say', async () => {
   await expect(tell('A')).rejects.toEqual(refused)
   await tell('NA')
   await expect(tell('NA', 'SVR 10')).rejects.toEqual(refused) // there it could pass, and come back
+  backend.documents.update(`${SAMPLES}/s`, { deletedAt: new Date() })
+  await expect(tell('A')).rejects.toEqual(refused)
 })
 
 test('quantities are issued in one’s own name, from now on; a partner keeps its material source', async () => {

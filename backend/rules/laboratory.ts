@@ -391,10 +391,13 @@ function tellsVerdict(ask: Ask) {
   if (doc?.result === next.result) return true
   const number = String(next.lotPKN ?? '')
   const year = productionYear({ sampleDate: String(next.sampleDate ?? ''), prepDate: String(next.date ?? '') })
-  const sample = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).find(
-    (one) => productionYear(one) === year && !one.deletedAt && one.grade === next.grade,
+  const samples = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).filter(
+    (one) => productionYear(one) === year,
   )
-  if (!sample) return true
+  if (!samples.length) return true
+  // One that is hidden for a while, or has another grade for a while, would have no results against it.
+  const sample = samples.find((one) => !one.deletedAt && one.grade === next.grade)
+  if (!sample) return noted(false, 'the verdict of a hidden sample, or of another grade')
   if (!noted(areFew(ask, SAMPLING_TRACKING, MOST_TOLD), 'verdicts of so many lots')) return false
   const { status } = judgeLots(ask, new Set([lotKey(sample)])).statusOfLot(lotKey(sample))
   const isRight = status === 'pending' || (status === 'A') === (next.result === 'A')
