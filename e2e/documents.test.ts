@@ -63,3 +63,21 @@ test('two people see each other’s changes, and what was written without a netw
   await withSdk(next)
   await expect.poll(() => reader.title(), { timeout: 20_000 }).toBe('khi mất mạng')
 })
+
+test('what was saved without a line and is refused after its page was closed is told on the next one', async () => {
+  const writer = await open('sanxuat')
+  const context = writer.context()
+  await writer.waitForTimeout(1500) // what is kept is named after the account, once that is known
+  await writer.evaluate(() => page.sdk.getDoc(page.sdk.doc(page.sdk.db, 'roleDefinitions/shared')))
+  await context.setOffline(true)
+  await writer.evaluate(async () => {
+    const place = page.sdk.doc(page.sdk.db, 'roleDefinitions/mine')
+    void page.sdk.setDoc(place, { text: 'x' })
+    await page.sdk.getDocFromCache(place)
+  })
+  await writer.close()
+  await context.setOffline(false)
+  const next = await context.newPage()
+  await next.goto('/app-sanxuat')
+  await next.getByText(/Máy chủ từ chối số liệu đã lưu trên máy lúc .* Bạn không có quyền/).waitFor()
+})

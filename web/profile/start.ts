@@ -20,6 +20,7 @@ import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
+import { tellRefusals } from '#utils/refused-later'
 import { whenSignedIn } from '#utils/signed-in'
 import { accountChip, mountProfile } from './account'
 
@@ -55,8 +56,10 @@ function keptByPortal(uid: string) {
   return copy?.role && (copy.uid ?? copy.id) === uid ? copy : undefined
 }
 
-export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
-  whenSignedIn(async (account) => {
+export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
+  let stands = () => {}
+  tellRefusals(new Promise<void>((done) => (stands = done)))
+  return whenSignedIn(async (account) => {
     const { uid, email } = account
     showWaiting(field)
     void meanwhile?.(account)
@@ -97,6 +100,7 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
       if (field) void keepTabs()
       try {
         await open(user, account)
+        stands()
       } catch (error) {
         if (document.querySelector('#page main:not([hidden]) > *')) console.error(error) // the page has more than that
         else trouble('Chưa mở được trang.', error, () => location.reload())
@@ -104,6 +108,7 @@ export const startPage = ({ open, meanwhile, kept, field, onlyStaff }: Start) =>
     }
     await begin()
   })
+}
 
 /** The worker fetches what the page's tabs and forms are made of, behind all that the first screen reads. */
 async function keepTabs() {
