@@ -20,7 +20,6 @@ import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
 import { getDocSoon } from '#utils/read-soon'
-import { tellRefusals } from '#utils/refused-later'
 import { whenSignedIn } from '#utils/signed-in'
 import { accountChip, mountProfile } from './account'
 
@@ -56,9 +55,10 @@ function keptByPortal(uid: string) {
   return copy?.role && (copy.uid ?? copy.id) === uid ? copy : undefined
 }
 
+const refusals = fieldFile(() => import('#utils/refused-later'))
+
 export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
-  let stands = () => {}
-  tellRefusals(new Promise<void>((done) => (stands = done)))
+  refusals().catch(console.warn)
   return whenSignedIn(async (account) => {
     const { uid, email } = account
     showWaiting(field)
@@ -100,7 +100,6 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       if (field) void keepTabs()
       try {
         await open(user, account)
-        stands()
       } catch (error) {
         if (document.querySelector('#page main:not([hidden]) > *')) console.error(error) // the page has more than that
         else trouble('Chưa mở được trang.', error, () => location.reload())

@@ -21,10 +21,14 @@ function leftWrites() {
   }
 }
 
-/** To be called before the client sends anything; `open`: a message before that would go with the first tab. */
-export function tellRefusals(open: Promise<unknown>) {
-  const left = leftWrites()
-  if (!left.size) return
+/** A message that comes before the first tab would go with its opening, ms. */
+const SOON = 3000
+async function standing() {
+  do await new Promise((done) => setTimeout(done, SOON))
+  while (!document.querySelector('main:not([hidden]) > *'))
+}
+
+function listen(left: ReadonlyMap<string, number>) {
   const frame = document.createElement('iframe')
   frame.hidden = true
   document.body.append(frame)
@@ -40,6 +44,9 @@ export function tellRefusals(open: Promise<unknown>) {
     const reason = reasonOf(Object.assign(new Error(error?.message), error))
     const times = [...refused].join(', ')
     const text = `Máy chủ từ chối số liệu đã lưu trên máy lúc ${times}: ${reason} Trang hiện số của máy chủ: hãy kiểm tra và nhập lại.`
-    void open.then(() => notify(text, 'error'))
+    void standing().then(() => notify(text, 'error'))
   })
 }
+
+const left = leftWrites()
+if (left.size) listen(left)
