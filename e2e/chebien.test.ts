@@ -107,6 +107,10 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
   await page.getByLabel('Đầu đốt 1 (°C), 07:30').fill('118')
   await page.getByText('⚡ Cấp số + tính giờ').first().click()
   await page.getByText('💾 Lưu Sấy').click()
+  // In the morning some of today's trolleys are still in the oven, and leave it only on the day that is entered here.
+  const overnight = page.locator('[role=alertdialog]', { hasText: 'nằm lò' })
+  await overnight.or(page.locator('.toast').getByText('phiếu sấy.')).first().waitFor()
+  if (await overnight.count()) await agree(page)
   await told(page, 'phiếu sấy.')
   const sheets = () =>
     suite.backend.documents
