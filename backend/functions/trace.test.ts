@@ -142,6 +142,10 @@ test('a lot shows its own published result: its number returns each year, in oth
   documents.set('eudrFinishedLots/b', lot('7K', 'VA-1', { ...made, productionDate: '2026-09-09' }))
   const resultsOf = (id: string) => trace(documents, ask('', { lot: id })).results.length
   expect([resultsOf('a'), resultsOf('b')]).toEqual([1, 0])
+  // Whoever gets a tested lot's number later gets none of its results; it keeps them under its new one.
+  documents.update('qualityLotResults/a', { lotId: 'a' })
+  documents.update('eudrFinishedLots/a', { batchNM: '8', code: '8K' })
+  expect([resultsOf('a'), resultsOf('b')]).toEqual([1, 0])
 })
 
 test('what a partner says of the company’s things does not count', async () => {

@@ -105,6 +105,7 @@ test('buyers see the results that the server finds, of the very lots that were a
       'qualitySamples/a': sample('1', '2026-03-02', 'A1'),
       'qualitySamples/b': sample('2', '2026-03-02', 'A1'),
       'qualitySamples/c': sample('3', '2026-03-02', 'A1'),
+      'eudrFinishedLots/made': { batchNM: '10', factory: 'A1', product: 'SVR10', productionDate: '2026-03-03' },
       'qualityTestsSVR/s': { indicator: 'CB', testDate: '2026-03-02', rows: [row('1', 0.05), row('2', 0.5)] },
     },
     { as: { uid: 'minh', role: 'user' } },
@@ -112,7 +113,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   const seen = () =>
     backend.documents
       .list<LotResult>(LOT_RESULTS)
-      .map(({ data: { pkn, status } }) => `${pkn} ${status}`)
+      .map(({ data: { pkn, status, lotId } }) => `${pkn} ${status} ${lotId}`.trim())
       .sort()
   const report = doc(db, QUALITY_REPORTS, 'r')
   const say = (...lotsSnapshot: object[]) => updateDoc(report, { lotsSnapshot })
@@ -121,12 +122,12 @@ test('buyers see the results that the server finds, of the very lots that were a
   await expect(publish(waiting.lotsSnapshot)).rejects.toThrow('P.KN 3 nay là của lô khác')
   await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
   await publish([lot('1'), lot('2')]) // the page claims that both are "A"
-  expect(seen()).toEqual(['1 A', '2 RH'])
+  expect(seen()).toEqual(['1 A made', '2 RH'])
 
   const [, failed] = backend.documents.list(LOT_RESULTS, { orderBy: 'pkn' })
   await expect(deleteDoc(doc(db, failed!.path))).rejects.toThrow()
   await expect(updateDoc(doc(db, failed!.path), { status: 'A' })).rejects.toThrow()
   await expect(say(lot('1', { ketLuan: 'RH' }), lot('2'))).rejects.toThrow()
   await say(lot('1'), lot('2', { withdrawn: true }))
-  expect(seen()).toEqual(['1 A'])
+  expect(seen()).toEqual(['1 A made'])
 })

@@ -3,6 +3,7 @@
 import { newId } from '#backend/documents/admin'
 import { judgeLots, reader } from '#backend/rules/lot-verdicts'
 import type { Backend, Data } from '#backend/services'
+import { lotOfResult } from '#backend/trace/journey'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import {
@@ -83,8 +84,10 @@ export function publishResults(documents: Documents, report: QualityReport, only
     const path = `${LOT_RESULTS}/${id}`
     const shown = documents.get<LotResult>(path)
     if (shown && shown.reportId !== report.id && shown.publishedAt > result.publishedAt) return []
+    // Published once more it is still about the same lot, whatever numbers were given since.
+    const lotId = (shown?.pkn === result.pkn && shown.lotId) || lotOfResult(documents, result)
     const { status: _status, statusText: _text, indicators: _checks, ...rest } = result
-    return [{ set: path, data: shown?.reportId === report.id ? rest : result, merge: true }]
+    return [{ set: path, data: { ...(shown?.reportId === report.id ? rest : result), lotId }, merge: true }]
   })
   documents.commit(writes)
   return writes.length

@@ -186,49 +186,58 @@ export function pointsOf(lots: readonly FinishedLot[], { documents, tankById }: 
 /** Older stock lists have ranges of lots; none is longer. */
 const LONGEST = 100
 
-/** What the laboratory has published of a lot: the factory's number, of the same product, source and year. */
+const yearOf = ({ productionDate = '', year }: Partial<FinishedLot>) => productionDate.slice(0, 4) || String(year ?? '')
+
+type Named = Pick<LotResult, 'factory' | 'grade' | 'materialSource' | 'productionDate'>
+/** Number, factory, grade and source begin again each year. */
+const hasName = ({ product, grade, factory, materialSource = '', ...lot }: Partial<FinishedLot>, one: Named) =>
+  one.productionDate.startsWith(yearOf(lot)) &&
+  sameFactory(one.factory, factory) &&
+  [product, grade].some((name) => !!name && gradeKey(one.grade) === gradeKey(name)) &&
+  one.materialSource === materialSource
+
+const numbered = (documents: Documents, batchNM: unknown) =>
+  all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, { where: [['batchNM', '==', batchNM]] }).filter(
+    (lot) => !lot.deletedAt && !lot.latexStorage && !!yearOf(lot),
+  )
+
+/** The lot that bears the number of a result now; '' if none does, or nobody could tell which. */
+export function lotOfResult(documents: Documents, result: Named & Pick<LotResult, 'batchNM'>): string {
+  const named = numbered(documents, result.batchNM).filter((lot) => hasName(lot, result))
+  const [lot, another] = named.length > 1 ? named.filter((one) => one.productionDate === result.productionDate) : named
+  return lot && !another ? lot.id : ''
+}
+
+/**
+ * What the laboratory has published of a lot. A result stays with the lot that it was published of, whatever number that
+ * gets later, and whoever gets its number; of older ones only number, product, source and year are known.
+ */
 export function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResult[] {
-  const {
-    product,
-    grade,
-    productionDate = '',
-    materialSource = '',
-    latexStorage,
-    isRange,
-    batchNM,
-    tollPartnerId,
-  } = lot
+  const { productionDate = '', materialSource = '', latexStorage, isRange, batchNM, tollPartnerId } = lot
   const { sources = [] } = documents.get<{ sources?: MaterialSource[] }>(`${MATERIAL_SOURCES}/default`) ?? {}
   // A partner writes its lots itself: of the laboratory's results only those of its own material are about them.
   if (tollPartnerId && !sources.some((one) => one.id === materialSource && one.partnerId === tollPartnerId)) return []
-  const year = productionDate.slice(0, 4) || String(lot.year ?? '')
-  if (latexStorage || !year) return []
+  if (latexStorage || !yearOf(lot)) return []
   const first = Number(lot.fromBatchNM ?? batchNM)
   const count = Math.min(Number(lot.toBatchNM) - first + 1 || 0, LONGEST)
   /** By a change of grade two lots may have one name: then their days tell them apart. */
-  const isDouble = documents
-    .list<Omit<FinishedLot, 'id'>>(FINISHED_LOTS, { where: [['batchNM', '==', batchNM ?? '']] })
-    .some(
-      ({ id, data }) =>
-        id !== lot.id &&
-        !data.deletedAt &&
-        sameFactory(data.factory, lot.factory) &&
-        gradeKey(data.product ?? '') === gradeKey(product ?? '') &&
-        data.materialSource === materialSource &&
-        data.productionDate?.startsWith(year),
-    )
-  const numbers = isRange ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at)) : [batchNM]
-  return numbers
-    .flatMap((number) =>
-      number ? documents.list<LotResult>(LOT_RESULTS, { where: [['batchNM', '==', String(number)]] }) : [],
-    )
-    .map(({ data }) => data)
+  const isDouble = numbered(documents, batchNM ?? '').some(
+    (one) =>
+      one.id !== lot.id &&
+      sameFactory(one.factory, lot.factory) &&
+      gradeKey(one.product ?? '') === gradeKey(lot.product ?? '') &&
+      one.materialSource === lot.materialSource &&
+      yearOf(one) === yearOf(lot),
+  )
+  const numbers: unknown[] = isRange ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at)) : [batchNM]
+  const found = [['lotId', lot.id], ...numbers.map((number) => ['batchNM', number])].flatMap(([field, value]) =>
+    value ? all<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [[String(field), '==', value]] }) : [],
+  )
+  return [...new Map(found.map((one) => [one.id, one])).values()]
     .filter(
       (one) =>
-        one.productionDate.startsWith(isDouble ? productionDate : year) &&
-        sameFactory(one.factory, lot.factory) &&
-        [product, grade].some((name) => !!name && gradeKey(one.grade) === gradeKey(name)) &&
-        one.materialSource === materialSource,
+        hasName(lot, one) &&
+        (one.lotId ? one.lotId === lot.id : one.productionDate.startsWith(isDouble ? productionDate : yearOf(lot))),
     )
     .map((one) => ({
       lotCode: one.lotCode,

@@ -146,6 +146,8 @@ export interface LotResult {
   /** The laboratory's number, of the year of production. */
   pkn: string
   productionDate: string
+  /** The finished lot that had this number when the result was published; older results know none. */
+  lotId?: string
   testDate: string
   standard: string
   status: 'pending' | 'A' | 'B' | 'RH'

@@ -111,6 +111,8 @@ function holds(stored: any, operator: string, value: any): boolean {
       return Array.isArray(value) && value.includes(stored)
     case 'array-contains':
       return Array.isArray(stored) && stored.includes(value)
+    case 'array-contains-any':
+      return Array.isArray(stored) && value.some((one: unknown) => stored.includes(one))
     default:
       return true
   }
@@ -126,7 +128,10 @@ function order(a: any, b: any) {
 /** A partner's query holds one equality and nothing else, so that it needs no index; the rest is done here. */
 export function narrowed(docs: Doc[], options: DocsQuery): Doc[] {
   const { where: conditions = [], orderBy: by, orderDir } = options
-  const kept = docs.filter((one) => conditions.every(([field, operator, value]) => holds(one[field], operator, value)))
+  const valueOf = (one: Doc, field: string) => (field === '__name__' ? one.id : one[field])
+  const kept = docs.filter((one) =>
+    conditions.every(([field, operator, value]) => holds(valueOf(one, field), operator, value)),
+  )
   const way = orderDir === 'asc' ? 1 : -1
   if (by) kept.sort((a, b) => way * order(a[by], b[by]))
   return options.limit ? kept.slice(0, options.limit) : kept
