@@ -10,6 +10,7 @@ import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
+import { addDays, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -90,6 +91,16 @@ function hasOwnCode(ask: Ask) {
 }
 
 const DRY = ['qkMuNuoc', 'qkMuChen', 'qkMuDay', 'qkMuDong'] as const
+/** Reports of the months before are closed; days. */
+const TYPED_FOR = 31
+function isOfLately(ask: Ask) {
+  const day = String((ask.doc ?? ask.next)?.importDate)
+  return insist(
+    day >= addDays(today(), -TYPED_FOR) || isAdmin(ask),
+    `Xe thu mua ngày ${showDay(day)} đã quá ${TYPED_FOR} ngày: nhờ quản trị viên.`,
+  )
+}
+
 function isTruck({ next }: Ask) {
   const truck = next as unknown as HarvestRecord
   const fault = faultsOf(TYPED_TRUCKS, truck).find(({ unlikely }) => !unlikely)
@@ -122,10 +133,11 @@ export const rules: Rules = {
         return (
           !next &&
           (isAdmin(ask) || (mayWrite(ask) && doc!.createdBy === caller?.uid)) &&
-          insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.')
+          insist(!isInTank(ask), 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.') &&
+          isOfLately(ask)
         )
       if (!doc && typed(next))
-        return mayFillTanks(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid && isTruck(ask)
+        return mayFillTanks(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid && isTruck(ask) && isOfLately(ask)
       return ask.may('garden.manage')
     },
   },

@@ -229,7 +229,9 @@ export function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResu
       one.materialSource === lot.materialSource &&
       yearOf(one) === yearOf(lot),
   )
-  const numbers: unknown[] = isRange ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at)) : [batchNM]
+  const numbers: unknown[] = isRange
+    ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at))
+    : [batchNM]
   const found = [['lotId', lot.id], ...numbers.map((number) => ['batchNM', number])].flatMap(([field, value]) =>
     value ? all<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [[String(field), '==', value]] }) : [],
   )

@@ -26,6 +26,7 @@ import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { lotCompliance } from './container-compliance'
 import {
+  declaredFault,
   type Draft,
   form as state,
   freeUnits,
@@ -359,7 +360,7 @@ function summary() {
 
 function body() {
   if (!state) return nothing
-  const { open, diId } = state
+  const { open, diId, declared } = state
   const locked = !!open.settled
   const free = `seal, số container, vận đơn, nơi đến${maySeal(open) ? '' : ' còn trống'}, trạng thái`
   return html`${open.settled?.by ? settledNotice(open.settled, free) : nothing}
@@ -377,6 +378,7 @@ function body() {
       (value) => act.onDiChange(value),
       { required: true, disabled: locked },
     )}
+    ${declared && !locked ? html`<div class="alert alert-warning py-2 my-2">🔒 ${declaredFault(declared)}</div>` : nothing}
     ${strip()}
     <div class="row g-2 mt-1">
       ${text('containerCode', 'Mã container *', 'code')} ${text('containerSeal', 'Số seal', 'seal')}

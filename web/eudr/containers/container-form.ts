@@ -50,6 +50,8 @@ export interface Draft {
 
 export interface PackForm {
   diId: string
+  /** The statement that declared the chosen delivery: it takes no more containers. */
+  declared?: string
   plan?: ContainerPlan
   open: Draft
   /** Of the slots that were left. */
@@ -206,6 +208,20 @@ async function lookUp(draft: Draft) {
   redraw()
 }
 
+export const declaredFault = (statement: string) =>
+  `Chỉ thị này đã khai trong ${statement}: không đóng thêm, không đổi hàng được. Hàng còn lại cần một chỉ thị giao hàng mới.`
+
+/** Told before somebody has picked the lots; without an answer it is asked again at saving. */
+async function askDeclared() {
+  const mine = form!
+  const { diId } = mine
+  mine.declared = undefined
+  const found = diId ? await settledNow(deliverySettled, { diId }).catch(() => undefined) : undefined
+  if (!found || mine.diId !== diId) return
+  mine.declared = found.by
+  redraw()
+}
+
 function openSlot(seq: number, saved?: Container) {
   const mine = form!
   const instruction = instructionNow()
@@ -275,6 +291,7 @@ export const packing = {
     const empty = { search: '', product: '', bale: '', source: '', eligible: false }
     form = { diId: saved?.diId ?? '', drafts: new Map(), lots: [], open: draftOf(saved?.contSeq || 1, saved), ...empty }
     openSlot(saved?.contSeq || 0, saved)
+    void askDeclared()
   },
   end: () => void (form = undefined),
 
@@ -290,6 +307,7 @@ export const packing = {
     if (instruction?.product && !picks(mine.open)) mine.product = instruction.product
     offer()
     redraw()
+    void askDeclared()
   },
 
   _moO(seq: number) {
@@ -352,8 +370,7 @@ export const packing = {
       return 'Bạn không có quyền lưu container.'
     try {
       const declared = await settledNow(deliverySettled, { diId: instruction.id })
-      if (declared && drafts.some(({ settled }) => !settled))
-        return `Chỉ thị này đã khai trong ${declared.by}: không đóng thêm, không đổi hàng được. Đóng rồi mở lại để xem.`
+      if (declared && drafts.some(({ settled }) => !settled)) return declaredFault(declared.by)
       await readSources(drafts.flatMap(({ entries }) => [...entries.keys()].flatMap((id) => lotById(id) ?? [])))
     } catch (error) {
       return reasonOf(error)

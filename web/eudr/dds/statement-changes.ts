@@ -4,11 +4,12 @@ import { showToast } from '#components/toast'
 import { type Statement, STATEMENTS, statementStatus, type StatementStatus } from '#records/statements'
 import { differences, filingProblems } from '#eudr/dds/core/statement'
 import { EudrAccess } from '#eudr/access'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { isFiled } from '#eudr/settled'
 import { serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
-import { book, declareAnew, statusOf } from './statement-store'
+import { book, containersNow, declareAnew, statusOf } from './statement-store'
 
 /** Who signs or approves. */
 export function signerName() {
@@ -31,6 +32,15 @@ Khai theo số liệu hiện nay?`
   return found.length && !(await showConfirm(question)) ? undefined : (now ?? {})
 }
 
+/** A delivery that was declared takes no more containers: who files it early is told. */
+function stillToPack({ diId }: Statement) {
+  const planned = instructionBook.byId(diId)?.soCont ?? 0
+  const packed = containersNow({ diId }).length
+  return diId && packed < planned
+    ? `\n\n⚠ Mới đóng ${packed}/${planned} container của chỉ thị. Nộp rồi thì chỉ thị không nhận thêm container.`
+    : ''
+}
+
 const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', approved: 'ký & duyệt' }
 
 export async function setStatus(id: string, status: StatementStatus): Promise<void> {
@@ -51,7 +61,8 @@ ${problems.map((problem) => `• ${problem}`).join('\n')}
 
 Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. Vẫn nộp?`
   if (problems.length && !(await showConfirm(warning))) return
-  if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?`))) return
+  const more = draft && status === 'submitted' ? stillToPack(draft) : ''
+  if (!(await showConfirm(`Xác nhận ${steps[status] ?? status} DDS này?${more}`))) return
   const now = serverTimestamp()
   const fields = {
     ...declared,

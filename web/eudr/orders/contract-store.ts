@@ -3,6 +3,7 @@ import { redraw } from '#components/screens'
 import { type Buyer, BUYERS, type Order, ORDERS } from '#records/orders'
 import { keptList } from '#eudr/kept-list'
 import { book as containerBook } from '#eudr/containers/container-store'
+import { contractCompliance } from '#eudr/containers/core/eligible'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -60,14 +61,7 @@ export async function upsertBuyer(name: string, country: string, eori: string) {
 
 // ---- what containers tell their contract
 
-export function orderCompliance(ids: readonly string[]) {
-  let badCount = 0
-  for (const id of ids) {
-    const compliance = containerBook.byId(id)?.compliance
-    if (compliance?.ok === false) badCount += compliance.badCount || 1
-  }
-  return ids.length ? { ok: !badCount, badCount } : { ok: false, empty: true, badCount: 0 }
-}
+export const orderCompliance = (ids: readonly string[]) => contractCompliance(ids.map((id) => containerBook.byId(id)))
 
 /** After a container of the contract was saved or deleted. */
 export async function syncOrderContainers(orderId: string) {

@@ -109,6 +109,8 @@ test('a partner’s lists are asked for by the partner alone and narrowed here',
   expect(await ids({ orderBy: ['n', 'desc'], limit: 2, startAfter: 3 })).toEqual(['2', '3'])
   expect(await ids({ where: [['n', 'odd', 1]] })).toHaveLength(3)
   expect(await ids({ where: [['tags', 'array-contains', 'x']] })).toEqual(['1'])
+  expect(await ids({ where: [['tags', 'array-contains-any', ['x', 'y']]] })).toEqual(['1'])
+  expect(await ids({ where: [['__name__', 'in', ['1', '4']]] })).toEqual(['1'])
   expect(await ids({ where: [['n', 'in', 1]] })).toEqual([])
   publish({ eudrIsPartner: false })
   expect(await ids()).toHaveLength(4)

@@ -68,7 +68,8 @@ export const SCREENS = tabFiles({
   xuatmu: () => import('#eudr/toll/departure-tab'),
   trungchuyen: () => import('#eudr/toll/transshipment-tab'),
   nghiemthu: () => import('#eudr/toll/acceptance-tab'),
-  hotron: () => import('#eudr/blending/blending-tab'),
+  // The partners' deliveries are called by their page-wide name there: the factory page has the same board without them.
+  hotron: () => import('#eudr/toll/toll-delivery').then(() => import('#eudr/blending/blending-tab')),
   lo: () => import('#eudr/lots/lot-tab'),
   hopdong: () => import('#eudr/orders/contract-tab'),
   lenhgiao: () => import('#eudr/delivery/instruction-tab'),

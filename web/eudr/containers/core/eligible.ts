@@ -1,5 +1,7 @@
 // May a lot go under the deforestation regulation? All its garden plots must be located and compliant.
+import type { Container } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
+import type { Order } from '#records/orders'
 import type { Plot } from '#records/plots'
 
 export interface LotCompliance {
@@ -33,4 +35,15 @@ export function judgeLot(
     missing: total - resolved,
     blank,
   }
+}
+
+/** What the containers of a contract say of it; of those that nobody has judged nothing bad is said. */
+export function contractCompliance(
+  packed: readonly (Pick<Container, 'compliance'> | undefined)[],
+): Order['compliance'] {
+  const badCount = packed.reduce(
+    (sum, one) => sum + (one?.compliance?.ok === false ? one.compliance.badCount || 1 : 0),
+    0,
+  )
+  return packed.length ? { ok: !badCount, badCount } : { ok: false, empty: true, badCount: 0 }
 }
