@@ -1,5 +1,5 @@
 // The file of a deleted record goes with it, whoever stored it; earlier ones stay.
-import { namesOwnFile } from '#backend/rules/iso'
+import { namesOwnFile } from '#backend/rules/iso-records'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { onWrite } from './index'
 
