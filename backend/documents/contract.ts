@@ -43,6 +43,8 @@ export interface Commit {
   time: number
   /** Access rules were asked: somebody wrote it, not the back end. */
   judged: boolean
+  /** His account. */
+  by?: string
   changes: Change[]
   /** One per write, in the protocol's form (`updateTime`, `transformResults`). */
   writeResults: Record<string, unknown>[]
@@ -74,6 +76,7 @@ export interface Store {
     writes: Write[],
     check?: (changes: Change[]) => void,
     mayKnow?: (path: string, document: StoredDocument | null) => void,
+    by?: string,
   ): Commit
   /**
    * The same for thousands of writes: others are answered while it is prepared. It is kept in one go, on what they have

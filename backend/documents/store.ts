@@ -240,12 +240,12 @@ class DocumentStore implements Store {
 
   // ---- Commits
 
-  commit(writes: Write[], check?: (changes: Change[]) => void, mayKnow?: MayKnow): Commit {
+  commit(writes: Write[], check?: (changes: Change[]) => void, mayKnow?: MayKnow, by?: string): Commit {
     const plan = this.plan(check && mostEffort)
     for (const write of writes) this.draft(plan, write, undefined, mayKnow)
     for (const path of plan.touched) finish(path, plan.drafts.get(path)!)
     if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
-    return this.complete(plan, !!check)
+    return this.complete(plan, !!check, by)
   }
 
   async commitLarge(writes: Iterable<Write>): Promise<Commit> {
@@ -319,7 +319,7 @@ class DocumentStore implements Store {
     return draft
   }
 
-  private complete({ time, drafts, touched, results }: Plan, judged = false): Commit {
+  private complete({ time, drafts, touched, results }: Plan, judged = false, by?: string): Commit {
     const changed = [...touched].filter((path) => drafts.get(path)!.after !== drafts.get(path)!.before)
     if (changed.length) this.keep(changed, drafts, time)
     const changes = changed.map((path) => change(path, drafts.get(path)!))
@@ -327,6 +327,7 @@ class DocumentStore implements Store {
     const commit: Commit = {
       time,
       judged,
+      by,
       changes,
       writeResults: results.map(({ path, transformResults }) => {
         const updated = path === undefined ? undefined : drafts.get(path)!.after?.updated

@@ -209,7 +209,7 @@ export class Documents implements Host {
       if (!this.access.known(caller)) checkStranger(caller?.uid ?? '', writes)
     }
     return this.atPace(caller, () =>
-      this.store.commit(writes, check, (path, document) => judge.checkRead(path, document)),
+      this.store.commit(writes, check, (path, document) => judge.checkRead(path, document), caller?.uid),
     )
   }
 

@@ -21,6 +21,8 @@ export interface Written {
   after: Data | null
   /** Somebody wrote it, and not the back end itself. */
   judged: boolean
+  /** His account; unknown where the server was switched off in between. */
+  by?: string
 }
 
 type Run = (backend: Backend) => unknown
@@ -131,7 +133,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     }
   }
 
-  function tell(change: Change, judged = true) {
+  function tell(change: Change, judged = true, by?: string) {
     const { path } = change
     const found = followers(path)
     if (!found) return
@@ -157,7 +159,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
       const above = Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
       const [before, after] = [change.before, change.after].map((one) => one && fromFields(one.fields))
       try {
-        const result = handler({ backend, path, id, above, before: before!, after: after!, judged })
+        const result = handler({ backend, path, id, above, before: before!, after: after!, judged, by })
         if (result instanceof Promise) works.push(result.catch(fail))
       } catch (error) {
         fail(error)
@@ -170,8 +172,8 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     for (const change of changes) tell({ ...change, after: store.read(change.path) })
   }
 
-  store.onCommit(({ changes, judged }) => {
-    for (const change of changes) tell(change, judged)
+  store.onCommit(({ changes, judged, by }) => {
+    for (const change of changes) tell(change, judged, by)
   })
   if (backend.dataDir) again(store.follow((path) => !!followers(path)))
 

@@ -22,7 +22,7 @@ import {
 } from '#records/laboratory-registers'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { userName } from '#utils/current-user'
-import { onWrite } from './index'
+import { onWrite, type Written } from './index'
 
 /** They say when and by whom, or are proof of their own. */
 const beside = new Set(['createdAt', 'updatedAt', 'updatedBy', 'buocTiep', '_syncAt'])
@@ -45,12 +45,13 @@ const isBinned = ({ documents }: Backend, name: string, id: string, before: Data
     .list(TRASH_COLLECTION, { where: [['originalId', '==', id]] })
     .some(({ data }) => data.originalCollection === name && isDeepStrictEqual(data.originalData, before))
 
-function keep(backend: Backend, name: string, id: string, before: Data, after: Data | null) {
+function keep({ backend, id, before, after, by: writer }: Written, name: string) {
   const { documents } = backend
+  if (!before) return
   const lost = after ? lostOf(before, after) : before
   if (!Object.keys(lost).length || isBinned(backend, name, id, before)) return
-  // Some registers name the person, others his account.
-  const by = String(after?.updatedBy ?? '')
+  // After a power cut only the record tells: some registers name the person, others his account.
+  const by = writer || String(after?.updatedBy ?? '')
   const person = by && !by.includes('/') ? documents.get<Personnel>(`${PERSONNEL}/${by}`) : null
   documents.set(`${AUDIT_LOG_COLLECTION}/${newId()}`, {
     action: after ? 'update' : 'delete',
@@ -86,6 +87,6 @@ const deleted = [
   SUPPLIERS,
 ]
 for (const name of [...changed, ...deleted])
-  onWrite(name, ({ backend, id, before, after, judged }) => {
-    if (judged && before && (!after || changed.includes(name))) keep(backend, name, id, before, after)
+  onWrite(name, (written) => {
+    if (written.judged && (!written.after || changed.includes(name))) keep(written, name)
   })

@@ -9,11 +9,14 @@ import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { AROUND } from '#eudr/blending/core/tanks'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays } from '#utils/dates'
 import { codeKey } from '#utils/text'
 import { mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask } from './index'
 import { changed } from './people'
+import { type NumberBook, runsOn } from './running-numbers'
 import { actionOf, isGranted, mayTrace } from './traceability-rights'
 
 const only = (ask: Ask, fields: string) => {
@@ -72,6 +75,30 @@ export const mayMakeLots = (ask: Ask) =>
       ? mayOnTabs(ask, action, 'lytam') // the workbook keeps a copy of its tanks here
       : mayInFactory(ask, 'donggoi', action),
   )
+
+/** As pages look for the next number: that of the highest lot of a factory, grade and source, also of a run. */
+const seriesOf = (lot: Pick<FinishedLot, 'factory' | 'product' | 'materialSource'>) =>
+  counterId({ ...lot, factory: lot.factory ?? '', year: 0 })
+const lotBook: NumberBook = {
+  name: FINISHED_LOTS,
+  ofSeries: (series) => ['factory', '==', series.split('__')[0]],
+  placeOf(record) {
+    const lot = record as unknown as FinishedLot
+    if (lot.latexStorage || lot.deletedAt) return undefined
+    return [seriesOf(lot), Math.max(lotNumber(lot), wholeNumber(lot.toBatchNM))]
+  },
+  // Many a label begins with the year, and no factory makes so many lots.
+  skips: 10_000,
+  begins: 999_999,
+}
+/** Bought lots have their makers' numbers. */
+const boughtBook: NumberBook = { ...lotBook, skips: 999_999 }
+export const isNextLot = (ask: Ask) => runsOn(ask, ask.next?.origin === 'external' ? boughtBook : lotBook)
+/** Numbers that are held back for lots to come lead the others as lots do. `counter`: its id, which names the series. */
+export const mayHoldNumber = (ask: Ask, counter: string, batchNM: number) => {
+  const [factory, product, materialSource] = counter.split('__').slice(0, -1)
+  return runsOn({ ...ask, doc: null, next: { factory, product, materialSource, batchNM } }, lotBook)
+}
 
 /** A lot has the grade that its tank was given. */
 const takesGrade = (ask: Ask) =>

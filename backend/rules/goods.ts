@@ -20,7 +20,6 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
-import { wholeNumber } from '#sanxuat/bales/core/bales'
 import {
   baleWeightOfLot,
   gradeKey,
@@ -28,7 +27,6 @@ import {
   lotCode,
   lotDay,
   lotGrade,
-  lotNumber,
   lotYear,
   makeLotCode,
 } from '#sanxuat/lots/core/finished-lots'
@@ -37,6 +35,7 @@ import { outByVouchers } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import {
+  isNextLot,
   mayMakeLots,
   mayWriteLot,
   mayWriteTank,
@@ -143,18 +142,6 @@ function isLabelled(ask: Ask) {
   )
 }
 
-/** The next lot of a series is numbered after its highest one: a slip here would reach all that follow. */
-const LAST_NUMBER = 999_999
-function isNear({ doc, next, find }: Ask) {
-  const [was, is] = [doc, next] as (FinishedLot | null)[]
-  const numbers = (lot: typeof is) => [lotNumber(lot ?? {}), wholeNumber(lot?.toBatchNM)]
-  const known = numbers(was)
-  const far = is && !is.latexStorage ? numbers(is).filter((one) => one > LAST_NUMBER && !known.includes(one)) : []
-  const follows = (number: number) =>
-    ['batchNM', 'toBatchNM'].some((field) => find(FINISHED_LOTS, field, '==', String(number - 1)).length)
-  return insist(far.every(follows), `Số lô ${is?.batchNM}: quá lớn.`)
-}
-
 /** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
 const MOST_BALES = 5000
 function isPossibleLot(ask: Ask) {
@@ -180,7 +167,7 @@ const keepsLot = (ask: Ask) =>
   keepsMaker(ask) &&
   namesNoTrucks(ask) &&
   isPossibleLot(ask) &&
-  isNear(ask) &&
+  isNextLot(ask) &&
   holdsItsLatex(ask) &&
   comesOutOfTanks(ask) &&
   keepsItsSources(ask) &&

@@ -52,8 +52,10 @@ export const lotAfter = ({ after }: Ask, id: string) => {
 export function originIn(read: Ask['get'], id: string) {
   const stored = read(`${STORAGE_LOTS}/${id}`)
   const lot = stored && ({ ...stored, id } as StorageLot)
+  if (!lot) return null
   const bookOf = (day: string) => [day, read(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null] as const
-  return lot && { lot, ...originOf(lot, Object.fromEntries(daysOfOrigin(lot).map(bookOf))) }
+  const days = Object.fromEntries(daysOfOrigin(lot).map(bookOf))
+  return { lot, days, ...originOf(lot, days) }
 }
 export const alike = (fill: Fill | null | undefined, counted: Fill | null | undefined) =>
   (['kg', 'lit', 'n'] as const).every((field) => (fill?.[field] ?? 0) === (counted?.[field] ?? 0))

@@ -222,7 +222,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     })
   await copy(940)
   await set(`${STORAGE_LOTS}/A2_2026_B07_1`, 'xuLy.l', { ngay: date, kgThayDoi: 5000, ...by })
-  await expect(copy(5940)).rejects.toThrow('mủ nước nạp ly tâm chỉ 940 kg')
+  await expect(copy(5940)).rejects.toThrow('mủ nước nạp ly tâm chỉ đủ 940 kg')
 
   // Under the laboratory's number stands what it measured.
   const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null, ...by }

@@ -43,7 +43,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
   await withBackend(
     {
       ...rights,
-      'eudrBlending/tank': { factory: 'A1', date: day, totalWeight: 15_000 },
+      'eudrBlending/tank': { factory: 'A1', date: day, totalWeight: 15_000, inputDryKg: 4100 },
       'eudrBlending/feeder': { factory: 'A2', date: day, totalWeight: 900 },
       'productionBatches/closed': {
         batchNo: 'H1',
@@ -61,6 +61,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'eudrFinishedLots/latex': { latexStorage: true, factory: 'A2', totalBales: 0 },
       'warehouseItems/v': voucher,
       'latexLyTamLo/lot': { nhap: { [day]: { kg: 500 } } },
+      'latexLyTamLo/typed': { nhap: { '2026-11-01': { kg: 500 } } },
+      [`latexLyTamNgay/A2_${day}`]: { xe: { a: { nhan: 1000, drc: 30 } } },
     },
     { as },
   )
@@ -96,7 +98,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'in the name of somebody else': make('z', lot({ batchNM: '12', code: '12', createdBy: 'an' })),
       'more rubber than latex': make(
         'y',
-        lot({ ...packed, batchNM: '10', code: '10', totalBales: 400, totalWeight: 14_000 }),
+        lot({ ...packed, batchNM: '10', code: '10', totalBales: 100, totalWeight: 3500 }),
       ),
       'a lot from before this system takes bales of a small tank': change('opening', {
         ...filled,
@@ -110,6 +112,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       }),
       'more latex than the books know': make('LT_lot', sizes(900)),
       'what they know': make('LT_lot', sizes(500)),
+      'latex of a day without trucks': make('LT_typed', sizes(500)),
       'more than the feeder had': change('latex', drawn(1000)),
       'a part of it': change('latex', drawn(800)),
     }),
@@ -130,13 +133,14 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'all bales of its tank': 'ok',
     'its bales given back to the tank, and kept': 'refused',
     'an older lot of these bales out of the bin': 'Hồ H1 chỉ còn 0 bành chưa xếp lô.',
-    'a number that ends its series': 'Số lô 99999999: quá lớn.',
+    'a number that ends its series': 'Số 99999999 cách xa số cuối đang có (80).',
     'in the name of somebody else': 'refused',
-    'more rubber than latex': '16.100 kg thành phẩm từ hồ / ngăn chỉ có 15.000 kg mủ tươi.',
+    'more rubber than latex': '5.600 kg thành phẩm, mà mủ của hồ / ngăn chỉ làm được 5.125 kg: chọn đủ hồ / ngăn.',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
     'more latex than the books know': 'refused',
     'what they know': 'ok',
+    'latex of a day without trucks': expect.stringContaining('Ghi đủ xe và hồ tiếp liệu'),
     'more than the feeder had': 'Bồn nạp feeder chỉ có 900 kg.',
     'a part of it': 'ok',
   })

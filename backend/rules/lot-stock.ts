@@ -8,8 +8,8 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode } from '#sanxuat/lots/core/finished-lots'
-import { feedMass, tonLo } from '#sanxuat/lytam/calculations'
-import { mirrorId, type Origin } from '#sanxuat/lytam/origin'
+import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
+import { mirrorId } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
 import { namesakes } from './factory-goods'
@@ -40,14 +40,27 @@ export function keepsGivenOut(ask: Ask): boolean {
   return insist(stays, `Kho đã xuất ${showNumber(out)} kg của lô ${lotCode(was)} theo phiếu: sửa phiếu kho trước.`)
 }
 
-/** Fresh kg that a batch was made of; what somebody typed counts only where its tank does not say. */
-export const latexOf = ({ after }: Ask, { sourceTankId, inputWeight = 0 }: Omit<ProductionBatch, 'id'>) =>
-  Number(sourceTankId && after(`${BLENDING}/${sourceTankId}`)?.totalWeight) || inputWeight
+/** Scales and DRC differ; and the last trough of a tank is filled up with latex of the next one, kg dry. */
+const DIFFERS = 1.25
+const TROUGH = 500
+/** Field latex without a DRC is never richer in rubber. */
+const RICHEST = 0.6
+/** The most rubber that a tank or compartment gives, kg; 0 where nothing tells. */
+const rubberIn = ({ inputDryKg = 0, totalWeight = 0, materialType }: Partial<BlendingTank>) =>
+  inputDryKg
+    ? Math.max(inputDryKg * DIFFERS, inputDryKg + TROUGH)
+    : totalWeight * (materialType === 'coagulum' ? 1 : RICHEST)
+
+/** The same of a batch; what somebody typed counts only where its tank does not say. */
+export const rubberOf = ({ after }: Ask, { sourceTankId, inputWeight = 0 }: Omit<ProductionBatch, 'id'>) => {
+  const tank = sourceTankId ? (after(`${BLENDING}/${sourceTankId}`) as BlendingTank | null) : null
+  return (tank && rubberIn(tank)) || inputWeight * RICHEST
+}
 
 /** In the bin a lot holds nothing: others may have its bales by the time that it comes back. */
 const held = (lot: Ask['doc']) => (lot?.deletedAt ? null : lot)
 
-/** A closed tank gives no more bales than were counted, an open one no more than its latex weighed. */
+/** A closed tank gives no more bales than were counted, an open one no more than its latex can hold. */
 export function comesOutOfTanks(ask: Ask): boolean {
   const [before, had, now] = [ask.doc, held(ask.doc), ask.next].map(
     (lot) => (lot?.hoBanh ?? {}) as Record<string, unknown>,
@@ -70,8 +83,8 @@ export function comesOutOfTanks(ask: Ask): boolean {
     const packed = lotsOfTanks(others).get(tank) ?? []
     const left = batch.hoChot
       ? sum(baleLines(batch, packed).map(({ remain }) => remain))
-      : bale && latexOf(ask, batch)
-        ? Math.floor(latexOf(ask, batch) / bale) - sum(packed.map((one) => one.bales))
+      : bale && rubberOf(ask, batch)
+        ? Math.floor(rubberOf(ask, batch) / bale) - sum(packed.map((one) => one.bales))
         : Infinity
     return insist(bales <= left, `Hồ ${batch.batchNo} chỉ còn ${showNumber(Math.max(0, left))} bành chưa xếp lô.`)
   })
@@ -114,33 +127,41 @@ export function keepsItsSources({ doc, next }: Ask): boolean {
   )
 }
 
-/** No lots weigh more than the latex and coagulum that they were made of. */
+/** No lots weigh more than the rubber in the latex and coagulum that they were made of. */
 export function weighsLessThanTanks({ id, doc, next, after, find }: Ask): boolean {
   const [was, is] = [held(doc), next] as (FinishedLot | null)[]
   if (!keepsTopUps(doc as FinishedLot | null, is!)) return false
   const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
   const grows = !!is && (!was || weightOf(is) > weightOf(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
   if (!grows || !tanks.length || latexStorage || deletedAt) return true
-  const fresh = tanks.map((tank) => (after(`${BLENDING}/${tank}`) as BlendingTank | null)?.totalWeight)
-  if (fresh.some((kg) => !kg)) return true
+  const rubber = tanks.map((tank) => rubberIn((after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>))
+  if (rubber.includes(0)) return true
   const others = tanks.flatMap((tank) => find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank))
   const lots = new Map((others as unknown as FinishedLot[]).map((lot) => [lot.id, lot]))
   const made = [...lots.values()].filter(
     (lot) => lot.id !== id && !lot.deletedAt && lot.blendingRefs!.every((tank) => tanks.includes(tank)),
   )
-  const [kg, most] = [sum([...made, is].map(madeOfTanks)), sum(fresh.map(Number))]
-  return insist(kg <= most, `${showNumber(kg, 0)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(most, 0)} kg mủ tươi.`)
+  const [kg, most] = [sum([...made, is].map(madeOfTanks)), sum(rubber)]
+  const words = `${showNumber(kg, 0)} kg thành phẩm, mà mủ của hồ / ngăn chỉ làm được ${showNumber(most, 0)} kg: chọn đủ hồ / ngăn.`
+  return insist(kg <= most, words)
 }
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
-/** Field latex behind a lot, kg: no centrifuge makes more of it. Of days whose feed tanks are not known only the fill is. */
-const fedInto = ({ ngays }: Pick<Origin, 'ngays'>) =>
-  sum(
-    ngays.map(({ ho, kgVaoLo }) => {
-      const fed = ho.map((one) => feedMass(one, one._xe).kg)
-      return fed.length && !fed.includes(null) ? sum(fed) : Math.max(kgVaoLo, sum(fed))
-    }),
-  )
+type Known = NonNullable<ReturnType<typeof originIn>>
+/** Dry rubber of latex as it is stored: the standard asks for 60 %. */
+const STORED = 0.58
+/**
+ * The most latex behind a lot, kg: no centrifuge makes more of what was fed. Of days whose feed tanks are not known only the
+ * fill is; and all of it came on trucks.
+ */
+function fedInto({ ngays, days }: Known) {
+  const fed = ngays.map(({ ho, kgVaoLo }) => {
+    const tanks = ho.map((one) => feedMass(one, one._xe).kg)
+    return tanks.length && !tanks.includes(null) ? sum(tanks) : Math.max(kgVaoLo, sum(tanks))
+  })
+  const { kg, drc } = truckTotals(Object.values(days).flatMap((day) => Object.values(day?.xe ?? {})))
+  return Math.min(sum(fed), (kg * (drc ? (drc / 100) * DIFFERS : RICHEST)) / STORED)
+}
 
 /** A storage tank holds what was drawn into it, and no feeder gives more than it had. */
 export function holdsItsLatex(ask: Ask): boolean {
@@ -157,7 +178,7 @@ export function holdsItsLatex(ask: Ask): boolean {
   if (copied) {
     const before = (doc as Latex | null)?.totalKg ?? 0
     const most = fedInto(copied)
-    const words = `Lô ${copied.lot.code}: ${showNumber(drawn)} kg latex, mà mủ nước nạp ly tâm chỉ ${showNumber(most, 0)} kg. Ghi đủ hồ tiếp liệu, hoặc nhờ quản trị nhà máy.`
+    const words = `Lô ${copied.lot.code}: ${showNumber(drawn)} kg latex, mà mủ nước nạp ly tâm chỉ đủ ${showNumber(most, 0)} kg. Ghi đủ xe và hồ tiếp liệu, hoặc nhờ quản trị nhà máy.`
     return (
       noted(fits, 'a storage tank holds something else') &&
       insist(drawn <= Math.max(before, most) || isFactoryAdmin(ask), words)

@@ -35,7 +35,7 @@ import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
 import { isNameOf, signs, signsLastChange } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, rollsOwnBatches } from './factory-uses'
 import { isSigned } from './garden'
-import { latexOf } from './lot-stock'
+import { rubberOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
@@ -130,20 +130,19 @@ function signsStages(ask: Ask) {
 
 /** For bale types that nobody finds any more, kg. */
 const LIGHT_BALE = 20
-/** Field latex is never richer in rubber. */
-const RICHEST = 0.6
 /** No more rubber is pressed out of a tank than its latex can hold. */
 function comesOutOfLatex(ask: Ask) {
   const { doc, next, get } = ask
   const [was, is] = [doc, next] as (Omit<ProductionBatch, 'id'> | null)[]
   const bales = (batch: typeof is) =>
     batch ? balesOf(batch) + sum((batch.hoBanhExtra ?? []).map(({ count }) => wholeNumber(count))) : 0
-  const latex = is ? latexOf(ask, is) : 0
-  if (!is || !latex || bales(is) <= bales(was)) return true
+  const rubber = is ? rubberOf(ask, is) : 0
+  if (!is || !rubber || bales(is) <= bales(was)) return true
   const bale = Number(get(`${BALE_TYPES}/${is.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE
+  const most = Math.floor(rubber / bale)
   return insist(
-    bales(is) * bale <= latex * RICHEST,
-    `${showNumber(bales(is))} bành từ ${showNumber(latex, 0)} kg mủ: xem lại số bành.`,
+    bales(is) <= most,
+    `${showNumber(bales(is))} bành, mà mủ của hồ chỉ đủ ${showNumber(most)}: xem lại số bành và DRC của hồ.`,
   )
 }
 

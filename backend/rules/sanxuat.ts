@@ -19,7 +19,7 @@ import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
 import { round, showNumber } from '#utils/numbers'
 import { signs, signsLastChange } from './authors'
-import { mayMakeLots, namesakes, spellings } from './factory-goods'
+import { mayHoldNumber, mayMakeLots, namesakes, spellings } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
@@ -62,21 +62,24 @@ function hasTimes({ doc, next }: Ask) {
 }
 
 /** Without its factory anybody's factory would do, and a number far ahead stops the others' lots. */
-const isNamedCounter = ({ id, doc, next }: Ask) =>
-  typeof next?.factory === 'string' &&
-  !!next.factory &&
-  id.split('__')[0] === next.factory.replaceAll('/', '_') &&
-  holdsSoundly(next as Partial<LotCounter>, doc as Partial<LotCounter> | null)
+const isNamedCounter = (ask: Ask) =>
+  typeof ask.next?.factory === 'string' &&
+  !!ask.next.factory &&
+  ask.id.split('__')[0] === ask.next.factory.replaceAll('/', '_') &&
+  holdsSoundly(ask)
 
-const MOST = 99_999
 const LONGEST = 600_000
 /** Numbers are held back for minutes; a copy that was put back holds some for longer. */
-function holdsSoundly({ held = [] }: Partial<LotCounter>, before: Partial<LotCounter> | null) {
-  const sound = ({ from, to, until }: (typeof held)[0]) =>
-    from <= to &&
-    to <= MOST &&
-    (until <= Date.now() + LONGEST || !!before?.held?.some((one) => one.to === to && one.until === until))
-  return Array.isArray(held) && held.every(sound)
+function holdsSoundly(ask: Ask) {
+  const [known = [], held = []] = [ask.doc, ask.next].map((counter) => (counter as Partial<LotCounter> | null)?.held)
+  return (
+    Array.isArray(held) &&
+    held.every(
+      ({ from, to, until }) =>
+        known.some((one) => one.to === to && one.until === until) ||
+        (from <= to && until <= Date.now() + LONGEST && mayHoldNumber(ask, ask.id, to)),
+    )
+  )
 }
 
 const ofVoucher = 'type quantity batchNo product date factory'.split(' ')
