@@ -14,6 +14,7 @@ interface Parts {
   list?: Kind
   map?: Record<string, Kind>
   each?: Kind
+  of?: string[]
 }
 const partsOf = (kind: Kind): Parts => (typeof kind === 'string' ? { is: kind } : kind)
 
@@ -26,8 +27,10 @@ function either(first: Kind | undefined, second: Kind): Kind {
   for (const [name, kind] of Object.entries(b.map ?? {})) map[name] = either(map[name], kind)
   const list = b.list ? either(a.list, b.list) : a.list
   const each = b.each ? either(a.each, b.each) : a.each
-  if (!a.map && !b.map && !list && !each) return is
-  return { ...(is && { is }), ...(list && { list }), ...((a.map || b.map) && { map }), ...(each && { each }) }
+  const isOpen = (one: Parts) => !one.of && !!one.is?.split('|').includes('text')
+  const of = isOpen(a) || isOpen(b) ? [] : [...new Set([...(a.of ?? []), ...(b.of ?? [])])].sort()
+  if (!a.map && !b.map && !list && !each && !of.length) return is
+  return { ...(is && { is }), ...(of.length && { of }), ...(list && { list }), ...((a.map || b.map) && { map }), ...(each && { each }) }
 }
 
 /** Kinds of values as they are stored: members that may be missing are missing, never null. */
@@ -47,6 +50,7 @@ export function readKinds(): Record<string, Kind> {
   ] as const
 
   function kindOf(type: Type, above: readonly number[] = []): Kind {
+    if (type.isStringLiteralType()) return { is: 'text', of: [type.value] }
     const simple = SIMPLE.find(([flags]) => type.flags & flags)?.[1]
     if (simple) return simple
     // `string & {}`, for texts of which some are known.

@@ -13,6 +13,8 @@ test('a value of another kind than the records hold stops no page: it is not sto
     [{ allocations: [{ deliveryId: { a: 1 } }] }, 'allocations 1.deliveryId: không phải là chữ'],
     [{ totalWeight: Number.NaN }, 'totalWeight: không phải là số'],
     [{ plotCodes: {} }, 'plotCodes: không phải là danh sách'],
+    [{ binCategory: 'khac' }, 'binCategory: không có "khac"'],
+    [{ sourceType: 'constructor' }, 'sourceType: không có "constructor"'],
     [{ unheardOf: 'x'.repeat(400_000) }, 'unheardOf: quá dài'],
   ]
   for (const [more, words] of wrong)

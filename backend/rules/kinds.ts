@@ -6,8 +6,8 @@ import type { Data } from '#backend/contract'
 import type { Change, Fields, Value } from '#backend/documents/contract'
 import { toFields } from '#backend/documents/plain'
 
-/** "text", "none|number", "any"; or with the kinds within lists and maps. */
-export type Kind = string | { is?: string; list?: Kind; map?: Record<string, Kind>; each?: Kind }
+/** "text", "none|number", "any"; or with the texts that it may be, or the kinds within lists and maps. */
+export type Kind = string | { is?: string; of?: string[]; list?: Kind; map?: Record<string, Kind>; each?: Kind }
 
 const kinds = JSON.parse(readFileSync(`${import.meta.dirname}/kinds.json`, 'utf8')) as Record<string, Kind>
 const byPattern = new Map(
@@ -29,10 +29,13 @@ const wordsOf = (kind: Kind) => {
   return [...words, ...(list ? ['danh sách'] : []), ...(map || each ? ['nhóm mục'] : [])].join(' hoặc ')
 }
 
-/** Where a value is of another kind, and what belongs there; undefined when all fits. */
+/**
+ * Where a value is of another kind, and what belongs there; undefined when all fits. Pages look words up in their tables: what
+ * is none of them, or "constructor", would stop a screen, too.
+ */
 function misfit(kind: Kind, value: Value, at: string): string | undefined {
   if (kind === 'any') return undefined
-  const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  const { is = '', of, list, map, each } = typeof kind === 'string' ? { is: kind } : kind
   const wrong = `${at}: không phải là ${wordsOf(kind)}`
   if ('arrayValue' in value) {
     if (!list) return wrong
@@ -52,6 +55,10 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
     return undefined
   }
   if ('doubleValue' in value && !Number.isFinite(Number(value.doubleValue))) return wrong
+  if ('stringValue' in value && value.stringValue && is.includes('text')) {
+    const { stringValue: word } = value
+    if (of ? !of.includes(word) : word in Object.prototype) return `${at}: không có "${word.slice(0, 40)}"`
+  }
   const fits = is.split('|')
   // An emptied field for a number is stored as null.
   if ('nullValue' in value && fits.includes('number')) return undefined
