@@ -44,6 +44,14 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     {
       ...rights,
       'eudrBlending/tank': { factory: 'A1', date: day, totalWeight: 15_000, inputDryKg: 4100 },
+      'harvestData/w': { importDate: day, muNuoc: 9000, qkMuNuoc: 2700, drc: 30 },
+      'eudrBlending/rich': {
+        factory: 'A1',
+        date: day,
+        totalWeight: 9000,
+        inputDryKg: 7200,
+        allocations: [{ deliveryId: 'w', allocatedKg: 9000, drc: 80 }],
+      },
       'eudrBlending/feeder': { factory: 'A2', date: day, totalWeight: 900 },
       'productionBatches/closed': {
         batchNo: 'H1',
@@ -100,6 +108,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'y',
         lot({ ...packed, batchNM: '10', code: '10', totalBales: 100, totalWeight: 3500 }),
       ),
+      'rubber that only the tank speaks of': make(
+        'y',
+        lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 110, totalWeight: 3850 }),
+      ),
       'a lot from before this system takes bales of a small tank': change('opening', {
         ...filled,
         topUps: [{ addBales: 10, prev: { totalBales: 100, totalWeight: 3500 } }],
@@ -136,6 +148,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a number that ends its series': 'Số 99999999 cách xa số cuối đang có (80).',
     'in the name of somebody else': 'refused',
     'more rubber than latex': '5.600 kg thành phẩm, mà mủ của hồ / ngăn chỉ làm được 5.125 kg: chọn đủ hồ / ngăn.',
+    'rubber that only the tank speaks of':
+      '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ làm được 3.375 kg: chọn đủ hồ / ngăn.',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
     'more latex than the books know': 'refused',

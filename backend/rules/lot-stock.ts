@@ -2,8 +2,10 @@
 // it by vouchers stays a part of it.
 import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
-import { BLENDING, type BlendingTank } from '#records/blending'
+import { dryOf } from '#eudr/blending/core/allocations'
+import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -12,6 +14,7 @@ import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { mirrorId } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
+import { isDocumentId } from '#utils/text'
 import { namesakes } from './factory-goods'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
@@ -43,18 +46,29 @@ export function keepsGivenOut(ask: Ask): boolean {
 /** Scales and DRC differ; and the last trough of a tank is filled up with latex of the next one, kg dry. */
 const DIFFERS = 1.25
 const TROUGH = 500
-/** Field latex without a DRC is never richer in rubber. */
+/** Field latex is never richer in rubber. */
 const RICHEST = 0.6
+/** Dry kg of a tank. What its trucks were accepted with counts, not what the tank says of itself. */
+function dryIn({ get }: Ask, { allocations = [], inputDryKg = 0, totalWeight = 0 }: Partial<BlendingTank>) {
+  const ofTruck = ({ deliveryId, allocatedKg: kg, drc }: Allocation) => {
+    const truck = isDocumentId(deliveryId) ? (get(`${HARVEST}/${deliveryId}`) as HarvestRecord | null) : null
+    const weighed = truck && { muNuoc: truck.muNuoc ?? 0, qkMuNuoc: truck.qkMuNuoc ?? 0, drc: truck.drc ?? 0 }
+    return Math.min(dryOf({ kg, drc }, weighed ?? undefined) || Infinity, kg * RICHEST)
+  }
+  const most = totalWeight * RICHEST
+  return Math.min(allocations.length ? sum(allocations.map(ofTruck)) : inputDryKg || most, most)
+}
 /** The most rubber that a tank or compartment gives, kg; 0 where nothing tells. */
-const rubberIn = ({ inputDryKg = 0, totalWeight = 0, materialType }: Partial<BlendingTank>) =>
-  inputDryKg
-    ? Math.max(inputDryKg * DIFFERS, inputDryKg + TROUGH)
-    : totalWeight * (materialType === 'coagulum' ? 1 : RICHEST)
+function rubberIn(ask: Ask, tank: Partial<BlendingTank>) {
+  const { materialType, inputDryKg, totalWeight = 0 } = tank
+  const dry = materialType === 'coagulum' ? inputDryKg || totalWeight : dryIn(ask, tank)
+  return dry && Math.max(dry * DIFFERS, dry + TROUGH)
+}
 
 /** The same of a batch; what somebody typed counts only where its tank does not say. */
-export const rubberOf = ({ after }: Ask, { sourceTankId, inputWeight = 0 }: Omit<ProductionBatch, 'id'>) => {
-  const tank = sourceTankId ? (after(`${BLENDING}/${sourceTankId}`) as BlendingTank | null) : null
-  return (tank && rubberIn(tank)) || inputWeight * RICHEST
+export const rubberOf = (ask: Ask, { sourceTankId, inputWeight = 0 }: Omit<ProductionBatch, 'id'>) => {
+  const tank = sourceTankId ? (ask.after(`${BLENDING}/${sourceTankId}`) as BlendingTank | null) : null
+  return (tank && rubberIn(ask, tank)) || inputWeight * RICHEST
 }
 
 /** In the bin a lot holds nothing: others may have its bales by the time that it comes back. */
@@ -128,13 +142,14 @@ export function keepsItsSources({ doc, next }: Ask): boolean {
 }
 
 /** No lots weigh more than the rubber in the latex and coagulum that they were made of. */
-export function weighsLessThanTanks({ id, doc, next, after, find }: Ask): boolean {
+export function weighsLessThanTanks(ask: Ask): boolean {
+  const { id, doc, next, after, find } = ask
   const [was, is] = [held(doc), next] as (FinishedLot | null)[]
   if (!keepsTopUps(doc as FinishedLot | null, is!)) return false
   const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
   const grows = !!is && (!was || weightOf(is) > weightOf(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
   if (!grows || !tanks.length || latexStorage || deletedAt) return true
-  const rubber = tanks.map((tank) => rubberIn((after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>))
+  const rubber = tanks.map((tank) => rubberIn(ask, (after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>))
   if (rubber.includes(0)) return true
   const others = tanks.flatMap((tank) => find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank))
   const lots = new Map((others as unknown as FinishedLot[]).map((lot) => [lot.id, lot]))

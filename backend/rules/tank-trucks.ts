@@ -111,6 +111,7 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   })
 }
 
+const CORRECTED = 1.1
 /** An intake weighs what its trucks brought of its kind; of what somebody types no truck brings more than it can load. */
 function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const fresh = (is.fills ?? []).filter((fill) => !was?.fills?.some((old) => isDeepStrictEqual(old, fill)))
@@ -122,11 +123,17 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
     insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
     const brought = vehicleRefs.map((ref) => {
       const truck = trucks.find(({ id }) => id === ref.deliveryId)
-      return truck && !ref.manual && subtype !== 'dongchen' ? kgOfKind(truck, subtype).fresh : KG_MAX
+      return truck && !ref.manual && subtype !== 'dongchen' ? kgOfKind(truck, subtype) : { fresh: KG_MAX, dry: KG_MAX }
     })
-    return insist(
-      !!shipmentRefs.length || freshKg <= sum(brought) + 1,
-      `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(sum(brought))} kg.`,
+    // Without a DRC yet nothing tells the dry weight; one that was corrected meanwhile differs a little.
+    const [fresh, dry] = [sum(brought.map((one) => one.fresh)), sum(brought.map((one) => one.dry || one.fresh))]
+    return (
+      !!shipmentRefs.length ||
+      (insist(freshKg <= fresh + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(fresh)} kg.`) &&
+        insist(
+          dryKg <= dry * CORRECTED + 1,
+          `Đợt nhập ${showNumber(dryKg)} kg khô, mà xe chỉ chở ${showNumber(dry)} kg khô: tải lại danh sách xe.`,
+        ))
     )
   })
 }
