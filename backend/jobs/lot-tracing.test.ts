@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { db, doc, setDoc } from '#utils/db'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
 
 test('a lot counts its tanks without gardens, whatever a page says, and again when these are found', async () => {
   const { documents } = await withBackend({
@@ -17,4 +17,9 @@ test('a lot counts its tanks without gardens, whatever a page says, and again wh
   expect(tracing()).toEqual({ outside: 1, inside: 1 })
   documents.update('eudrBlending/blank', { plotCodes: ['VA1.12015'] })
   expect(tracing()).toEqual({ outside: 0, inside: 2 })
+  documents.set('eudrFinishedLots/older', { factory: 'A1', totalBales: 100, totalWeight: 3500, baleWeight: 35 })
+  const prev = { totalBales: 100, totalWeight: 3500 }
+  const filled = { blendingRefs: ['known'], totalBales: 101, totalWeight: 3535, topUps: [{ addBales: 1, prev }] }
+  await updateDoc(doc(db, 'eudrFinishedLots/older'), { ...filled, declaredSource: { plotCodes: ['VA1.12014'] } })
+  expect(documents.get('eudrFinishedLots/older')!.tracing, 'what was inside before').toEqual({ outside: 1, inside: 1 })
 })

@@ -4,23 +4,26 @@ import type { Backend } from '#backend/services'
 import { isTraced } from '#eudr/blending/core/tanks'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
 const isKnown = (tank: BlendingTank | null) => !!tank && isTraced(tank)
 
-function count({ documents }: Backend, id: string, { blendingRefs = [], tracing }: Partial<FinishedLot>) {
+function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
+  const { blendingRefs = [], tracing } = lot
   const tanks = blendingRefs
     .filter(isDocumentId)
     .flatMap((tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`) ?? [])
   const inside = tanks.filter(isTraced).length
-  const now = { outside: tanks.length - inside, inside }
+  // Nobody knows the gardens of what was in the lot before its tanks.
+  const now = { outside: tanks.length - inside + (heldBefore(lot) ? 1 : 0), inside }
   if (!isDeepStrictEqual(tracing, now)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing: now })
 }
 
 onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
   const [was, is] = [before, after] as [FinishedLot | null, FinishedLot | null]
-  const told = (lot: FinishedLot | null) => [lot?.blendingRefs ?? [], lot?.tracing]
+  const told = (lot: FinishedLot | null) => [lot?.blendingRefs ?? [], lot?.topUps ?? [], lot?.tracing]
   if (judged && is?.blendingRefs?.length && !isDeepStrictEqual(told(was), told(is))) count(backend, id, is)
 })
 

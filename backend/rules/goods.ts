@@ -151,7 +151,8 @@ function isPossibleLot(ask: Ask) {
   const bales = unitsOf(next)
   const bale = Number(next.baleWeight) || 0
   const [kg, weight] = [bales * bale, Number(next.totalWeight) || 0]
-  const fits = !kg || !weight || (weight > kg / 2 && weight < kg * 2) || Math.abs(weight - kg) <= bale // the last one is small
+  // Bales of other types filled it up, or the last one is small.
+  const fits = !kg || !weight || Math.abs(weight - kg) <= Math.max(kg / 8, bale)
   return (
     insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
     insist(fits, `${showNumber(weight)} kg không khớp ${bales} bành.`)

@@ -10,6 +10,7 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode } from '#sanxuat/lots/core/finished-lots'
+import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { mirrorId } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
@@ -104,10 +105,7 @@ export function comesOutOfTanks(ask: Ask): boolean {
   })
 }
 
-/** What a lot held before tanks that it names filled it up: lots from before the system was used, and older ones, name none. */
-const unnamed = ({ topUps = [] }: FinishedLot) =>
-  Math.max(0, ...topUps.map(({ prev }) => (prev?.blendingRefs?.length ? 0 : weightOf((prev ?? {}) as FinishedLot))))
-const madeOfTanks = (lot: FinishedLot) => weightOf(lot) - unnamed(lot)
+const madeOfTanks = (lot: FinishedLot) => weightOf(lot) - heldBefore(lot)
 
 /** Each top-up keeps what the lot weighed; only the last one is undone. */
 function keepsTopUps(was: FinishedLot | null, is: FinishedLot | null) {
@@ -147,7 +145,7 @@ export function weighsLessThanTanks(ask: Ask): boolean {
   const [was, is] = [held(doc), next] as (FinishedLot | null)[]
   if (!keepsTopUps(doc as FinishedLot | null, is!)) return false
   const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
-  const grows = !!is && (!was || weightOf(is) > weightOf(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
+  const grows = !!is && (!was || madeOfTanks(is) > madeOfTanks(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
   if (!grows || !tanks.length || latexStorage || deletedAt) return true
   const rubber = tanks.map((tank) => rubberIn(ask, (after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>))
   if (rubber.includes(0)) return true

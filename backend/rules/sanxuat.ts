@@ -114,6 +114,11 @@ function isInStore(ask: Ask) {
     // Scales and whole kilograms
     return insist(takes <= left + 1, fault(voucher.batchNo, showNumber(Math.max(0, left))))
   }
+  /** Moved away from its lot it would stand in the books, and the lot leave once more. */
+  const namesLot = (voucher: WarehouseVoucher | null | undefined) =>
+    !!voucher?.batchNo && !!lotOfVoucher(voucher, namesakes(ask, voucher.batchNo).lots)
+  if (is && namesLot(was))
+    insist(namesLot(is), `Không có lô ${is.batchNo || '…'} của loại, ngày và nhà máy này: xóa phiếu nếu ghi nhầm.`)
   return (
     fits(is?.type === 'out' ? is : null, (lot, left) => `Lô ${lot} chỉ còn ${left} kg trong kho.`) &&
     fits(

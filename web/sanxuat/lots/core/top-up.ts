@@ -21,6 +21,10 @@ const undone = [
   'packDate',
 ] as const satisfies readonly (keyof FinishedLot)[]
 
+/** Kilograms that it held before tanks that it names filled it up: lots from before the system was used, and older ones, name none. */
+export const heldBefore = ({ topUps = [] }: Pick<FinishedLot, 'topUps'>) =>
+  Math.max(0, ...topUps.map(({ prev }) => (prev?.blendingRefs?.length ? 0 : lotWeight(prev ?? {}))))
+
 export const together = <Item>(...lists: (readonly Item[] | undefined)[]) => [
   ...new Set(lists.flatMap((list) => list ?? [])),
 ]
