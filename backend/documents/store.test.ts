@@ -174,6 +174,15 @@ describe('writes', () => {
       ['fresh/none', false],
     ])
     expect(admin.get('fresh/a')).toBeNull()
+    // Checking many long documents would keep everybody waiting, also where little is changed in each.
+    const names = Array.from({ length: 16 }, (_, n) => `long/${n}`)
+    admin.commit(names.map((name) => ({ set: name, data: { text: 'x'.repeat(900_000) } })))
+    const little = names.map((name) => ({
+      update: { name, fields: toFields({ n: 1 }) },
+      updateMask: { fieldPaths: ['n'] },
+    }))
+    expect(() => store.commit(little, () => {})).toThrow('too many long documents')
+    store.commit(little.slice(4), () => {})
   })
 
   test('listeners that write themselves are all told in order', () => {

@@ -5,7 +5,7 @@ import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
 import type { Change, Commit, Query, Soon, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
-import { Database } from './database'
+import { Database, Kept } from './database'
 import { documentPath, split } from './paths'
 import { type Bound, Planner, TooLong, type Collection } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
@@ -48,6 +48,8 @@ const AHEAD = 60_000_000
 const PATIENCE = 15
 /** Who was away while more than this has changed reads the list afresh. */
 const MOST_NEWS = 5000
+/** Rules read whole documents, however little is changed in them: so much more than a letter of a list that is looked through. */
+const JUDGED = 4
 type MayKnow = Parameters<Store['commit']>[2]
 
 const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
@@ -243,7 +245,12 @@ class DocumentStore implements Store {
   commit(writes: Write[], check?: (changes: Change[]) => void, mayKnow?: MayKnow, by?: string): Commit {
     const plan = this.plan(check && mostEffort)
     for (const write of writes) this.draft(plan, write, undefined, mayKnow)
-    for (const path of plan.touched) finish(path, plan.drafts.get(path)!)
+    for (const path of plan.touched) {
+      const draft = plan.drafts.get(path)!
+      finish(path, draft)
+      plan.effort.left -= JUDGED * (draft.json?.length ?? (draft.before instanceof Kept ? draft.before.text.length : 0))
+    }
+    if (plan.effort.left < 0) throw new StoreError('INVALID_ARGUMENT', 'One commit changes too many long documents')
     if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
     return this.complete(plan, !!check, by)
   }

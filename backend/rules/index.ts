@@ -153,6 +153,29 @@ const asksBy = ({ where, orderBy }: Query['structuredQuery'], fields: readonly s
 /** What most people see of a document: one for all of them, so that its message is made once. */
 const withoutClosed = new WeakMap<StoredDocument, StoredDocument>()
 
+type ByValue = ReadonlyMap<string, StoredDocument[]>
+const dataOf = (one: StoredDocument): Data => ({
+  ...fromFields(one.fields),
+  id: one.path.slice(one.path.lastIndexOf('/') + 1),
+})
+function byValue(documents: Iterable<StoredDocument>, field: string, operator: '==' | 'array-contains'): ByValue {
+  const holding = new Map<string, StoredDocument[]>()
+  const path = parsePath(field)
+  for (const one of documents) {
+    const value = fieldAt(one.fields, path)
+    const all = operator === '==' ? [value] : value && 'arrayValue' in value ? value.arrayValue.values : []
+    for (const text of new Set(all?.map((item) => item && textOf(item)))) {
+      if (!text) continue
+      const same = holding.get(text)
+      if (same) same.push(one)
+      else holding.set(text, [one])
+    }
+  }
+  return holding
+}
+/** Questions of one commit, before they are worth an index. */
+const OFTEN = 20
+
 /** The rules, asked by one caller in one moment. */
 export class Judge {
   /** The documents that decided, beside those that were asked for. */
@@ -162,7 +185,9 @@ export class Judge {
   /** The same by collection and id, once a rule has asked for it … */
   private readonly places = new Map<string, Map<string, StoredDocument | null>>()
   /** … and by what a field of them holds. */
-  private readonly holding = new Map<string, Map<string, Data[]>>()
+  private readonly holding = new Map<string, ByValue>()
+  /** The same of what is stored, once the commit has asked for a list's entries so often. */
+  private readonly lists = new Map<string, { asked: number; found?: ByValue }>()
   /** The words of the last refusal. */
   private why = ''
 
@@ -210,8 +235,20 @@ export class Judge {
   private readonly stored = (collection: string): Data[] =>
     [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [fromFields(one.fields)] : []))
 
-  private readonly search = (collection: string, ...where: Condition): Data[] =>
-    new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+  private readonly search = (collection: string, ...where: Condition): Data[] => {
+    const [field, operator, wanted] = where
+    if (operator !== 'array-contains' || !this.written.size)
+      return new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+    // Lists have no index: each question reads the whole collection.
+    const key = `${collection} ${field}`
+    const list = this.lists.get(key) ?? { asked: 0 }
+    this.lists.set(key, list)
+    if (++list.asked > OFTEN) list.found ??= byValue(this.store.run(toQuery(collection, {})), field, operator)
+    const found = list.found
+      ? (list.found.get(textOf(toValue(wanted))) ?? [])
+      : this.store.run(toQuery(collection, { where: [where] }))
+    return found.map(dataOf)
+  }
 
   /** The same as the commit leaves the documents. */
   private readonly searchAfter = (collection: string, ...where: Condition): Data[] => {
@@ -224,28 +261,17 @@ export class Judge {
   /** Of what the commit writes, those that hold this. Each of thousands may ask for its own number. */
   private among(collection: string, here: ReadonlyMap<string, StoredDocument | null>, where: Condition): Data[] {
     const [field, operator, wanted] = where
-    const data = (one: StoredDocument) => ({ ...fromFields(one.fields), id: one.path.slice(collection.length + 1) })
-    const documents = [...here.values()].filter((one) => one !== null)
+    const documents = () => [...here.values()].filter((one) => one !== null)
     if ((operator !== '==' && operator !== 'array-contains') || field === '__name__') {
       const query = toQuery(collection, { where: [where] })
-      return documents.filter((one) => this.store.matches(query, one)).map(data)
+      return documents()
+        .filter((one) => this.store.matches(query, one))
+        .map(dataOf)
     }
     const key = [collection, field, operator].join(' ')
-    let holding = this.holding.get(key)
-    if (!holding) {
-      this.holding.set(key, (holding = new Map()))
-      for (const one of documents) {
-        const value = fieldAt(one.fields, parsePath(field))
-        const all = operator === '==' ? [value] : value && 'arrayValue' in value ? value.arrayValue.values : []
-        for (const text of new Set(all?.map((item) => item && textOf(item)))) {
-          if (!text) continue
-          const same = holding.get(text)
-          if (same) same.push(data(one))
-          else holding.set(text, [data(one)])
-        }
-      }
-    }
-    return holding.get(textOf(toValue(wanted))) ?? []
+    const holding = this.holding.get(key) ?? byValue(documents(), field, operator)
+    this.holding.set(key, holding)
+    return (holding.get(textOf(toValue(wanted))) ?? []).map(dataOf)
   }
 
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
@@ -400,6 +426,7 @@ export class Judge {
     for (const { path, after } of changes) this.written.set(path, after)
     this.places.clear()
     this.holding.clear()
+    this.lists.clear()
     const holdings = new Holdings(changes, { after: this.after, earlier: this.search })
     this.checkKinds(changes, holdings)
     for (const { path, before, after } of changes)
