@@ -30,7 +30,13 @@ function either(first: Kind | undefined, second: Kind): Kind {
   const isOpen = (one: Parts) => !one.of && !!one.is?.split('|').includes('text')
   const of = isOpen(a) || isOpen(b) ? [] : [...new Set([...(a.of ?? []), ...(b.of ?? [])])].sort()
   if (!a.map && !b.map && !list && !each && !of.length) return is
-  return { ...(is && { is }), ...(of.length && { of }), ...(list && { list }), ...((a.map || b.map) && { map }), ...(each && { each }) }
+  return {
+    ...(is && { is }),
+    ...(of.length && { of }),
+    ...(list && { list }),
+    ...((a.map || b.map) && { map }),
+    ...(each && { each }),
+  }
 }
 
 /** Kinds of values as they are stored: members that may be missing are missing, never null. */
