@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
+import { equipmentSheets } from '#records/equipment-sheets'
 import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
 import { LAB_EQUIPMENT } from '#records/laboratory'
@@ -21,6 +22,7 @@ import {
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import { ISO_NCRS } from '#records/shared-register'
 import { userName } from '#utils/current-user'
 import { onWrite, type Written } from './index'
 
@@ -65,6 +67,12 @@ function keep({ backend, id, before, after, by: writer }: Written, name: string)
   } satisfies LabAction)
 }
 
+/** Without its signed copy a corrective action is open to changes, and the same copy could come back over them. */
+const isSigned = (sheet: Data | null) => Array.isArray(sheet?.tepDaKy) && sheet.tepDaKy.length > 0
+onWrite(ISO_NCRS, (written) => {
+  if (written.judged && isSigned(written.before) && !isSigned(written.after)) keep(written, ISO_NCRS)
+})
+
 const changed = [
   LAB_EQUIPMENT,
   EQUIPMENT_RECORDS,
@@ -73,6 +81,8 @@ const changed = [
   CONTROL_SHEETS,
   PT_ROUNDS,
   AUDIT_ROUNDS,
+  REVIEWS,
+  ...Object.values(equipmentSheets),
 ]
 /** Whoever keeps these registers corrects them every day; of what he deletes there is no copy in the bin. */
 const deleted = [
@@ -82,7 +92,6 @@ const deleted = [
   CONTROL_SAMPLES,
   LAB_ASSESSMENTS,
   LAB_TRAININGS,
-  REVIEWS,
   RISK_ROUNDS,
   SUPPLIERS,
 ]

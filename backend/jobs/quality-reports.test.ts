@@ -9,6 +9,7 @@ import {
   type QualityReport,
 } from '#records/quality-reports'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
+import { publishResults } from './quality-reports'
 
 const sample = (batchPKN: string, sampleDate: string, factory: string, more = {}) => ({
   batchPKN,
@@ -128,6 +129,12 @@ test('buyers see the results that the server finds, of the very lots that were a
   await expect(deleteDoc(doc(db, failed!.path))).rejects.toThrow()
   await expect(updateDoc(doc(db, failed!.path), { status: 'A' })).rejects.toThrow()
   await expect(say(lot('1', { ketLuan: 'RH' }), lot('2'))).rejects.toThrow()
+  // Shown once more, after the limits have changed, it says what it said.
+  backend.documents.set('qualitySettings/standardSpecs_TCCS112', { specs: { 'SVR 10': { dirtMax: 1 } } })
+  backend.documents.delete(failed!.path)
+  const { data, id } = backend.documents.list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS)[0]!
+  publishResults(backend.documents, { ...data, id })
+  expect(seen()).toEqual(['1 A', '2 RH'])
   await say(lot('1'), lot('2', { withdrawn: true }))
   expect(seen()).toEqual(['1 A made'])
 })

@@ -62,9 +62,13 @@ onWrite(QUALITY_REPORTS, ({ backend: { documents }, id, before, after }) => {
 
 // ---- what buyers see of them
 
+type Told = Pick<LotResult, 'status' | 'statusText' | 'indicators'>
+/** What each report has told buyers of its lots. Only the server reads it. */
+const TOLD = 'qualityToldResults'
+
 /**
  * Stores the results of a published report's lots as the test sheets have them, which are closed by then; answers how many.
- * A verdict that buyers have seen stays: another one needs another report.
+ * A verdict that buyers have seen stays, whatever the limits are now: another one needs another report.
  */
 export function publishResults(documents: Documents, report: QualityReport, only?: ReadonlySet<LotKey>): number {
   const named = new Map(
@@ -73,6 +77,7 @@ export function publishResults(documents: Documents, report: QualityReport, only
   const keys = new Set([...named.keys()].filter((key) => !only || only.has(key)))
   const { sampleOf, statusOfLot, judge } = judgeLots(reader(documents), keys, report.standard)
   const now = new Date().toISOString()
+  const told = { ...documents.get<{ lots: Record<LotKey, Told> }>(`${TOLD}/${report.id}`)?.lots }
   const writes = [...keys].flatMap((key) => {
     const sample = sampleOf(key)
     const { lot, status } = statusOfLot(key)
@@ -84,12 +89,13 @@ export function publishResults(documents: Documents, report: QualityReport, only
     const path = `${LOT_RESULTS}/${id}`
     const shown = documents.get<LotResult>(path)
     if (shown && shown.reportId !== report.id && shown.publishedAt > result.publishedAt) return []
+    const { status: own, statusText, indicators } = shown?.reportId === report.id ? shown : result
+    told[key] ??= { status: own, statusText, indicators }
     // Published once more it is still about the same lot, whatever numbers were given since.
     const lotId = (shown?.pkn === result.pkn && shown.lotId) || lotOfResult(documents, result)
-    const { status: _status, statusText: _text, indicators: _checks, ...rest } = result
-    return [{ set: path, data: { ...(shown?.reportId === report.id ? rest : result), lotId }, merge: true }]
+    return [{ set: path, data: { ...result, ...told[key], lotId }, merge: true }]
   })
-  documents.commit(writes)
+  if (writes.length) documents.commit([...writes, { set: `${TOLD}/${report.id}`, data: { lots: told } }])
   return writes.length
 }
 

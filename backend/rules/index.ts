@@ -1,6 +1,7 @@
 // Who may read and write which documents. Each field of work has a file in this folder that exports its `rules`;
 // they are gathered at the start. What no rule names is closed.
 import { readdirSync } from 'node:fs'
+import { isDeepStrictEqual } from 'node:util'
 import { pathToFileURL } from 'node:url'
 import { Admin, type Condition, toQuery } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
@@ -450,7 +451,7 @@ export class Judge {
   private checkKinds(changes: Change[], holdings: Holdings) {
     for (const change of changes) {
       const kind = pattern(folderOf(change.path))
-      const faultOf = (one: Change) => ofOtherKind(kind, one) ?? this.foreignFileIn(kind, one)
+      const faultOf = (one: Change) => ofOtherKind(kind, one) ?? this.foreignFileIn(kind, one) ?? this.othersMark(one)
       const fault = faultOf(change)
       if (!fault || holdings.earlierOnes(change).some((before) => !faultOf({ ...change, before }))) continue
       noted(false, fault)
@@ -464,6 +465,18 @@ export class Judge {
     const { caller, get, others } = this
     const isForeign = showsForeignFile(kind, change, others.file) && !isAdmin({ caller, get, may: this.may(false) })
     return isForeign ? 'Tệp đính kèm không phải của hồ sơ này: hãy tải tệp lên lại.' : undefined
+  }
+
+  /** Who hid a record, or brought it back, stands there by his account. */
+  private othersMark({ before, after }: Change): string | undefined {
+    const { caller, get } = this
+    const other = ['deletedBy', 'restoredBy'].find((name) => {
+      const by = after?.fields[name]
+      const isNew = !!by && 'stringValue' in by && !!by.stringValue && !isDeepStrictEqual(by, before?.fields[name])
+      return isNew && by.stringValue !== caller?.uid
+    })
+    const isStrange = other && !isAdmin({ caller, get, may: this.may(false) })
+    return isStrange ? `${other}: không phải là bạn. Tải lại trang rồi thử lại.` : undefined
   }
 
   private checkHeld(changes: Change[], holdings: Holdings) {

@@ -59,11 +59,15 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
   return { samples, specs, results: latexLots(own), everFailed }
 }
 
+/** Tonnes; some lots have no weight on record. They mostly have 5 to 20. */
+const HEAVIEST_LOT = 100
+
 /** Why an order gets no certificate of this day; '' if it may. */
 export function issueFault(from: Reader, order: Order, certDate: string): string {
   const { selectedLots, grade, productType, quantity } = order
   if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
-  const twice = selectedLots.find((lot, at) => selectedLots.indexOf(lot) !== at)
+  const named = productType === 'Latex' ? selectedLots : keysOf(from, selectedLots)
+  const twice = named.find((lot, at) => named.indexOf(lot) !== at)
   if (twice) return `Không cấp được chứng chỉ: lô ${numberOf(twice)} có hai lần trong chỉ thị.`
   const failed: string[] = []
   let [made, prepared] = ['', '']
@@ -87,7 +91,7 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       }
     }
   } else {
-    const keys = keysOf(from, selectedLots)
+    const keys = named
     const { sampleOf, statusOfLot, judge } = judgeLots(from, new Set(keys))
     const weights: number[] = []
     for (const key of keys) {
@@ -108,7 +112,11 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       else if (status === 'pending') failed.push(`${numberOf(key)} còn chờ kết quả`)
     }
     const weight = round(sum(weights), 2)
-    if (weights.every(Boolean) && !failed.length && Math.abs(weight - quantity) > 0.01 + 1e-9)
+    const unknown = weights.filter((one) => !one).length
+    const most = weight + unknown * HEAVIEST_LOT
+    if (unknown && !failed.length && quantity > most)
+      return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô không quá ${showNumber(most)} tấn.`
+    if (!unknown && !failed.length && Math.abs(weight - quantity) > 0.01 + 1e-9)
       return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô nặng ${showNumber(weight)} tấn.`
   }
   if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`

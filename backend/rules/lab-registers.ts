@@ -2,11 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
-import { LAB_EQUIPMENT } from '#records/laboratory'
-import { AUDIT_ROUNDS, METHOD_VALIDATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
 import {
-  CHEMICALS,
-  COMMITMENTS,
   type Complaint,
   COMPLAINTS,
   COMPLAINTS_HELD,
@@ -20,11 +16,7 @@ import {
   ENV_SHEETS,
   ENV_SHEETS_HELD,
   type EnvSheet,
-  REVIEWS,
-  RISK_ROUNDS,
-  SUPPLIERS,
 } from '#records/laboratory-registers'
-import { ISO_NCRS } from '#records/shared-register'
 import { complaintLacks, placeOfNumber } from '#chatluong/registers/complaints/core/complaints-rules'
 import { hasEnded } from '#chatluong/registers/environment/core/environment-rules'
 import { controlEnded } from '#chatluong/registers/stability/core/stability-rules'
@@ -32,6 +24,7 @@ import { today } from '#utils/dates'
 import type { Ask, Rule, Rules } from './index'
 import { keeps, tellsWho } from './laboratory'
 import { changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
+import { LABORATORY_FOLDERS } from './own-files'
 import { type NumberBook, runsOn } from './running-numbers'
 
 /** A record goes only when no sheet names it in this field. */
@@ -54,7 +47,7 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   }
   const readings = (sheet: Data | null) => (Array.isArray(sheet?.dongDo) ? (sheet.dongDo as unknown[]) : [])
   const isOnlyLonger = (ask: Ask) =>
-    changed(ask).every((field) => ['dongDo', 'updatedAt', 'updatedBy'].includes(field)) &&
+    changed(ask).every((field) => ['dongDo', 'updatedAt'].includes(field)) &&
     readings(ask.doc).every((one) => readings(ask.next).some((other) => isDeepStrictEqual(one, other)))
   return { read: keeps.read, write: (ask) => keeps.write(ask) && isFirst(ask) && (isOnlyLonger(ask) || tellsWho(ask)) }
 }
@@ -97,7 +90,7 @@ const mayStore = (ask: FileAsk) =>
 const LARGEST_FILE = 26 * 1024 ** 2
 
 /** A file that its record names is neither replaced nor deleted: the page takes it out of the record first. */
-const filesOf = (folder: string, collection: string): [string, FileRule] => [
+const filesOf = ([folder, collection]: readonly [string, string]): [string, FileRule] => [
   folder,
   {
     read: (ask) => !!staff(ask),
@@ -111,21 +104,7 @@ const filesOf = (folder: string, collection: string): [string, FileRule] => [
 ]
 
 export const registerFiles: FileRules = {
-  ...Object.fromEntries([
-    filesOf('qlcl/suppliers', SUPPLIERS),
-    filesOf('qlcl/chemicals', CHEMICALS),
-    filesOf('qlcl/qcSamples', CONTROL_SAMPLES),
-    filesOf('qlcl/confidentiality', COMMITMENTS),
-    filesOf('qlcl/riskRecords', RISK_ROUNDS),
-    filesOf('qlcl/mgmtReview', REVIEWS),
-    filesOf('qlcl/complaintRecords/kn', COMPLAINTS),
-    filesOf('qlcl/complaintRecords/kp', ISO_NCRS),
-    filesOf('auditRecords', AUDIT_ROUNDS),
-    filesOf('hdkpRecords', ISO_NCRS),
-    filesOf('mvRecords', METHOD_VALIDATIONS),
-    filesOf('ptRecords', PT_ROUNDS),
-    filesOf('equipmentRecords', LAB_EQUIPMENT),
-  ]),
+  ...Object.fromEntries(LABORATORY_FOLDERS.map(filesOf)),
   /** Certificates and sheets of devices stay when their entry goes. */
   'qlcl/equipmentRecords': {
     read: (ask) => !!staff(ask),

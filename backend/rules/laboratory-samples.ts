@@ -1,6 +1,9 @@
 // The samples of the laboratory: their numbers, what they are tested for and how often, and which lots may be sampled less.
 import { isDeepStrictEqual } from 'node:util'
-import { sameFactory } from '#records/factories'
+import type { Data } from '#backend/contract'
+import { DEPARTMENTS } from '#records/departments'
+import { factoriesOf, sameFactory } from '#records/factories'
+import { TRASH_COLLECTION } from '#records/lab-trash'
 import {
   LATEX_RECEIVE_LOG,
   LATEX_SAMPLES,
@@ -18,6 +21,7 @@ import {
   SEASON_HELD,
   TRACKING_HELD,
 } from '#records/laboratory-held'
+import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import type { LatexSample, SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
@@ -41,12 +45,13 @@ import {
   type Tracking,
 } from '#records/laboratory-plan'
 import { filedAs } from '#chatluong/sheets/core/latex'
-import { daysBetween } from '#utils/dates'
+import { daysBetween, showDay } from '#utils/dates'
 import { codeKey } from '#utils/text'
 import { signs } from './authors'
+import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
-import { isTested, judgeLots } from './lot-verdicts'
+import { isTested, judgeLots, testDays, testedOn } from './lot-verdicts'
 import { areFew, isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
@@ -143,25 +148,78 @@ function keepsItsLot(ask: Ask) {
   )
 }
 
+/** Results count for their lot on the days after it was made: good ones could follow those that its new dates leave behind. */
+function keepsItsSheets(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  const isDated = !old || !sample || (old.sampleDate === sample.sampleDate && old.prepDate === sample.prepDate)
+  if (isDated || isAdmin(ask)) return true
+  const days = new Set(testDays([sample]))
+  const left = testedOn(ask, old).find((day) => !days.has(day))
+  return insist(!left, `Lô đã có kết quả ở phiếu ngày ${showDay(left)}: ngày mới của mẫu không khớp với phiếu đó.`)
+}
+
+/** As the sample book writes them: with a blank or a 0 more the same lot would be another one. */
+function isNamedPlainly(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!sample?.batchNM || isAdmin(ask)) return true
+  const { batchNM, factory = '' } = sample
+  const isNumber = batchNM === old?.batchNM || /^[1-9]\d{0,6}$/.test(batchNM)
+  const isPlace = () =>
+    factoriesOf(factory).length > 0 || (!!factory && ask.find(DEPARTMENTS, 'code', '==', factory).length > 0)
+  const { sources } = (ask.get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
+  const source = sources?.find(({ id }) => id === sample.materialSource)
+  const isSuffix =
+    !sources ||
+    (!!old && (old.materialSuffix ?? '') === (sample.materialSuffix ?? '')) ||
+    codeKey(sample.materialSuffix) === codeKey(source?.suffix)
+  return (
+    insist(isNumber, `Số lô NM "${batchNM}": chỉ nhận số, từ 1.`) &&
+    insist(isSuffix, 'Ký hiệu nguồn nguyên liệu không đúng: chọn lại nguồn.') &&
+    insist(
+      (!!old && factory === (old.factory ?? '')) || isPlace(),
+      `Không có nhà máy "${factory}": chọn lại trong danh sách.`,
+    )
+  )
+}
+
+/** What no form writes: the server says it, or a backup brings it. */
+const keepsOwnFields = (ask: Ask) =>
+  isAdmin(ask) ||
+  ['lotWeightTon', 'testedAs'].every((name) =>
+    [ask.doc, ...binned(ask, SAMPLES)].some((one) => isDeepStrictEqual(one?.[name], ask.next?.[name])),
+  )
+
+/** By name, too, nobody hides a record as somebody else. */
+const hidesAsHimself = (ask: Ask, name: string) => {
+  const { deletedBy, deletedByName } = ask.next ?? {}
+  const isSame = !deletedByName || [ask.doc, ...binned(ask, name)].some((one) => one?.deletedByName === deletedByName)
+  return noted(isSame || isAdmin(ask) || signs(ask, deletedBy, deletedByName), 'hidden in the name of somebody else')
+}
+
 /** Buyers find the results of a lot by its factory and number: a second sample's would take their place. */
 function hasOwnLot(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!sample?.batchNM || sample.deletedAt || isAdmin(ask)) return true
-  const isSame = (one: SvrSample) =>
+  const suffixOf = ({ materialSuffix }: SvrSample) => codeKey(materialSuffix)
+  const isSameNumber = (one: SvrSample) =>
     one.batchNM === sample.batchNM &&
-    one.grade === sample.grade &&
     productionYear(one) === productionYear(sample) &&
     sameFactory(one.factory, sample.factory ?? '') &&
-    ((one.materialSuffix ?? '') === (sample.materialSuffix ?? '') ||
-      (one.materialSource ?? '') === (sample.materialSource ?? ''))
+    (suffixOf(one) === suffixOf(sample) || (one.materialSource ?? '') === (sample.materialSource ?? ''))
+  const isSame = (one: SvrSample) => one.grade === sample.grade && isSameNumber(one)
   if (old && !old.deletedAt && isSame(old)) return true
   const others = (ask.find(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(isSame)
   const name = `Lô NM ${sample.batchNM} hạng ${sample.grade}`
   const other = others.find(({ deletedAt }) => !deletedAt)
   insist(!other, `${name} đã có mẫu số P.KN ${other?.batchPKN}.`)
-  // Hidden, a sample would leave its results behind for better ones.
-  const hidden = !mayInLaboratory(ask, 'canDelete') && others.find((one) => isTested(ask, one))
-  return insist(!hidden, `${name} đã có kết quả ở mẫu số P.KN ${hidden && hidden.batchPKN} đã ẩn: hiện lại mẫu đó.`)
+  if (mayInLaboratory(ask, 'canDelete')) return true
+  // Hidden, or with another grade now, a sample would leave its results behind for better ones.
+  const before = (ask.earlier(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(
+    (one) => one.id !== ask.id && isSameNumber(one) && [one.grade, ...(one.testedAs ?? [])].includes(sample.grade),
+  )
+  const tested = before.find((one) => isTested(ask, one))
+  const now = tested?.deletedAt ? 'đã ẩn: hiện lại mẫu đó' : 'nay có hạng khác: nhờ người có quyền xóa mẫu'
+  return insist(!tested, `${name} đã có kết quả ở mẫu số P.KN ${tested?.batchPKN} ${now}.`)
 }
 
 /** A sample keeps its laboratory number, and stays in the book, unless somebody may delete. */
@@ -171,9 +229,13 @@ const sample: Rule = {
   write: (ask) =>
     worksInLab(ask) &&
     (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
+    noted(!ask.next || keepsOwnFields(ask), 'a weight, or former grades') &&
     hasGrade(ask) &&
     hasOwnNumber(ask) &&
+    isNamedPlainly(ask) &&
     keepsItsLot(ask) &&
+    keepsItsSheets(ask) &&
+    hidesAsHimself(ask, SAMPLES) &&
     hasOwnLot(ask) &&
     asksEnough(ask) &&
     keepsSettled(ask, sampleSettled),
@@ -191,13 +253,22 @@ const latexBook: NumberBook = {
 }
 
 /** With another number or day a sample would leave its results behind, for better ones: they go along in the same commit. */
-function takesResultsAlong({ doc, next, find }: Ask) {
-  const [from, to] = [doc, next].map((one) => one && filedAs(one as unknown as LatexSample))
-  if (!from?.lot || !to || (from.lot === to.lot && from.day === to.day)) return true
-  const left = (find(TESTS_LATEX, 'testDate', '==', from.day) as unknown as TestSheet[]).some(
-    ({ deletedAt, rows = [] }) =>
+function takesResultsAlong({ doc, next, find, earlier }: Ask) {
+  const to = next && filedAs(next as Partial<LatexSample>)
+  if (!to) return true
+  // Deleted and entered anew it is the same sample.
+  const binned = () =>
+    earlier(TRASH_COLLECTION, 'originalData.batchPKN', '==', next.batchPKN ?? '').flatMap((entry) =>
+      entry.originalCollection === LATEX_SAMPLES ? (entry.originalData as Data) : [],
+    )
+  const left = (doc ? [doc] : binned()).some((one) => {
+    const from = filedAs(one as Partial<LatexSample>)
+    const isSame = !from.lot || (from.lot === to.lot && from.day === to.day)
+    if (isSame) return false
+    return (find(TESTS_LATEX, 'testDate', '==', from.day) as unknown as TestSheet[]).some(({ deletedAt, rows = [] }) =>
       rows.some(({ lot, result }) => !deletedAt && String(lot) === from.lot && hasValue(result)),
-  )
+    )
+  })
   return insist(!left, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
 }
 
@@ -230,6 +301,7 @@ const MOST_TOLD = 5
 function tellsVerdict(ask: Ask) {
   const { doc, next, earlier } = ask
   if (!next || mayInLaboratory(ask, 'canDelete')) return true
+  if (!noted(!next.archived || !!doc?.archived, 'a lot that the plan would forget')) return false
   // Under a grade that the lot has not any verdict would pass, and come back with the record.
   const [was, is] = [doc, next].map((one) => one && lotOfTracking(one as unknown as Tracking))
   if (doc && !noted(was === is, 'the verdict of another lot')) return false
@@ -255,6 +327,7 @@ const tracking: Rule = {
   write: (ask) =>
     worksInLab(ask) &&
     (!!ask.next || mayInLaboratory(ask, 'canDelete') || isInTrash(SAMPLING_TRACKING, ask)) &&
+    hidesAsHimself(ask, SAMPLING_TRACKING) &&
     tellsVerdict(ask),
 }
 

@@ -64,6 +64,8 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   const add = (...fields: Parameters<typeof sample>) => setDoc(doc(db, SAMPLES, `x${fields[0]}`), sample(...fields))
   await expect(add('716', '107')).rejects.toThrow('Lô NM 107 hạng SVR 5 đã có mẫu số P.KN 715')
   await expect(add('716', '107', { materialSuffix: 'K' })).rejects.toThrow('P.KN 715')
+  for (const other of ['0107', '107 ']) await expect(add('716', other)).rejects.toThrow('chỉ nhận số')
+  await expect(add('716', '107', { factory: 'a3' })).rejects.toThrow('Không có nhà máy')
   await add('716', '106') // the other one was hidden
   const sheet = { indicator: 'CB', testDate: '2026-05-12', rows: [{ lot: '713', sampleNo: 1, result: 0.5 }] }
   backend.documents.commit([
@@ -79,8 +81,13 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
     { batchNM: '205' },
     { materialSuffix: 'HT' },
     { sampleDate: '2026-01-05', prepDate: '2026-01-05' },
+    { sampleDate: '2026-05-20', prepDate: '2026-05-21' }, // after its sheet, which would count no more
   ])
     await expect(updateDoc(tested, other)).rejects.toThrow('Lô đã có kết quả')
+  await expect(updateDoc(tested, { lotWeightTon: 900 })).rejects.toEqual(refused)
+  await updateDoc(tested, { grade: 'SVR 10', chkML: true, qtyML: 2 })
+  await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('P.KN 713 nay có hạng khác')
+  await updateDoc(tested, { grade: 'SVR 5', chkML: false, qtyML: 0 })
   await updateDoc(tested, { deletedAt: 'now' })
   await expect(updateDoc(tested, { batchNM: '205' })).rejects.toThrow('Lô đã có kết quả')
   await updateDoc(tested, { deletedAt: null })

@@ -48,6 +48,7 @@ import {
   SUPPLIERS,
   SUPPLIERS_HELD,
 } from '#records/laboratory-registers'
+import { PERSONNEL } from '#records/personnel'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
 import { holdsOn } from '#chatluong/frame/core/assignments'
@@ -65,12 +66,25 @@ import { type NumberBook, runsOn } from './running-numbers'
 /** Letters of a record. Most of the laboratory's lists lie whole on its devices; some records hold lists of their own. */
 const LARGEST = 20_000
 export const WITH_LISTS = 600_000
+/** What pages write for nobody: the page itself, or somebody without a name. */
+const NOBODY = ['', '_auto', 'migration', 'Unknown']
+/** Registers name who made a record by his account, some by his name. One from the bin, or an older register, brings its own. */
+function isMadeByCaller(ask: Ask) {
+  const { id, doc, next, caller, get, earlier } = ask
+  const by = next?.createdBy
+  if (!by || by === doc?.createdBy || [...NOBODY, caller?.uid, caller?.email].includes(by as string)) return true
+  if (isAdmin(ask) || (!get(`${PERSONNEL}/${String(by)}`) && signs(ask, caller?.uid, by))) return true
+  const binned = earlier(TRASH_COLLECTION, 'originalId', '==', id).map(({ originalData }) => originalData as Data)
+  return [...binned, get(`${String(next.migratedFrom)}/${id}`)].some((one) => one?.createdBy === by)
+}
+
 /** Many see the laboratory's page; who has a task there writes in its books. */
 export const worksInLab = (ask: Ask, largest = LARGEST) =>
   mayWrite(ask) &&
   noted(isLight(ask, largest), 'a record of this size') &&
   opens(ask, 'chatluong') &&
   noted(isAdmin(ask) || ask.may('laboratory.work'), 'no task in the laboratory') &&
+  noted(isMadeByCaller(ask), 'made in the name of somebody else') &&
   ownTicks(ask)
 
 /** The assignments of who asks that hold today. */

@@ -111,19 +111,22 @@ const sheetsOf = (from: Reader, samples: readonly SvrSample[]) =>
 const firstDay = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
   [prepDate, sampleDate].filter(Boolean).sort()[0] ?? ''
 
-/** Has somebody measured anything of this very lot? */
-export function isTested(from: Reader, sample: SvrSample & { id?: string }): boolean {
+/** The days of the sheets on which somebody has measured anything of this very lot. */
+export function testedOn(from: Reader, sample: SvrSample): string[] {
   const book = new LotBook(oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [sample.batchPKN ?? '']))
-  return sheetsOf(from, [sample]).some(({ testDate, rows = [] }) =>
+  return sheetsOf(from, [sample]).flatMap(({ testDate, rows = [] }) =>
     rows.some(
       (row) =>
         String(row.lot) === sample.batchPKN &&
         hasValue(row.result) &&
         !row.generated &&
         book.keyOfRow(testDate, row.lot) === lotKey(sample),
-    ),
+    )
+      ? testDate
+      : [],
   )
 }
+export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, sample).length > 0
 
 /** These lots with their results and verdicts. */
 export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: string) {

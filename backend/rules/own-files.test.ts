@@ -14,6 +14,9 @@ test('what records show as their own file lies in their folder on this server; t
     return { url: files.url(name)!, duong: name }
   }
   const [scan, title] = [await store('qlcl/chemicals/a/1.pdf'), await store('sanluong/sodat/a/1.pdf')]
+  const other = await store('qlcl/chemicals/b/1.pdf')
+  const { url: fileUrl, duong: filePath } = await store('qlcl/equipmentRecords/can/1.pdf')
+  const certificate = { fileUrl, filePath }
   const photo = (await store('sanluong/giamsat/L1/1.jpg')).url
   const report = (await store('qualityReports/a/final.pdf')).url
   const strange = `https://x.example${scan.url}`
@@ -26,7 +29,9 @@ test('what records show as their own file lies in their folder on this server; t
     ['a path that would take away another file', 'qlclChemicals', { tepCoA: [{ ...scan, duong: title.duong }] }, true],
     ['a path alone', 'sanluong_so_dat', { files: [{ ten: 'Sổ', path: scan.duong }] }, true],
     ['papers by chapter', 'qlclMethodValidation', { tepHoSo: { a: [{ ...scan, url: strange }] } }, true],
-    ['a certificate', 'qualityEquipmentRecords', { fileUrl: scan.url, filePath: scan.duong }, false],
+    ['the scan of another record, which could be exchanged there', 'qlclChemicals', { tepCoA: [other] }, true],
+    ['a certificate', 'qualityEquipmentRecords', { equipId: 'can', ...certificate }, false],
+    ['that of another device', 'qualityEquipmentRecords', { equipId: 'tu-say', ...certificate }, true],
     ['none yet', 'qualityEquipmentRecords', { fileUrl: '', filePath: '' }, false],
     ['an old entry beside a new one', 'sanluong_so_dat', { files: [title, old] }, false, { files: [old] }],
     ['photos', 'sanluong_giamsat', { photos: [photo] }, false],

@@ -3,6 +3,20 @@
 import type { Change } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
 import type { Files } from '#backend/files/contract'
+import { EQUIPMENT_PLANS } from '#records/equipment-sheets'
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import { AUDIT_ROUNDS, METHOD_VALIDATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
+import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import {
+  CHEMICALS,
+  COMMITMENTS,
+  COMPLAINTS,
+  CONTROL_SAMPLES,
+  REVIEWS,
+  RISK_ROUNDS,
+  SUPPLIERS,
+} from '#records/laboratory-registers'
+import { ISO_NCRS } from '#records/shared-register'
 
 interface Stored {
   /** The stored file behind an address of this server. */
@@ -32,20 +46,41 @@ export function isOwnPhoto({ file }: Stored, address: unknown, folder: string, b
   return name.startsWith(`${folder}/`) && belongs(name)
 }
 
-/** The laboratory's folders, as in `registerFiles`. */
-const LABORATORY = 'qlcl/ mvRecords/ ptRecords/ auditRecords/ hdkpRecords/ equipmentRecords/'.split(' ')
+/** Folders of the laboratory: in each a record has one of its own, named by its id. What a record names there stays. */
+export const LABORATORY_FOLDERS: readonly (readonly [folder: string, collection: string])[] = [
+  ['qlcl/suppliers', SUPPLIERS],
+  ['qlcl/chemicals', CHEMICALS],
+  ['qlcl/qcSamples', CONTROL_SAMPLES],
+  ['qlcl/confidentiality', COMMITMENTS],
+  ['qlcl/riskRecords', RISK_ROUNDS],
+  ['qlcl/mgmtReview', REVIEWS],
+  ['qlcl/complaintRecords/kn', COMPLAINTS],
+  ['qlcl/complaintRecords/kp', ISO_NCRS],
+  ['auditRecords', AUDIT_ROUNDS],
+  ['hdkpRecords', ISO_NCRS],
+  ['mvRecords', METHOD_VALIDATIONS],
+  ['ptRecords', PT_ROUNDS],
+  ['equipmentRecords', LAB_EQUIPMENT],
+]
+const ofLaboratory = (collection: string) =>
+  LABORATORY_FOLDERS.flatMap(([folder, own]) => (own === collection ? `${folder}/{id}/` : []))
+
 /**
- * Where the files lie that records show as their own, by collection (`*`: any id; `{id}`: the record's). Pages fill `url`,
- * `…Url` and `photos` of these with what the file store answered; links that people type stand in other collections.
+ * Where the files lie that records show as their own, by collection (`*`: any id; `{id}`: the record's, `{equipId}`: what
+ * stands in that field). Pages fill `url`, `…Url` and `photos` of these with what the file store answered; links that people
+ * type stand in other collections.
  */
 const FOLDERS: Record<string, readonly string[]> = {
+  ...Object.fromEntries(LABORATORY_FOLDERS.map(([, collection]) => [collection, ofLaboratory(collection)])),
+  [EQUIPMENT_RECORDS]: ['qlcl/equipmentRecords/{equipId}/'],
+  // A year's list holds its devices with what they show.
+  [EQUIPMENT_PLANS]: ['equipmentRecords/'],
   categoryPersonnel: ['avatars/{id}/'],
   eudrDocuments: ['eudr_docs/'],
   eudrTollPartners: ['eudrTollDocs/{id}/'],
   garden_alerts: ['sanluong/canhbao/'],
   'garden_alerts/*/comments': ['sanluong/canhbao/'],
   isoExternalStandards: ['iso/external/{id}/'],
-  isoNCRs: LABORATORY,
   qualityReports: ['qualityReports/{id}/'],
   sanluong_bonphan_nk: ['sanluong/bonphan/'],
   sanluong_giamsat: ['sanluong/giamsat/'],
@@ -55,8 +90,7 @@ const FOLDERS: Record<string, readonly string[]> = {
   userSignatures: ['userSignatures/{id}/'],
   vpp_products: ['vpp_products/'],
 }
-const foldersOf = (collection: string) =>
-  FOLDERS[collection] ?? (/^(qlcl|qualityEquipment)\w*$/.test(collection) ? LABORATORY : undefined)
+const foldersOf = (collection: string) => FOLDERS[collection] ?? (collection.startsWith('qlcl') ? [] : undefined)
 
 /** All files that a record shows, also in its lists: `{ url, duong }`, `{ fileUrl, filePath }`, `photos`. */
 function shownIn(value: unknown): FilePlace[] {
@@ -81,12 +115,15 @@ export function showsForeignFile(
 ): boolean {
   const folders = foldersOf(collection)
   if (!folders || !after) return false
+  const record = fromFields(after.fields)
   const id = at.slice(at.lastIndexOf('/') + 1)
-  const own = folders.map((folder) => folder.replace('{id}', id))
+  const own = folders.map((folder) =>
+    folder.replace(/\{(\w+)\}/, (_, name: string) => (name === 'id' ? id : String(record[name]))),
+  )
   const isOwn = ({ url, path }: FilePlace) =>
     (!path && /^(blob:|data:image\/)/.test(String(url))) ||
     isOwnFile({ file }, own, { url, path: path || (url && file(String(url))?.name) })
-  const foreign = shownIn(fromFields(after.fields)).filter((place) => !isOwn(place))
+  const foreign = shownIn(record).filter((place) => !isOwn(place))
   if (!foreign.length) return false
   const known = before ? shownIn(fromFields(before.fields)) : []
   return foreign.some((place) => !known.some((one) => isSameFile(one, place)))

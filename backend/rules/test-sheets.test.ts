@@ -42,6 +42,9 @@ test('past the page nobody stores what cannot be measured, signs for another, or
   await expect(write(...kept, row(3, 20.05, { result: 0.01 }))).rejects.toThrow('không khớp số đọc')
   for (const testers of [{ an: 'An' }, {}])
     await expect(write(...kept, row(3, 20.003, { testers }))).rejects.toEqual(refused)
+  // One's name stays with what one has measured, and a colleague's is not taken over.
+  for (const testers of [{}, { lan: 'Lan', an: 'An' }])
+    await expect(write({ ...kept[0], testers }, kept[1]!)).rejects.toEqual(refused)
   const ahead = { indicator: 'CB', testDate: '2026-05-13', rows: [], submittedBy: 'lan', submittedByName: 'Lan' }
   await expect(setDoc(doc(db, TESTS_SVR, 'svr_CB_20260513'), ahead)).rejects.toThrow('chưa có kết quả')
   await expect(updateDoc(sheet, { testDate: '2025-05-12' })).rejects.toEqual(refused) // where nothing was published
@@ -149,6 +152,9 @@ test('a stored result counts until somebody says why not: no mark, second row, s
   const other = (id: string, testDate: string, ...rows: object[]) =>
     setDoc(doc(db, TESTS_SVR, id), { indicator: 'CB', testDate, rows })
   await expect(other('a', '2026-05-12', row(1, 20.001))).rejects.toEqual(refused)
+  await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
+  const binned = { originalCollection: TESTS_SVR, originalId: 'svr_CB_20260513', originalData: { rows: [] } }
+  backend.documents.set(`${TRASH_COLLECTION}/t`, binned)
   await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
   // The same, when its sample was prepared anew, and one more that was tested the day after.
   await other('svr_CB_20260513', '2026-05-13', row(1, 20.05), row(4, 20.001))

@@ -266,7 +266,10 @@ function keepsTester(ask: Ask, kind: Kind) {
   return [...binned(ask, nameOf[kind]), ...older].some((one) => (one.tester ?? '') === tester)
 }
 
-/** Readings that nobody answers for would be printed as the work of whoever began the sheet. */
+/**
+ * Readings that nobody answers for would be printed as the work of whoever began the sheet: whoever types them puts his name
+ * there, and it stays as long as they do.
+ */
 function answersFor(ask: Ask, kind: Kind) {
   const { doc, next, caller, stored } = ask
   const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
@@ -274,16 +277,22 @@ function answersFor(ask: Ask, kind: Kind) {
   const measured = definition.columns.filter(({ type }) => type === 'number' || type === 'result')
   const read = (one: TestRow) =>
     JSON.stringify([String(one.lot), one.sampleNo, ...measured.map(({ field }) => one[field] ?? null)])
-  let before: Set<string> | undefined
+  const names = (one: TestRow) =>
+    JSON.stringify(
+      Object.entries(one.testers ?? {})
+        .map(String)
+        .sort(),
+    )
+  const before = new Map<string, Set<string>>()
+  for (const one of [...live(doc).filter(row), ...binnedRows(ask, kind)])
+    before.set(read(one), (before.get(read(one)) ?? new Set()).add(isOut(one) ? '' : names(one)))
   return live(next)
     .filter(row)
-    .every(
-      (one) =>
-        !!one.testers?.[caller!.uid] ||
-        isOut(one) ||
-        !(isMeasured(definition, one) || hasValue(one.result)) ||
-        (before ??= new Set([...live(doc).filter(row), ...binnedRows(ask, kind)].map(read))).has(read(one)),
-    )
+    .every((one) => {
+      if (isOut(one) || !(isMeasured(definition, one) || hasValue(one.result))) return true
+      const known = before.get(read(one))
+      return known && !known.has('') ? known.has(names(one)) : !!known || !!one.testers?.[caller!.uid]
+    })
 }
 
 /** A stored value changes, or goes, only with its entry in the log: who, why, what stood there and what stands there now. */
@@ -330,13 +339,16 @@ function isFirst(ask: Ask) {
   const places = placesIn(ask, 'svr')
   const known = new Set(rows(doc).flatMap((one) => [rowKey(one), ...places(one)]))
   const day = String(next?.testDate)
-  const fresh = rows(next).filter((one) => !known.has(rowKey(one)) && !known.has(`${day} ${readings(one)}`))
+  // What comes back from the bin was judged in its time; whatever else stands on that sheet was not.
+  const back = new Set(binnedRows(ask, 'svr').map(readings))
+  const fresh = rows(next).filter(
+    (one) => !known.has(rowKey(one)) && !known.has(`${day} ${readings(one)}`) && !back.has(readings(one)),
+  )
   const books = new Map<string, LotBook<SvrSample>>()
   const sampleOf = (testDate: string, lot: string) => {
     if (!books.has(lot)) books.set(lot, new LotBook(find(SAMPLES, 'batchPKN', '==', lot) as unknown as SvrSample[]))
     return books.get(lot)!.ofRow(testDate, lot)
   }
-  if (!doc && binned(ask, TESTS_SVR).length) return true // it was there before
   const samples = new Map(fresh.map((one) => [rowKey(one), sampleOf(day, String(one.lot))]))
   const results = new Map(fresh.map((one) => [rowKey(one), Number(one.result)]))
   for (const testDate of testDays([...samples.values()].filter((one) => one !== undefined))) {

@@ -35,6 +35,7 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
     ['prepDate', 'liquidDate9'],
   ],
   tables: ['qtyAdjustLog'],
+  lists: ['testedAs'],
   others: 'text',
 }
 export const RECEIPT_OF_DAY_HELD: Declaration<SampleDelivery> = {
@@ -69,7 +70,11 @@ export const QTY_RULE_HELD: Declaration<QtyRule> = {
 export const TRACKING_HELD: Declaration<Tracking> = {
   name: SAMPLING_TRACKING,
   orderedBy: 'date',
-  holds: { phase: { is: 'number', label: 'Giai đoạn', min: 1, max: 2, whole: true } },
+  holds: {
+    phase: { is: 'number', label: 'Giai đoạn', min: 1, max: 2, whole: true },
+    date: day('Ngày', 7),
+    sampleDate: day('Ngày sản xuất'),
+  },
   others: 'text',
 }
 /** Rows are judged by what their indicator can measure. */

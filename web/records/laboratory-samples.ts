@@ -61,6 +61,8 @@ export interface SvrSample
   type?: 'SVR'
   /** Tonnes of the lot; absent: they follow from its packing. */
   lotWeightTon?: number
+  /** Grades that it had before, with results: the server writes them. */
+  testedAs?: string[]
   deletedBy?: string
   deletedByName?: string
   deleteReason?: string

@@ -16,6 +16,8 @@ export interface TestRow {
   testers?: Record<string, string>
   /** Filled in for practice, measured by nobody: it never counts. */
   generated?: boolean
+  /** Of such a row the readings that somebody has measured since, by their fields. */
+  measured?: string[]
   /** Taken out of the count, because the lot needs fewer samples now. */
   archived?: boolean
   archivedAt?: string

@@ -49,7 +49,7 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
   })
   await orders.load()
   await expect(issue('a', typed)).rejects.toThrow('chỉ thị ghi 48 tấn, các lô nặng 4,8 tấn')
-  documents.update(`${SHIPPING_ORDERS}/a`, { quantity: 9.6, selectedLots: ['2026/1', '2026/1'] })
+  documents.update(`${SHIPPING_ORDERS}/a`, { quantity: 9.6, selectedLots: ['2026/1', '1'] })
   await expect(issue('a', typed)).rejects.toThrow('lô 1 có hai lần')
   documents.update(`${SHIPPING_ORDERS}/a`, { quantity: 4.8, selectedLots: ['2026/1'] })
   await issue('a', typed)

@@ -19,7 +19,7 @@ export const readingsOf = ({ columns }: IndicatorDefinition) =>
     (type === 'number' && !webHide && field !== 'sampleNo') || isDirectResult ? [field] : [],
   )
 
-const measuredIn = ({ measured: fields }: TestRow) => (fields as string[] | null | undefined) ?? []
+const measuredIn = ({ measured: fields }: TestRow) => fields ?? []
 
 /** Does the row hold anything that somebody measured? */
 export const isMeasured = (definition: IndicatorDefinition, row: TestRow) =>
