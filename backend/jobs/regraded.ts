@@ -1,12 +1,23 @@
 // A lot that failed one grade may get another. That it was tested under the first one stays known: no other sample takes its
 // place there.
-import { isTested, reader } from '#backend/rules/lot-verdicts'
+import { isTested, type Reader, reader } from '#backend/rules/lot-verdicts'
+import type { Backend } from '#backend/services'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import { onWrite } from './index'
 
-onWrite(SAMPLES, ({ backend: { documents }, path, before, after }) => {
+/** One for all samples of a commit: it reads each sheet once. */
+const readers = new WeakMap<Backend, Reader>()
+function readerOf(backend: Backend) {
+  const from = readers.get(backend) ?? reader(backend.documents)
+  if (!readers.has(backend)) queueMicrotask(() => readers.delete(backend))
+  readers.set(backend, from)
+  return from
+}
+
+onWrite(SAMPLES, ({ backend, path, before, after }) => {
+  const { documents } = backend
   const [was, now] = [before, after] as unknown as [SvrSample | null, SvrSample | null]
-  if (!was?.grade || !now || was.grade === now.grade || !isTested(reader(documents), was)) return
+  if (!was?.grade || !now || was.grade === now.grade || !isTested(readerOf(backend), was)) return
   documents.update(path, { testedAs: [...new Set([...(now.testedAs ?? []), was.grade])] })
 })

@@ -104,8 +104,18 @@ export function testDays(samples: readonly SvrSample[]): string[] {
   for (let day = first[0]!; day <= last && day <= addDays(today(), 7); day = addDays(day, 1)) all.push(day)
   return all
 }
-const sheetsOf = (from: Reader, samples: readonly SvrSample[]) =>
-  oneOf<TestSheet>(from, TESTS_SVR, 'testDate', testDays(samples)).filter((one) => !one.deletedAt)
+/** Hundreds of samples in one commit ask for the same days. */
+const known = new WeakMap<Reader['earlier'], Map<string, TestSheet[]>>()
+function sheetsOf(from: Reader, samples: readonly SvrSample[]): TestSheet[] {
+  const days = testDays(samples)
+  const byDay = known.get(from.earlier) ?? new Map<string, TestSheet[]>()
+  known.set(from.earlier, byDay)
+  const fresh = days.filter((day) => !byDay.has(day))
+  for (const day of fresh) byDay.set(day, [])
+  for (const one of oneOf<TestSheet>(from, TESTS_SVR, 'testDate', fresh))
+    if (!one.deletedAt) byDay.get(one.testDate)!.push(one)
+  return days.flatMap((day) => byDay.get(day)!)
+}
 
 /** The first day on which a lot can have been tested. */
 const firstDay = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
@@ -113,18 +123,22 @@ const firstDay = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
 
 /** The days of the sheets on which somebody has measured anything of this very lot. */
 export function testedOn(from: Reader, sample: SvrSample): string[] {
-  const book = new LotBook(oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [sample.batchPKN ?? '']))
-  return sheetsOf(from, [sample]).flatMap(({ testDate, rows = [] }) =>
-    rows.some(
-      (row) =>
-        String(row.lot) === sample.batchPKN &&
-        hasValue(row.result) &&
-        !row.generated &&
-        book.keyOfRow(testDate, row.lot) === lotKey(sample),
-    )
-      ? testDate
-      : [],
-  )
+  const { batchPKN: number = '' } = sample
+  const days = sheetsOf(from, [sample]).flatMap((sheet) => (lotsIn(sheet).has(number) ? sheet.testDate : []))
+  if (!days.length) return days
+  const book = new LotBook(oneOf<SvrSample>(from, SAMPLES, 'batchPKN', [number]))
+  return days.filter((day) => book.keyOfRow(day, number) === lotKey(sample))
+}
+
+const measured = new WeakMap<TestSheet, ReadonlySet<string>>()
+/** The numbers of the lots that have results on a sheet. */
+function lotsIn(sheet: TestSheet): ReadonlySet<string> {
+  let lots = measured.get(sheet)
+  if (!lots) {
+    const rows = (sheet.rows ?? []).filter(({ result, generated }) => hasValue(result) && !generated)
+    measured.set(sheet, (lots = new Set(rows.map(({ lot }) => String(lot)))))
+  }
+  return lots
 }
 export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, sample).length > 0
 
