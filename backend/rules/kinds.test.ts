@@ -20,6 +20,8 @@ test('a value of another kind than the records hold stops no page: it is not sto
   for (const [more, words] of wrong)
     await expect(setDoc(doc(db, 'eudrBlending/new'), { ...tank, ...more }), words).rejects.toThrow(words)
   await expect(setDoc(doc(db, 'cansanluong_config/doi_managers'), { map: { an: 5 } })).rejects.toThrow('map.an')
+  const unreadable = { techParams: { drc: [{ toString: 'x' }] } } // every page that shows it would fail
+  await expect(setDoc(doc(db, 'productionBatches/new'), unreadable)).rejects.toThrow('techParams.drc')
   await setDoc(doc(db, 'eudrBlending/new'), tank)
   await updateDoc(doc(db, 'eudrBlending/old'), { note: 'đã xem', vehicleRefs: 8 })
   expect(documents.get('eudrBlending/old')).toMatchObject({ note: 'đã xem', plotCodes: ['L1'] })

@@ -29,12 +29,21 @@ const wordsOf = (kind: Kind) => {
   return [...words, ...(list ? ['danh sách'] : []), ...(map || each ? ['nhóm mục'] : [])].join(' hoặc ')
 }
 
+/** Written as text, a record with such a member is an error: whoever shows it gets no screen. */
+const UNREADABLE = ['toString', 'valueOf', 'toJSON', '__proto__']
+function isReadable(value: Value): boolean {
+  if ('arrayValue' in value) return (value.arrayValue.values ?? []).every(isReadable)
+  if (!('mapValue' in value)) return true
+  const { fields = {} } = value.mapValue
+  return !UNREADABLE.some((name) => Object.hasOwn(fields, name)) && Object.values(fields).every(isReadable)
+}
+
 /**
  * Where a value is of another kind, and what belongs there; undefined when all fits. Pages look words up in their tables: what
  * is none of them, or "constructor", would stop a screen, too.
  */
 function misfit(kind: Kind, value: Value, at: string): string | undefined {
-  if (kind === 'any') return undefined
+  if (kind === 'any') return isReadable(value) ? undefined : `${at}: không phải là số hoặc chữ`
   const { is = '', of, list, map, each } = typeof kind === 'string' ? { is: kind } : kind
   const wrong = `${at}: không phải là ${wordsOf(kind)}`
   if ('arrayValue' in value) {

@@ -39,6 +39,7 @@ test('past the page nobody stores what cannot be measured, signs for another, or
   const write = (...rows: object[]) => updateDoc(sheet, { rows, trimReason: String(Math.random()) })
   const kept = [row(1, 20.001), row(2, 20.002)]
   await expect(write(...kept, row(3, 19.99))).rejects.toThrow('Lô 91, mẫu 3: Tạp chất (%): từ 0 đến 100')
+  await expect(write(...kept, row(3, 20.003, { m0: { toString: 'x' } }))).rejects.toThrow('số hoặc chữ')
   await expect(write(...kept, row(3, 20.05, { result: 0.01 }))).rejects.toThrow('không khớp số đọc')
   for (const testers of [{ an: 'An' }, {}])
     await expect(write(...kept, row(3, 20.003, { testers }))).rejects.toEqual(refused)

@@ -208,6 +208,11 @@ const isOut = ({ archived, generated }: TestRow) => !!archived || !!generated
 const counts = (definition: IndicatorDefinition, one: TestRow, was: TestRow | undefined) =>
   !isOut(one) || !was || isOut(was) || !isMeasured(definition, was)
 
+/** Cells hold figures and texts: from a list or a map no page could reckon, and the sheet would open for nobody. */
+const OTHERS = new Set(['testers', 'measured'])
+const isPlain = (one: TestRow) =>
+  Object.entries(one).every(([field, value]) => !value || typeof value !== 'object' || OTHERS.has(field))
+
 /** From 1, as it is written: 0 or "01" would be one more sample, and be taken before the others. */
 const isNumbered = ({ sampleNo }: TestRow) => /^[1-9]\d{0,2}$/.test(String(sampleNo))
 
@@ -225,6 +230,7 @@ function isMeasurable(ask: Ask, kind: Kind) {
   for (const one of rowsOf(next)) {
     const was = there.get(rowKey(one))
     const name = `Lô ${String(one.lot)}, mẫu ${String(one.sampleNo)}`
+    insist(isPlain(one) || stands.has(standing(one)), `${name}: có ô không phải là số hoặc chữ.`)
     insist(
       stands.has(standing(one)) || counts(definition, one, was),
       `${name}: đã có kết quả, không bỏ ra khỏi phiếu được.`,

@@ -242,7 +242,7 @@ function corrections(records: SampleRecords, now: string): SampleRecords {
       sampleNo: row.sampleNo,
       field: 'm2',
       oldValue: round(Number(row.m2) + 0.09, 4),
-      newValue: row.m2,
+      newValue: Number(row.m2),
       action: 'update',
       reason,
     } satisfies Stored<TestChange>

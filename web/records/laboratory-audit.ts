@@ -1,5 +1,6 @@
 // Which stored test values were changed afterwards, by whom and why: one document for each cell, never changed.
 import type { Declaration } from './declaration'
+import type { Reading } from './laboratory-sheets'
 import type { StoredDate } from './values'
 
 export const TEST_CHANGES = 'qualityAuditLog'
@@ -11,9 +12,9 @@ export interface CellEdit {
   lot: string
   sampleNo: number | string | null
   field: string
-  oldValue: unknown
+  oldValue: Reading
   /** null: cleared. */
-  newValue: unknown
+  newValue: Reading
 }
 
 export interface TestChange extends CellEdit {

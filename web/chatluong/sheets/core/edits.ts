@@ -1,7 +1,7 @@
 // Changes of stored test values: which of them need a reason, and their log as people read it.
 import { type CellEdit, type TestChange, WHOLE_ROW } from '#records/laboratory-audit'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
-import type { TestRow } from '#records/laboratory-sheets'
+import type { Reading, TestRow } from '#records/laboratory-sheets'
 import { instantOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { csvCell } from '#utils/text'
@@ -27,8 +27,8 @@ export function _auditDiffRows(oldRows: readonly TestRow[], newRows: readonly Te
   return newRows.flatMap((row) =>
     fields.flatMap((field): CellEdit[] => {
       const old = stored.get(rowKey(row))
-      const oldValue = old?.[field]
-      const newValue = hasValue(row[field]) ? row[field] : null
+      const oldValue = old?.[field] as Reading
+      const newValue = hasValue(row[field]) ? (row[field] as Reading) : null
       if (!hasValue(oldValue) || isPractice(old, field) || String(oldValue) === String(newValue)) return []
       return [{ lot: String(row.lot ?? ''), sampleNo: row.sampleNo ?? null, field, oldValue, newValue }]
     }),
