@@ -280,24 +280,26 @@ function answersFor(ask: Ask, kind: Kind) {
   const { doc, next, caller, stored } = ask
   const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
   if (!definition || stored(samplesOf[kind]).length) return true // samples that move take their rows along
-  const measured = definition.columns.filter(({ type }) => type === 'number' || type === 'result')
-  const read = (one: TestRow) =>
-    JSON.stringify([String(one.lot), one.sampleNo, ...measured.map(({ field }) => one[field] ?? null)])
-  const names = (one: TestRow) =>
-    JSON.stringify(
-      Object.entries(one.testers ?? {})
-        .map(String)
-        .sort(),
-    )
+  const measured = definition.columns.filter(
+    ({ field, type }) => field !== 'sampleNo' && (type === 'number' || type === 'result'),
+  )
+  const read = (one: TestRow) => JSON.stringify([String(one.lot), ...measured.map(({ field }) => one[field] ?? null)])
+  const names = ({ testers = {} }: TestRow) => Object.entries(testers).map(String).sort().join()
   const before = new Map<string, Set<string>>()
-  for (const one of [...live(doc).filter(row), ...binnedRows(ask, kind)])
-    before.set(read(one), (before.get(read(one)) ?? new Set()).add(isOut(one) ? '' : names(one)))
+  const ofLot = new Set<string>()
+  for (const one of [...live(doc).filter(row), ...binnedRows(ask, kind)]) {
+    before.set(read(one), (before.get(read(one)) ?? new Set()).add(isOut(one) ? 'any' : names(one)))
+    for (const uid of Object.keys(one.testers ?? {})) ofLot.add(`${one.lot} ${uid}`)
+  }
   return live(next)
     .filter(row)
     .every((one) => {
       if (isOut(one) || !(isMeasured(definition, one) || hasValue(one.result))) return true
       const known = before.get(read(one))
-      return known && !known.has('') ? known.has(names(one)) : !!known || !!one.testers?.[caller!.uid]
+      if (known) return known.has('any') || known.has(names(one))
+      // Beside him stand those who typed other readings of the lot.
+      const { [caller!.uid]: own, ...others } = one.testers ?? {}
+      return !!own && Object.keys(others).every((uid) => ofLot.has(`${one.lot} ${uid}`))
     })
 }
 
