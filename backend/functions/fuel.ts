@@ -233,6 +233,12 @@ callable('nhienLieuViLuu', managers, (call) => {
   const the = [...new Set(sent.the.map((code) => (now.the.includes(code) ? code : cardAsKnown(code, cards))))]
   const next = merged(now, { ...sent, the }, before)
   const added = next.the.filter((code) => !now.the.includes(code))
+  const person = holderOf(documents, uid)?.person
+  if (added.length && !(person && isEmployed(person)) && !isAdmin(asker(call)))
+    throw new FunctionError(
+      'FAILED_PRECONDITION',
+      'Người này đã nghỉ việc: nhờ quản trị viên gắn thẻ, nếu còn lượt đổ cũ phải trừ.',
+    )
   for (const code of added) {
     const holder = wallets.find(({ id, data }) => id !== uid && data.the?.includes(code))
     if (holder)

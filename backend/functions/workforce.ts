@@ -16,7 +16,14 @@ import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import type { Worker } from '#records/workers'
 import { WORKER_DAYS, WORKER_YIELD } from '#records/yield-tables'
-import { _CN_DAIDIEN, fileId, isKind } from '#sanluong/workforce/core/worker-codes'
+import {
+  _CN_DAIDIEN,
+  fileId,
+  highestNumber,
+  isKind,
+  MOST_SKIPPED,
+  placeOf,
+} from '#sanluong/workforce/core/worker-codes'
 import type { Named } from '#sanluong/workforce/worker-history'
 import { documentId, isDocumentId } from '#utils/text'
 import { newId } from '#backend/documents/admin'
@@ -146,6 +153,10 @@ callable('recodeWorker', writersOnly, (call) => {
       documents.count(name, { where: [['idnhanvien', '==', code]], limit: 1 }),
     )
   if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
+  const [series, number] = placeOf(code) ?? [kind, 0]
+  const codes = number > MOST_SKIPPED ? documents.list<Worker>(COL.workers).map(({ data }) => data.idnhanvien) : []
+  if (number > MOST_SKIPPED + highestNumber(codes, series))
+    throw new FunctionError('INVALID_ARGUMENT', `Mã ${code} cách quá xa các mã đang có.`)
   const from = worker.idnhanvien
   // Left by somebody whose worker is gone: his identity card and bank account would be this one's.
   const file = `${COL_HR.nhansu}/${fileId(code)}`

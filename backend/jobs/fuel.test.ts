@@ -233,6 +233,7 @@ test('a manager gives litres, cards and limits to others, not to himself, and no
   stored.set('nhienLieuVi/nghi', { hoTen: 'Nghỉ', soDu: { 1: -20 } })
   await give('nghi', 20)
   await expect(give('nghi', 20), 'who has left owes nothing any more').rejects.toThrow('đã nghỉ việc')
+  await expect(save({ uid: 'nghi', the: ['B7'] }), 'fills on his account').rejects.toThrow('nhờ quản trị viên gắn thẻ')
   await save({ uid: 'binh', hanMucUng: 50 })
   await expect(give('an', 20)).rejects.toThrow(/chính mình/)
   await expect(save({ uid: 'an', hanMucUng: 9000 })).rejects.toThrow(/chính mình/)

@@ -4,7 +4,7 @@ import { mayTake, stepsOf } from '#sanluong/alerts/core/alert-rules'
 import { signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { changed, isLight, mayWrite, staff } from './people'
+import { changed, isJustNow, isLight, mayWrite, staff } from './people'
 
 /** Letters; its photos are stored files. */
 const LARGEST = 30_000
@@ -13,6 +13,9 @@ const HANDLED = 'handledBy approvedBy resolvedBy rejectedBy primaryAssignment co
 /** Whoever assigned it judges the work: at first, that is nobody. */
 const isRouted = (ask: Ask) =>
   (ask.next?.assignedBy ?? BY_ROUTE) === BY_ROUTE && signs(ask, ask.caller?.uid, ask.next?.assignedByName)
+/** Lists go by these times, which the server gives: an alert of a time to come would stand before all others for ever. */
+const isOfNow = (ask: Ask) =>
+  changed(ask).every((name) => !['createdAt', 'updatedAt', 'resolvedAt'].includes(name) || isJustNow(ask.next![name]))
 const read = (ask: Parameters<typeof staff>[0]) => !!staff(ask)
 
 export const rules: Rules = {
@@ -21,7 +24,7 @@ export const rules: Rules = {
     read,
     write(ask) {
       const { doc, next, caller } = ask
-      if (!next || !mayWrite(ask) || !isLight(ask, LARGEST)) return false
+      if (!next || !mayWrite(ask) || !isLight(ask, LARGEST) || !isOfNow(ask)) return false
       if (!doc)
         return (
           signs(ask, next.createdBy, next.createdByName) &&

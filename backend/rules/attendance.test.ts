@@ -95,6 +95,7 @@ test('positions of guards: his own, with an agreement, and while he is on duty',
   await expect(update(node, { latitude: 12 })).rejects.toThrow('PERMISSION_DENIED')
   await expect(ways.point()).rejects.toMatchObject(refused)
   await ways.point(ago(30)) // was on the way
+  await expect(ways.point(ago(-3 * 1440))).rejects.toMatchObject(refused) // boards ask for what is newer
   await ways.live()
   // He takes it back: what he walked before still arrives.
   backend.documents.set(`${records}/b`, choice('withdraw', ago(10)))

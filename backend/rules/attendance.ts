@@ -13,6 +13,7 @@ import {
   OWN_POINTS,
   WORK_ZONES,
 } from '#records/guards'
+import type { StoredDate } from '#records/values'
 import { instantOf } from '#utils/dates'
 import type { Ask, Rules } from './index'
 import { isSeenBy, placeOf } from '#diemdanh/watch/core/entries'
@@ -20,7 +21,20 @@ import type { Viewer } from '#diemdanh/watch/core/zones'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { isOwnPhoto } from './own-files'
-import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, isSeldom, mayWrite, staff } from './people'
+import {
+  areFew,
+  type Asker,
+  changed,
+  isAdmin,
+  isJustNow,
+  isLight,
+  isNotAhead,
+  isOwn,
+  isSeldom,
+  mayWrite,
+  staff,
+} from './people'
+import { insist } from './refusal'
 import { agreed, SKEW } from './position-agreement'
 import { holds, type Right } from '#utils/rights'
 import { rightsOf } from './rights-of'
@@ -35,6 +49,7 @@ export const watches = (ask: Asks) => may(ask, 'attendance.lead:*')
 
 /** Letters; everybody's attendance page has them all. */
 const LARGEST_ZONE = 2000
+const LARGEST_PATROL = 10_000
 
 const catalogs = { department: DEPARTMENTS, position: POSITIONS }
 const placed = ({ get }: Asker, person: Personnel) =>
@@ -72,7 +87,7 @@ function mayRecord(ask: Ask) {
   const { isSecurity, timestamp } = ask.next as unknown as GuardPoint
   const { trackingState, offDutyAt = 0 } = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
   const at = instantOf(timestamp) // packages of the way carry none
-  if (at && trackingState === 'offduty' && +at > offDutyAt + SKEW) return false
+  if (at && (!isNotAhead(+at) || (trackingState === 'offduty' && +at > offDutyAt + SKEW))) return false
   return (!isSecurity || isGuard(ask)) && agreed(ask, timestamp)
 }
 
@@ -111,6 +126,16 @@ const isRead = ({ doc, next, caller }: Ask) => {
   )
 }
 
+/** Supervisors' lists begin with the latest: one of a time to come would stay there. */
+const isNewPatrol = (ask: Ask) =>
+  !ask.doc &&
+  ask.next!.patrolBy === ask.caller?.uid &&
+  isLight(ask, LARGEST_PATROL) &&
+  insist(
+    isNotAhead(instantOf(ask.next!.patrolTime as StoredDate)?.getTime()),
+    'Đồng hồ máy này chạy trước: chỉnh lại rồi gửi.',
+  )
+
 export const rules: Rules = {
   /** Whoever scans writes his own; heads take their own patrols out, who sees all units all. */
   [PATROLS]: {
@@ -118,7 +143,7 @@ export const rules: Rules = {
     write: (ask) =>
       mayWrite(ask) &&
       (ask.next
-        ? !ask.doc && ask.next.patrolBy === ask.caller?.uid
+        ? isNewPatrol(ask)
         : may(ask, 'attendance.all') || (ask.doc?.patrolBy === ask.caller?.uid && may(ask, 'attendance.review:*'))),
   },
   /** For the managers of the reporter's department; each adds himself to those who have read it. */

@@ -134,12 +134,14 @@ function signsStep(ask: Ask) {
   return next.trangThai !== 'duyet' || signs(ask, next.duyetBy, next.duyetByName)
 }
 
-/** Of what was approved or handed in, the history says why it changed: the line stands in the same commit. */
-const tellsWhy = ({ next, stored }: Ask, lot?: unknown) =>
-  noted(
-    stored(FERTILISER_HISTORY).some(({ doi, loKey, lyDo }) => !!lyDo && doi === next!.doi && (!lot || loKey === lot)),
+/** Of what was approved, handed in or entered, the history says why it changed: the line stands in the same commit. */
+const tellsWhy = ({ doc, next, stored }: Ask, lot?: unknown) => {
+  const { doi: team } = (next ?? doc)!
+  return noted(
+    stored(FERTILISER_HISTORY).some(({ doi, loKey, lyDo }) => !!lyDo && doi === team && (!lot || loKey === lot)),
     'a change without a reason in the history',
   )
+}
 const wasApproved = (ask: Ask, { nam, doi }: NonNullable<Ask['doc']>) =>
   !!ask.get(`${FERTILISER_APPROVALS}/${nam as number}__${doi as string}`)?.daDuyet
 
@@ -167,13 +169,22 @@ export const rules: Rules = {
   [FERTILISER_DIARY]: {
     holds: DIARY_HELD,
     read,
-    write: (ask) => ownLot(ask) && keepsAuthor(ask) && isPossibleWork(ask),
+    write: (ask) =>
+      ownLot(ask) &&
+      keepsAuthor(ask) &&
+      isPossibleWork(ask) &&
+      (!ask.doc || admin(ask) || tellsWhy(ask, (ask.next ?? ask.doc).loKey)),
   },
   // A wrong voucher is deleted with a reason and entered again, never changed.
   [FERTILISER_RECEIPTS]: {
     holds: RECEIPTS_HELD,
     read,
-    write: (ask) => !(ask.doc && ask.next) && (ownLot(ask) || receives(ask)) && keepsAuthor(ask) && wasThere(ask),
+    write: (ask) =>
+      !(ask.doc && ask.next) &&
+      (ownLot(ask) || receives(ask)) &&
+      keepsAuthor(ask) &&
+      wasThere(ask) &&
+      (!ask.doc || admin(ask) || tellsWhy(ask)),
   },
   [FERTILISER_CONFIG]: { holds: DOSES_HELD, read, write: admin },
   // Approving is the administrators', and a plan that was approved once stays one of which changes need a reason.

@@ -4,7 +4,7 @@ import type { WorkMinutes } from '#records/field-minutes'
 import type { HarvestRecord } from '#records/harvest'
 import { figuresOf } from '#sanluong/team-month/core/figures'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
-import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 
 const day = today()
@@ -87,6 +87,12 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await updateDoc(at(planPath), { dt: 9.5, dtGiam: 1, cocau: 'VC' })
   await setDoc(at('sanluong_bonphan_nk/a'), diary)
   await setDoc(at('sanluong_bonphan_nhap/a'), receipt)
+  await expect(updateDoc(at('sanluong_bonphan_nk/a'), { bao: [1, 0, 0, 0] })).rejects.toThrow(/permission/)
+  await expect(deleteDoc(at('sanluong_bonphan_nhap/a'))).rejects.toThrow(/permission/)
+  const told = writeBatch(db)
+  told.delete(at('sanluong_bonphan_nhap/a'))
+  told.set(at('sanluong_bonphan_ls/b'), { by: 'an', byName: 'Trần An', nam: year, doi: 'VA', lyDo: 'Nhầm số' })
+  await told.commit()
   await say(done)
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
 })
@@ -158,6 +164,12 @@ test('a supervisor locks a month in his own name, and with what the records say'
   await expect(lock({ soLieu: invented })).rejects.toThrow('vừa thay đổi')
   await expect(lock({ chotBy: 'binh', chotByName: 'Lê Bình' })).rejects.toThrow(/permission/)
   await expect(lock({ kh: { thang: -5 } })).rejects.toThrow('không được âm')
+  // Each reads all records of the month.
+  const many = writeBatch(db)
+  const none = figuresOf({ ...records, minutes: [], days: {} }, month, 'T', [])
+  for (const doiId of ['T', 'U'])
+    many.set(at(`sanluong_klnt/${month}__${doiId}`), { thang: month, doiId, chot: true, soLieu: none })
+  await expect(many.commit()).rejects.toThrow(/permission/)
   await lock()
 })
 

@@ -56,7 +56,9 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
       'cansanluong_workers/CN1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
       'cansanluong_to/J.2': { idbophan: 'J.2', idphongban: 'J' },
       'cansanluong_to/K.1': { idbophan: 'K.1', idphongban: 'K' },
+      'cansanluong_to/L.1': { idbophan: 'L.1', idphongban: 'L' },
       'cansanluong_config/doi_managers': { map: { an: ['J'] } },
+      'cansanluong_config/to_managers': { map: { an: ['L.1'] } },
     },
     { as: { uid: 'an', role: 'user' } },
   )
@@ -66,6 +68,7 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
     () => updateDoc(at('cansanluong_phancong/theirs'), ended),
     () => updateDoc(at('cansanluong_phancong/lent'), { ...ended, idnhanvien: 'CN2' }),
     () => setDoc(at('cansanluong_phancong/new'), { ...line, doiId: 'J', toId: 'J.1' }), // attendance goes by the line
+    () => setDoc(at('cansanluong_phancong/new'), { ...line, toId: 'L.1' }), // his point, beside the name of another team
     () => updateDoc(at('cansanluong_luanchuyen/theirs'), { denDoi: 'J' }),
     () => updateDoc(at('cansanluong_workers/CN1'), { idbophan: 'K.1' }),
   ])
@@ -84,11 +87,20 @@ test('a worker’s code belongs to one, in whatever letters', async () => {
   await withBackend(
     {
       'cansanluong_workers/CN3': { ...worker, idnhanvien: 'CN3', idphongban: 'K' },
+      'cansanluong_weighings/w': { idnhanvien: 'VN_TLL', idphongban: 'J', ngay: '2026-11-03', nuoc: 40 }, // an outside garden
       'sanluong_config/hr_access': { grants: { an: { scope: ['J'], pii: false } } },
     },
     { as: { uid: 'an', role: 'user' } },
   )
-  await setDoc(at('cansanluong_workers/CN4'), { ...worker, idnhanvien: 'CN4' })
+  const add = (idnhanvien: string) => setDoc(at(`cansanluong_workers/${idnhanvien}`), { ...worker, idnhanvien })
+  await add('CN4')
+  await expect(add('VN_TLL')).rejects.toMatchObject(refused)
+  await expect(setDoc(at('cansanluong_workers/VN_TLL'), worker)).rejects.toMatchObject(refused) // the id is the code
+  // The next code is the highest and one more.
+  await expect(add('CN9007199254740992')).rejects.toThrow('cách xa số cuối')
+  await expect(callFunction('recodeWorker', { id: 'CN4', kind: 'cn', code: 'CN9007199254740992' })).rejects.toThrow(
+    'quá xa',
+  )
   await expect(setDoc(at('cansanluong_workers/cn3'), { ...worker, idnhanvien: 'cn3' })).rejects.toMatchObject(refused)
   await expect(setDoc(at('cansanluong_workers/x'), { ...worker, idnhanvien: 'Cn3 ' })).rejects.toMatchObject(refused)
 })

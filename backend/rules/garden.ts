@@ -11,7 +11,7 @@ import type { Personnel } from '#records/personnel'
 import { ownTeams } from '#sanluong/core/rights'
 import { FORMER_UNITS, type Unit } from '#records/units'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
-import { fileId } from '#sanluong/workforce/core/worker-codes'
+import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
 import { WORKER_DAYS } from '#records/workers'
 import type { Right } from '#utils/rights'
@@ -19,6 +19,7 @@ import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
+import { type NumberBook, runsOn } from './running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -32,11 +33,14 @@ export function chargesOf({ caller, get }: Asker) {
   return { teams, points: list('to_managers') }
 }
 
-/** Is the record's team or reception point among them? */
+/** Is the record's team or reception point among them? A point beside the name of another team opens nothing of that team. */
 export function inCharge(ask: Asker, record: Ask['doc']) {
   const { teams, points } = chargesOf(ask)
   const { idphongban, idbophan } = (record ?? {}) as { idphongban?: string; idbophan?: string }
-  return (!!idphongban && teams.includes(idphongban)) || (!!idbophan && points.includes(idbophan))
+  if (idphongban && teams.includes(idphongban)) return true
+  if (!idbophan || !points.includes(idbophan)) return false
+  const { idphongban: team } = ask.get(`${COL.to}/${idbophan}`) ?? {}
+  return !idphongban || !team || team === idphongban
 }
 
 const names = 'createdBy updatedBy archivedBy restoredBy reopenedBy nguoiThucHien'.split(' ')
@@ -82,7 +86,13 @@ function mayWriteWorker(ask: Ask) {
   }
   // The server's functions alone change a code: weighings, panels and files follow it.
   if (doc?.idnhanvien && doc.idnhanvien !== next.idnhanvien) return false
-  if (next.idnhanvien !== doc?.idnhanvien && isCodeTaken(ask)) return false
+  // Without one the record's id is the code.
+  const code = String(next.idnhanvien || ask.id)
+  if (
+    code !== (doc && codeOf(ask)) &&
+    (isCodeTaken(ask) || !runsOn({ ...ask, next: { idnhanvien: code } }, workerBook))
+  )
+    return false
   if (!doc && !!hrGrant(ask) && !keepsFileOf(ask)) return false
   if (isEditor) return true
   if (!staff(ask) || !isSigned(ask)) return false
@@ -106,16 +116,27 @@ const isOwnPoint = ({ doc, next, earlier }: Ask) =>
   earlier(COL.to, 'idbophan', '==', next!.idbophan).some((point) => point.idphongban === doc!.idphongban)
 const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || id
 
-/** A code belongs to one worker: who takes another's gets his kilograms, his file and his bank account. */
-function isCodeTaken({ id, next, after, find }: Ask) {
+/**
+ * A code belongs to one worker: who takes another's gets his kilograms, his file and his bank account. Weighings also name
+ * outside gardens and people whom the register has lost: whoever keeps the catalogs says whose they are.
+ */
+function isCodeTaken({ id, next, after, find, may }: Ask) {
   const written = String(next!.idnhanvien ?? '') || id
   // Faces and files lie under the code in capital letters: "cn00003" would reach those of CN00003.
   const codes = [...new Set([written, written.trim().toUpperCase()])]
   const places = codes.flatMap((code) => [code, fileId(code)]).filter((one) => isDocumentId(one) && one !== id)
   return (
     places.some((place) => after(`${COL.workers}/${place}`)) ||
-    codes.some((code) => code && find(COL.workers, 'idnhanvien', '==', code).length)
+    codes.some((code) => code && find(COL.workers, 'idnhanvien', '==', code).length) ||
+    (!may('garden.edit') && codes.some((code) => find(COL.weighings, 'idnhanvien', '==', code).length))
   )
+}
+const workerBook: NumberBook = {
+  name: COL.workers,
+  placeOf: (worker) => placeOf(String(worker.idnhanvien || worker.id || '')),
+  ofSeries: (kind) => ['idnhanvien', '>=', prefixOf(kind)],
+  skips: MOST_SKIPPED,
+  begins: 999_999_999,
 }
 /** The file goes where the worker is, with identity card and bank account: who makes the worker there must keep it. */
 function keepsFileOf(ask: Ask) {

@@ -14,7 +14,7 @@ import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { addDays, today } from '#utils/dates'
 import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
 import type { Ask, Rules } from './index'
-import { changed, isAdmin, mayWrite, staff } from './people'
+import { areFew, changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
 
 /** Nobody locks or writes in another's name; what others have signed keeps theirs. */
@@ -62,7 +62,8 @@ export const rules: Rules = {
       return (
         insist(!isOwnWork(ask, { idphongban: next.doiId }), NOT_OWN_WORK) &&
         insist(!fault, fault) &&
-        (!locks || isReckoned(ask))
+        // Reckoning reads all records since the month: hundreds in one commit would hold everybody up.
+        (!locks || (areFew(ask, TEAM_MONTHS) && isReckoned(ask)))
       )
     },
   },

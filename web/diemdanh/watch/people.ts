@@ -94,6 +94,9 @@ async function readPositions(ids?: readonly string[]) {
 /** The newest position that was read, and whose there were: also of people whom the viewer does not see. */
 const looked = { until: 0, at: new Set<string>() }
 
+/** A telephone whose clock runs ahead would hide what all others send until then. */
+const readUntil = (...times: number[]) => Math.min(Date.now(), Math.max(0, ...times))
+
 /** Of whom the viewer reads positions, undefined: of everybody; and who hears that it changed. */
 export const watched = { ids: [] as readonly string[] | undefined, changed: () => {} }
 
@@ -110,7 +113,7 @@ export async function loadEmployeeLocations() {
     const [status, positions] = await Promise.all([readStatus(ids), readPositions(ids)])
     if (turn !== newest) return
     const times = [...positions.values()].map(({ timestamp }) => msOf(timestamp))
-    Object.assign(looked, { until: Math.max(0, ...times), at: new Set(positions.keys()) })
+    Object.assign(looked, { until: readUntil(...times), at: new Set(positions.keys()) })
     const isSame = ids?.join() === watched.ids?.join()
     watched.ids = ids
     if (!isSame) watched.changed()
@@ -142,7 +145,7 @@ export async function refreshPositions() {
     for (const one of found.flatMap(({ docs }) => docs)) {
       const { employeeId, latitude, longitude, accuracy, timestamp } = one.data() as GuardPoint
       const entry = trackedBy(employeeId)
-      looked.until = Math.max(looked.until, msOf(timestamp))
+      looked.until = readUntil(looked.until, msOf(timestamp))
       if (!entry) isNew ||= !looked.at.has(employeeId)
       else if (!entry.isSecurity)
         judgeSignal(judgePlace(Object.assign(entry, { location: { latitude, longitude, accuracy, timestamp } })))

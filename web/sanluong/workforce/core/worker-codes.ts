@@ -26,6 +26,9 @@ export const isKind = (kind: string | undefined): kind is string => !!kind && Ob
 export const _guessLoaiFromMa = (code: string) =>
   Object.keys(KINDS).find((kind) => new RegExp(`^${KINDS[kind]!.prefix}\\d`, 'i').test(code.trim()))
 
+/** New codes follow the highest one: none begins far beyond it. All codes of five digits may. */
+export const MOST_SKIPPED = 100_000
+
 /** Older records hold the kind in words of their own. */
 export const kindName = ({ loai_cn = '' }: Pick<Worker, 'loai_cn'>) => {
   const kind = loai_cn.toLowerCase()
@@ -45,6 +48,11 @@ export const highestNumber = (codes: readonly string[], kind: string) => {
   return codes.reduce((most, code) => Math.max(most, numberOf(code, prefix)), 0)
 }
 export const prefixOf = (kind: string) => (isKind(kind) ? KINDS[kind]!.prefix : 'NS')
+/** Where the code stands among those of its kind; undefined for codes of the company's own making. */
+export function placeOf(code: string): [kind: string, number: number] | undefined {
+  const kind = _guessLoaiFromMa(code)
+  return kind ? [kind, numberOf(code, prefixOf(kind))] : undefined
+}
 export const codeOf = (kind: string, number: number) => prefixOf(kind) + String(number).padStart(5, '0')
 /** So many codes in a row, above all that are there. */
 export const codesAfter = (codes: readonly string[], kind: string, count: number) => {
