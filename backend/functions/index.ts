@@ -8,7 +8,7 @@ import { StoreError } from '#backend/documents/contract'
 import { originOf, readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
-import { Overrun } from '#backend/threads/index'
+import { askedBy, Overrun } from '#backend/threads/index'
 import { atPace, myTurn } from '#backend/turns'
 import { anyAccount, type Call, type Entry, everybody, FunctionError, functions } from './registry'
 
@@ -97,7 +97,9 @@ export async function openFunctions(backend: Backend): Promise<Service> {
         if (open.includes(entry.owner)) await myTurn()
         const run = async () => {
           const before = changesSoFar()
-          const answer = await (caller ? atPace(caller.uid, () => entry.handler(call), tooMuch) : entry.handler(call))
+          const answer = await (caller
+            ? atPace(caller.uid, () => askedBy(caller.uid, () => entry.handler(call)), tooMuch)
+            : entry.handler(call))
           if (changesSoFar() !== before) await onDisk()
           return answer
         }

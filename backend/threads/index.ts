@@ -1,5 +1,6 @@
 // Long reading and reckoning goes to a thread beside: this one answers everybody, and must never be busy for more than
 // some 50 ms. The thread sees the documents as they stand when the work begins, whatever others write meanwhile.
+import { AsyncLocalStorage } from 'node:async_hooks'
 import { Worker } from 'node:worker_threads'
 import type { Admin } from '#backend/documents/admin'
 import type { WantedIndex } from '#backend/documents/contract'
@@ -77,10 +78,14 @@ export function oneByOne<From extends object, Args extends unknown[], Result>(
   }
 }
 
+const asking = new AsyncLocalStorage<string>()
+/** Whatever long work this leads to is the account's: where many wait, each person's works take turns with the others'. */
+export const askedBy = <Result>(uid: string, work: () => Result): Result => asking.run(uid, work)
+
 /** Two works at a time: a page's question does not wait for the night's tables. */
 const most = 2
-/** Works that may wait for a sent file, MB and milliseconds for one. */
-const bounds = { waiting: 100, memory: 512, time: 30_000 }
+/** Works that may wait for a sent file, in all and of one person; MB and milliseconds for one. */
+const bounds = { waiting: 100, each: 30, memory: 512, time: 30_000 }
 /** A thread takes some 50 MB, and a third of a second to begin. */
 const idle = 5 * 60_000
 
@@ -91,7 +96,8 @@ let stores = 0
 export class Threads {
   private readonly free: Worker[] = []
   private readonly running = new Set<Promise<unknown>>()
-  private readonly waiting: (() => void)[] = []
+  /** By account; who was served last stands last. '' is the server itself. */
+  private readonly waiting = new Map<string, (() => void)[]>()
   private busy = 0
   private readonly timer = setInterval(() => void this.free.shift()?.terminate(), idle).unref()
 
@@ -104,8 +110,7 @@ export class Threads {
   }
 
   async run(task: Task, take: (part: unknown) => unknown): Promise<unknown> {
-    if (!this.file && this.waiting.length >= bounds.waiting) throw new Overrun('Too many files at once')
-    if (this.busy >= most) await new Promise<void>((next) => this.waiting.push(next))
+    if (this.busy >= most) await this.turn(asking.getStore() ?? '')
     else this.busy++
     const run = this.work(task, take)
     const done = run.catch(() => {}).finally(() => this.running.delete(done))
@@ -113,10 +118,27 @@ export class Threads {
     try {
       return await run
     } finally {
-      const next = this.waiting.shift()
-      if (next) next()
-      else this.busy--
+      this.callNext()
     }
+  }
+
+  private turn(uid: string) {
+    const mine = this.waiting.get(uid) ?? []
+    const all = [...this.waiting.values()].reduce((sum, one) => sum + one.length, 0)
+    if (!this.file && (all >= bounds.waiting || (uid && mine.length >= bounds.each)))
+      throw new Overrun('Too many files at once')
+    this.waiting.set(uid, mine)
+    return new Promise<void>((next) => mine.push(next))
+  }
+
+  private callNext() {
+    const [first] = this.waiting
+    if (!first) return void this.busy--
+    const [uid, works] = first
+    const next = works.shift()!
+    this.waiting.delete(uid)
+    if (works.length) this.waiting.set(uid, works)
+    next()
   }
 
   private work(task: Task, take: (part: unknown) => unknown) {

@@ -5,9 +5,10 @@ import { join } from 'node:path'
 import { strFromU8, strToU8, unzipSync, zipSync } from 'fflate'
 import { expect, onTestFinished, test } from 'vitest'
 import { layoutsOf } from '#backend/assistant/template-books'
+import { harvestByDay } from '#backend/jobs/yield-reckoning'
 import { startBackend } from '#backend/server'
 import { newWorkbook, workbookBytes } from '#utils/excel'
-import { Overrun } from './index'
+import { askedBy, Overrun } from './index'
 
 test('a workbook that takes all memory ends its thread, and others get their answers meanwhile', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'threads-'))
@@ -33,4 +34,18 @@ test('a workbook that takes all memory ends its thread, and others get their ans
   expect((await read(honest))?.names).toEqual(['Ngày'])
   expect((await fetch(`${backend.url}/nothing`)).status).toBe(404)
   await refused
+})
+
+test('a hundred questions of one person leave room for that of another', async () => {
+  const dataDir = mkdtempSync(join(tmpdir(), 'threads-'))
+  const backend = await startBackend({ dataDir, timers: false, identity: { cheapHash: true } })
+  onTestFinished(async () => {
+    await backend.close()
+    rmSync(dataDir, { recursive: true, force: true })
+  })
+  const ended: string[] = []
+  const ask = (uid: string) =>
+    askedBy(uid, () => harvestByDay(backend, { from: '2026-01-01', to: '2026-12-31' })).then(() => ended.push(uid))
+  await Promise.all([...Array.from({ length: 20 }, () => ask('an')), ask('binh')])
+  expect(ended.indexOf('binh')).toBeLessThan(6)
 })

@@ -87,7 +87,9 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   documents.update('cansanluong_doi/J', { prefix: 'JY' }) // by somebody else
   fill({ doi_ten: 'Jalvo 1' })
   await press('💾 Lưu đơn vị')
-  expect(documents.get('cansanluong_doi/J')).toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY', tenCu: ['Jalvo'] })
+  await expect
+    .poll(() => documents.get('cansanluong_doi/J')) // the form looks at it once more
+    .toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY', tenCu: ['Jalvo'] })
 
   for (const [remove, code, reason] of [
     [deleteDoi, 'J', 'còn 1 công nhân gán đơn vị này (kể cả lưu trữ)'],
