@@ -21,6 +21,8 @@ test('a lot weighed anew weighs the same in its containers, until these are decl
   await updateDoc(doc(db, 'eudrFinishedLots/l'), { baleWeight: 33, totalWeight: 3300 })
   expect(documents.get('eudrContainers/open')).toMatchObject({ lotEntries: [{ weight: 825 }, {}], totalWeight: 860 })
   expect(documents.get('eudrFinishedLots/l')).toMatchObject({ eudrShippedWeight: 825 })
+  await updateDoc(doc(db, 'eudrFinishedLots/l'), { totalWeight: 3000 }) // less than its bales should weigh
+  expect(documents.get('eudrContainers/open')).toMatchObject({ totalWeight: 785 })
 
   documents.set('eudrDDS/d', { diId: 'filed', status: 'submitted' })
   documents.set('eudrContainers/filed', container('filed'))

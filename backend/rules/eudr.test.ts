@@ -385,6 +385,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'eudrTollPartners/p1': { name: 'P' },
     'eudrContainers/gone': { containerCode: 'C', status: 'shipped', orderId: 'gone' },
     'eudrOrders/gone': { orderCode: 'G', channel: 'standard' },
+    'eudrContainers/packed': { orderId: 'partner', tollPartnerId: 'p1' },
     'app_settings/partnerPlots_p1': {},
   }
   const change = (path: string, data: object) => outcome(updateDoc(doc(db, path), data))
@@ -412,7 +413,8 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'ok',
   ])
   // The day's work goes on.
-  expect(await change('eudrOrders/partner', { status: 'delivering', containerIds: ['c'] })).toBe('ok')
+  const delivers = (...containerIds: string[]) => change('eudrOrders/partner', { status: 'delivering', containerIds })
+  expect([await delivers('packed', 'gone'), await delivers('packed')]).toEqual(['permission-denied', 'ok'])
   expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')
   expect(await change('eudrDDS/draft', { status: 'submitted', updatedBy: 'clerk@test.example' })).toBe('ok')
   expect(await change('eudrDDS/draft', { euReferenceNumber: '25FR' })).toBe('ok') // who filed it

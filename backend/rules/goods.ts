@@ -2,7 +2,7 @@
 // stays.
 import { isDeepStrictEqual } from 'node:util'
 import { profileOf } from '#eudr/channel-profiles'
-import { linesOf, shippedOf, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
+import { linesOf, shippedOf, unitsByHand, unitsInContainers, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import {
   containerSettled,
   filedFor,
@@ -202,9 +202,8 @@ function fitsStock(ask: Ask) {
   if (!same && !noted(entries.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
   // The kilograms are declared to the authorities and shown to buyers.
   const weighs = (entry: LotEntry) => {
-    const lot = lotById(entry.lotId)
-    const kg = entry.bales * (lot.latexStorage ? 1 : baleWeightOfLot(lot))
-    return (!kg && entry.bales > 0) || Math.abs(entry.weight - kg) <= 1 + kg / 100
+    const kg = entry.bales * unitWeight(lotById(entry.lotId))
+    return (!kg && entry.bales > 0) || (entry.weight <= kg + 1 && entry.weight >= kg * 0.99 - 1)
   }
   const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
   const lines = linesOf(next as unknown as Container, lotById)
@@ -340,8 +339,18 @@ function keepsBuyer(ask: Ask) {
   const left = (find(CONTAINERS, 'orderId', '==', id) as unknown as Container[]).some(hasLeft)
   return insist(!left, 'Hợp đồng đã có container xuất: phải giữ lại, cùng với số, người mua và kênh bán.')
 }
+/** Buyers are shown the containers that their contract names: what was packed for others is not theirs. */
+function namesOwnContainers({ id, doc, next, after }: Ask) {
+  const known = (doc?.containerIds ?? []) as string[]
+  const fresh = ((next?.containerIds ?? []) as string[]).filter((one) => !known.includes(one))
+  return noted(
+    fresh.every((one) => after(`${CONTAINERS}/${one}`)?.orderId === id),
+    'containers that were packed for others',
+  )
+}
 const keepsOrder = (ask: Ask) =>
   isUnmarked(ask) &&
+  namesOwnContainers(ask) &&
   keepsSettled(ask, orderSettled) &&
   keepsBuyer(ask) &&
   hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')

@@ -7,12 +7,11 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { Instruction } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
-import { linesOf, unitsByHand, unitsOf } from '#eudr/containers/core/shipped'
+import { linesOf, unitsByHand, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { packable } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
-import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { containerSettled, deliverySettled } from '#eudr/settled'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { storageTanks } from '#eudr/latex-storage/storage-store'
@@ -158,15 +157,13 @@ export const freeUnits = (lot: FinishedLot, held: ReadonlyMap<string, number>) =
 
 export const _allLots = () => packable(lots, storageTanks(), { factory: factoryNow(), latex: isLatex() })
 
-const weightOf = (lot: FinishedLot) => (lot.latexStorage ? 1 : baleWeightOfLot(lot))
-
 export function totals() {
   const sum = { units: 0, kg: 0, lots: 0, bad: 0 }
   for (const [id, units] of form?.open.entries ?? []) {
     const lot = lotById(id)
     if (!(units > 0)) continue
     sum.units += units
-    sum.kg += units * (lot ? weightOf(lot) : 0)
+    sum.kg += units * (lot ? unitWeight(lot) : 0)
     sum.lots++
     if (!lot || !lotCompliance(lot).ok) sum.bad++
   }
@@ -245,7 +242,7 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
       origin = 'toll'
       tollPartnerId = lot.tollPartnerId ?? ''
     }
-    const weight = round(units * (lot ? weightOf(lot) : 0), 2)
+    const weight = round(units * (lot ? unitWeight(lot) : 0), 2)
     return [{ lotId, bales: units, weight, partial: !!lot && units < unitsOf(lot) }]
   })
   const channel = _containerChannel()

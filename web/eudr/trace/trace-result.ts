@@ -16,7 +16,6 @@ import type {
   TracedTrip,
 } from '#eudr/trace/core/way-back'
 import { EudrFactories } from '#eudr/factories'
-import { SUBTYPE } from '#records/toll'
 import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { compareText } from '#utils/text'
@@ -80,7 +79,7 @@ function statementCard(one: TracedStatement) {
     ['EU Verification No', one.euVerificationNumber],
     [_t('Mức rủi ro', 'Risk level'), html`<span class=${look}>${_t(vi, en)}</span>`],
     [_t('Nhà điều hành', 'Operator'), `${_enName(one.operatorName)}${one.eori ? ` · EORI ${one.eori}` : ''}`],
-    [_t('Nước sản xuất', 'Country of production'), one.country],
+    [_t('Nước sản xuất', 'Country of production'), _t(one.country, countryInEnglish(one.country))],
     [_t('Hàng hóa', 'Commodity'), one.commodity || 'Natural Rubber'],
     ['HS', one.hsCode],
     [_t('Khối lượng tịnh', 'Net mass'), one.netMassKg && kg(one.netMassKg)],
@@ -202,7 +201,8 @@ function tankCard(tank: TracedTank) {
     `${date || '—'}${lastDate && lastDate !== date ? ` → ${lastDate}` : ''}`,
     category && _t(...category),
     kind === 'tank' && tankNo && `${_t('Tăng', 'Tank')} ${tankNo}`,
-    `${vehicles.length} ${_t('xe', 'vehicles')} · ${days.size} ${_t('ngày', 'days')}`,
+    // A partner's vehicles are told below, by its reception points.
+    vehicles.length && `${vehicles.length} ${_t('xe', 'vehicles')} · ${days.size} ${_t('ngày', 'days')}`,
     `${plots} ${_t('lô nguồn', 'source plots')}`,
   ]
   return box(
@@ -342,7 +342,7 @@ export const receptionPanel = (points: readonly TracedPoint[]) =>
                     ${[
                       ngay,
                       vehicleNo || _t('không số xe', 'no vehicle'),
-                      SUBTYPE[subtype as keyof typeof SUBTYPE] ?? subtype,
+                      categories[subtype] ? _t(...categories[subtype]) : subtype,
                       `${_figure(freshKg)} kg`,
                     ].join(' · ')}
                   </div>`,

@@ -2,7 +2,7 @@
 // and what was shipped by hand. Nothing is read or written here.
 import type { Container, LotEntry } from '#records/containers'
 import type { FinishedLot, Shipment } from '#records/finished-lots'
-import { lotBales, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { baleWeightOfLot, lotBales, lotWeight } from '#sanxuat/lots/core/finished-lots'
 import { round, showNumber } from '#utils/numbers'
 
 export type ShippedLot = Pick<
@@ -23,6 +23,13 @@ export type ShippedLot = Pick<
 type FindLot = (id: string) => ShippedLot | undefined
 
 export const unitsOf = (lot: ShippedLot | undefined) => Math.round(Number((lot && lotBales(lot)) ?? 0)) || 0
+
+/** Kilograms of a bale: what its type says, and never more than its lot was weighed. Of latex a unit is a kilogram. */
+export function unitWeight(lot: FinishedLot): number {
+  if (lot.latexStorage) return 1
+  const weighed = Number(lotWeight(lot)) / unitsOf(lot)
+  return weighed > 0 ? Math.min(baleWeightOfLot(lot), weighed) : baleWeightOfLot(lot)
+}
 const weightOf = (lot: ShippedLot | undefined) => (lot ? Number(lotWeight(lot)) || 0 : 0)
 
 /** Older containers name whole lots. */
