@@ -1,0 +1,48 @@
+// Lots and containers tell the same of each other, also when the page that packed was closed at once: lots say what has
+// left the store in containers, and a container that is still being packed weighs what its lots weigh. What was declared or
+// has left keeps its kilograms, and so do its lots.
+import { isDeepStrictEqual } from 'node:util'
+import { reader } from '#backend/rules/lot-verdicts'
+import type { Backend } from '#backend/services'
+import { linesOf, shipmentFields, unitWeight } from '#eudr/containers/core/shipped'
+import { containerSettled } from '#eudr/settled'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { round, sum } from '#utils/numbers'
+import { isDocumentId } from '#utils/text'
+import { onWrite } from './index'
+
+type Documents = Backend['documents']
+const holding = (documents: Documents, lot: string) =>
+  reader(documents).earlier(CONTAINERS, 'lotIds', 'array-contains', lot) as unknown as Container[]
+
+const lotsOf = (container: Container | null) =>
+  container ? linesOf(container, () => undefined).map(({ lotId }) => lotId) : []
+const told = (one: Container | null) =>
+  one && [one.lotEntries, one.lotIds, one.containerCode, one.orderCode, one.destination, one.date]
+
+onWrite(CONTAINERS, ({ backend: { documents }, before, after }) => {
+  const [was, is] = [before, after] as [Container | null, Container | null]
+  if (isDeepStrictEqual(told(was), told(is))) return
+  if (documents.get<ChannelConfig>(CHANNELS)?.globals?.containerShipsWarehouse === false) return
+  for (const id of new Set([...lotsOf(was), ...lotsOf(is)])) {
+    const path = `${FINISHED_LOTS}/${id}`
+    const lot = isDocumentId(id) && documents.get<Omit<FinishedLot, 'id'>>(path)
+    const fields = lot && shipmentFields({ ...lot, id }, holding(documents, id))
+    if (fields && !isDeepStrictEqual({ ...lot, ...fields }, lot)) documents.update(path, fields)
+  }
+})
+
+onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [before, after] as (FinishedLot | null)[]
+  if (!was || !is || is.latexStorage || unitWeight(was) === unitWeight(is)) return
+  for (const container of holding(documents, id)) {
+    const lotEntries = container.lotEntries?.map((entry) =>
+      entry.lotId === id ? { ...entry, weight: round(entry.bales * unitWeight(is), 2) } : entry,
+    )
+    if (!lotEntries?.length || containerSettled(container, reader(documents).earlier)) continue
+    const totalWeight = round(sum(lotEntries.map(({ weight }) => weight)), 2)
+    documents.update(`${CONTAINERS}/${container.id}`, { lotEntries, totalWeight })
+  }
+})
