@@ -43,6 +43,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
       'eudrBlending/toll': { factory: 'A1', plotCodes: ['HT-1'], tollPartnerId: 'p1' },
       'eudrFinishedLots/l': lot,
       'eudrFinishedLots/binned': { ...lot, code: '8', deletedAt: new Date() },
+      'eudrFinishedLots/older': { ...lot, code: '9', blendingRefs: [] },
     },
     { as: { uid: 'lan', role: 'user' } as never },
   )
@@ -53,6 +54,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
 
   expect(await change(of('good'))).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/binned'), of('good')))).toBe('refused') // it may come back
+  expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/older'), of('good')))).toBe('refused')
   expect(await change(of('good', 'felled', 'far'))).toBe('refused')
   expect(await change({ coc: 'PEFC' })).toBe('refused')
   expect(await make('a', { blendingRefs: ['t'], ...of('good') })).toBe('refused')

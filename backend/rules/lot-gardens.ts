@@ -70,7 +70,8 @@ export function declaresItsTanks(ask: Ask): boolean {
   const brought = joined.flatMap((tank) =>
     tank.materialType === 'coagulum' ? plotsOf(earlier(tank)) : plotsOf([tank]),
   )
-  const owed = [...brought, ...[...before].filter((code) => known.has(code))]
+  // Where no tank tells any more, nobody knows of a garden that it was none.
+  const owed = [...brought, ...[...before].filter((code) => known.has(code) || !tanks.length)]
   const claim = EudrCompliance.deriveCoc(tanks.map(({ coc }) => coc))
   const claims =
     !is.coc || (is.coc === was?.coc && !joined.length) || (!!claim && (is.coc === 'CS' || claim === 'PEFC'))
