@@ -351,7 +351,7 @@ function summary() {
       : units < target
         ? ` · còn THIẾU ${showNumber(target - units)} ${unit()} của cont này`
         : ` · THỪA ${showNumber(units - target)} ${unit()} so sức chứa`
-  return html`<span class="me-auto" id="containerTotals">
+  return html`<span class="order-first me-auto" id="containerTotals">
     ${isLatex() ? `${units} kg` : `${units} bành · ${showNumber(Math.round(kg))} kg`}${
       bad ? html` · <span class="text-danger">⚠ ${bad} lô chưa đủ ĐK</span>` : nothing
     }${against}
