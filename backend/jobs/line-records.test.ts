@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { flagsOf } from '#sanxuat/core/rights'
-import { withOrigin } from '#sanxuat/lines/core/late-changes'
+import { changesTo } from '#sanxuat/lines/core/late-changes'
 import { db, doc, updateDoc } from '#utils/db'
 
 const path = `${LINE_RECORDS}/a`
@@ -95,7 +95,8 @@ test.each<[what: string, read: LineRecord, meanwhile: LineRecord, sent: object, 
     { [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { an: { stages } } }, [path]: meanwhile },
     { as: { uid: 'an', role: 'user' } },
   )
-  await updateDoc(doc(db, LINE_RECORDS, 'a'), withOrigin(sent, read))
+  const { fields, madeFrom } = changesTo(read, sent)
+  await updateDoc(doc(db, LINE_RECORDS, 'a'), { ...fields, madeFrom })
   const stored = documents.get<LineRecord>(path)!
   expect(stored).toMatchObject(then)
   expect(stored.madeFrom).toBeUndefined()

@@ -1,4 +1,4 @@
-// Tables that were saved without a network: their changes go over what others have entered since.
+// Tables that older builds of the page saved without a network: their changes go over what others have entered since.
 import { deleteField } from '#backend/documents/plain'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { laidOver } from '#sanxuat/lines/core/late-changes'

@@ -209,8 +209,19 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
     /** For a copy of what is typed, and back from it. */
     cells: (): TypedCells =>
       [...edits].map(([row, cells]) => [row, [...cells].map(([column, edit]) => [column, plain(edit)])]),
+    /** What was typed since stays. */
     takeBack(copy: TypedCells) {
-      for (const [row, cells] of copy) edits.set(row, new Map(cells as [string, unknown][] as [string, Typed][]))
+      for (const [row, cells] of copy)
+        edits.set(row, new Map([...(cells as [string, unknown][] as [string, Typed][]), ...(edits.get(row) ?? [])]))
+    },
+    /** The cells of a copy follow the store again, unless somebody typed on. */
+    giveUp(copy: TypedCells) {
+      for (const [row, cells] of copy)
+        for (const [column, { text }] of cells) {
+          const edit = edits.get(row)?.get(column)
+          if (edit && edit.text === text) keep(row, column, edit, edit.text)
+        }
+      redraw()
     },
 
     /** Cells that are not saved yet. */

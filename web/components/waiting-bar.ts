@@ -6,7 +6,7 @@ import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { dropEntry, sendEntries, waiting, type WaitingEntry } from '#utils/outbox'
 import { busyButton } from './busy-button'
-import { ask, openDialog } from './dialog'
+import { ask, type Dialog, openDialog } from './dialog'
 import { offlineBar } from './offline-bar'
 import { redraw } from './screens'
 
@@ -15,6 +15,14 @@ onChanged('outbox', ({ arrived, refused }) => {
   if (refused) notify(`Máy chủ từ chối ${refused} mục. Bấm "Xem" để quyết định.`, 'error')
   redraw()
 })
+
+/** Into its table again, with what was typed there. */
+function correct(place: string) {
+  list?.close()
+  if (!place.startsWith(location.pathname)) return location.assign(place)
+  history.pushState(history.state, '', place)
+  dispatchEvent(new PopStateEvent('popstate', { state: history.state })) // the page follows its address
+}
 
 async function drop(entry: WaitingEntry) {
   const sure = { title: 'Bỏ mục này?', text: entry.title, yes: 'Bỏ mục', no: 'Giữ lại', danger: true }
@@ -32,13 +40,21 @@ const row = (entry: WaitingEntry) =>
       entry.problem
         ? html`<div class="text-danger">✕ Máy chủ từ chối: ${entry.problem}</div>
             ${busyButton('↻ Gửi lại', () => sendEntries(({ id }) => id === entry.id), { look: 'btn btn-link' })}
+            ${
+              entry.place
+                ? html`<button type="button" class="btn btn-link" @click=${() => correct(entry.place!)}>
+                    ✎ Sửa trong bảng
+                  </button>`
+                : nothing
+            }
             <button type="button" class="btn btn-link text-danger" @click=${() => drop(entry)}>Bỏ</button>`
         : nothing
     }
   </li>`
 
+let list: Dialog | undefined
 const see = () =>
-  openDialog({
+  (list = openDialog({
     title: '📤 Đang chờ gửi',
     body: () =>
       waiting.length
@@ -47,7 +63,7 @@ const see = () =>
           </ul>`
         : 'Đã gửi hết.',
     buttons: () => busyButton('Gửi ngay', () => sendEntries(), { busy: 'Đang gửi…' }),
-  })
+  }))
 
 const FIELD = 'Vẫn làm việc được'
 

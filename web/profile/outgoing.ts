@@ -5,5 +5,6 @@ import '#sanluong/alerts/alert-entry'
 import '#sanluong/farming/task-entry'
 import '#sanluong/fertiliser/diary-entry'
 import '#sanluong/visits/visit-entry'
+import '#sanxuat/lines/late-sheets'
 
 export { startOutbox } from '#utils/outbox'

@@ -22,11 +22,24 @@ export interface LiveList {
   stop: () => void
 }
 
+/** A record with what waits on this device (`utils/outbox`), or the whole record where only the device has it. */
+type Waiting = (stored: any) => { id: string } | undefined
+let waiting: ReadonlyMap<string, Waiting> = new Map()
+const refills = new Set<() => void>()
+/** By path: until it has arrived, all lists show it as if it were stored. */
+export function showWaiting(next: ReadonlyMap<string, Waiting>) {
+  if (!next.size && !waiting.size) return
+  waiting = next
+  for (const refill of refills) refill()
+}
+
 interface Options<Row> {
   /** The page's list. It is refilled, so that everybody who holds it sees the new rows. */
   rows: Row[]
   /** Leaves records out that the query cannot, as a rule the deleted ones. */
   keep?: (row: Row) => boolean
+  /** Does a record that only this device has belong into the list? Without it none does. */
+  takes?: (row: Row) => boolean
   /** Without it the query's own order holds. */
   order?: (a: Row, b: Row) => number
   /** Is somebody typing in these rows, or in a form made from them? */
@@ -38,7 +51,7 @@ interface Options<Row> {
 
 export function liveList<Row extends { id: string }>(
   query: Query<DocumentData>,
-  { rows, keep = () => true, order, busy = () => false, changed, failed }: Options<Row>,
+  { rows, keep = () => true, takes = () => false, order, busy = () => false, changed, failed }: Options<Row>,
 ): LiveList {
   const stored = new Map<string, Row>() // by path, as the store has them now
   let places: string[] = []
@@ -56,8 +69,20 @@ export function liveList<Row extends { id: string }>(
   const fill = (next: typeof shown) => {
     shown = order ? next.sort(([, a], [, b]) => order(a, b)) : next
     rows.length = 0
-    for (const [, row] of shown) rows.push(row)
+    for (const [path, row] of shown) rows.push((waiting.get(path)?.(row) as Row | undefined) ?? row)
+    if (!waiting.size) return
+    const known = new Set(shown.map(([path]) => path))
+    for (const [path, lay] of waiting)
+      if (!known.has(path)) {
+        const row = lay(undefined) as Row | undefined
+        if (row && takes(row)) rows.push(row)
+      }
   }
+  const refill = () => {
+    fill(shown)
+    changed(false)
+  }
+  refills.add(refill)
   const fillAll = () => {
     list.waiting = false
     const own = new Set(places)
@@ -81,6 +106,7 @@ export function liveList<Row extends { id: string }>(
   const end = () => {
     list.live = false
     removeHook()
+    refills.delete(refill)
     settle()
     widened()
   }

@@ -25,6 +25,8 @@ interface Entry {
   title: string
   /** What the person entered, to be read and copied where the server refuses it. Older entries have none. */
   text?: string
+  /** Address of the page and the place in it where it can be corrected. */
+  place?: string
   /** Plain values: an entry may be sent by a later build. */
   data: object
   photos: Picture[]
@@ -66,9 +68,12 @@ export async function look(arrived = 0, refused = 0) {
 /** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
 const [DOUBT, LONG] = [6000, 60_000]
 const noAnswer = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
-/** On a dead line a request hangs for minutes, and would hold up all entries. What arrives late changes nothing again. */
-function whileLine(storing: Promise<unknown>) {
-  return new Promise<unknown>((done, fail) => {
+/**
+ * On a dead line a request hangs for minutes, and would hold up whoever waits for it. What is stored again, because it was
+ * given up here and arrived all the same, must change nothing.
+ */
+export function whileLine<Result>(storing: Promise<Result>): Promise<Result> {
+  return new Promise<Result>((done, fail) => {
     const away = () => fail(noAnswer())
     const unheard = onChanged('line', ({ there }) => there || away())
     const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(away, LONG)]
@@ -125,9 +130,15 @@ export async function sendEntries(only: (entry: WaitingEntry) => boolean = ({ pr
   return { sent, refusal }
 }
 
+/** What else is to be known of an entry that waits. */
+export async function noteOf(entry: WaitingEntry, data: object) {
+  entry.data = { ...entry.data, ...data }
+  await fieldStore()?.put('entries', entry)
+}
+
 /** Once more, with what has changed since it was refused. */
 export async function sendAgain(entry: WaitingEntry, data: object = {}) {
-  await fieldStore()?.put('entries', { ...entry, data: { ...entry.data, ...data } })
+  await noteOf(entry, data)
   return sendEntries(({ id }) => id === entry.id)
 }
 
@@ -142,6 +153,7 @@ interface How {
   /** What the person entered, in words; what is empty is left out. */
   says?: readonly (string | undefined)[]
   photos?: Picture[]
+  place?: string
 }
 /**
  * `store` ends when the server has the entry, and fails otherwise; with the same data again it changes nothing. Before it
@@ -167,11 +179,11 @@ export function entryOf<Data extends object>(
     return join && (await ifFree(`send ${queue.name}`, joined)) ? id : queue.add(entry)
   }
   /** True when it has arrived, false while it waits. A refusal is thrown, and nothing waits. */
-  async function save(data: Data, { title, says = [], photos = [] }: How): Promise<boolean> {
+  async function save(data: Data, { title, says = [], photos = [], place }: How): Promise<boolean> {
     await fieldStoreReady
     const by = auth.currentUser?.uid ?? ''
     const text = says.filter(Boolean).join(' · ')
-    const entry: Entry = { kind, title, text, data, photos, by, at: new Date().toISOString() }
+    const entry: Entry = { kind, title, text, place, data, photos, by, at: new Date().toISOString() }
     const id = await add(entry).catch(() => undefined)
     if (id === undefined) {
       await deliver(entry) // the device keeps nothing: only the server can

@@ -16,7 +16,7 @@ import { campaignLabel, compartmentKey, dryingTrolleys, mainCampaign } from '#sa
 import { productionShifts } from '#sanxuat/shifts/shift-plans'
 import { capacityOf } from '#sanxuat/drying/drying-block'
 import { dryingWindowsOf, loadDryingWindows } from '#sanxuat/drying/drying-table-shifts'
-import { besideEntries, dayEntries } from '#sanxuat/processing/entry-table'
+import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { redraw } from '#components/screens'
@@ -55,7 +55,7 @@ export function mainCampaigns(line: string): LineRecord[] {
 export const ovenPlace = (line: string) => `oven|${line}`
 
 /** Exits and entries by trolley, the oven and its changes, the parameters of each campaign. */
-export const typed = dayEntries('campaigns', {
+export const typed = dayEntries('campaigns', 'Gia công & sấy', {
   typed(place, column) {
     follow(place, column)
     redraw()
@@ -83,9 +83,6 @@ export interface StoredTrolley {
   date: string
   trolleyNo: number
 }
-
-let places = 0
-export const newPlace = (kind: 'new' | 'newchange' | 'newlog') => `${kind}|${++places}`
 
 // ---- the oven
 

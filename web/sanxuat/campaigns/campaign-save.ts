@@ -10,32 +10,22 @@ import type { StageParams } from '#records/production-stages'
 import { openBalances } from '#sanxuat/compartments/compartment-rest'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { campaignLabel, dryingTrolleys } from '#sanxuat/lines/core/line-days'
-import { withOrigin } from '#sanxuat/lines/core/late-changes'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from '#sanxuat/drying/trolley-days'
-import { saveReport } from '#sanxuat/processing/table-saving'
+import { holdSheets } from '#sanxuat/processing/day-entries'
+import { lateSheet, saveReport, whileThere } from '#sanxuat/processing/table-saving'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
 import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay } from '#utils/dates'
-import {
-  arrayRemove,
-  arrayUnion,
-  collection,
-  db,
-  doc,
-  getDocsFromServer,
-  query,
-  runTransaction,
-  where,
-  writeBatch,
-} from '#utils/db'
+import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
+import { whileLine } from '#utils/outbox'
+import { isOffline } from '#utils/when-saved'
 import {
   campaignLines,
   changeRows,
@@ -55,6 +45,7 @@ import { isPackedIn } from './campaign-steps'
 export const { troubles, leave, say } = saveReport(typed)
 
 const KEPT = 'Giờ đã nhập vẫn còn trong bảng.'
+const NEEDS_LINE = `Xóa thùng hoặc đổi đợt của thùng cần có mạng. ${KEPT}`
 
 // ---- trolleys
 
@@ -174,7 +165,7 @@ const versionOf = ({ stageData, nganClosed }: LineRecord) => `${stageData?.say?.
 
 /** Answers the records that were changed elsewhere since the page has read them: then nothing was written. */
 const write = (jobs: readonly Job[], updatedAt: string) =>
-  runTransaction(db, async (transaction): Promise<LineRecord[]> => {
+  whileThere(async (transaction): Promise<LineRecord[]> => {
     const moved: LineRecord[] = []
     for (const { record } of jobs) {
       const stored = (await transaction.get(doc(db, LINE_RECORDS, record.id))).data() as LineRecord | undefined
@@ -185,23 +176,6 @@ const write = (jobs: readonly Job[], updatedAt: string) =>
       for (const job of jobs) await save(dataOf(job, updatedAt, job.trolleys), job.record.id, transaction)
     return moved
   })
-
-/** Single trolleys go out and in, so that those which other machines add meanwhile stay. */
-function writeLater(jobs: readonly Job[], updatedAt: string): Promise<boolean> {
-  const transaction = writeBatch(db)
-  for (const job of jobs) {
-    const { id, stageData } = job.record
-    const before = stageData?.say?.trolleyDrying ?? []
-    const gone = job.trolleys ? before.filter((one) => !job.trolleys!.includes(one)) : []
-    const fresh = job.trolleys?.filter((one) => !before.includes(one)) ?? []
-    // Of the lists beside them the server lays the changes over what others have entered.
-    const data = withOrigin(dataOf(job, updatedAt), job.record)
-    if (gone.length) Object.assign(data, { 'stageData.say.trolleyDrying': arrayRemove(...gone) })
-    void save(data, id, transaction)
-    if (fresh.length) void save({ 'stageData.say.trolleyDrying': arrayUnion(...fresh) }, id, transaction)
-  }
-  return whenSaved(transaction.commit())
-}
 
 /** What a transaction wrote, or others did, comes with the list a moment later. */
 async function arrived(versions: ReadonlyMap<string, string>) {
@@ -282,29 +256,32 @@ export async function saveCampaigns(): Promise<void> {
     const updatedAt = new Date().toISOString()
     let done = true
     try {
-      if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
-      const packed = await packedMeanwhile()
+      const packed = mine.leaving.size ? await whileLine(packedMeanwhile()) : ''
       if (packed)
         return notify(`Chưa lưu: ${packed}, nên đã trở lại bảng. Muốn bỏ thì gỡ/xoá lô đó trước. ${KEPT}`, 'error')
-      const moved = await write(jobs, updatedAt)
-      await arrived(
-        new Map(
-          moved.length
-            ? moved.map((record) => [record.id, versionOf(record)])
-            : jobs.map(({ record }) => [record.id, updatedAt]),
-        ),
-      )
-      if (moved.length) {
-        await new Promise((done) => setTimeout(done, 200))
-        continue
+      const written = await write(jobs, updatedAt)
+      if (written) {
+        const moved = written.result
+        await arrived(
+          new Map(
+            moved.length
+              ? moved.map((record) => [record.id, versionOf(record)])
+              : jobs.map(({ record }) => [record.id, updatedAt]),
+          ),
+        )
+        if (moved.length) {
+          await new Promise((done) => setTimeout(done, 200))
+          continue
+        }
+      } else if (mine.leaving.size) return notify(NEEDS_LINE, 'error')
+      else {
+        const late = jobs.map((job) => lateSheet(job.record.id, dataOf(job, updatedAt, job.trolleys), job.record))
+        done = await holdSheets(typed, late)
       }
     } catch (error) {
-      if ((error as { code?: string }).code !== 'unavailable') {
-        console.error('[campaigns]', error)
-        return notify(`Lỗi lưu: ${reasonOf(error)} ${KEPT}`, 'error')
-      }
-      if (mine.leaving.size) return notify(`Xóa thùng hoặc đổi đợt của thùng cần có mạng. ${KEPT}`, 'error')
-      done = await writeLater(jobs, updatedAt)
+      if (mine.leaving.size && isOffline(error)) return notify(NEEDS_LINE, 'error')
+      console.error('[campaigns]', error)
+      return notify(`Lỗi lưu: ${reasonOf(error)} ${KEPT}`, 'error')
     }
     mine.added = mine.added.filter((one) => !added.includes(one))
     mine.rows = mine.rows.filter((one) => !rows.includes(one))

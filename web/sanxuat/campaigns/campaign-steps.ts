@@ -6,6 +6,7 @@ import { ovenDayOf } from '#sanxuat/campaigns/core/campaign-clock'
 import { entrySecond, nextEntries } from '#sanxuat/campaigns/core/campaign-oven'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { bookRead, lots } from '#sanxuat/lots/lot-book'
+import { newPlace } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
 import { showDay, showShortDay } from '#utils/dates'
 import { notify } from '#utils/notify'
@@ -13,7 +14,6 @@ import {
   draft,
   isOfDay,
   logRows,
-  newPlace,
   openCampaigns,
   ovenNow,
   ovenPlace,

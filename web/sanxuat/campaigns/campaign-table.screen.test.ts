@@ -10,11 +10,10 @@ import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { absoluteMinutes } from '#utils/dates'
-import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { campaignLines, draft, trolleyRows, typed } from './campaign-block'
+import { campaignLines, draft, trolleyRows } from './campaign-block'
 import { saveCampaigns } from './campaign-save'
-import { addTemperature, addTrolley } from './campaign-steps'
+import { addTrolley } from './campaign-steps'
 import { open, view } from './campaign-table'
 
 const before = {
@@ -143,31 +142,6 @@ test('trolleys of all compartments push each other; what another machine enters 
   expect(said.pop()).toContain('thùng #2 ngày 10/03 vừa vào lô 5, nên đã trở lại bảng')
   expect([draft().removed.size, draft().added.length, stored('now').length]).toEqual([0, 1, 3])
   draft().added.length = 0
-
-  // Without a network: temperatures that others enter meanwhile stay.
-  const line = campaignLines()[0]!.id
-  await disableNetwork(db)
-  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-  addTemperature(line)
-  const { place: fresh } = draft().rows[0]!
-  typed().put(fresh, 'from', '08:00', '', { kind: 'time' })
-  typed().put(fresh, 'burner1', 120, null, { kind: 'number' })
-  documents.update(`${LINE_RECORDS}/now`, {
-    'stageData.say.tempLog': [{ date: '2026-03-10', from: '07:00', burner1: 110 }],
-  })
-  await saveCampaigns()
-  expect(said.pop()).toContain('sẽ gửi khi có mạng')
-  vi.restoreAllMocks()
-  await enableNetwork(db)
-  const temperatures = () =>
-    documents
-      .get<LineRecord>(`${LINE_RECORDS}/now`)!
-      .stageData!.say!.tempLog!.map(({ from, burner1 }) => [from, burner1])
-  await vi.waitFor(() => expect(temperatures()).toContainEqual(['08:00', 120]))
-  expect(temperatures()).toEqual([
-    ['07:00', 110],
-    ['08:00', 120],
-  ])
 
   // A compartment changes together with its campaigns.
   const agree = async (work: Promise<void>) => {

@@ -3,14 +3,14 @@ import type { LineRecord } from '#records/line-records'
 import { crumbedTroughs, type CrumbedTrough, MOST_FROM_TROUGH } from '#sanxuat/crumbing/core/crumbing-plan'
 import { productionDay } from '#sanxuat/lines/core/line-days'
 import { troughPool } from '#sanxuat/rolling/core/rolling-order'
-import { dayEntries } from '#sanxuat/processing/entry-table'
+import { dayEntries } from '#sanxuat/processing/day-entries'
 import { type SharedParameter, storedParameters } from '#sanxuat/processing/day-parameters'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 
 /** Counts (`thung`) by row, the cells of single trolleys (see `trolleys`), and the parameters. */
-export const typed = dayEntries('crumbing')
+export const typed = dayEntries('crumbing', 'Băm tinh')
 
 export interface Row extends CrumbedTrough {
   /** Of its cells. */

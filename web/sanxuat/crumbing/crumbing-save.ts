@@ -142,6 +142,7 @@ export async function saveCrumbing(): Promise<void> {
     plan: { writes, lines: read, gone },
     done,
   } = await storeSheets(
+    typed,
     'taohat',
     ({ taodongDate }) => batchDays.has(taodongDate),
     () => plan(sent),

@@ -6,7 +6,8 @@ import { drawNow } from '#components/screens'
 import { goTo } from '#components/entry-sheet'
 import { BOXES } from '#records/factories'
 import type { WantedTrolley } from '#sanxuat/crumbing/core/crumbing-plan'
-import { besideEntries, type EntrySheet, entryTable } from '#sanxuat/processing/entry-table'
+import { besideEntries, type EntrySheet, newPlace } from '#sanxuat/processing/day-entries'
+import { entryTable } from '#sanxuat/processing/entry-table'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { completeTime } from '#utils/dates'
 import { enteredBefore } from '#sanxuat/drying/core/drying-days'
@@ -33,7 +34,6 @@ const draft = besideEntries(typed, () => ({
   added: [] as { place: string; line: string }[],
   removed: new Set<string>(),
 }))
-let places = 0
 
 const whole = (value: unknown) => (Number.isInteger(value) ? (value as number) : null)
 
@@ -146,7 +146,7 @@ export const trolleyChanges = () => draft().added.length + draft().removed.size
 // ---- the view
 
 function addTrolley(line: string) {
-  const place = `new|${++places}`
+  const place = newPlace('new')
   draft().added.push({ place, line })
   drawNow()
   const field = document.querySelector<HTMLInputElement>(`[data-trolley="${place}"]`)

@@ -16,7 +16,7 @@ import { inRun } from '#sanxuat/drying/core/oven-run'
 import { minuteOnSheet } from '#sanxuat/rolling/core/rolling-order'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
 import { SanxuatStages } from '#sanxuat/stages'
-import { besideEntries, dayEntries } from '#sanxuat/processing/entry-table'
+import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
@@ -25,7 +25,7 @@ import { modules } from '#utils/modules'
 import { lockedBy } from './drying-table-shifts'
 
 /** Entries (`in`) and exits (`out`) by trolley, the times of an oven, and its log of temperatures. */
-export const typed = dayEntries('drying')
+export const typed = dayEntries('drying', 'Sấy')
 
 /** A trolley of another line that is to go through this oven; it gets a number of this one. */
 export interface CrossTrolley {

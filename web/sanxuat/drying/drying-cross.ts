@@ -4,6 +4,7 @@ import { openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { crossOffers, sheetsOfTable } from '#sanxuat/drying/core/drying-days'
+import { newPlace } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
 import { olderBatch } from '#sanxuat/processing/batch-marks'
@@ -21,8 +22,6 @@ function offersFor(line: string) {
     return offer.remaining > taken ? [{ ...offer, remaining: offer.remaining - taken }] : []
   })
 }
-
-let places = 0
 
 export function openCrossPicker(line: string) {
   if (!sheetsOfTable(daySheets(), line, mes.date).length)
@@ -78,7 +77,7 @@ function take(line: string, offers: ReturnType<typeof offersFor>, wanted: readon
   let count = 0
   for (const [at, { muong, remaining, record, rolled }] of offers.entries())
     for (let left = Math.min(Math.trunc(wanted[at]!), remaining); left > 0; left--) {
-      draft().cross.push({ place: `cross|${++places}`, line, trolleyNo: next++, muong, from: record, rolled })
+      draft().cross.push({ place: newPlace('cross'), line, trolleyNo: next++, muong, from: record, rolled })
       count++
     }
   redraw()

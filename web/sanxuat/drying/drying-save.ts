@@ -6,24 +6,23 @@ import type { TemperatureRow } from '#records/line-records'
 import { OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { LINE_STAGES } from '#records/production-stages'
 import { trolleyKey } from '#sanxuat/drying/core/drying-days'
-import { withOrigin } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, runDay } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from './trolley-days'
-import { isUnreached, saveReport, whenListed } from '#sanxuat/processing/table-saving'
+import { holdSheets } from '#sanxuat/processing/day-entries'
+import { lateSheet, saveReport, whenListed, whileThere } from '#sanxuat/processing/table-saving'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes } from '#utils/dates'
-import { arrayUnion, db, doc, runTransaction, serverTimestamp, type Transaction, writeBatch } from '#utils/db'
+import { arrayUnion, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { round } from '#utils/numbers'
-import { whenSaved } from '#utils/when-saved'
 import {
   anchor,
   type Block,
@@ -268,37 +267,28 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
 /** True once the server has it; false while it waits on the device. */
 async function write(jobs: readonly Job[]): Promise<boolean> {
   const updatedAt = new Date().toISOString()
-  const save = (data: object, id: string, transaction: Parameters<typeof LineRecordProcessor.saveRecord>[3]) =>
-    LineRecordProcessor.saveRecord(data, id, modules.currentUser, transaction)
-  try {
-    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
-    await runTransaction(db, async (transaction) => {
-      const stored = await Promise.all(jobs.map(({ record }) => transaction.get(doc(db, LINE_RECORDS, record.id))))
-      const days = await ovenDays(transaction, jobs)
-      for (const [at, job] of jobs.entries()) {
-        const { id, recordCode } = job.record
-        const now = stored[at]!.data() as LineRecord | undefined
-        if (!now || now.deletedAt) throw new Error(`Phiếu ${recordCode ?? id} đã bị xóa trên máy khác.`)
-        await save(dataOf(job, now, updatedAt), id, { transaction, id })
-      }
-      for (const follow of days) follow()
-    })
-    await whenListed(
-      jobs.map(({ record }) => record.id),
-      'say',
-      updatedAt,
+  const written = await whileThere(async (transaction) => {
+    const stored = await Promise.all(jobs.map(({ record }) => transaction.get(doc(db, LINE_RECORDS, record.id))))
+    const days = await ovenDays(transaction, jobs)
+    for (const [at, job] of jobs.entries()) {
+      const { id, recordCode } = job.record
+      const now = stored[at]!.data() as LineRecord | undefined
+      if (!now || now.deletedAt) throw new Error(`Phiếu ${recordCode ?? id} đã bị xóa trên máy khác.`)
+      await LineRecordProcessor.saveRecord(dataOf(job, now, updatedAt), id, modules.currentUser, { transaction, id })
+    }
+    for (const follow of days) follow()
+  })
+  if (!written)
+    return holdSheets(
+      typed,
+      jobs.map((job) => lateSheet(job.record.id, dataOf(job, job.record, updatedAt), job.record)),
     )
-    return true
-  } catch (error) {
-    if (!isUnreached(error)) throw error
-    const transaction = writeBatch(db)
-    for (const job of jobs)
-      await save(withOrigin(dataOf(job, job.record, updatedAt), job.record), job.record.id, {
-        transaction,
-        id: job.record.id,
-      })
-    return whenSaved(transaction.commit())
-  }
+  await whenListed(
+    jobs.map(({ record }) => record.id),
+    'say',
+    updatedAt,
+  )
+  return true
 }
 
 /** Who took a trolley out did not see the times that another machine entered for it since: it stays. */

@@ -4,6 +4,7 @@ import { drawNow, redraw } from '#components/screens'
 import { carriedExits, missingEntries } from '#sanxuat/drying/core/drying-days'
 import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { exitTimes } from '#sanxuat/drying/core/oven-run'
+import { newPlace } from '#sanxuat/processing/day-entries'
 import { minutesOf, showMinutes } from '#utils/dates'
 import { notify } from '#utils/notify'
 import {
@@ -151,9 +152,8 @@ export function calculate(line: string) {
 
 // ---- the log of temperatures
 
-let places = 0
 export function addTemperature(line: string) {
-  const place = `newlog|${++places}`
+  const place = newPlace('newlog')
   const last = logRows(line).at(-1)?.to ?? ''
   draft().log.push({ place, line })
   if (last) typed().put(place, 'from', last, '', { kind: 'time' })

@@ -30,6 +30,7 @@ export async function loadLineRecords() {
   const list = liveList<LineRecord>(query(collection(db, LINE_RECORDS), ...ofDay), {
     rows: lineRecords,
     keep: ({ deletedAt }) => !deletedAt,
+    takes: ({ factory, date }) => `${factory} ${date}` === wanted,
     busy: busyWithRecords,
     changed(elsewhere) {
       if (elsewhere && !isBatchStage(mes.stage)) showStage()

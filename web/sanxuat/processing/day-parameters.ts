@@ -7,7 +7,8 @@ import { usualOf } from '#sanxuat/core/usual-parameters'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { mes } from './processing-state'
 import { mayAt } from './card-items'
-import { type EntrySheet, entryTable } from './entry-table'
+import type { EntrySheet } from './day-entries'
+import { entryTable } from './entry-table'
 
 /** Their row in the entries of a table. */
 export const PARAMETERS = 'parameters'

@@ -33,6 +33,9 @@ const PATIENCE = 4000
 const ofDay = (day: string) =>
   worksCoagulum() ? where('date', '>=', addDays(day, -CAMPAIGN_DAYS)) : where('taodongDate', 'in', spillDays(day))
 
+const isOfDay = (day: string, { date = '', taodongDate = '' }: LineRecord) =>
+  worksCoagulum() ? date >= addDays(day, -CAMPAIGN_DAYS) : spillDays(day).includes(taodongDate)
+
 /** Of yesterday's batches and of those before them, whichever day they were rolled. */
 export const batchSheets: LineRecord[] = []
 
@@ -72,6 +75,7 @@ export async function openSheets(): Promise<void> {
     {
       rows: batchSheets,
       keep: ({ deletedAt }) => !deletedAt,
+      takes: (record) => followed === place && record.factory === modules.currentFactory && isOfDay(mes.date, record),
       busy: busyWithRecords,
       changed() {
         if (followed === place && !list.fromCache && list.loaded) {

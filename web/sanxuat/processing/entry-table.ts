@@ -1,7 +1,7 @@
 // The tables in which a shift enters a stage by keyboard: rolling, crumbing, drying. Enter and the arrows go from row to
 // row, and what is typed stays until it is saved, whatever is redrawn meanwhile.
 //
-//   const typed = dayEntries('rolling')            // one for each kind of table, at the top of its file
+//   const typed = dayEntries('rolling', 'Cán kéo', 'Cán kéo') // of `day-entries`: one for each kind of table, at the top of its file
 //   const rows = troughs.map(({ key, muong, thung }) => html`<tr>
 //     <th scope="row" class="k-fix">M${muong}</th>
 //     ${typed().cell(key, 'thung', thung, { kind: 'number', decimals: 0, label: `Số thùng, mương ${muong}`,
@@ -14,52 +14,9 @@
 // `typed().saved(sent)` with the cells that are stored (`changes()` gives all typed ones): others stay typed. Hidden rows
 // (`<tr hidden>`) and read-only cells are passed over by the keys. A cell that is typed is marked until it is saved.
 import { html, nothing } from 'lit-html'
-import { entrySheet, sheetKeys, type SheetOptions } from '#components/entry-sheet'
-import { keptForm } from '#components/field-form'
+import { sheetKeys } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
-import { maskEntry } from '#sanxuat/time-masks'
-import { mes } from './processing-state'
-import { modules } from '#utils/modules'
 import { shiftInfo } from './shift-windows'
-
-export type EntrySheet = ReturnType<typeof entrySheet>
-
-/**
- * What was typed for another day or factory waits there until somebody comes back to it, also on a page that was opened
- * anew meanwhile: a tablet drops pages when its battery is low.
- */
-export function dayEntries(name: string, options: SheetOptions = { typed: () => redraw(), timeMask: maskEntry }) {
-  const days = new Map<string, EntrySheet>()
-  const begin = (day: string) => {
-    const sheet: EntrySheet = entrySheet({
-      ...options,
-      changed: () => (sheet.count ? kept.keepSoon() : kept.drop()),
-    })
-    const kept = keptForm({
-      name: `sanxuat/${name}/${day}`,
-      read: () => ({ cells: sheet.cells() }),
-      restore: ({ cells }) => sheet.takeBack(cells),
-    })
-    void kept.takeBack(() => sheet.count > 0)
-    return sheet
-  }
-  return (): EntrySheet => {
-    const day = `${modules.currentFactory}|${mes.date}`
-    let sheet = days.get(day)
-    if (!sheet) days.set(day, (sheet = begin(day)))
-    return sheet
-  }
-}
-
-/** What belongs to the typing of a day but is no cell: rows that were added or taken out. */
-export function besideEntries<State>(typed: () => EntrySheet, make: () => State) {
-  const states = new WeakMap<EntrySheet, State>()
-  return (sheet = typed()): State => {
-    let state = states.get(sheet)
-    if (!state) states.set(sheet, (state = make()))
-    return state
-  }
-}
 
 export interface EntryTable {
   /** For people who hear the page. */

@@ -3,15 +3,18 @@
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { LineStage, StageParams } from '#records/production-stages'
-import { withOrigin } from '#sanxuat/lines/core/late-changes'
+import { changesTo } from '#sanxuat/lines/core/late-changes'
+import type { LateSheet } from '#sanxuat/lines/late-sheets'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { userName } from '#utils/current-user'
-import { collection, db, doc, runTransaction, writeBatch } from '#utils/db'
+import { collection, db, doc, listChanges, runTransaction, type Transaction } from '#utils/db'
+import { lineIsAway } from '#utils/line'
 import { modules } from '#utils/modules'
 import { type MessageType, notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
+import { sendEntries, waiting, whileLine } from '#utils/outbox'
+import { isOffline } from '#utils/when-saved'
+import { type DayEntries, type EntrySheet, holdSheets, refusals } from './day-entries'
 import { daySheets, putSheets, takeOthers } from './day-sheets'
-import type { EntrySheet } from './entry-table'
 
 /** The stage of a sheet with these parameters over the stored ones; null takes one away. */
 export function stageWith(record: LineRecord | undefined, stage: LineStage, changes: StageParams) {
@@ -23,22 +26,45 @@ export function stageWith(record: LineRecord | undefined, stage: LineStage, chan
 }
 
 /** What the last save of a day left undone stays beside its button: the page shows one message at a time. */
-export function saveReport(typed: () => EntrySheet) {
+export function saveReport(typed: DayEntries) {
   const left = new WeakMap<EntrySheet, readonly string[]>()
-  const troubles = () => left.get(typed()) ?? []
+  const ownTroubles = () => left.get(typed()) ?? []
   return {
-    troubles,
+    /** Also why cells have come back from a save without a line. */
+    troubles: () => [...refusals(typed), ...ownTroubles()],
     leave: (what: readonly string[]) => void left.set(typed(), what),
     say: (message: string, type: MessageType) => {
       const partly = message ? 'warning' : 'error' // saving again would only repeat what is done
-      notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? partly : type)
+      notify([message, ...ownTroubles()].filter(Boolean).join('\n'), ownTroubles().length ? partly : type)
       redraw()
     },
   }
 }
 
-/** Nothing else lets a save wait on the device: it would lie over what others stored. */
-export const isUnreached = (error: unknown) => (error as { code?: string }).code === 'unavailable'
+/**
+ * On top of what the server has at this moment. Undefined when it cannot be reached: then `holdSheets` keeps the changes on
+ * the device, and nothing else does, for they would lie over what others stored.
+ */
+export async function whileThere<Result>(
+  work: (transaction: Transaction) => Promise<Result>,
+): Promise<{ result: Result } | undefined> {
+  if (lineIsAway()) return undefined
+  try {
+    if (waiting.some(({ problem }) => !problem)) await sendEntries() // was typed before
+    return { result: await whileLine(runTransaction(db, work)) }
+  } catch (error) {
+    if (isOffline(error)) return undefined
+    throw error
+  }
+}
+
+/** What is to be written, for `holdSheets`; without a `record` a new one. */
+export function lateSheet(id: string, data: Record<string, any>, record?: LineRecord): LateSheet {
+  const { timeline, ...fields } = data
+  const history = Array.isArray(timeline) ? timeline : (listChanges.get(timeline)?.added ?? [])
+  const name = String(record?.recordCode ?? data.recordCode ?? id)
+  return { id, name, isNew: !record, history, ...changesTo(record, fields) }
+}
 
 export interface SheetWrite {
   data: Record<string, unknown>
@@ -63,6 +89,7 @@ export async function whenListed(ids: readonly string[], stage: LineStage, since
  * them: what another machine saved a second ago stays. `done` is false while the changes wait on the device.
  */
 export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }>(
+  typed: DayEntries,
   stage: LineStage,
   concerned: (record: LineRecord) => boolean,
   plan: () => Plan,
@@ -71,43 +98,33 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
   if (!now.writes.length) return { plan: now, done: true }
   const since = new Date().toISOString()
   const freshId = () => doc(collection(db, LINE_RECORDS)).id
-  type Within = Parameters<typeof LineRecordProcessor.saveRecord>[3]
-  const write = async (transaction: NonNullable<Within>['transaction'], idOf: (one: SheetWrite) => string) => {
+  const written = await whileThere(async (transaction) => {
+    const read = async (id: string): Promise<[string, LineRecord | undefined]> => {
+      const data = (await transaction.get(doc(db, LINE_RECORDS, id))).data()
+      return [id, data && ({ ...data, id } as LineRecord)]
+    }
+    const known = daySheets().filter(concerned)
+    putSheets(await Promise.all(known.map(({ id }) => read(id))))
+    now = plan()
+    const begun = () => now.writes.flatMap(({ newId }) => newId ?? [])
+    const twins = new Map(await Promise.all(begun().map(read)))
+    if ([...twins.values()].some((twin) => twin && !twin.deletedAt)) {
+      putSheets([...twins])
+      now = plan()
+    }
+    // A sheet in the bin keeps its id.
+    const idOf = ({ newId }: SheetWrite) => (newId && twins.has(newId) && !twins.get(newId) ? newId : freshId())
     const ids = now.writes.map((one) => one.id ?? idOf(one))
     for (const [at, { data, id }] of now.writes.entries())
       await LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction, id: ids[at]! })
     return ids
-  }
-  try {
-    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
-    const ids = await runTransaction(db, async (transaction) => {
-      const read = async (id: string): Promise<[string, LineRecord | undefined]> => {
-        const data = (await transaction.get(doc(db, LINE_RECORDS, id))).data()
-        return [id, data && ({ ...data, id } as LineRecord)]
-      }
-      const known = daySheets().filter(concerned)
-      putSheets(await Promise.all(known.map(({ id }) => read(id))))
-      now = plan()
-      const begun = () => now.writes.flatMap(({ newId }) => newId ?? [])
-      const twins = new Map(await Promise.all(begun().map(read)))
-      if ([...twins.values()].some((twin) => twin && !twin.deletedAt)) {
-        putSheets([...twins])
-        now = plan()
-      }
-      // A sheet in the bin keeps its id.
-      return write(transaction, ({ newId }) => (newId && twins.has(newId) && !twins.get(newId) ? newId : freshId()))
-    })
-    await whenListed(ids, stage, since)
+  })
+  if (written) {
+    await whenListed(written.result, stage, since)
     return { plan: now, done: true }
-  } catch (error) {
-    if (!isUnreached(error)) throw error
-    const batch = writeBatch(db)
-    const known = new Map(daySheets().map((record) => [record.id, record]))
-    const late = now.writes.map((one) =>
-      one.id && known.has(one.id) ? { ...one, data: withOrigin(one.data, known.get(one.id)!) } : one,
-    )
-    now = { ...now, writes: late }
-    await write(batch, freshId)
-    return { plan: now, done: await whenSaved(batch.commit()) }
   }
+  now = plan()
+  const known = new Map(daySheets().map((record) => [record.id, record]))
+  const late = now.writes.map(({ id, newId, data }) => lateSheet(id ?? newId ?? freshId(), data, known.get(id ?? '')))
+  return { plan: now, done: await holdSheets(typed, late) }
 }

@@ -6,13 +6,13 @@ import { rolledTroughs, type RollingState, rollingStates, troughPool } from '#sa
 import { lookBackDays, type RollingWindow, windowOf } from '#sanxuat/rolling/core/rolling-windows'
 import type { AvailableTrough } from '#sanxuat/rolling/core/troughs'
 import { batches, mes } from '#sanxuat/processing/processing-state'
-import { dayEntries } from '#sanxuat/processing/entry-table'
+import { dayEntries } from '#sanxuat/processing/day-entries'
 import { type SharedParameter, storedParameters } from '#sanxuat/processing/day-parameters'
 import { daySheets, sheetsOfBatch } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 
 /** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
-export const typed = dayEntries('rolling')
+export const typed = dayEntries('rolling', 'Cán kéo')
 
 export interface Row {
   key: string

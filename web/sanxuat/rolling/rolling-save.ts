@@ -181,7 +181,7 @@ export async function saveRolling(): Promise<void> {
   const {
     plan: { writes, refused, kept, hindered },
     done,
-  } = await storeSheets('canmu', concerned, () => plan(sent))
+  } = await storeSheets(typed, 'canmu', concerned, () => plan(sent))
 
   leave([
     ...refused.map((one) => `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}.`),

@@ -1,10 +1,9 @@
-// Tables of the stages that are saved without a network arrive hours later, as whole lists. They bring along what they were
-// made from, so that the server lays only their changes over what others entered meanwhile.
+// Tables of the stages that are saved without a network arrive hours later. They bring along what they were made from, so
+// that only their changes go over what others entered meanwhile.
 //
-//   withOrigin(data, record)      // on the device: the fields to write, with what stood there
-//   laidOver(stored, arrived)     // on the server: the fields as they are to be
+//   const late = changesTo(record, data)       // on the device: the values that `data` changes, and what stood there
+//   laidOver(stored, arrived(stored, late))    // when they arrive: the fields as they are to be
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, TemperatureRow } from '#records/line-records'
-import type { StageEntry } from '#records/production-stages'
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
 import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
 
@@ -18,8 +17,21 @@ const inOneOrder = (value: Members) => Object.fromEntries(Object.entries(value).
 const textOf = (value: unknown) => JSON.stringify(value, (_, one: unknown) => (isMembers(one) ? inOneOrder(one) : one))
 const same = (one: unknown, other: unknown) => (isNone(one) && isNone(other)) || textOf(one) === textOf(other)
 
-const at = (record: object, field: string) =>
+export const at = (record: object | undefined, field: string) =>
   field.split('.').reduce<unknown>((value, name) => (isMembers(value) ? value[name] : undefined), record)
+
+/** The record with these values, by path; undefined takes one away. */
+export function put<Into extends object>(record: Into, fields: Record<string, unknown>): Into {
+  const next = { ...record } as Members
+  for (const [path, value] of Object.entries(fields)) {
+    const [name = '', ...deeper] = path.split('.')
+    const inner = next[name]
+    if (deeper.length) next[name] = put(isMembers(inner) ? inner : {}, { [deeper.join('.')]: value })
+    else if (value === undefined) delete next[name]
+    else next[name] = value
+  }
+  return next as Into
+}
 
 /** Rows of these lists are known by a number of their own; of all others by everything in them. */
 const keys: Record<string, (row: any) => unknown> = {
@@ -27,13 +39,16 @@ const keys: Record<string, (row: any) => unknown> = {
   muongThung: ({ muong }: RolledTrough) => muong,
   trolleys: ({ trolleyNo, muongNo, fromBox, toBox }: FilledTrolley) =>
     [Number(trolleyNo), Number(muongNo), fromBox || '', toBox || ''].join(),
-  trolleyDrying: ({ trolleyNo }: DryingTrolley) => Number(trolleyNo),
+  trolleyDrying: ({ trolleyNo, date }: DryingTrolley) => (date ? `${date} ${trolleyNo}` : Number(trolleyNo)),
   tempLog: ({ date, from, time }: TemperatureRow) => [date, from ?? time].join(),
   linkedBatches: ({ batchId }: { batchId: string }) => batchId,
 }
 
-/** What somebody made of a value since `before`, on top of what is stored now. Of a cell that both changed the last entry stays. */
-function merged(name: string, before: unknown, mine: unknown, stored: unknown, isOlder: boolean): unknown {
+/** Which one stays of a value that two have changed, each in another way. */
+export type Choose = (mine: unknown, stored: unknown, name: string, row?: Members) => unknown
+
+/** What somebody made of a value since `before`, on top of what is stored now. */
+function merged(name: string, before: unknown, mine: unknown, stored: unknown, choose: Choose, row?: Members): unknown {
   if (same(mine, before)) return stored
   if (same(stored, before)) return mine
   if (name === 'currentStage') return stored // others have moved the sheet on
@@ -43,30 +58,50 @@ function merged(name: string, before: unknown, mine: unknown, stored: unknown, i
       new Map((Array.isArray(list) ? list : []).map((row): [string, unknown] => [textOf(keyOf(row)), row]))
     const [old, now, theirs] = [byKey(before), byKey(mine), byKey(stored)]
     return [...new Set([...theirs.keys(), ...now.keys()])].flatMap((key) => {
-      if (now.has(key) && theirs.has(key)) return [merged('', old.get(key), now.get(key), theirs.get(key), isOlder)]
+      if (now.has(key) && theirs.has(key))
+        return [merged('', old.get(key), now.get(key), theirs.get(key), choose, now.get(key) as Members)]
       // One took it out: it stays if the other one has changed it since.
       const row = now.get(key) ?? theirs.get(key)
       return old.has(key) && same(old.get(key), row) ? [] : [row]
     })
   }
-  if (!isMembers(mine) || !isMembers(stored)) return isOlder ? stored : mine
+  if (!isMembers(mine) || !isMembers(stored)) return choose(mine, stored, name, row)
   const old = isMembers(before) ? before : {}
   const names = new Set([...Object.keys(stored), ...Object.keys(mine)])
   return Object.fromEntries(
     [...names].flatMap((one) => {
-      const value = merged(one, old[one], mine[one], stored[one], isOlder)
+      const value = merged(one, old[one], mine[one], stored[one], choose, row)
       return value === undefined ? [] : [[one, value]]
     }),
   )
 }
 
-export const withOrigin = <Data extends object>(data: Data, record: LineRecord): Data => ({
-  ...data,
-  madeFrom: Object.entries(data).flatMap(([field, value]) =>
-    field !== 'timeline' && (field === 'currentStage' || typeof value === 'object')
-      ? { field, before: at(record, field) ?? null }
-      : [],
-  ),
+export interface LateChanges {
+  /** By path: "stageData.say.tempLog". */
+  fields: Record<string, unknown>
+  madeFrom: NonNullable<LineRecord['madeFrom']>
+}
+
+/** Value by value: whole stages hold times of the store's own, which the device cannot keep. */
+export function changesTo(record: LineRecord | undefined, data: object): LateChanges {
+  const late: LateChanges = { fields: {}, madeFrom: [] }
+  const note = (field: string, before: unknown, mine: unknown) => {
+    if (isMembers(mine) && (isMembers(before) || isNone(before)))
+      for (const name of new Set([...Object.keys(before ?? {}), ...Object.keys(mine)]))
+        note(`${field}.${name}`, (before as Members | undefined)?.[name], mine[name])
+    else if (!same(before, mine)) {
+      late.fields[field] = mine ?? undefined
+      late.madeFrom.push({ field, before: before ?? null })
+    }
+  }
+  for (const [field, mine] of Object.entries(data)) note(field, at(record, field), mine)
+  return late
+}
+
+/** The record as it would be if nobody else had written. */
+export const arrived = (stored: LineRecord, { fields, madeFrom }: LateChanges): LineRecord => ({
+  ...put(stored, fields),
+  madeFrom,
 })
 
 /** What arrives was entered before the stage was last stored. */
@@ -76,34 +111,45 @@ function isOlder(stored: LineRecord, arrived: LineRecord, field: string) {
   return typeof now === 'string' && typeof then === 'string' && then < now
 }
 
-/** By path. Empty when nobody else has written these fields. */
-export function laidOver(stored: LineRecord, arrived: LineRecord): Record<string, unknown> {
+/** By path. Empty when nobody else has written these fields. As a rule the last entry of a value stays. */
+export function laidOver(stored: LineRecord, next: LineRecord, choose?: Choose): Record<string, unknown> {
   const changes = Object.fromEntries(
-    (arrived.madeFrom ?? []).flatMap(({ field, before }) => {
-      const [mine, theirs] = [at(arrived, field), at(stored, field)]
-      const name = field.split('.').at(-1)!
+    (next.madeFrom ?? []).flatMap(({ field, before }) => {
+      const [mine, theirs] = [at(next, field), at(stored, field)]
+      const last: Choose = (own, other) => (isOlder(stored, next, field) ? other : own)
       return same(before, theirs) || same(mine, theirs)
         ? []
-        : [[field, merged(name, before, mine, theirs, isOlder(stored, arrived, field))]]
+        : [[field, merged(field.split('.').at(-1)!, before, mine, theirs, choose ?? last)]]
     }),
   )
-  return { ...changes, ...followUps(changes, arrived) }
+  return withFollowUps(changes, next)
 }
 
+const [ROLLED, FILLED, COUNTS] = [
+  'canmu.params.canmuChannels',
+  'taohat.params.trolleys',
+  'taohat.params.muongThung',
+].map((path) => `stageData.${path}`) as [string, string, string]
+
 /** What is told by the rows as they are now. */
-function followUps(changes: Record<string, unknown>, { muongNumbers = [], shift = '' }: LineRecord) {
-  const next: Record<string, unknown> = {}
-  const numbers = [...((changes.muongNumbers as number[] | undefined) ?? muongNumbers)].sort((a, b) => a - b)
-  if (changes.muongNumbers) next.muongNumbers = numbers
-  const { 'stageData.canmu': canmu, 'stageData.taohat': taohat } = changes as Record<string, StageEntry | undefined>
-  const rolled = canmu?.params?.canmuChannels as (RolledTrough & { muong: number })[] | undefined
-  if (rolled)
-    next['stageData.canmu'] = { ...canmu, params: { ...canmu!.params, canmuChannels: inOrder(rolled, numbers, shift) } }
-  const filled = taohat?.params?.trolleys as FilledTrolley[] | undefined
-  if (filled?.length)
-    next['stageData.taohat'] = { ...taohat, params: { ...taohat!.params, muongThung: countsOf(filled) } }
+function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
+  const all = { ...changes }
+  const holder = (path: string) => Object.keys(changes).find((field) => `${path}.`.startsWith(`${field}.`))
+  const now = put(next, changes)
+  const set = (path: string, value: unknown) => {
+    const field = holder(path) ?? path
+    all[field] = field === path ? value : put(all[field] as object, { [path.slice(field.length + 1)]: value })
+  }
+  const numbers = [...(now.muongNumbers ?? [])].sort((a, b) => a - b)
+  if (changes.muongNumbers) all.muongNumbers = numbers
+  const rolled = at(now, ROLLED) as (RolledTrough & { muong: number })[] | undefined
+  if (rolled && holder(ROLLED)) set(ROLLED, inOrder(rolled, numbers, next.shift ?? ''))
+  const filled = at(now, FILLED) as FilledTrolley[] | undefined
+  if (filled?.length && holder(FILLED)) set(COUNTS, countsOf(filled))
   for (const [field, value] of Object.entries(changes))
     if (field.endsWith('.trolleyDrying') && Array.isArray(value))
-      next[field] = [...(value as DryingTrolley[])].sort((a, b) => Number(a.trolleyNo) - Number(b.trolleyNo))
-  return next
+      all[field] = [...(value as DryingTrolley[])].sort(byNumber)
+  return all
 }
+const byNumber = (one: DryingTrolley, other: DryingTrolley) =>
+  (one.date ?? '').localeCompare(other.date ?? '') || Number(one.trolleyNo) - Number(other.trolleyNo)

@@ -1,0 +1,85 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { flagsOf } from '#sanxuat/core/rights'
+import { changesTo } from './core/late-changes'
+import { type LateSheet, type LateSheets, lateSheets } from './late-sheets'
+
+const [old, fresh] = ['old', 'A1-2026-03-09-MN1-SX-1-2026-03-10'].map((id) => `${LINE_RECORDS}/${id}`) as [
+  string,
+  string,
+]
+const rolled = (...troughs: [muong: number, tgBatDau: string][]) => ({
+  muongNumbers: troughs.map(([muong]) => muong),
+  stageData: { canmu: { params: { canmuChannels: troughs.map(([muong, tgBatDau]) => ({ muong, tgBatDau })) } } },
+})
+const dried = (burner1: number, ...trolleys: [trolleyNo: number, timeIn: string, date?: string][]) => ({
+  tempLog: [{ from: '07:00', burner1 }],
+  trolleyDrying: trolleys.map(([trolleyNo, timeIn, date]) => ({ trolleyNo, timeIn, ...(date && { date }) })),
+})
+const head = { factory: 'A3', shift: 'SX-1', taodongDate: '2026-03-09', date: '2026-03-10', currentStage: 'canmu' }
+
+test('what two shifts typed without seeing each other is put together; where both typed the same, the later one is asked', async () => {
+  const rights = { users: { an: { stages: { canmu: flagsOf('VE'), say: flagsOf('VE') } } } }
+  const read = { ...head, stageData: { say: dried(110, [1, '06:00', '2026-03-09'], [1, '07:00', '2026-03-10']) } }
+  const { documents } = await withBackend(
+    { [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: rights, [old]: read },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const history = (timestamp: string) => [{ action: 'stage_saved', userId: 'an', userName: 'an', timestamp }]
+  const late = (path: string, data: object, before?: object): LateSheet => ({
+    id: path.split('/')[1]!,
+    name: 'MN1-SX1',
+    isNew: !before,
+    history: history('2026-03-10T01:00:00Z'),
+    ...changesTo(before as LineRecord, data),
+  })
+  const cell = (text: string): LateSheets['cells'][number] => [text, [['time', { text }]]]
+  const waits: LateSheets = {
+    table: 'rolling',
+    day: 'A1|2026-03-10',
+    by: 'an',
+    cells: ['06:20', '07:40', '08:00', '120'].map(cell),
+    sheets: [
+      late(fresh, { ...head, ...rolled([5, '06:20'], [6, '07:40']) }),
+      late(
+        old,
+        { 'stageData.say': dried(120, [1, '06:00', '2026-03-09'], [1, '07:00', '2026-03-10'], [2, '08:00']) },
+        read,
+      ),
+    ],
+  }
+
+  // Meanwhile another shift has begun the same sheet, and written the temperature of the same hour.
+  documents.set(fresh, { ...head, ...rolled([4, '05:40'], [5, '06:10']), timeline: [] })
+  documents.update(old, { 'stageData.say.tempLog': [{ from: '07:00', burner1: 115 }] })
+  const stored = () => {
+    const { canmu, say } = {
+      ...documents.get<LineRecord>(fresh)!.stageData,
+      ...documents.get<LineRecord>(old)!.stageData,
+    }
+    return [
+      canmu!.params!.canmuChannels!.map(({ muong, tgBatDau }) => `${muong} ${tgBatDau}`).join(', '),
+      say!.trolleyDrying!.map(({ trolleyNo, timeIn }) => `${trolleyNo} ${timeIn}`).join(', '),
+      say!.tempLog![0]!.burner1,
+    ]
+  }
+  const send = () => lateSheets.save(waits, { title: '' })
+  await expect(send()).rejects.toThrow('mương 5: 06:10 (bạn nhập 06:20); thông số: 115 (bạn nhập 120)')
+  const trolleys = '1 06:00, 1 07:00, 2 08:00'
+  expect(stored()).toEqual(['4 05:40, 5 06:10, 6 07:40', trolleys, 115])
+  expect(documents.get<LineRecord>(fresh)!.muongNumbers).toEqual([4, 5, 6])
+  expect(waits.cells.map(([text]) => text)).toEqual(['06:20', '120']) // they go back into the table
+
+  // Sent again on purpose, it goes over the other one; an answer that got lost changes nothing.
+  const again = structuredClone(waits)
+  await send()
+  expect(stored()).toEqual(['4 05:40, 5 06:20, 6 07:40', trolleys, 120])
+  await lateSheets.save(again, { title: '' })
+  expect(documents.get<LineRecord>(fresh)!.timeline).toHaveLength(2)
+
+  // The sheet went into the bin: nothing is written beside it.
+  documents.update(old, { deletedAt: new Date() })
+  await expect(send()).rejects.toThrow('Phiếu MN1-SX1 đã bị xóa trên máy khác.')
+})

@@ -1,0 +1,121 @@
+// Sheets that a table of the factory saved without a line: only their changes are sent, on top of what others stored
+// meanwhile. Where two entered the same, the stored value stays, and the later one goes back to the table that it was typed
+// in. No screens in it: other pages send it, too.
+import type { TypedCells } from '#components/entry-sheet'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { TimelineEntry } from '#records/production-stages'
+import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { entryOf } from '#utils/outbox'
+import { arrived, type Choose, type LateChanges, laidOver, put } from './core/late-changes'
+
+export interface LateSheet extends LateChanges {
+  /** Of the record; a new one has it from the start. */
+  id: string
+  /** What people call it. */
+  name: string
+  isNew: boolean
+  /** Tells whether it has arrived. */
+  history: readonly TimelineEntry[]
+}
+
+/** One press of "Lưu". */
+export interface LateSheets {
+  /** Where it was typed: the table, and factory and day ("A1|2026-02-14"). */
+  table: string
+  day: string
+  cells: TypedCells
+  /** Rows that were added or taken out. */
+  beside?: object
+  /** Refused, and in the table again. */
+  isBack?: boolean
+  by: string | null
+  sheets: readonly LateSheet[]
+}
+
+const isIn = (record: LineRecord | undefined, { history }: LateSheet) =>
+  history.some((one) =>
+    record?.timeline?.some(({ timestamp, userId }) => timestamp === one.timestamp && userId === one.userId),
+  )
+
+const asNumber = (text: string) => Number(text.replaceAll('.', '').replace(',', '.'))
+/** Ends, exits and shifts follow from what was typed; nobody is asked about them. */
+const isTypedAs = (value: unknown) => (text: unknown) =>
+  typeof value === 'number' ? asNumber(String(text)) === value : !!value && text === value
+
+const rowName = (row: { muong?: number; trolleyNo?: number } | undefined) =>
+  row?.trolleyNo ? `thùng ${row.trolleyNo}` : row?.muong ? `mương ${row.muong}` : 'thông số'
+
+const stamps = /^updated(At|By|ByName)$/
+
+/** What goes over the stored record, and what of it somebody else has entered in another way. */
+function overStored(stored: LineRecord, sheet: LateSheet, texts: readonly unknown[]) {
+  const clashes: { mine: unknown; said: string }[] = []
+  const next = arrived(stored, sheet)
+  const theirs: Choose = (mine, other, name, row) => {
+    if (stamps.test(name)) return mine
+    if (texts.some(isTypedAs(mine)))
+      clashes.push({ mine, said: `${rowName(row)}: ${String(other ?? '')} (bạn nhập ${String(mine)})` })
+    return other
+  }
+  const now = new Date().toISOString()
+  const fields = { ...sheet.fields, ...laidOver(stored, next, theirs) }
+  for (const field of Object.keys(fields)) if (field.endsWith('.updatedAt')) fields[field] = now
+  if (!clashes.length) return { fields, clashes }
+  // Sent again, it has been seen: then it goes over the other one.
+  const insisting = laidOver(stored, next, (mine) => mine)
+  const changed = Object.keys(insisting).filter(
+    (field) => JSON.stringify(insisting[field]) !== JSON.stringify(fields[field]),
+  )
+  const again: LateSheet = {
+    ...sheet,
+    isNew: false,
+    fields: Object.fromEntries(changed.map((field) => [field, insisting[field]])),
+    madeFrom: changed.map((field) => ({ field, before: fields[field] ?? null })),
+    history: sheet.history.map((one) => ({ ...one, timestamp: now })),
+  }
+  return { fields, clashes, again }
+}
+
+async function store(data: LateSheets) {
+  const { by, cells, sheets } = data
+  const texts = cells.flatMap(([, row]) => row.map(([, { text }]) => text))
+  const found = await runTransaction(db, async (transaction) => {
+    const places = sheets.map(({ id }) => doc(db, LINE_RECORDS, id))
+    const records = await Promise.all(places.map((place) => transaction.get(place)))
+    return sheets.map((sheet, index) => {
+      const stored = records[index]!.data() as LineRecord | undefined
+      if (stored ? stored.deletedAt : !sheet.isNew) throw new Error(`Phiếu ${sheet.name} đã bị xóa trên máy khác.`)
+      const stamp = { updatedAt: serverTimestamp(), updatedBy: by }
+      if (!stored) {
+        const created = { createdAt: serverTimestamp(), createdBy: by, timeline: sheet.history }
+        transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
+        return { clashes: [] }
+      }
+      const { fields, ...open } = overStored(stored, sheet, texts)
+      if (!isIn(stored, sheet))
+        transaction.update(places[index]!, {
+          ...Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, value ?? deleteField()])),
+          timeline: arrayUnion(...sheet.history),
+          ...stamp,
+        })
+      return open
+    })
+  })
+  const clashes = found.flatMap((one) => one.clashes)
+  if (!clashes.length) return
+  data.sheets = found.flatMap((one) => ('again' in one && one.again) || [])
+  data.cells = cells.flatMap(([row, all]) => {
+    const open = all.filter(([, { text }]) => clashes.some(({ mine }) => isTypedAs(mine)(text)))
+    return open.length ? [[row, open] as (typeof cells)[number]] : []
+  })
+  throw new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${clashes.map(({ said }) => said).join('; ')}.`)
+}
+
+export const LATE_SHEETS = 'phieudaychuyen'
+export const lateSheets = entryOf<LateSheets>(LATE_SHEETS, store)
+
+/** The record as the page shows it until it has arrived. */
+export const withLate = (stored: LineRecord | undefined, sheet: LateSheet): LineRecord =>
+  stored
+    ? put(stored, { ...sheet.fields, ...laidOver(stored, arrived(stored, sheet)) })
+    : ({ ...put({}, sheet.fields), id: sheet.id, timeline: sheet.history } as LineRecord)

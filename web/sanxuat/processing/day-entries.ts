@@ -1,0 +1,222 @@
+// What shifts have typed into the entry tables, by factory and day, until the server has it: it outlives a reload, is sent
+// later where there was no line, and comes back into its cells where the server refuses it.
+//
+//   const typed = dayEntries('rolling', 'Cán kéo')
+//   const draft = besideEntries(typed, () => ({ removed: new Set<string>() }))
+//   await holdSheets(typed, sheets)     // without a line; `typed().saved(…)` then, as after any save
+import { entrySheet, type SheetOptions } from '#components/entry-sheet'
+import { keptForm } from '#components/field-form'
+import { redraw } from '#components/screens'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LATE_SHEETS, type LateSheet, type LateSheets, lateSheets, withLate } from '#sanxuat/lines/late-sheets'
+import { maskEntry } from '#sanxuat/time-masks'
+import { newCode } from '#utils/codes'
+import { showDay } from '#utils/dates'
+import { deviceText } from '#utils/device-store'
+import { showWaiting } from '#utils/live-list'
+import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { dropEntry, look, noteOf, SOMETHING_WAITS, waiting, type WaitingEntry } from '#utils/outbox'
+import { mes } from './processing-state'
+
+export type EntrySheet = ReturnType<typeof entrySheet>
+
+/** Of the cells of a row that nobody has stored yet; no other one has it, also after a reload. */
+export const newPlace = <Kind extends string>(kind: Kind) => `${kind}|${newCode()}` as const
+
+/** Lists, sets and maps. */
+type Beside = Record<string, unknown>
+
+export interface DayEntries {
+  (): EntrySheet
+  /** Of the table. */
+  key: string
+  title: string
+  /** Factory and day in view. */
+  day: () => string
+  beside?: (sheet: EntrySheet) => Beside
+}
+
+const sizeOf = (value: unknown) =>
+  Array.isArray(value) ? value.length : value instanceof Set || value instanceof Map ? value.size : 0
+const holds = (state: Beside | undefined) => Object.values(state ?? {}).some(sizeOf)
+/** What came into being since stays. */
+function join(state: Beside, before: Beside) {
+  for (const [name, old] of Object.entries(before)) {
+    const now = state[name]
+    if (Array.isArray(now)) now.unshift(...(old as unknown[]))
+    else if (now instanceof Set) for (const one of old as Set<unknown>) now.add(one)
+    else if (now instanceof Map)
+      for (const [key, one] of old as Map<unknown, unknown>) if (!now.has(key)) now.set(key, one)
+  }
+}
+
+interface Day {
+  sheet: EntrySheet
+  keep: () => void
+  /** Cells that came back, by the entry that was refused. */
+  back: Map<number, LateSheets['cells']>
+}
+const tables: { typed: DayEntries; days: Map<string, Day> }[] = []
+const dayOf = new WeakMap<EntrySheet, Day>()
+
+/** What was typed for another day or factory waits there until somebody comes back to it. */
+export function dayEntries(
+  key: string,
+  title: string,
+  options: SheetOptions = { typed: () => redraw(), timeMask: maskEntry },
+): DayEntries {
+  const days = new Map<string, Day>()
+  const begin = (name: string) => {
+    const sheet: EntrySheet = entrySheet({ ...options, changed: () => day.keep() })
+    const beside = () => typed.beside?.(sheet)
+    const kept = keptForm<{ cells: LateSheets['cells']; beside?: Beside }>({
+      name: `sanxuat/${key}/${name}`,
+      read: () => ({ cells: sheet.cells(), beside: beside() }),
+      restore(state) {
+        sheet.takeBack(state.cells)
+        if (state.beside) join(beside() ?? {}, state.beside)
+      },
+    })
+    const day: Day = {
+      sheet,
+      back: new Map(),
+      keep() {
+        if (sheet.count || holds(beside())) return kept.keepSoon()
+        kept.drop()
+        // Corrected and stored, or emptied on purpose.
+        for (const entry of refusedOf(typed, name)) if (day.back.has(entry.id)) void dropEntry(entry)
+      },
+    }
+    days.set(name, day)
+    dayOf.set(sheet, day)
+    void kept.takeBack(() => sheet.count > 0).then(() => comeBack(typed, name, day))
+    return day
+  }
+  const typed: DayEntries = Object.assign(() => (days.get(typed.day()) ?? begin(typed.day())).sheet, {
+    key,
+    title,
+    day: () => `${modules.currentFactory}|${mes.date}`,
+  })
+  tables.push({ typed, days })
+  return typed
+}
+
+/** What belongs to the typing of a day but is no cell: rows that were added or taken out. */
+export function besideEntries<State extends object>(typed: DayEntries, make: () => State) {
+  const states = new WeakMap<EntrySheet, State>()
+  const kept = new WeakSet<State>()
+  const stateOf = (sheet: EntrySheet) => {
+    const state = states.get(sheet) ?? make()
+    states.set(sheet, state)
+    return state
+  }
+  typed.beside = stateOf as (sheet: EntrySheet) => Beside
+  return (sheet = typed()): State => {
+    const state = stateOf(sheet)
+    const isHeld = holds(state as Beside)
+    if (isHeld || kept.has(state)) dayOf.get(sheet)?.keep()
+    if (isHeld) kept.add(state)
+    else kept.delete(state)
+    return state
+  }
+}
+
+// ---- without a line
+
+const waitingSheets = () => waiting.filter(({ kind }) => kind === LATE_SHEETS)
+const sheetsOf = (entry: WaitingEntry) => entry.data as LateSheets
+
+/** On the device, and sent when the line is back. False while it waits. */
+export function holdSheets(typed: DayEntries, sheets: readonly LateSheet[]): Promise<boolean> {
+  const good = typed().changes()
+  const cells = typed()
+    .cells()
+    .flatMap(([row, all]): LateSheets['cells'] => {
+      const open = all.filter(([column]) => column in (good.get(row) ?? {}))
+      return open.length ? [[row, open]] : []
+    })
+  const [factory, day = ''] = typed.day().split('|')
+  const beside = typed.beside?.(typed())
+  return lateSheets.save(
+    { table: typed.key, day: typed.day(), cells, beside, by: modules.currentUser?.id ?? null, sheets },
+    {
+      title: `${typed.title} ngày ${showDay(day)}, nhà máy ${factory}`,
+      says: cells.flatMap(([, row]) => row.map(([, { label, text }]) => `${String(label)}: ${String(text)}`)),
+      place: location.pathname + location.search,
+    },
+  )
+}
+
+type Lay = (stored?: LineRecord) => LineRecord | undefined
+const lays = new Map<number, Map<string, Lay>>()
+/** The same row as long as the stored one is the same: tables know their rows by it. */
+function laysOf(entry: WaitingEntry) {
+  const known = lays.get(entry.id)
+  if (known) return known
+  const made = new Map(
+    sheetsOf(entry).sheets.map((sheet) => {
+      const rows = new WeakMap<object, LineRecord>()
+      const lay: Lay = (stored) => {
+        if (!stored && !sheet.isNew) return undefined // a list of other days
+        const of = stored ?? sheet
+        const row = rows.get(of) ?? withLate(stored, sheet)
+        rows.set(of, row)
+        return row
+      }
+      return [`${LINE_RECORDS}/${sheet.id}`, lay] as const
+    }),
+  )
+  lays.set(entry.id, made)
+  return made
+}
+
+/** The lists show what waits as stored, one entry upon the other. */
+function show() {
+  const all = new Map<string, Lay>()
+  for (const entry of waitingSheets())
+    if (!entry.problem)
+      for (const [path, lay] of laysOf(entry)) {
+        const before = all.get(path)
+        all.set(path, before ? (stored) => lay(before(stored)) : lay)
+      }
+  showWaiting(all)
+}
+
+// ---- refused
+
+const refusedOf = ({ key }: DayEntries, day: string) =>
+  waitingSheets().filter((entry) => entry.problem && sheetsOf(entry).table === key && sheetsOf(entry).day === day)
+
+/** Why cells of the day in view have come back. */
+export const refusals = (typed: DayEntries) =>
+  refusedOf(typed, typed.day()).map(({ problem = '' }) => `Máy chủ từ chối số đã nhập khi mất mạng: ${problem}`)
+
+async function comeBack(typed: DayEntries, name: string, day: Day) {
+  const refused = refusedOf(typed, name)
+  for (const [id, cells] of day.back)
+    if (!refused.some((entry) => entry.id === id)) {
+      day.back.delete(id) // sent again, or given up
+      day.sheet.giveUp(cells)
+    }
+  for (const entry of refused) {
+    const { cells, beside, isBack } = sheetsOf(entry)
+    if (day.back.has(entry.id)) continue
+    day.back.set(entry.id, cells)
+    if (isBack) continue // what was kept of the table has them
+    day.sheet.takeBack(cells)
+    if (beside && typed.beside) join(typed.beside(day.sheet), beside as Beside)
+    day.keep()
+    await noteOf(entry, { isBack: true })
+  }
+  redraw()
+}
+
+/** The lists bring what has arrived a moment later, ms. */
+const SOON = 2000
+onChanged('outbox', ({ arrived }) => {
+  if (arrived) setTimeout(show, SOON)
+  else show()
+  for (const { typed, days } of tables) for (const [name, day] of days) void comeBack(typed, name, day)
+})
+if (deviceText(SOMETHING_WAITS)) void look()
