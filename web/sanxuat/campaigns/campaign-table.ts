@@ -307,6 +307,7 @@ function barBelow(rows: readonly Row[]) {
   const changes = count + removed.size + rowsRemoved.size + owners.size + reckoned
   return saveBar({
     hint: 'Lò luôn đầy: thùng mới vào đẩy thùng đầu ra. Ngày sản xuất là ngày ca kết thúc.',
+    typed,
     troubles: troubles(),
     changes,
     unit: 'thay đổi',

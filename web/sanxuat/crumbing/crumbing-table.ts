@@ -111,6 +111,7 @@ function barBelow() {
   const changes = count + trolleyChanges()
   return saveBar({
     hint: 'Nhập số thùng của từng mương đã cán. Khi lưu, mỗi thùng được cấp một số và giữ số đó qua sấy, ép và đóng gói.',
+    typed,
     troubles: troubles(),
     changes,
     wrong,

@@ -304,6 +304,7 @@ function barBelow() {
   const changes = count + cross.length + removed.size + logRemoved.size
   return saveBar({
     hint: 'Thùng còn trong lò từ các ngày trước có chip ngày màu vàng. Ngày và ca của bành theo ca lúc thùng ra lò.',
+    typed,
     troubles: troubles(),
     changes,
     unit: 'thay đổi',

@@ -12,7 +12,18 @@ const [old, fresh] = ['old', 'A1-2026-03-09-MN1-SX-1-2026-03-10'].map((id) => `$
 ]
 const rolled = (...troughs: [muong: number, tgBatDau: string][]) => ({
   muongNumbers: troughs.map(([muong]) => muong),
-  stageData: { canmu: { params: { canmuChannels: troughs.map(([muong, tgBatDau]) => ({ muong, tgBatDau })) } } },
+  stageData: {
+    canmu: {
+      params: {
+        canmuChannels: troughs.map(([muong, tgBatDau], at) => ({
+          muong,
+          tgBatDau,
+          idx: at,
+          tgKetThuc: troughs[at + 1]?.[1] ?? null,
+        })),
+      },
+    },
+  },
 })
 const dried = (burner1: number, ...trolleys: [trolleyNo: number, timeIn: string, date?: string][]) => ({
   tempLog: [{ from: '07:00', burner1 }],

@@ -46,6 +46,8 @@ const rowName = (row: { muong?: number; trolleyNo?: number } | undefined) =>
   row?.trolleyNo ? `thùng ${row.trolleyNo}` : row?.muong ? `mương ${row.muong}` : 'thông số'
 
 const stamps = /^updated(At|By|ByName)$/
+/** Follow from other times: the end of a trough is the start of the next one. */
+const follows = /^(tgKetThuc|paramTGXepHoc)$/
 
 /** What goes over the stored record, and what of it somebody else has entered in another way. */
 function overStored(stored: LineRecord, sheet: LateSheet, texts: readonly unknown[]) {
@@ -53,7 +55,7 @@ function overStored(stored: LineRecord, sheet: LateSheet, texts: readonly unknow
   const next = arrived(stored, sheet)
   const theirs: Choose = (mine, other, name, row) => {
     if (stamps.test(name)) return mine
-    if (texts.some(isTypedAs(mine)))
+    if (!follows.test(name) && texts.some(isTypedAs(mine)))
       clashes.push({ mine, said: `${rowName(row)}: ${String(other ?? '')} (bạn nhập ${String(mine)})` })
     return other
   }

@@ -190,7 +190,7 @@ const refusedOf = ({ key }: DayEntries, day: string) =>
 
 /** Why cells of the day in view have come back. */
 export const refusals = (typed: DayEntries) =>
-  refusedOf(typed, typed.day()).map(({ problem = '' }) => `Máy chủ từ chối số đã nhập khi mất mạng: ${problem}`)
+  refusedOf(typed, typed.day()).map(({ problem = '' }) => `Số nhập khi mất mạng chưa được lưu: ${problem}`)
 
 async function comeBack(typed: DayEntries, name: string, day: Day) {
   const refused = refusedOf(typed, name)

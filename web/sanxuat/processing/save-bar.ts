@@ -1,8 +1,10 @@
 // The bar below an entry table: what the last save left undone, what is typed and not stored, and the button.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
+import { type DayEntries, refusals } from './day-entries'
 
 interface SaveBar {
+  typed: DayEntries
   /** How the table is filled in; on phones it lies folded above the bar, which would cover the rows. */
   hint: unknown
   troubles: readonly string[]
@@ -19,8 +21,21 @@ interface SaveBar {
   save: () => unknown
 }
 
-export const saveBar = ({ hint, troubles, changes, unit = 'ô', wrong, reading, ready, label, action, save }: SaveBar) =>
-  html`<details class="d-lg-none small text-secondary">
+export const saveBar = ({
+  typed,
+  hint,
+  troubles: left,
+  changes,
+  unit = 'ô',
+  wrong,
+  reading,
+  ready,
+  label,
+  action,
+  save,
+}: SaveBar) => {
+  const troubles = [...refusals(typed), ...left]
+  return html`<details class="d-lg-none small text-secondary">
       <summary>Cách nhập bảng này</summary>
       ${hint}
     </details>
@@ -40,3 +55,4 @@ export const saveBar = ({ hint, troubles, changes, unit = 'ô', wrong, reading, 
         >${busyButton(label, save as () => Promise<unknown>, { disabled: !ready })}</span
       >
     </div>`
+}

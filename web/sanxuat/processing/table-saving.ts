@@ -13,7 +13,7 @@ import { modules } from '#utils/modules'
 import { type MessageType, notify } from '#utils/notify'
 import { sendEntries, waiting, whileLine } from '#utils/outbox'
 import { isOffline } from '#utils/when-saved'
-import { type DayEntries, type EntrySheet, holdSheets, refusals } from './day-entries'
+import { type DayEntries, type EntrySheet, holdSheets } from './day-entries'
 import { daySheets, putSheets, takeOthers } from './day-sheets'
 
 /** The stage of a sheet with these parameters over the stored ones; null takes one away. */
@@ -28,14 +28,13 @@ export function stageWith(record: LineRecord | undefined, stage: LineStage, chan
 /** What the last save of a day left undone stays beside its button: the page shows one message at a time. */
 export function saveReport(typed: DayEntries) {
   const left = new WeakMap<EntrySheet, readonly string[]>()
-  const ownTroubles = () => left.get(typed()) ?? []
+  const troubles = () => left.get(typed()) ?? []
   return {
-    /** Also why cells have come back from a save without a line. */
-    troubles: () => [...refusals(typed), ...ownTroubles()],
+    troubles,
     leave: (what: readonly string[]) => void left.set(typed(), what),
     say: (message: string, type: MessageType) => {
       const partly = message ? 'warning' : 'error' // saving again would only repeat what is done
-      notify([message, ...ownTroubles()].filter(Boolean).join('\n'), ownTroubles().length ? partly : type)
+      notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? partly : type)
       redraw()
     },
   }

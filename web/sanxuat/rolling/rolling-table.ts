@@ -98,6 +98,7 @@ function barBelow() {
       CA + <b>Ngày cán</b> theo lịch <b>ngày ${short(mes.date)}</b> rồi tách phiếu riêng cho mỗi (ngày, ca). Mương ĐỂ
       LẠI cán ngày sau → cứ để trống, mai mở ô Ngày hôm sau sẽ thấy nó ở đây; hoặc đổi ô <b>Ngày cán</b> (ô cam) nếu
       muốn ghi trước. Thông số áp cho CẢ 2 DC.`,
+    typed,
     troubles: troubles(),
     changes: count,
     wrong,

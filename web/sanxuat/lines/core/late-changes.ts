@@ -50,7 +50,7 @@ export type Choose = (mine: unknown, stored: unknown, name: string, row?: Member
 /** What somebody made of a value since `before`, on top of what is stored now. */
 function merged(name: string, before: unknown, mine: unknown, stored: unknown, choose: Choose, row?: Members): unknown {
   if (same(mine, before)) return stored
-  if (same(stored, before)) return mine
+  if (same(stored, before) || same(stored, mine)) return mine
   if (name === 'currentStage') return stored // others have moved the sheet on
   if (Array.isArray(mine) && Array.isArray(stored)) {
     const keyOf = keys[name] ?? ((row: unknown) => row)
