@@ -1,7 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import type { LineRecord } from '#records/line-records'
+import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PACKAGES } from '#records/packages'
 import { SHIFT_SCHEDULES, type ShiftSchedule, shiftScheduleId } from '#records/shift-schedules'
 import { addDays, showDay, today } from '#utils/dates'
@@ -265,4 +265,42 @@ test('lots that two machines make at the same moment share no number and hold no
   expect(new Set(made.map(({ batchNM }) => batchNM)).size).toBe(made.length)
   expect(Math.max(...made.map(({ totalBales = 0 }) => totalBales))).toBe(144)
   expect(bales(after) - bales(before)).toBe(2 * 3 * 500)
+})
+
+test('what a shift saved without a line and the server refuses comes back into its cells after a reload, and is corrected', async () => {
+  const page = await suite.open('/app-sanxuat?nm=A4', { as: 'sanxuat' })
+  await page.locator('[data-tab=mes]').click()
+  await stage(page, 'Sấy')
+  const sheets = () =>
+    suite.backend.documents
+      .list<LineRecord>(LINE_RECORDS)
+      .filter(({ data }) => data.factory === 'A4' && !data.nganClosed && !data.deletedAt)
+  const entries = () =>
+    sheets().flatMap(({ data }) => (data.stageData?.say?.trolleyDrying ?? []).map(({ timeIn }) => timeIn))
+  const save = page.getByText('💾 Lưu Gia Công & Sấy')
+  const add = async (time: string) => {
+    await page.getByText('+ Thêm thùng').click()
+    await page.keyboard.type(time)
+  }
+  await save.waitFor()
+  await add('060507')
+  await page.context().setOffline(true)
+  await save.click()
+  await page.getByText('sẽ gửi khi có mạng').waitFor()
+  await page.getByText('1 mục chờ gửi').waitFor()
+  expect(entries()).not.toContain('06:05:07')
+
+  const { id } = sheets()[0]!
+  suite.backend.documents.update(`${LINE_RECORDS}/${id}`, { deletedAt: new Date() })
+  await page.context().setOffline(false)
+  await page.reload()
+  await page.getByText('1 mục bị máy chủ từ chối').waitFor()
+  suite.backend.documents.update(`${LINE_RECORDS}/${id}`, { deletedAt: null })
+  await page.getByText('Số nhập khi mất mạng chưa được lưu').waitFor()
+  expect(
+    await page.locator('td.k-new input').evaluateAll((all) => all.map((one) => (one as HTMLInputElement).value)),
+  ).toEqual(['06:05:07'])
+  await save.click()
+  await expect.poll(entries).toContain('06:05:07')
+  await page.getByText('1 mục bị máy chủ từ chối').waitFor({ state: 'hidden' })
 })
