@@ -16,6 +16,7 @@ import type { NonconformingWork } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { placeOfSheet } from '#chatluong/assurance/core/corrections-rules'
 import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules'
+import { approvesHimself } from './authors'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
 import { numberedIn, staysWhole } from './lab-registers'
@@ -164,7 +165,8 @@ export const rules: Rules = {
       hasFreeNumber(ask) &&
       closesWhole(ask) &&
       (isIsoAdmin(ask) || writesForLaboratory(ask) || writesNonconformity(ask)) &&
-      keepsDecisions(ask, { verifiedBy: 'verifiedAt' }),
+      keepsDecisions(ask, { verifiedBy: 'verifiedAt' }) &&
+      approvesHimself(ask, ISO_NCRS, 'nguoiChoPhep'),
   },
   [ISO_AUDIT_PLANS]: {
     holds: AUDIT_PLAN_HELD,

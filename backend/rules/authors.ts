@@ -1,16 +1,17 @@
 // Whose name a record bears, and who may judge a team's work.
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { COL } from '#records/garden'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
 import { fold } from '#utils/text'
+import { binned } from './bin'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { isAdmin, staff } from './people'
-import { noted } from './refusal'
+import { insist, noted } from './refusal'
 
 const isOfAnother = ({ earlier }: Ask, uid: unknown, name: unknown) =>
   ['hoTen', 'name'].some((field) => earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== uid))
@@ -32,6 +33,20 @@ export function isNameOf(ask: Ask, uid: unknown, name: unknown): boolean {
 export function signs(ask: Ask, uid: unknown, name?: unknown): boolean {
   if (!ask.caller || uid !== ask.caller.uid) return false
   return !name || isNameOf(ask, uid, name) || !isOfAnother(ask, uid, name)
+}
+
+/**
+ * Who approves enters his own name: nobody writes a colleague's into this field. A name that nobody here has, of a former
+ * head or a committee, is taken as it is typed.
+ */
+export function approvesHimself(ask: Ask, collection: string, field: string): boolean {
+  const { caller, doc, next, earlier } = ask
+  const name = String(next?.[field] ?? '').trim()
+  if (!name || name === doc?.[field] || isNameOf(ask, caller?.uid, name)) return true
+  if (!doc && binned(ask, collection).some((one) => one[field] === next![field])) return true
+  const people = earlier(PERSONNEL, 'hoTen', '>', '') as unknown as (Personnel & { id: string })[]
+  const other = people.find((one) => one.id !== caller?.uid && isEmployed(one) && fold(name).includes(fold(one.hoTen)))
+  return insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${other?.hoTen} mở hồ sơ này và ghi.`)
 }
 
 /** Who is shown as the last to have changed a record. */

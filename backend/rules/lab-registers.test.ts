@@ -1,7 +1,17 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { LAB_ASSESSMENTS } from '#records/laboratory-people'
-import { CHEMICALS, CONTROL_SAMPLES, CONTROL_SHEETS, ENV_AREAS, ENV_SHEETS } from '#records/laboratory-registers'
+import {
+  CHEMICALS,
+  COMPLAINTS,
+  CONTROL_SAMPLES,
+  CONTROL_SHEETS,
+  ENV_AREAS,
+  ENV_SHEETS,
+  RISK_ROUNDS,
+  SUPPLIERS,
+} from '#records/laboratory-registers'
+import { ISO_NCRS } from '#records/shared-register'
 import { PERSONNEL } from '#records/personnel'
 import { db, deleteDoc, deleteField, doc, setDoc, updateDoc } from '#utils/db'
 
@@ -59,4 +69,27 @@ test('nobody signs a blank assessment', async () => {
   await withBackend({ [`${LAB_ASSESSMENTS}/an_2026`]: { status: 'draft' } }, { as: { uid: 'u', role: 'admin' } })
   const signed = { status: 'signed', kyTPQLCL: { userId: 'u', ten: 'U', ngayKy: '2026-12-24' } }
   await expect(updateDoc(at(`${LAB_ASSESSMENTS}/an_2026`), signed)).rejects.toThrow('Còn thiếu: đánh giá')
+})
+
+test('who approves enters his own name; one that nobody here has is taken as it is typed', async () => {
+  const registers = [
+    [SUPPLIERS, 'nguoiPheDuyet', {}],
+    [RISK_ROUNDS, 'nguoiPheDuyet', { nam: 2026 }],
+    [COMPLAINTS, 'nguoiPheDuyet', {}],
+    [ISO_NCRS, 'nguoiChoPhep', { domain: 'ISO/IEC 17025', labKind: 'nonconforming' }],
+  ] as const
+  await withBackend(
+    {
+      ...Object.fromEntries(registers.map(([name, field, more]) => [`${name}/a`, { ...more, [field]: 'Ông Tư' }])),
+      [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
+      [`${PERSONNEL}/tu`]: { hoTen: 'Trần Văn Tư', status: 'resigned' },
+    },
+    { as: { uid: 'u', role: 'admin', hoTen: 'Lan' } },
+  )
+  for (const [name, field] of registers) {
+    const place = at(`${name}/a`)
+    for (const other of ['Cao Thị Hiền', 'TP. cao thi hien'])
+      await expect(updateDoc(place, { [field]: other }), name).rejects.toThrow('nhờ Cao Thị Hiền')
+    for (const own of ['Lan', 'Trần Văn Tư', 'Ban Giám đốc', '']) await updateDoc(place, { [field]: own })
+  }
 })

@@ -21,6 +21,7 @@ import { complaintLacks, placeOfNumber } from '#chatluong/registers/complaints/c
 import { hasEnded } from '#chatluong/registers/environment/core/environment-rules'
 import { controlEnded } from '#chatluong/registers/stability/core/stability-rules'
 import { today } from '#utils/dates'
+import { approvesHimself } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { keeps, tellsWho } from './laboratory'
 import { changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
@@ -71,7 +72,11 @@ export const rules: Rules = {
   [COMPLAINTS]: {
     holds: COMPLAINTS_HELD,
     read: keeps.read,
-    write: (ask) => keeps.write(ask) && runsOn(ask, numberedIn(COMPLAINTS)) && staysWhole(ask, lacksOf),
+    write: (ask) =>
+      keeps.write(ask) &&
+      runsOn(ask, numberedIn(COMPLAINTS)) &&
+      staysWhole(ask, lacksOf) &&
+      approvesHimself(ask, COMPLAINTS, 'nguoiPheDuyet'),
   },
   [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...namedBy(ENV_SHEETS, 'ts.khuVucId') },
   [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded) },

@@ -56,7 +56,7 @@ import { evaluationLacks, isRightlyJudged } from '#chatluong/assurance/core/eval
 import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/validation-data'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import { signs } from './authors'
+import { approvesHimself, signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
 import { type Asker, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from './people'
@@ -310,10 +310,18 @@ export const rules: Rules = {
   [RISK_ROUNDS]: {
     holds: RISK_ROUNDS_HELD,
     read: record.read,
-    write: (ask) => register('canApprove', 'canManageHR').write(ask) && runsOn(ask, roundBook),
+    write: (ask) =>
+      register('canApprove', 'canManageHR').write(ask) &&
+      runsOn(ask, roundBook) &&
+      approvesHimself(ask, RISK_ROUNDS, 'nguoiPheDuyet'),
   },
   [REVIEWS]: { holds: REVIEWS_HELD, ...signedBy('tepBienBan', register('canApprove', 'canManageHR')) },
-  [SUPPLIERS]: { holds: SUPPLIERS_HELD, ...register('canApprove', 'canManageHR') },
+  [SUPPLIERS]: {
+    holds: SUPPLIERS_HELD,
+    read: record.read,
+    write: (ask) =>
+      register('canApprove', 'canManageHR').write(ask) && approvesHimself(ask, SUPPLIERS, 'nguoiPheDuyet'),
+  },
   [CHEMICALS]: { holds: CHEMICALS_HELD, ...register('canInput', 'canApprove', 'canManageHR') },
   [PT_ROUNDS]: { holds: PT_ROUNDS_HELD, ...keeps },
   [OLDER_PT]: keeps,

@@ -14,7 +14,7 @@ import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { rounds as book } from './risk-store'
-import { recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
+import { OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
@@ -140,7 +140,7 @@ function detail(row: RiskRound) {
         { name: 'soCoHoi', label: 'Số cơ hội nhận diện', kind: 'number', hint: 'Không có cơ hội nào: ghi 0' },
         { name: 'ketLuan', label: 'Kết luận', kind: 'area', width: 'full' },
         { name: 'ngayPheDuyet', label: 'Ngày phê duyệt', kind: 'date' },
-        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames() },
+        { name: 'nguoiPheDuyet', label: 'Người phê duyệt', suggest: peopleNames(), hint: OWN_NAME },
         { name: 'ghiChu', label: 'Ghi chú' },
       ])}
       ${recordFiles(register, {
@@ -165,7 +165,7 @@ async function pheDuyet(id: string) {
   const approval = {
     trangThai: 'daduyet' as const,
     ngayPheDuyet: row.ngayPheDuyet || today(),
-    nguoiPheDuyet: row.nguoiPheDuyet || hoTen || name || '',
+    nguoiPheDuyet: hoTen || name || '',
   }
   const missing = missingOf({ ...row, ...approval })
   if (missing.length) return showToast(`Chưa phê duyệt được, còn thiếu: ${missing.join(', ')}`, 'warning')
