@@ -65,7 +65,7 @@ export interface IsoRecord {
 
 export const RECORD_HELD: Declaration<IsoRecord> = {
   name: 'isoRecords',
-  holds: { expiryDate: { is: 'day', label: 'Lưu đến ngày', from: '1975-01-01', ahead: 36_525 } },
+  holds: { expiryDate: { is: 'day', label: 'Lưu đến ngày', from: '1975-01-01', ahead: 36_525, usualPast: 1 } },
   texts: ['recordCode', 'title', 'type', 'period', 'department', 'attachmentId', 'attachmentCode', 'fileName'],
   lists: ['standards'],
 }

@@ -2,10 +2,12 @@
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { onBack } from '#components/back-button'
-import { askToDrop } from '#components/dialog'
+import { areMeant, askToDrop } from '#components/dialog'
+import { markField, nameOf } from '#components/field-marks'
 import { reasonOf } from '#utils/reason'
 import { placeBeside } from '#components/mount'
-import { readTyped, settleNumber, typedNumber } from '#components/number-field'
+import { readTyped, settleNumber, slipFrom, typedNumber } from '#components/number-field'
+import { stoodIn } from '#components/retype'
 import { drawNow, forget, show } from '#components/screens'
 import { FieldConflict } from '#nortanegreen/store/field-conflict'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -168,6 +170,7 @@ const wrapper = (root: ParentNode, code: string) =>
 function settleAmount(field: HTMLInputElement) {
   const amount = TI.docSo(field.value)
   if (!Number.isNaN(amount)) field.value = TI.chuSo(amount)
+  markField(field, slipFrom(stoodIn(field) ?? '', field.value, { amount: true }, nameOf(field)))
 }
 
 function input(field: Truong) {
@@ -404,7 +407,12 @@ export const BM = {
         if (wrong.length) return BM.thongBao(`Còn ${wrong.length} trường chưa hợp lệ`, 'loi')
         const problem = kiemTra?.(values)
         if (problem) return BM.thongBao(problem, 'loi')
-        button.disabled = true
+        button.disabled = true // also while somebody is asked
+        const sure = await areMeant(dialog)
+        if (dangMo !== opened) return
+        holdPage(true)
+        button.disabled = sure
+        if (!sure) return
         BM.thongBao('Đang lưu…')
         try {
           await luu(values)

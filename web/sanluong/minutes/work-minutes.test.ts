@@ -11,6 +11,7 @@ test.each([
   ['more than all', 'benh', { ...spray, ptNT: '101' }, ['"% nghiệm thu" không quá 100.'], 0],
   ['decimals in a count', 'gaydo', { soCay: '1,5' }, ['"Số cây" phải là số nguyên.'], 0],
   ['less than nothing', 'gaydo', { soCay: '-3' }, ['"Số cây" không được âm.'], 0],
+  ['more trees than a lot of 10 ha has', 'gaydo', { soCay: '8.001' }, [], 1],
   ['two signs', 'gaydo', { soCay: '1.5,5' }, ['"Số cây" phải là số.'], 0],
   ['a limit', 'mcm', { cayKT: '5', cayDat: '6' }, ['"Cây đạt" (6) lớn hơn "Cây kiểm tra" (5).'], 0],
   ['a limit of nothing', 'mcm', { cayKT: '0', cayDat: '6' }, [], 0],

@@ -1,5 +1,8 @@
 // What the monthly sheet of a team presumes, for the company to confirm: further items, and what is scored by which points.
 
+/** What a team does in a month, at most; beyond it somebody is asked. Tonnes of a month and a year, man-days or samples, metres. */
+export const USUAL = { month: 400, year: 4000, count: 2000, metres: 20_000 }
+
 /** Of section II. */
 export const ITEMS = [
   { k: 'baoVe', n: 'Bảo vệ vườn cây', dvt: 'Công' },

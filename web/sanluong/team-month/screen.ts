@@ -15,7 +15,7 @@ import { host } from '#sanluong/minutes/host'
 import { showDayTime } from '#utils/dates'
 import { byText } from '#utils/text'
 import { chiTiet, chot, dienGoiY, doi, inBC, luu, xuatExcel } from './actions'
-import { APPENDICES, SIGNER } from './constants'
+import { APPENDICES, SIGNER, USUAL } from './constants'
 import { amountText, reportRows, type ReportRow } from './core/sheet'
 import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet } from './state'
 
@@ -24,12 +24,12 @@ import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet } from '
 interface Field {
   id?: string
   label: string
-  decimals?: number
-  look?: string
+  /** More is asked about. */
+  most?: number
 }
 
 /** A text that is no number stays in the field, and is refused at saving. */
-const number = (value: number | null, set: (value: number | null) => void, { id, label, decimals }: Field) =>
+const number = (value: number | null, set: (value: number | null) => void, { id, label, most }: Field) =>
   html`<input
     class="form-control form-control-sm text-end"
     inputmode="decimal"
@@ -37,10 +37,10 @@ const number = (value: number | null, set: (value: number | null) => void, { id,
     id=${id ?? nothing}
     aria-label=${label}
     ?disabled=${!mayEdit()}
-    .value=${unlessTyped(typedNumber(value, { decimals, amount: true }))}
+    .value=${unlessTyped(typedNumber(value, { amount: true }))}
     @change=${({ target }: Event) => {
       const field = target as HTMLInputElement
-      const read = settleNumber(field, { decimals, amount: true })
+      const read = settleNumber(field, { amount: true, usual: most ? [0, most] : undefined })
       set(read === null && field.value.trim() ? NaN : read)
       redraw()
     }}
@@ -114,8 +114,10 @@ function line(row: ReportRow) {
   const { cong, iii, iiiGc } = sheet.entries
   const amount = () => {
     if (list === 'doMu' || list === 'tsc')
-      return number(cong[list], (value) => (cong[list] = value), { label: nd, id: `kl_${list}` })
-    if (list === 'iii') return number(iii[id] ?? null, (value) => (iii[id] = value), { label: nd, id: `kl_${id}` })
+      return number(cong[list], (value) => (cong[list] = value), { label: nd, id: `kl_${list}`, most: USUAL.count })
+    const most = dvt === 'm' ? USUAL.metres : USUAL.count
+    if (list === 'iii')
+      return number(iii[id] ?? null, (value) => (iii[id] = value), { label: nd, id: `kl_${id}`, most })
     return amountText(kl)
   }
   const { soChuyen = 0 } = inForce() ?? {}
@@ -234,6 +236,8 @@ function scoring() {
           dateField({
             id: 'klcd_ngay',
             value: cd.ngay,
+            min: `${sheet.month}-01`,
+            past: true,
             disabled: !mayEdit(),
             change(day) {
               cd.ngay = day
@@ -244,7 +248,11 @@ function scoring() {
         ${labelled(
           'Kế hoạch năm (tấn)',
           'klcd_khNam',
-          number(cd.khNam, (value) => (cd.khNam = value), { id: 'klcd_khNam', label: 'Kế hoạch năm' }),
+          number(cd.khNam, (value) => (cd.khNam = value), {
+            id: 'klcd_khNam',
+            label: 'Kế hoạch năm',
+            most: USUAL.year,
+          }),
         )}
         ${words('tgs', 'Tổ giám sát')} ${words('daiDien', 'Đại diện đội')} ${words('canCu', 'Căn cứ')}
       </div>
@@ -284,7 +292,7 @@ function bar() {
       ready
         ? html`<div>
               <label class="form-label" for="kl_khThang">Kế hoạch tháng (tấn)</label>
-              ${number(sheet.entries.kh.thang, (value) => (sheet.entries.kh.thang = value), { id: 'kl_khThang', label: 'Kế hoạch tháng' })}
+              ${number(sheet.entries.kh.thang, (value) => (sheet.entries.kh.thang = value), { id: 'kl_khThang', label: 'Kế hoạch tháng', most: USUAL.month })}
             </div>
             <span class="k-push d-flex flex-wrap gap-2">
               ${busyButton('↻', () => load(true), { ...quiet, busy: '', title: 'Tải lại số tự lấy' })}

@@ -72,10 +72,10 @@ export function fmCollect(fields: Fields, values: FormValues): { data: FormValue
 const AMOUNT_UNIT = /^(đ|₫|đồng|vn[dđ]|kg|lít|cây|con|cái|chiếc|bao|bành|hộp|thùng|tờ|người|công)(?![\p{L}\d])/iu
 const AMOUNT_NAME = /số lượng|số tiền|thành tiền|đơn giá|khối lượng/iu
 
-/** How a number is typed into this field, and read. What a form asks for may be below zero, as a freezer's degrees. */
+/** How a number is typed into this field, and read. Goods and money are from 0; a freezer's degrees are below. */
 export function numberFormOf({ label, unit = '' }: FormSchemaField) {
   const amount = unit.trim() ? AMOUNT_UNIT.test(unit.trim()) : AMOUNT_NAME.test(label ?? '')
-  return { amount, signed: unit.trim() !== '%', unit: unit.trim() }
+  return { amount, signed: !amount && unit.trim() !== '%', unit: unit.trim() }
 }
 
 /** A stored value as people read it; '' for none. */

@@ -18,12 +18,16 @@ import {
   shownValue,
 } from '#iso/records/core/form-data'
 import type { FormSchemaField } from '#records/iso-documents'
+import { faultOf } from '#utils/declared'
 
 type Fields = readonly FormSchemaField[]
 
 const typedIn = (event: Event) => (event.target as HTMLInputElement).value
 const withUnit = (field: FormSchemaField) => `${labelOf(field)}${field.unit ? ` (${field.unit})` : ''}`
 const mark = ({ required, computed }: FormSchemaField) => (required && !computed ? 'k-req' : nothing)
+
+/** A form may ask for any day: what lies many years ahead is a slip of the keys. */
+const A_DAY = { is: 'day', from: '1900-01-01', ahead: 36_525, usual: 3653 } as const
 
 /** `values` holds the field: the form itself, or the row of a table. */
 function input(field: FormSchemaField, name: string, values: FormValues, edited: () => void, inTable = false) {
@@ -61,7 +65,14 @@ function input(field: FormSchemaField, name: string, values: FormValues, edited:
         @change=${({ target }: Event) => set(settleNumber(target as HTMLInputElement, form) ?? '')}
       />`
     case 'date':
-      return dateField({ name, label, required, value: String(value ?? ''), change: set })
+      return dateField({
+        name,
+        label,
+        required,
+        value: String(value ?? ''),
+        change: set,
+        judge: (day) => faultOf({ name: '', holds: { day: { ...A_DAY, label: labelOf(field) } } }, 'day', day),
+      })
     case 'time':
       return timeField({ name, label, value: String(value ?? ''), change: set })
     case 'checkbox':

@@ -251,6 +251,16 @@ export function moTa(key: string, values: WorkValues) {
   return `${n}: ${parts.join(', ')}`
 }
 
+/** Of a lot of one hectare, at most: trees planted there, man-days, litres of what is sprayed, metres of fire break. */
+const PER_HECTARE: Readonly<Record<string, number>> = {
+  soCay: 800,
+  cayBenh: 800,
+  tongCay: 800,
+  cong: 40,
+  thuoc: 100,
+  dai: 1000,
+}
+
 const NUMBER = /^-?\d+(?:[.,]\d+)*$/
 
 /** What keeps minutes from being stored, and what the person should confirm. */
@@ -282,6 +292,11 @@ export function kiem(key: string, values: Values, lotArea: number) {
     if (graded > 0 && number('cayBenh') > 0 && graded !== number('cayBenh'))
       canh.push(`Cộng cây bệnh theo cấp (${graded}) khác số cây bệnh (${number('cayBenh')}).`)
     if (number('ptNT') > 100) problems.push('"% nghiệm thu" không quá 100.')
+  }
+  for (const { k, n } of f) {
+    const most = (PER_HECTARE[k] ?? 0) * lotArea
+    if (most && number(k) > most)
+      canh.push(`"${n}" ${showNumber(number(k))}: nhiều cho một lô ${showNumber(lotArea, 2)} ha.`)
   }
   const beyond = beyondLot(number('dt'), lotArea)
   if (beyond) (beyond.impossible ? problems : canh).push(beyond.text)
