@@ -8,6 +8,7 @@ test.each([
   [{ totalBales: 144, balesPerPackage: 36, packagesPerLot: 4 }, 'A36 B36 C36 D36'],
   [{ totalBales: 100, balesPerPackage: 36 }, 'A36 B36 C28'],
   [{ totalBales: 150, balesPerPackage: 36, packagesPerLot: 4 }, 'A36 B36 C36 D36'],
+  [{ totalBales: 200, balesPerPackage: 36, packagesPerLot: 4, isRange: true }, 'A36 B36 C36 D36 E36 F20'],
   [{ totalBales: 30 }, 'A30'],
   [{ totalBales: 9, balesPerPackage: 1, packagesPerLot: 9 }, 'A1 B1 C1 D1 E1 F1 G1 H1 K91'],
   [{ totalBales: 0, balesPerPackage: 36 }, ''],

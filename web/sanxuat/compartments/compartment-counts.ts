@@ -9,7 +9,7 @@ import { type CompartmentBales, compartmentBales, wholeNumber } from '#sanxuat/b
 import { type CountedShift, countedShifts } from '#sanxuat/campaigns/core/campaign-clock'
 import { compartmentTrolleys } from '#sanxuat/compartments/core/compartment-trolleys'
 import { compartmentKey } from '#sanxuat/lines/core/line-days'
-import { shiftKey } from '#sanxuat/bales/core/tank-balance'
+import { shiftKey, splitKey } from '#sanxuat/bales/core/tank-balance'
 import { SxPerm } from '#sanxuat/perm'
 import { productionShiftsNow, readShiftsAgain } from '#sanxuat/shifts/shift-plans'
 import { countedNow } from '#sanxuat/timeline'
@@ -20,7 +20,7 @@ import { mes } from '#sanxuat/processing/processing-state'
 import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { sum } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { coagulumLines } from '#sanxuat/stages'
 import { changed } from '#utils/news'
 
@@ -128,11 +128,23 @@ async function changeBales(
   return saved
 }
 
-/** The bales of all shifts against what the compartment held when its campaigns began. */
+/** A shift may press what the one before left, but not several times what left the oven. */
+const TOO_MANY = 3
+/** Against what the compartment held when its campaigns began, and against the trolleys of the shift. */
 function tooMany(key: string, shift: string, bales: number) {
   const campaigns = campaignsOfCompartment(key)
   const { ca, bt } = compartmentBales(campaigns)
   const weight = _baleWeightOf(bt || _defaultBT(_hoBalCfg.baleTypes)?.id)
+  const { day, code } = splitKey(shift)
+  const times = shiftsOfDay(day)?.find((one) => one.code === code)
+  const out = times
+    ? compartmentTrolleys(campaigns, new Map()).filter(({ abs }) => times.a <= abs && abs < times.b)
+    : []
+  const left = out.every(({ dry }) => dry > 0) ? sum(out.map(({ dry }) => dry)) : 0
+  if (left && bales * weight > left * TOO_MANY) {
+    const [pressed, rubber] = [bales * weight, left].map((kg) => showNumber(kg, 0))
+    return [`${showNumber(bales)} bành nặng ${pressed} kg, mà ${out.length} thùng ra lò trong ca có ${rubber} kg khô`]
+  }
   const dry = Math.max(0, ...campaigns.map(({ storageInfo }) => Number(storageInfo?.dry) || 0))
   return tooHeavy(sum(Object.values({ ...ca, [shift]: bales })) * weight, dry)
 }

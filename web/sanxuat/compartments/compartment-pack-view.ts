@@ -20,6 +20,8 @@ import { showShortDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { goTo } from '#components/sheet-keys'
+import { drawNow } from '#components/screens'
 import {
   changeExtra,
   changePack,
@@ -155,10 +157,24 @@ const numberInput = (id: string, label: string, value: unknown, change: (typed: 
     id=${id}
     inputmode="numeric"
     autocomplete="off"
+    data-next
     aria-label=${label}
     .value=${unlessTyped(value || '')}
     @change=${({ target }: Event) => change((target as HTMLInputElement).value)}
   />`
+
+/** Enter leads from the range of trolleys to the bales, and then to the button. */
+function onward(event: KeyboardEvent) {
+  const field = event.target as HTMLInputElement
+  const fields = [...(event.currentTarget as Element).querySelectorAll<HTMLInputElement>('input[data-next]')]
+  if (event.key !== 'Enter' || !fields.includes(field)) return
+  event.preventDefault()
+  const next = fields[fields.indexOf(field) + 1]
+  if (next) return goTo(next)
+  field.blur()
+  drawNow() // the button waited for this value
+  ;(event.currentTarget as Element).querySelector<HTMLButtonElement>('.btn-primary')?.focus()
+}
 
 const dropdown = (id: string, label: string, options: unknown, change: (value: string) => void) =>
   html`<select
@@ -308,7 +324,7 @@ export function packing(key: string, campaigns: readonly LineRecord[], { all }: 
     </div>
     ${
       mayPack()
-        ? html`<div class="d-grid gap-2 border rounded p-2" data-write>
+        ? html`<div class="d-grid gap-2 border rounded p-2" data-write @keydown=${onward}>
             <div class="d-flex flex-wrap gap-2 align-items-center">
               <b>Chọn dải:</b> từ ${end('from', 'Từ thùng (STT)')} đến ${end('to', 'Đến thùng (STT)')}
               <span>${chosen.length} thùng${trolleySpan(chosen, showShortDay)}</span>

@@ -102,9 +102,8 @@ function fieldsOf(typed: Typed) {
     weightKg: weight,
     baleTypeId,
     baleTypeName: type?.name ?? same?.baleTypeName ?? '',
-    // The packages of a run would be those of one lot.
-    balesPerPackage: stored?.isRange ? 0 : perPackage,
-    packagesPerLot: stored?.isRange ? 0 : packages,
+    balesPerPackage: perPackage,
+    packagesPerLot: packages,
     baleWeight: baleWeight || (weight && bales ? round(weight / bales, 2) : 0),
     wrapTypeId,
     wrapTypeName: nameOfType(catalogs.wrapTypes, wrapTypeId),
@@ -229,6 +228,15 @@ function weigh(_: unknown, { bales, baleTypeId }: Partial<Typed>, { setValue }: 
   if (bales && baleWeight) setValue('weight', round(bales * baleWeight, 2))
 }
 
+/** What the form suggested: a number that somebody typed stays. */
+let suggested = ''
+const suggest = ({ product, materialSource, day = today() }: Partial<Typed>) =>
+  (suggested = _suggestNextNum(product, materialSource, Number(day.slice(0, 4))))
+/** Each product and source has numbers of its own. */
+function renumber(_: unknown, typed: Partial<Typed>, { setValue }: Form) {
+  if (!stored && typed.batchNM === suggested) setValue('batchNM', suggest(typed))
+}
+
 const shippedLot = () => !!stored && hasShipped(stored)
 const packing = {
   get disabled() {
@@ -266,8 +274,21 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
         return settled && `🔒 Đã khoá — ${settled.by}`
       },
     }),
-    asDeclared({ key: 'product', id: 'flProduct', label: 'Sản phẩm', type: 'select' as const, required: true }),
-    asDeclared({ key: 'materialSource', id: 'flMaterialSource', label: 'Nguồn nguyên liệu', type: 'select' as const }),
+    asDeclared({
+      key: 'product',
+      id: 'flProduct',
+      label: 'Sản phẩm',
+      type: 'select' as const,
+      required: true,
+      onChange: renumber,
+    }),
+    asDeclared({
+      key: 'materialSource',
+      id: 'flMaterialSource',
+      label: 'Nguồn nguyên liệu',
+      type: 'select' as const,
+      onChange: renumber,
+    }),
     {
       key: 'batchNM',
       id: 'flBatchNM',
@@ -335,8 +356,8 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
   },
 })
 
-/** Without an id for a new lot. */
-export async function openLotModal(id?: string) {
+/** Without an id for a new lot, of which something may be known. */
+export async function openLotModal(id?: string, known: Partial<Typed> = {}) {
   try {
     // A number may not be suggested, nor a lot changed, from an old book.
     await Promise.all([bookRead || loadLots(), loadPackaging()])
@@ -353,34 +374,44 @@ export async function openLotModal(id?: string) {
   }
   stored = lot
   const made: string[] = [...getFactoryProducts()]
-  if (lot?.product && !made.includes(lot.product)) made.unshift(lot.product)
+  const { product = made[0] ?? '', materialSource: own } = lot ?? known
+  if (product && !made.includes(product)) made.unshift(product)
   modal.setFieldOptions(
     'product',
     made.map((value) => ({ value, label: productLabel(value) })),
   )
   const sources = sourceChoices()
-  const own = lot?.materialSource
   if (own && !sources.some(({ value }) => value === own)) sources.unshift({ value: own, label: own })
   modal.setFieldOptions('materialSource', sources)
   modal.setFieldOptions('baleTypeId', baleTypeChoices(lot?.baleTypeId))
   modal.setFieldOptions('wrapTypeId', wrapChoices(lot?.wrapTypeId))
   modal.setFieldOptions('palletTypeId', palletChoices(lot?.palletTypeId))
   pending = [] // of a form that never came
-  modal.open({
-    id: lot?.id,
-    day: lot ? lotDay(lot) : today(),
-    product: lot?.product || made[0] || '',
-    materialSource: own || sources[0]?.value || '',
-    batchNM: lot ? String(lot.batchNM ?? '') : _suggestNextNum(),
-    baleTypeId: lot?.baleTypeId ?? '',
-    bales: lot && lotBales(lot),
-    weight: lot && (lotWeight(lot) || null),
-    wrapTypeId: lot?.wrapTypeId ?? '',
-    palletTypeId: lot?.palletTypeId ?? '',
-    grade: lot?.grade ?? '',
-    viTriKho: lot?.viTriKho ?? '',
-    notes: lot?.notes ?? '',
-  })
+  const materialSource = own || sources[0]?.value || ''
+  const { baleWeight } = capacityOf(baleTypeOf(known.baleTypeId))
+  const empty = { baleTypeId: '', wrapTypeId: '', palletTypeId: '', grade: '', viTriKho: '', notes: '' }
+  modal.open(
+    lot
+      ? {
+          ...empty,
+          ...lot,
+          day: lotDay(lot),
+          product,
+          materialSource,
+          batchNM: String(lot.batchNM ?? ''),
+          bales: lotBales(lot),
+          weight: lotWeight(lot) || null,
+        }
+      : {
+          ...empty,
+          ...known,
+          day: today(),
+          product,
+          materialSource,
+          batchNM: suggest({ product, materialSource }),
+          weight: known.bales && baleWeight ? round(known.bales * baleWeight, 2) : null,
+        },
+  )
 }
 export const saveLot = () => form?.save()
 export const closeLotModal = () => form?.close()

@@ -82,6 +82,7 @@ export async function printKienForLot(id: string) {
     totalWeight: lotWeight(lot),
     balesPerPackage: lot.balesPerPackage ?? 0,
     packagesPerLot: lot.packagesPerLot ?? 0,
+    isRange: lot.isRange,
     baleWeight: lot.baleWeight ?? 0,
     coc: lot.coc ?? null,
     materialType: lot.materialType ?? '',

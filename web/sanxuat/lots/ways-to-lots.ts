@@ -1,4 +1,5 @@
 // Ways from the sheets of production into the book of finished lots.
+import { readTyped } from '#components/number-field'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 
@@ -24,31 +25,28 @@ export async function _hoLotGoLot(id: string) {
   }
 }
 
-/** Fields of the open line record, and those of the lot that take their values. */
-const taken = {
-  batchProduct: 'flProduct',
-  batchMaterialSource: 'flMaterialSource',
-  crateBaleType: 'flBaleType',
-  crateWrapType: 'flWrapType',
-  cratePalletType: 'flPalletType',
-  paramSoLuongBanh: 'flSoBanh',
-  paramViTriKho: 'flViTriKho',
-  paramPhanHang: 'flGrade',
-}
-const field = (id: string) => document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null
+const valueOf = (id: string) => (document.getElementById(id) as HTMLInputElement | HTMLSelectElement | null)?.value
+const labelOf = (id: string) => (document.getElementById(id) as HTMLSelectElement | null)?.selectedOptions[0]?.label
 
 /** A new lot out of the packing stage of the open line record. */
 export async function createFinishedLotFromBaogoi() {
   // Read first: opening the lot may close the form.
-  const record = field('lineRecordId')?.value
-  const store = field('crateWarehouse')
-  const values = Object.entries(taken).map(([from, to]) => [to, field(from)?.value] as const)
-  if (store?.value) values.push(['flViTriKho', (store as HTMLSelectElement).selectedOptions[0]?.label])
+  const record = valueOf('lineRecordId')
+  const known = {
+    product: valueOf('batchProduct'),
+    materialSource: valueOf('batchMaterialSource'),
+    baleTypeId: valueOf('crateBaleType'),
+    wrapTypeId: valueOf('crateWrapType'),
+    palletTypeId: valueOf('cratePalletType'),
+    bales: readTyped(valueOf('paramSoLuongBanh') ?? '', { decimals: 0 }),
+    grade: valueOf('paramPhanHang'),
+    viTriKho: valueOf('crateWarehouse') ? labelOf('crateWarehouse') : valueOf('paramViTriKho'),
+  }
   const fillsUp = !!document.querySelector('#cratePlan [data-fills]')
   const book = await lotBook()
   if (!book) return
   try {
-    await book.openLotModal()
+    await book.openLotModal(undefined, known)
   } catch (error) {
     return failed(error)
   }
@@ -57,16 +55,6 @@ export async function createFinishedLotFromBaogoi() {
   } catch (error) {
     console.error('[donggoi]', error)
   }
-  // A busy device draws the form later.
-  for (let tries = 0; tries < 50 && !(tries && field('flProduct')); tries++)
-    await new Promise((later) => setTimeout(later, 60))
-  for (const [id, value] of values) {
-    const input = field(id)
-    if (!value || !input) continue
-    input.value = value
-    for (const event of ['input', 'change']) input.dispatchEvent(new Event(event, { bubbles: true }))
-  }
-  book.updateLotCodePreview?.()
   if (fillsUp)
     notify('Kế hoạch lấp lô dở trước. Phiếu này mở lô mới; muốn lấp lô dở thì xếp ở bước Ép bành.', 'warning')
 }

@@ -27,6 +27,13 @@ const listLabels: Record<string, string> = {
   ovenReadyTime: 'Lò đạt nhiệt',
   ovenShutdownTime: 'Tắt lò',
   ovenOffTime: 'Ngưng lò',
+  ovenId: 'Lò sấy',
+  ovenTrolleys: 'Số thùng trong lò',
+  ovenChanges: 'Đổi chu kỳ, số thùng',
+  ovenDays: 'Giờ lò từng ngày',
+  productionEndTime: 'Hết sản xuất',
+  overnightFrom: 'Thùng qua đêm',
+  shiftHandovers: 'Giao ca',
 }
 const parameterName = (id: string) => parameterLabels[id] ?? listLabels[id] ?? id.replace('param', '')
 

@@ -10,7 +10,10 @@ export interface LotPackage {
   /** Kilograms. */
   weight: number
 }
-type Packed = Pick<FinishedLot, 'totalBales' | 'balesPerPackage' | 'packagesPerLot' | 'baleWeight' | 'totalWeight'>
+type Packed = Pick<
+  FinishedLot,
+  'totalBales' | 'balesPerPackage' | 'packagesPerLot' | 'baleWeight' | 'totalWeight' | 'isRange'
+>
 
 const whole = (value: unknown) => parseInt(String(value ?? ''), 10) || 0
 export const packageLetter = (seq: number) => 'ABCDEFGH'[seq - 1] ?? `K${seq}`
@@ -18,12 +21,13 @@ export const packageLetter = (seq: number) => 'ABCDEFGH'[seq - 1] ?? `K${seq}`
 export const weightOfBale = ({ baleWeight, totalWeight, totalBales }: Packed) =>
   Number(baleWeight) || (whole(totalBales) ? round((Number(totalWeight) || 0) / whole(totalBales), 2) : 0)
 
-/** Bales beyond the last package belong to none. */
+/** Bales beyond the last package belong to none; a run holds the packages of all its lots. */
 export function splitLot(lot: Packed): LotPackage[] {
   const bales = whole(lot.totalBales)
   if (!bales) return []
   const perPackage = whole(lot.balesPerPackage)
-  const count = perPackage ? Math.min(whole(lot.packagesPerLot) || 4, Math.ceil(bales / perPackage)) : 1
+  const most = lot.isRange ? Infinity : whole(lot.packagesPerLot) || 4
+  const count = perPackage ? Math.min(most, Math.ceil(bales / perPackage)) : 1
   const each = weightOfBale(lot)
   return Array.from({ length: count }, (_, at) => {
     const own = perPackage ? Math.min(perPackage, bales - at * perPackage) : bales
