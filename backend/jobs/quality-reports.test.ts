@@ -134,7 +134,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   backend.documents.delete(failed!.path)
   const { data, id } = backend.documents.list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS)[0]!
   publishResults(backend.documents, { ...data, id })
-  expect(seen()).toEqual(['1 A', '2 RH'])
+  expect(seen()).toEqual(['1 A made', '2 RH'])
   await say(lot('1'), lot('2', { withdrawn: true }))
   expect(seen()).toEqual(['1 A made'])
 })

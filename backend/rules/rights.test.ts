@@ -24,7 +24,7 @@ L list all · R read somebody's record · C create one · U change it (u: only s
 `
 
 /** The server's own: closed to everybody. */
-const ofServer = new Set(['backendJobs', 'eofficeLetters', 'wexTickets'])
+const ofServer = new Set(['backendJobs', 'eofficeLetters', 'qualityToldResults', 'wexTickets'])
 
 const starred = (name: string) => name.replace(/\{\w+\}/g, '*')
 const changed = { stringValue: 'changed' }

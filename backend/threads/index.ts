@@ -133,7 +133,10 @@ export class Threads {
 
   private callNext() {
     const [first] = this.waiting
-    if (!first) return void this.busy--
+    if (!first) {
+      this.busy--
+      return
+    }
     const [uid, works] = first
     const next = works.shift()!
     this.waiting.delete(uid)
