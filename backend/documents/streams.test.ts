@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import type { Caller } from '#backend/contract'
 import type { Judge } from '#backend/rules/index'
 import { Admin } from './admin'
+import { StoreError } from './contract'
 import { openStore } from './store'
 import type { Message } from './answers'
 import { Documents } from './streams'
@@ -101,6 +102,32 @@ test('what has left meanwhile is named only to who may read it; nobody goes on f
   expect(text).toContain('"filter":{"targetId":2,"count":0}') // who had them loads the list afresh
   const forged = Buffer.from(`${store.id} ${store.now() - 1e9}`).toString('base64')
   for (const strange of [token, forged]) expect(visit('binh', strange).text).toContain('RESET')
+  documents.close()
+  store.close()
+})
+
+test('what a page sends again, because it was closed before the answer came, is no second entry and no refusal', () => {
+  const store = openStore(':memory:')
+  const checkWrites = (changes: { before: unknown }[]) => {
+    if (changes.some(({ before }) => before)) throw new StoreError('PERMISSION_DENIED', 'entries are only added')
+  }
+  const judge = { ...open, checkWrites } as unknown as Judge
+  const verify = (uid: string | null): Caller => ({ uid: uid!, claims: {} })
+  const documents = new Documents(store, { verify, judge: () => judge, known: () => true })
+  const add = (uid: string, text: string) => {
+    const writes = [{ update: { name: `${root}log/a`, fields: { text: { stringValue: text } } } }]
+    try {
+      return documents.save(writes, uid).time
+    } catch (error) {
+      return (error as StoreError).status
+    }
+  }
+  const stored = add('an', 'x')
+  expect([add('an', 'x'), add('an', 'y'), add('binh', 'x')]).toEqual([stored, 'PERMISSION_DENIED', 'PERMISSION_DENIED'])
+  const admin = new Admin(store)
+  admin.delete('log/a')
+  admin.set('log/a', { text: 'of somebody else' })
+  expect(add('an', 'x')).toBe('PERMISSION_DENIED')
   documents.close()
   store.close()
 })

@@ -13,6 +13,7 @@ import { Kept } from './database'
 import { type Host, Listen, placesOf } from './listen'
 import { documentPath } from './paths'
 import { Searches } from './searches'
+import { SentAgain } from './sent-again'
 import { timeText } from './values'
 
 export interface Access {
@@ -86,7 +87,7 @@ class Writing implements Stream {
         this.send({ streamId: 's1', streamToken })
         return
       }
-      const { time, writeResults } = this.host.commit(message.writes as Write[], this.token)
+      const { time, writeResults } = this.host.save(message.writes as Write[], this.token)
       const answer = { streamToken, writeResults, commitTime: timeText(time) }
       this.answered = Promise.all([this.answered, onDisk()]).then(
         () => this.send(answer),
@@ -104,6 +105,7 @@ export class Documents implements Host {
   private readonly stop: () => void
   private changes = new Map<string, Change>()
   readonly searches: Searches
+  private readonly sentAgain: SentAgain
 
   constructor(
     readonly store: Store,
@@ -111,6 +113,7 @@ export class Documents implements Host {
     threads: Threads | null = null,
   ) {
     this.searches = new Searches(store, threads)
+    this.sentAgain = new SentAgain(store)
     this.stop = store.onCommit(({ changes }) => {
       this.searches.forget()
       if (!this.listening.size) return
@@ -211,6 +214,11 @@ export class Documents implements Host {
     return this.atPace(caller, () =>
       this.store.commit(writes, check, (path, document) => judge.checkRead(path, document), caller?.uid),
     )
+  }
+
+  /** What a page keeps until it hears that it is stored. */
+  save(writes: Write[], token: string | null) {
+    return this.sentAgain.once(this.caller(token)?.uid ?? '', writes, () => this.commit(writes, token))
   }
 
   /** After the store was emptied: pages drop what they have. */
