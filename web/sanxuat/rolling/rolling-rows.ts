@@ -8,7 +8,7 @@ import type { AvailableTrough } from '#sanxuat/rolling/core/troughs'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import { dayEntries } from '#sanxuat/processing/day-entries'
 import { type SharedParameter, storedParameters } from '#sanxuat/processing/day-parameters'
-import { daySheets, sheetsOfBatch } from '#sanxuat/processing/day-sheets'
+import { daySheets, sheetsOfBatch, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
 
 /** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
@@ -91,7 +91,9 @@ export function rollingRows(): Map<string, Row[]> {
   const main = coagulationDay()
   const lines = rollingLines()
   const rows = new Map<string, Row[]>(lines.map(({ id }) => [id, []]))
-  for (const coagulated of [main, ...lookBackDays(mes.date)]) {
+  // Only their sheets tell what older batches left over: without them all that was rolled would seem to wait.
+  const older = sheetsRead() || sheetsProblem() ? lookBackDays(mes.date) : []
+  for (const coagulated of [main, ...older]) {
     const pool = troughPool(batches, coagulated)
     const ofDay = lines.flatMap(({ id }) => rowsOfBatch(id, coagulated, pool))
     const typedHere = new Set(ofDay.flatMap(({ timeTyped, muong }) => (timeTyped ? muong : [])))

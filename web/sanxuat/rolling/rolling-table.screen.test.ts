@@ -8,6 +8,7 @@ import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
+import { rollingRows } from './rolling-rows'
 import { saveRolling } from './rolling-save'
 import { open, view } from './rolling-table'
 
@@ -63,6 +64,13 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
       status: 'taodong_done',
       techParams: { channels: [1, 2, 3, 4, 5].map((muong) => ({ muong })) },
     },
+    'productionBatches/older': {
+      factory: 'A1',
+      createdAt: new Date('2026-03-07'),
+      date: '2026-03-07',
+      status: 'taodong_done',
+      techParams: { channels: [{ muong: 9 }] },
+    },
     'productionLineRecords/r': sheet(rolled([1, '06:05'])),
   })
   for (const list of Object.values(lists)) list.stop()
@@ -81,8 +89,14 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   mes.date = '2026-03-09'
 
   await TabMES.loadBatches()
+  const waiting = () =>
+    rollingRows()
+      .get('MN1')!
+      .map(({ muong }) => muong)
+  expect(waiting()).toEqual([1, 2, 3, 4, 5]) // nobody knows yet what was left over
   await open()
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
+  expect(waiting()).toEqual([1, 2, 3, 4, 5, 9])
   show('canmuInline', view)
   await vi.waitFor(() => {
     drawNow()

@@ -178,10 +178,12 @@ export function view() {
                 </div>`
           }
           ${mayWrite() ? barBelow() : nothing}`
-        : empty(
-            `Chưa có mương nào chờ cán ngày ${short(mes.date)}.`,
-            html`<span>Mương của mẻ ${short(coagulationDay())} hiện ở đây sau khi hoàn tất bước Tạo Đông.</span>`,
-          )
+        : !sheetsRead() && !sheetsProblem()
+          ? skeleton()
+          : empty(
+              `Chưa có mương nào chờ cán ngày ${short(mes.date)}.`,
+              html`<span>Mương của mẻ ${short(coagulationDay())} hiện ở đây sau khi hoàn tất bước Tạo Đông.</span>`,
+            )
     }
   </div>`
 }
