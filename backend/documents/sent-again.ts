@@ -1,39 +1,34 @@
 // A page that is closed right after a save has not heard that it is stored, and the next page sends it again. Entries that
 // may only be added would be refused then, and the person told that they are lost.
 import { createHash } from 'node:crypto'
-import type { Change, Commit, Store, Write } from './contract'
+import type { Commit, Store, Write } from './contract'
 
 /** Commits that are remembered. */
 const MOST = 20_000
+/** An id that the page's database client has drawn: nobody makes another document with it. */
+const DRAWN = /\/[A-Za-z0-9]{20}$/
 
 type Answer = Pick<Commit, 'time' | 'writeResults'>
 
 export class SentAgain {
-  private readonly taken = new Map<string, Answer & { isThere: () => boolean }>()
+  private readonly added = new Map<string, Answer & { paths: string[] }>()
 
   constructor(private readonly store: Store) {}
 
-  /** What was changed may have been changed again since, by somebody whose word holds; what was made only has to stand. */
-  private isThere({ path, before, after }: Change) {
-    const value = before ? 'updated' : 'created'
-    const stood = after?.[value]
-    return () => this.store.read(path)?.[value] === stood
-  }
-
-  /** Does the work. If it is refused, though the same account has had the same stored, that answer holds. */
+  /** Does the work. If it is refused, though the same account has added the same entries before, that answer holds. */
   once(uid: string, writes: readonly Write[], work: () => Commit): Answer {
     const name = createHash('sha1')
       .update(`${uid} ${JSON.stringify(writes)}`)
       .digest('base64')
     try {
       const { time, writeResults, changes } = work()
-      const there = changes.map((change) => this.isThere(change))
-      this.taken.set(name, { time, writeResults, isThere: () => there.every((one) => one()) })
-      if (this.taken.size > MOST) this.taken.delete(this.taken.keys().next().value!)
+      if (changes.every(({ path, before }) => !before && DRAWN.test(path)))
+        this.added.set(name, { time, writeResults, paths: changes.map(({ path }) => path) })
+      if (this.added.size > MOST) this.added.delete(this.added.keys().next().value!)
       return { time, writeResults }
     } catch (error) {
-      const earlier = this.taken.get(name)
-      if (earlier?.isThere()) return earlier
+      const earlier = this.added.get(name)
+      if (earlier?.paths.every((path) => this.store.read(path))) return earlier
       throw error
     }
   }

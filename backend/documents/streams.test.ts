@@ -114,8 +114,9 @@ test('what a page sends again, because it was closed before the answer came, is 
   const judge = { ...open, checkWrites } as unknown as Judge
   const verify = (uid: string | null): Caller => ({ uid: uid!, claims: {} })
   const documents = new Documents(store, { verify, judge: () => judge, known: () => true })
-  const add = (uid: string, text: string) => {
-    const writes = [{ update: { name: `${root}log/a`, fields: { text: { stringValue: text } } } }]
+  const drawn = 'Kx81bQe0RtZ4mWv7Yp2L'
+  const add = (uid: string, text: string, id = drawn) => {
+    const writes = [{ update: { name: `${root}log/${id}`, fields: { text: { stringValue: text } } } }]
     try {
       return documents.save(writes, uid).time
     } catch (error) {
@@ -123,11 +124,12 @@ test('what a page sends again, because it was closed before the answer came, is 
     }
   }
   const stored = add('an', 'x')
-  expect([add('an', 'x'), add('an', 'y'), add('binh', 'x')]).toEqual([stored, 'PERMISSION_DENIED', 'PERMISSION_DENIED'])
-  const admin = new Admin(store)
-  admin.delete('log/a')
-  admin.set('log/a', { text: 'of somebody else' })
-  expect(add('an', 'x')).toBe('PERMISSION_DENIED')
+  const no = 'PERMISSION_DENIED'
+  expect([add('an', 'x'), add('an', 'y'), add('binh', 'x')]).toEqual([stored, no, no])
+  // Under an id with a meaning somebody may want the same once more.
+  expect([add('an', 'x', '2026'), add('an', 'x', '2026')]).toEqual([expect.any(Number), no])
+  new Admin(store).delete(`log/${drawn}`)
+  expect(add('an', 'x')).toBeGreaterThan(stored as number) // it is gone: this is another one
   documents.close()
   store.close()
 })
