@@ -181,6 +181,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     [set(day, 'xe.x3', { xe: '7B', nhan: 10, wex: { ...wex, id: 'w7' }, ...by }), 'không có phiếu cân WEX đó'],
     [set(day, 'xe.x3', { xe: '7B', can1: 9000, can2: 4000, nhan: 9000, ...by }), 'Cân lần 1 − Cân lần 2'],
     [set(day, 'xe.x3', { xe: '7B', ghiChu: 'x'.repeat(9000), ...by }), 'quá dài'],
+    [set(day, 'xe.x1.wex', deleteField()), 'Cân lần 1 − Cân lần 2'],
     [updateDoc(doc(db, day), { 'xe.x1.suaBoi': 'Ai đó' }), 'Người ghi không phải là bạn'],
     [updateDoc(doc(db, day), { 'xe.x1.xe': '13A' }), 'Người ghi không phải là bạn'],
     [set(day, 'ho.h1', { ngayLT: '2026-03-01', ...by }), 'trước ngày sản xuất'],

@@ -74,7 +74,9 @@ function addsUp({ doc, next }: Ask): boolean {
   const [was, is] = [doc, next] as (WorkbookDay | null)[]
   const trucks = Object.entries(is?.xe ?? {}).every(([id, { can1, can2, nhan, wex, xe }]) => {
     const before: TruckRow = was?.xe?.[id] ?? {}
-    if (before.can1 === can1 && before.can2 === can2 && before.nhan === nhan) return true
+    // Without its receipt the truck is free for a blending tank: what was weighed here stays, what was not goes.
+    const isSame = before.can1 === can1 && before.can2 === can2 && before.nhan === nhan && !before.wex === !wex
+    if (isSame) return true
     const isWeighed = can1 != null && can2 != null
     const fits = isWeighed ? Math.abs((nhan ?? 0) - (can1 - can2)) <= TOLERANCE : !!wex || nhan == null
     return insist(fits, `Xe ${xe}: KL nhà máy nhận không bằng Cân lần 1 − Cân lần 2`)
