@@ -39,6 +39,10 @@ function either(first: Kind | undefined, second: Kind): Kind {
   }
 }
 
+/** Whose words come from lists and buttons alone. Elsewhere people type some of them, or take them over from workbooks. */
+const FROM_LISTS =
+  /^(eudr|production|latexLyTam|factoryReceipts|rubberDeliveries|coagulum|miscComp|shiftSch|warehouseItems)/
+
 /** Kinds of values as they are stored: members that may be missing are missing, never null. */
 export function readKinds(): Record<string, Kind> {
   const api = new API()
@@ -55,8 +59,9 @@ export function readKinds(): Record<string, Kind> {
     [TypeFlags.Null | TypeFlags.VoidLike, 'none'],
   ] as const
 
+  let inLists = false
   function kindOf(type: Type, above: readonly number[] = []): Kind {
-    if (type.isStringLiteralType()) return { is: 'text', of: [type.value] }
+    if (inLists && type.isStringLiteralType()) return { is: 'text', of: [type.value] }
     const simple = SIMPLE.find(([flags]) => type.flags & flags)?.[1]
     if (simple) return simple
     // `string & {}`, for texts of which some are known.
@@ -81,7 +86,12 @@ export function readKinds(): Record<string, Kind> {
 
   const [declared] = program.getSourceFile(TYPES)!.statements.filter(isInterfaceDeclaration)
   const collections = checker.getTypeAtLocation(declared!.name)!.getProperties()
-  return Object.fromEntries(collections.map((one) => [one.name, kindOf(checker.getTypeOfSymbol(one)!)]))
+  return Object.fromEntries(
+    collections.map((one) => {
+      inLists = FROM_LISTS.test(one.name)
+      return [one.name, kindOf(checker.getTypeOfSymbol(one)!)]
+    }),
+  )
 }
 if (process.argv[1] === import.meta.filename) {
   const lines = Object.entries(readKinds()).map(([name, kind]) => `  ${JSON.stringify(name)}: ${JSON.stringify(kind)}`)

@@ -66,7 +66,9 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
   if ('doubleValue' in value && !Number.isFinite(Number(value.doubleValue))) return wrong
   if ('stringValue' in value && value.stringValue && is.includes('text')) {
     const { stringValue: word } = value
-    if (of ? !of.includes(word) : word in Object.prototype) return `${at}: không có "${word.slice(0, 40)}"`
+    // A single word is what records begin with.
+    if (of && of.length > 1 ? !of.includes(word) : word in Object.prototype)
+      return `${at}: không có "${word.slice(0, 40)}"`
   }
   const fits = is.split('|')
   // An emptied field for a number is stored as null.
