@@ -51,7 +51,7 @@ import { signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
-import { isTested, judgeLots, testDays, testedOn } from './lot-verdicts'
+import { hasLimits, isTested, judgeLots, testDays, testedOn } from './lot-verdicts'
 import { areFew, isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
@@ -91,9 +91,15 @@ function asksEnough(ask: Ask) {
 
 /** By a grade that no table knows a lot would need no test and pass every limit. */
 function hasGrade(ask: Ask) {
-  const grade = ask.next?.grade
-  const isKnown = !grade || grade === ask.doc?.grade || SAMPLE_GRADE_OPTIONS.includes(grade as string)
-  return insist(isKnown || isAdmin(ask), `Không có hạng "${String(grade)}": chọn lại trong danh sách.`)
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  const grade = sample?.grade
+  if (!grade || grade === old?.grade || isAdmin(ask)) return true
+  insist(SAMPLE_GRADE_OPTIONS.includes(grade), `Không có hạng "${grade}": chọn lại trong danh sách.`)
+  if (!old || isInternalGrade(grade) || mayInLaboratory(ask, 'canApprove')) return true
+  return insist(
+    hasLimits(ask, grade) || !isTested(ask, old),
+    `Hạng ${grade} chưa có giới hạn trong tiêu chuẩn: lô đã có kết quả, nhờ người có quyền phê duyệt đổi hạng.`,
+  )
 }
 
 /** Results, reports and certificates find a lot by its year and number: with two of them they would name the other one. */

@@ -85,6 +85,8 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   ])
     await expect(updateDoc(tested, other)).rejects.toThrow('Lô đã có kết quả')
   await expect(updateDoc(tested, { lotWeightTon: 900 })).rejects.toEqual(refused)
+  const unlimited = { grade: 'SVR CV40', chkML: true, qtyML: 13 } // there no result fails
+  await expect(updateDoc(tested, unlimited)).rejects.toThrow('chưa có giới hạn')
   await updateDoc(tested, { grade: 'SVR 10', chkML: true, qtyML: 2 })
   await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('P.KN 713 nay có hạng khác')
   await updateDoc(tested, { grade: 'SVR 5', chkML: false, qtyML: 0 })

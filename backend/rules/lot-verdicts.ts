@@ -70,6 +70,9 @@ function judging({ get }: Reader, label?: string) {
   return { standard: standardLabels[standard], specOf, judge }
 }
 
+/** Is there anything that a lot of this grade could fail? */
+export const hasLimits = (from: Reader, grade: string) => Object.keys(judging(from).specOf(grade)).length > 0
+
 const whole = (value: unknown) => Math.trunc(Number(value)) || 0
 
 /** `required`: results without which a lot waits for its verdict; `needed`: those that count, also where none is required now. */
