@@ -277,29 +277,37 @@ function keepsTester(ask: Ask, kind: Kind) {
  * there, and it stays as long as they do.
  */
 function answersFor(ask: Ask, kind: Kind) {
-  const { doc, next, caller, stored } = ask
+  const { doc, next, caller, stored, earlier } = ask
   const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
-  if (!definition || stored(samplesOf[kind]).length) return true // samples that move take their rows along
+  if (!definition) return true
   const measured = definition.columns.filter(
     ({ field, type }) => field !== 'sampleNo' && (type === 'number' || type === 'result'),
   )
-  const read = (one: TestRow) => JSON.stringify([String(one.lot), ...measured.map(({ field }) => one[field] ?? null)])
+  const read = (one: TestRow) => JSON.stringify(measured.map(({ field }) => one[field] ?? null))
   const names = ({ testers = {} }: TestRow) => Object.entries(testers).map(String).sort().join()
-  const before = new Map<string, Set<string>>()
+  const before = new Set<string>()
   const ofLot = new Set<string>()
   for (const one of [...live(doc).filter(row), ...binnedRows(ask, kind)]) {
-    before.set(read(one), (before.get(read(one)) ?? new Set()).add(isOut(one) ? 'any' : names(one)))
+    before.add(`${one.lot} ${read(one)}`).add(`${one.lot} ${read(one)} ${isOut(one) ? 'any' : names(one)}`)
     for (const uid of Object.keys(one.testers ?? {})) ofLot.add(`${one.lot} ${uid}`)
+  }
+  /** Samples that move take their rows along, with the names: to another number, or to the sheet of another day. */
+  let moved: Set<string> | undefined
+  const hasMoved = (one: TestRow) => {
+    if (!stored(samplesOf[kind]).length) return false
+    const sheets = () => earlier(nameOf[kind], 'indicator', '==', next?.indicator)
+    moved ??= new Set(sheets().flatMap((sheet) => rowsOf(sheet).map((old) => `${read(old)} ${names(old)}`)))
+    return moved.has(`${read(one)} ${names(one)}`)
   }
   return live(next)
     .filter(row)
     .every((one) => {
       if (isOut(one) || !(isMeasured(definition, one) || hasValue(one.result))) return true
-      const known = before.get(read(one))
-      if (known) return known.has('any') || known.has(names(one))
+      const key = `${one.lot} ${read(one)}`
+      if (before.has(`${key} any`) || before.has(`${key} ${names(one)}`) || hasMoved(one)) return true
       // Beside him stand those who typed other readings of the lot.
       const { [caller!.uid]: own, ...others } = one.testers ?? {}
-      return !!own && Object.keys(others).every((uid) => ofLot.has(`${one.lot} ${uid}`))
+      return !before.has(key) && !!own && Object.keys(others).every((uid) => ofLot.has(`${one.lot} ${uid}`))
     })
 }
 
