@@ -2,7 +2,7 @@
 // The back end judges them, whatever a page says.
 import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
-import { plotFinder } from '#backend/trace/plots'
+import { forgetPlots, plotFinder } from '#backend/trace/plots'
 import { all } from '#backend/trace/records'
 import { contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
 import { linesOf } from '#eudr/containers/core/shipped'
@@ -12,8 +12,17 @@ import { type Order, ORDERS } from '#records/orders'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
+/** The mark stays: the garden is read anew, once for all containers of a commit. */
+let reading: ReturnType<typeof plotFinder> | undefined
+function gardenNow(documents: Backend['documents']) {
+  if (reading) return reading
+  queueMicrotask(() => (reading = undefined))
+  forgetPlots()
+  return (reading = plotFinder(documents))
+}
+
 function judge({ documents }: Backend, container: Container): Container['compliance'] {
-  const plotsOf = plotFinder(documents)
+  const plotsOf = gardenNow(documents)
   const lotById = (id: string) =>
     isDocumentId(id) ? (documents.get<FinishedLot>(`${FINISHED_LOTS}/${id}`) ?? undefined) : undefined
   const barred = linesOf(container, lotById).filter(({ lotId, bales }) => {

@@ -83,7 +83,7 @@ function holdsSoundly(ask: Ask) {
 }
 
 const ofVoucher = 'type quantity batchNo product date factory'.split(' ')
-/** The lot is told of its containers after they are stored, by the page that packed them. */
+/** Of the containers in the same commit a lot is told only afterwards. */
 function goneOf({ get, find }: Ask, lot: FinishedLot) {
   const told = shippedWeight(lot)
   if ((get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse === false) return told
