@@ -3,54 +3,58 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
 import { forgetPlots, plotFinder } from '#backend/trace/plots'
-import { all } from '#backend/trace/records'
+import { all, one } from '#backend/trace/records'
 import { contractCompliance, judgeLot } from '#eudr/containers/core/eligible'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type Order, ORDERS } from '#records/orders'
 import { isDocumentId } from '#utils/text'
-import { onWrite } from './index'
+import { gathered, onWrite } from './index'
 
 /** The mark stays: the garden is read anew, once for all containers of a commit. */
-let reading: ReturnType<typeof plotFinder> | undefined
-function gardenNow(documents: Backend['documents']) {
-  if (reading) return reading
-  queueMicrotask(() => (reading = undefined))
+const judgeAll = gathered(({ documents }, ids) => {
   forgetPlots()
-  return (reading = plotFinder(documents))
-}
-
-function judge({ documents }: Backend, container: Container): Container['compliance'] {
-  const plotsOf = gardenNow(documents)
+  const plotsOf = plotFinder(documents)
+  const known = new Map<string, boolean>()
   const lotById = (id: string) =>
     isDocumentId(id) ? (documents.get<FinishedLot>(`${FINISHED_LOTS}/${id}`) ?? undefined) : undefined
-  const barred = linesOf(container, lotById).filter(({ lotId, bales }) => {
-    const lot = lotById(lotId)
+  const isEligible = (id: string) => {
+    const lot = lotById(id)
     const locate = (code: string) => plotsOf(code, lot?.tollPartnerId)?.find(({ geometry }) => geometry)
-    return bales > 0 && !(lot && judgeLot(lot, locate).ok)
-  })
-  return { ok: !barred.length, badCount: barred.length }
-}
+    if (!known.has(id)) known.set(id, !!lot && judgeLot(lot, locate).ok)
+    return known.get(id)!
+  }
+  const contracts = new Set<string>()
+  for (const id of ids) {
+    const container = one<Omit<Container, 'id'>>(documents, CONTAINERS, id)
+    if (!container) continue
+    const barred = linesOf(container, lotById).filter(({ lotId, bales }) => bales > 0 && !isEligible(lotId))
+    const compliance = { ok: !barred.length, badCount: barred.length }
+    if (isDeepStrictEqual(container.compliance, compliance)) continue
+    documents.update(`${CONTAINERS}/${id}`, { compliance })
+    if (container.orderId) contracts.add(container.orderId)
+  }
+  tellContracts(documents, [...contracts])
+})
 
-function tellContract({ documents }: Backend, id: string) {
-  const order = documents.get<Order>(`${ORDERS}/${id}`)
-  const packed = all<Container>(documents, CONTAINERS, { where: [['orderId', '==', id]] })
-  const compliance = contractCompliance(packed)
-  if (order && !isDeepStrictEqual(order.compliance, compliance)) documents.update(`${ORDERS}/${id}`, { compliance })
+function tellContracts(documents: Backend['documents'], ids: readonly string[]) {
+  for (const id of ids) {
+    const order = one<Omit<Order, 'id'>>(documents, ORDERS, id)
+    const packed = all<Container>(documents, CONTAINERS, { where: [['orderId', '==', id]] })
+    const compliance = contractCompliance(packed)
+    if (order && !isDeepStrictEqual(order.compliance, compliance)) documents.update(`${ORDERS}/${id}`, { compliance })
+  }
 }
+const tellAll = gathered(({ documents }, ids) => tellContracts(documents, ids))
 
 onWrite(CONTAINERS, ({ backend, id, before, after, judged }) => {
   const [was, is] = [before, after] as [Container | null, Container | null]
   const told = (one: Container | null) => [one?.compliance, one?.lotIds, one?.lotEntries, one?.orderId]
-  if (!judged || isDeepStrictEqual(told(was), told(is))) return
-  const compliance = is && judge(backend, is)
-  if (is && !isDeepStrictEqual(is.compliance, compliance))
-    backend.documents.update(`${CONTAINERS}/${id}`, { compliance })
-  for (const order of new Set([was?.orderId, is?.orderId]))
-    if (order && isDocumentId(order)) tellContract(backend, order)
+  if (!judged || isDeepStrictEqual(told(was), told(is))) return undefined
+  return Promise.all([is && judgeAll(backend, [id]), tellAll(backend, [was?.orderId, is?.orderId])])
 })
 
-onWrite(ORDERS, ({ backend, id, before, after, judged }) => {
-  if (judged && after && !isDeepStrictEqual(before?.compliance, after.compliance)) tellContract(backend, id)
-})
+onWrite(ORDERS, ({ backend, id, before, after, judged }) =>
+  judged && after && !isDeepStrictEqual(before?.compliance, after.compliance) ? tellAll(backend, [id]) : undefined,
+)

@@ -8,6 +8,7 @@ import { fromFields } from '#backend/documents/plain'
 import { NotConnected } from '#backend/outside/stand-ins'
 import { loadFolder } from '#backend/rules/index'
 import type { Backend, Data } from '#backend/services'
+import { isDocumentId } from '#utils/text'
 
 export interface Written {
   backend: Backend
@@ -50,6 +51,24 @@ export function onWrite(collection: string, handler: Handler) {
   const names = [...collection.matchAll(/\{(\w+)\}/g)].map(([, name]) => name!)
   const key = pattern(collection)
   triggers.set(key, [...(triggers.get(key) ?? []), { names, handler }])
+}
+
+/**
+ * For a handler whose records rest on many documents of one commit: `work` gets the ids of all once the commit has been
+ * looked through, instead of reading the same for each. The handler returns what this answers.
+ */
+export function gathered(work: (backend: Backend, ids: readonly string[]) => void) {
+  let waiting: Set<string> | undefined
+  return (backend: Backend, ids: Iterable<string | undefined>): Promise<void> | undefined => {
+    const isFirst = !waiting
+    const all = (waiting ??= new Set())
+    for (const id of ids) if (id && isDocumentId(id)) all.add(id)
+    if (!isFirst) return undefined
+    return Promise.resolve().then(() => {
+      waiting = undefined
+      work(backend, [...all])
+    })
+  }
 }
 
 export function every(name: string, minutes: number, run: Run) {

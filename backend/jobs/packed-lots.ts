@@ -4,14 +4,14 @@
 import { isDeepStrictEqual } from 'node:util'
 import { reader } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
+import { one } from '#backend/trace/records'
 import { linesOf, shipmentFields, unitWeight } from '#eudr/containers/core/shipped'
 import { containerSettled } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { round, sum } from '#utils/numbers'
-import { isDocumentId } from '#utils/text'
-import { onWrite } from './index'
+import { gathered, onWrite } from './index'
 
 type Documents = Backend['documents']
 const holding = (documents: Documents, lot: string) =>
@@ -22,16 +22,18 @@ const lotsOf = (container: Container | null) =>
 const told = (one: Container | null) =>
   one && [one.lotEntries, one.lotIds, one.containerCode, one.orderCode, one.destination, one.date]
 
-onWrite(CONTAINERS, ({ backend: { documents }, before, after }) => {
-  const [was, is] = [before, after] as [Container | null, Container | null]
-  if (isDeepStrictEqual(told(was), told(is))) return
+const tellLots = gathered(({ documents }, ids) => {
   if (documents.get<ChannelConfig>(CHANNELS)?.globals?.containerShipsWarehouse === false) return
-  for (const id of new Set([...lotsOf(was), ...lotsOf(is)])) {
-    const path = `${FINISHED_LOTS}/${id}`
-    const lot = isDocumentId(id) && documents.get<Omit<FinishedLot, 'id'>>(path)
-    const fields = lot && shipmentFields({ ...lot, id }, holding(documents, id))
-    if (fields && !isDeepStrictEqual({ ...lot, ...fields }, lot)) documents.update(path, fields)
+  for (const id of ids) {
+    const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
+    const fields = lot && shipmentFields(lot, holding(documents, id))
+    if (fields && !isDeepStrictEqual({ ...lot, ...fields }, lot)) documents.update(`${FINISHED_LOTS}/${id}`, fields)
   }
+})
+
+onWrite(CONTAINERS, ({ backend, before, after }) => {
+  const [was, is] = [before, after] as [Container | null, Container | null]
+  return isDeepStrictEqual(told(was), told(is)) ? undefined : tellLots(backend, [...lotsOf(was), ...lotsOf(is)])
 })
 
 onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
