@@ -153,14 +153,14 @@ test('the last results of a lot give it its verdict, and the sampling plan its r
     await tabs.getByText(tab, { exact: true }).click()
     await page.locator('#svrLotTags').getByText(number, { exact: true }).click()
     await expect.poll(() => body(page).locator('tr').count()).toBe(4)
-    for (const [column, text] of Object.entries(readings)) {
-      await cell(page, 1, column).click()
+    await cell(page, 1, Object.keys(readings)[0]!).click()
+    // Down one column and on to the next, and at last the button that saves.
+    for (const text of Object.values(readings))
       for (let row = 0; row < 4; row++) {
         await page.keyboard.type(text)
         await page.keyboard.press('Enter')
       }
-    }
-    await save(page)
+    await page.keyboard.press('Enter')
     await page.getByText(`Đã lưu phiếu ${tab}!`).waitFor()
   }
   await tabs.getByText('Tổng hợp').click()

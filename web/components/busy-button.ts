@@ -67,7 +67,8 @@ class BusyButton extends AsyncDirective {
 
   private press = async ({ currentTarget }: Event) => {
     if (this.saving) return
-    this.pressedAt = currentTarget as Element
+    const button = (this.pressedAt = currentTarget as HTMLElement)
+    const isFocused = document.activeElement === button
     const isSave = saves(this.pressedAt)
     this.tell('')
     // The main button of a form or card takes what stands in its fields.
@@ -103,6 +104,8 @@ class BusyButton extends AsyncDirective {
       working.delete(this)
       if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''
       this.turn(false)
+      // A button that takes no press loses the focus: whoever works by keyboard goes on from here.
+      if (isFocused && this.inSight && document.activeElement === document.body) button.focus({ preventScroll: true })
     }
   }
 

@@ -138,12 +138,19 @@ export function showNumpad(input: HTMLInputElement) {
   goOn(() => inPlace(place) ?? (input.isConnected && !place.body ? input : undefined), 100)
 }
 
+/** Below the last row: where the sheet leads who types down a column. */
+function afterColumn(place: Place) {
+  const isLed =
+    inPlace(place)?.dispatchEvent(new CustomEvent('sheetend', { bubbles: true, cancelable: true })) === false
+  return isLed ? (document.activeElement as HTMLInputElement) : undefined
+}
+
 function press(key: string) {
   if (!field) return void waiting?.push(key)
   const { value } = field
   if (key === '⇥ Tab' || key === '↵ Enter') {
     const place = placeOf(field)
-    return goOn(() => (key === '⇥ Tab' ? afterPlace : belowPlace)(place), 120)
+    return goOn(() => (key === '⇥ Tab' ? afterPlace(place) : (belowPlace(place) ?? afterColumn(place))), 120)
   }
   const before = fresh ? '' : value
   if (key === '.' && /[.,]/.test(before)) return

@@ -5,7 +5,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
 import { askOnce } from '#components/dialog'
-import { sheetKeys } from '#components/entry-sheet'
+import { goTo, sheetKeys } from '#components/entry-sheet'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
@@ -211,6 +211,18 @@ export function sheetGrid(options: GridOptions) {
     </td>`
   }
 
+  /** Who types down a column goes on at the top of the next one that is still empty, and from the last one to the save. */
+  function nextColumn(event: Event) {
+    const from = (event.target as Element).closest('td')!
+    for (let next = from.nextElementSibling; next; next = next.nextElementSibling) {
+      const cells = `td[data-col="${(next as HTMLElement).dataset.col}"] input[inputmode]:not([readonly])`
+      const fields = [...from.closest('tbody')!.querySelectorAll<HTMLInputElement>(cells)]
+      if (!fields.length || fields.some(({ value }) => value)) continue
+      event.preventDefault()
+      return goTo(fields[0]!)
+    }
+  }
+
   const latexGrades = () => Object.keys(getLatexSpecs())
 
   const rowView = (
@@ -364,7 +376,7 @@ export function sheetGrid(options: GridOptions) {
       }
       // Its head stays in sight, and the save bar below it.
       return html`<div class="k-scroll" style="max-height:max(20rem, calc(100vh - 19rem))">
-        <table class="k-sheet w-100" @keydown=${sheetKeys}>
+        <table class="k-sheet w-100" @keydown=${sheetKeys} @sheetend=${nextColumn}>
           <thead>
             <tr>
               <th>#</th>
