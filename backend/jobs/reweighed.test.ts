@@ -28,3 +28,22 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   expect(tank('shared')).toEqual([3000, 900, 30])
   expect(tank('left')).toEqual([8000, undefined, undefined])
 })
+
+test('a compartment follows what the factory corrects of the vehicles of a partner', async () => {
+  const outputs = [
+    { vehicleNo: 'a', weighedKg: 4650, drc: 50, dryKg: 2325 },
+    { vehicleNo: 'b', weighedKg: 4000, drc: 50, dryKg: 2000 },
+  ]
+  const fill = { freshKg: 8650, drc: 50, dryKg: 4325, shipmentRefs: ['t#0', 't#1'] }
+  const other = { freshKg: 100, drc: 50, dryKg: 50, shipmentRefs: ['u#0'] }
+  const { documents } = await withBackend({
+    'eudrTollTransship/t': { tollPartnerId: 'p', outputs },
+    'eudrBlending/bin': { tollPartnerId: 'p', materialType: 'coagulum', fills: [fill, other], totalWeight: 8750 },
+  })
+  documents.update('eudrTollTransship/t', { outputs: [{ ...outputs[0], weighedKg: 3650, dryKg: 1825 }, outputs[1]] })
+  expect(documents.get('eudrBlending/bin')).toMatchObject({
+    fills: [{ freshKg: 7650, dryKg: 3825 }, other],
+    totalWeight: 7750,
+    inputDryKg: 3875,
+  })
+})
