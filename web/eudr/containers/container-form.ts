@@ -1,8 +1,9 @@
 // Packing lots into the containers of a delivery instruction, slot by slot. Each slot keeps a draft until all are saved.
-import { showConfirm } from '#components/dialog'
+import { askOnce, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { Container, ContainerStatus } from '#records/containers'
+import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Instruction } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
@@ -282,6 +283,16 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
   }
 }
 
+/** The delivery's grade is declared of all that lies in its containers. */
+function otherGrades(drafts: readonly Draft[], product = ''): string[] {
+  const picked = drafts.flatMap(({ settled, entries }) => (settled ? [] : [...entries.keys()]))
+  return picked.flatMap((id) => {
+    const { code = id, product: grade } = lotById(id) ?? {}
+    const isOther = !!product && !!grade && gradeKey(grade) !== gradeKey(product)
+    return isOther ? [`Lô ${code} là ${grade}, mà chỉ thị giao ${product}.`] : []
+  })
+}
+
 export const packing = {
   /** Opens the form's state for a container, or for the next free slot of an instruction. */
   begin(saved?: Container) {
@@ -380,6 +391,7 @@ export const packing = {
           .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)
           .join('; ')}. Bỏ các lô đó rồi lưu lại.`
     }
+    if (!(await askOnce(otherGrades(drafts, instruction.product), form!))) return 'Xem lại các lô đã chọn.'
     const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
     try {
       await writeContainers(jobs)
