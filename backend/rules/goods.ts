@@ -59,6 +59,7 @@ import {
   namesNoTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
+import { keepsTestedName } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -178,7 +179,8 @@ const keepsLot = (ask: Ask) =>
   keepsSettled(ask, lotSettled) &&
   declaresItsTanks(ask) &&
   isLabelled(ask) &&
-  hasOwnNumber(ask)
+  hasOwnNumber(ask) &&
+  keepsTestedName(ask)
 
 /** Whole bales that the store gave out by vouchers. Where containers are no shipments for it, they tell of the same goods. */
 function outOfStore(ask: Ask, lot: FinishedLot) {

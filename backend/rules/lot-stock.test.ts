@@ -292,3 +292,23 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'both at once, sheet first': 'ok',
   })
 })
+
+test('a lot that was tested keeps the number by which its results are found', async () => {
+  const lot = { factory: 'A1', product: 'SVR3L', productionDate: day, batchNM: '7', code: '7' }
+  const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', batchPKN: '90', sampleDate: day }
+  await withBackend(
+    {
+      ...rights,
+      'eudrFinishedLots/tested': lot,
+      'eudrFinishedLots/other': { ...lot, batchNM: '8', code: '8' },
+      'qualitySamples/s': sample,
+      'qualityTestsSVR/t': { indicator: 'CB', testDate: day, rows: [{ lot: '90', result: 0.02 }] },
+    },
+    { as },
+  )
+  const renumber = (id: string) => () => updateDoc(at(`eudrFinishedLots/${id}`), { batchNM: '9', code: '9' })
+  expect(await outcomes({ tested: renumber('tested'), other: renumber('other') })).toEqual({
+    tested: 'Lô 7 đã có kết quả kiểm nghiệm (P.KN 90): giữ nguyên số lô, nhà máy, nguồn và năm.',
+    other: 'ok',
+  })
+})

@@ -1,7 +1,8 @@
 // What the laboratory's results say of a lot, as the server judges it itself: for reports that are drawn up at night, for what
 // buyers see, and for certificates.
 import type { Backend, Data } from '#backend/services'
-import { gradeKey } from '#records/factories'
+import { gradeKey, sameFactory } from '#records/factories'
+import type { FinishedLot } from '#records/finished-lots'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -25,8 +26,12 @@ import {
   standardLabels,
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
+import { lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { addDays, today } from '#utils/dates'
+import { codeKey } from '#utils/text'
+import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
+import { insist } from './refusal'
 
 /** Rules read through `ask`, jobs through `reader(documents)`. */
 export type Reader = Pick<Ask, 'get' | 'earlier'>
@@ -144,6 +149,27 @@ function lotsIn(sheet: TestSheet): ReadonlySet<string> {
   return lots
 }
 export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, sample).length > 0
+
+/** By number, factory, source and year the laboratory's results are a lot's: once it is tested no other gets them. */
+export function keepsTestedName(ask: Ask): boolean {
+  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
+  const named = (lot: FinishedLot) =>
+    [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot)].map(codeKey).join('|')
+  if (!was?.batchNM || !is || was.latexStorage || was.deletedAt || named(was) === named(is)) return true
+  const samples = (ask.earlier(SAMPLES, 'batchNM', '==', was.batchNM) as unknown as SvrSample[]).filter(
+    ({ deletedAt, factory, grade, materialSource, sampleDate = '' }) =>
+      !deletedAt &&
+      sameFactory(factory, was.factory) &&
+      gradeKey(grade) === gradeKey(lotGrade(was)) &&
+      (materialSource || '') === (was.materialSource || '') &&
+      sampleDate.startsWith(String(lotYear(was) ?? '')),
+  )
+  const tested = samples.find((sample) => isTested(ask, sample))
+  return insist(
+    !tested || isFactoryAdmin(ask),
+    `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${tested?.batchPKN}): giữ nguyên số lô, nhà máy, nguồn và năm.`,
+  )
+}
 
 /** These lots with their results and verdicts. */
 export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: string) {
