@@ -88,17 +88,18 @@ const more = unroll()
 function list() {
   const compliant = gardens.filter(({ eudrStatus }) => eudrStatus === 'compliant').length
   const rows = found()
-  return html`${tiles([
-      { label: '🌳 Số vườn', value: gardens.length, id: 'totalGardens' },
-      {
-        label: 'Tổng diện tích',
-        value: sum(gardens.map(({ area }) => readNumber(area) ?? 0)),
-        unit: 'ha',
-        id: 'totalArea',
-      },
-      { label: 'EUDR tuân thủ', value: compliant, id: 'eudrCompliant' },
-      { label: 'EUDR chờ xác minh', value: gardens.length - compliant, id: 'eudrPending' },
-    ])}
+  const figures = [
+    { label: '🌳 Số vườn', value: gardens.length, id: 'totalGardens' },
+    {
+      label: 'Tổng diện tích',
+      value: sum(gardens.map(({ area }) => readNumber(area) ?? 0)),
+      unit: 'ha',
+      id: 'totalArea',
+    },
+    { label: 'EUDR tuân thủ', value: compliant, id: 'eudrCompliant' },
+    { label: 'EUDR chờ xác minh', value: gardens.length - compliant, id: 'eudrPending' },
+  ]
+  return html`${tiles(figures, undefined, { read: known() })}
     <div class="k-bar">
       ${filterSearch('gardenSearch', 'Tìm mã vườn, chủ vườn, địa chỉ', 'Tìm mã vườn, chủ vườn, địa chỉ…')}
       <span class="k-push d-flex flex-wrap gap-2">

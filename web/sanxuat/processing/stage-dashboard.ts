@@ -14,7 +14,7 @@ import { limitsPanel } from '#sanxuat/labels'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from './stage-parameters'
-import { daySheets, openSheets } from './day-sheets'
+import { daySheets, openSheets, sheetsProblem, sheetsRead } from './day-sheets'
 import { loadPlans, rollingLines } from './shift-windows'
 import { loadMyShift } from '#sanxuat/drying/drying-table-shifts'
 import {
@@ -222,7 +222,12 @@ function recordDashboard(stage: LineStage) {
           ${recordCards(of, stage)}
         </section>`,
     )}
-    ${records.length ? nothing : empty(`Ngày ${showDay(mes.date)} chưa có phiếu dây chuyền nào.`)}`
+    ${
+      // Some are those of other days.
+      records.length || !(sheetsRead() || sheetsProblem())
+        ? nothing
+        : empty(`Ngày ${showDay(mes.date)} chưa có phiếu dây chuyền nào.`)
+    }`
 }
 
 /** The tables stay in the page when another stage is shown: what is typed there is not lost. */

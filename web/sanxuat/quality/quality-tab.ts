@@ -119,12 +119,13 @@ function list() {
 export function view() {
   const passed = tests.filter((test) => test.passed === true).length
   const rate = tests.length ? `${showNumber((passed / tests.length) * 100, 1)}%` : '0%'
-  return html`${tiles([
-      { label: '🧪 Số phiếu', value: tests.length, id: 'totalTests' },
-      { label: '✓ Đạt', value: passed, id: 'passedTests' },
-      { label: '✕ Không đạt', value: tests.length - passed, id: 'failedTests' },
-      { label: 'Tỷ lệ đạt', value: rate, id: 'passRate' },
-    ])}
+  const figures = [
+    { label: '🧪 Số phiếu', value: tests.length, id: 'totalTests' },
+    { label: '✓ Đạt', value: passed, id: 'passedTests' },
+    { label: '✕ Không đạt', value: tests.length - passed, id: 'failedTests' },
+    { label: 'Tỷ lệ đạt', value: rate, id: 'passRate' },
+  ]
+  return html`${tiles(figures, undefined, { read: loading.done })}
     <div class="k-bar">
       ${filterSearch('testSearch', 'Tìm số phiếu, số lô', 'Tìm số phiếu, số lô…', undefined, searchTests)}
       ${filterSelect(
