@@ -1,6 +1,7 @@
 // The samples of the laboratory: their numbers, what they are tested for and how often, and which lots may be sampled less.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
+import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEPARTMENTS } from '#records/departments'
 import { factoriesOf, sameFactory } from '#records/factories'
 import { TRASH_COLLECTION } from '#records/lab-trash'
@@ -51,7 +52,7 @@ import { signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
-import { hasLimits, isTested, judgeLots, testDays, testedOn } from './lot-verdicts'
+import { hasLimits, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
 import { areFew, isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
@@ -87,6 +88,27 @@ function asksEnough(ask: Ask) {
     const place = { day: sampleDate, number: productionNumber(batchNM) }
     return table.inForce(factory, grade, materialSource, flag, place)?.qty === now
   })
+}
+
+/**
+ * Only so many results count as a lot needs samples: with fewer, set at once or by way of another grade, one that failed
+ * would be forgotten.
+ */
+function countsFailures(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!old || !sample || mayInLaboratory(ask, 'canEditSampleQty')) return true
+  const isLess = (flag: SvrFlag) => (sample[quantityOf(flag)] ?? Infinity) < (old[quantityOf(flag)] ?? Infinity)
+  if ((old.grade === sample.grade && !INDICATOR_KEYS.some(isLess)) || !isTested(ask, old)) return true
+  const { id, get, earlier } = ask
+  const withThis: Reader['earlier'] = (name, ...where) =>
+    earlier(name, ...where).map((one) => (name === SAMPLES && one.id === id ? { ...sample, id } : one))
+  const key = lotKey(sample)
+  const { allResults, judge, statusOfLot } = judgeLots({ get, earlier: withThis }, new Set([key]))
+  const fails = (lot?: SvrLot) => !!lot && judge(lot, sample.grade ?? '').status === 'RH'
+  return insist(
+    !fails(allResults().get(key)) || fails(statusOfLot(key).lot),
+    'Lô có kết quả không đạt sẽ không được tính với số mẫu này: nhờ người có quyền sửa số mẫu.',
+  )
 }
 
 /** By a grade that no table knows a lot would need no test and pass every limit. */
@@ -244,6 +266,7 @@ const sample: Rule = {
     hidesAsHimself(ask, SAMPLES) &&
     hasOwnLot(ask) &&
     asksEnough(ask) &&
+    countsFailures(ask) &&
     keepsSettled(ask, sampleSettled),
 }
 

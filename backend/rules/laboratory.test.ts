@@ -99,6 +99,11 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (719)')
   await add('1500', '108')
 
+  const rows = Array.from({ length: 13 }, (_, at) => ({ lot: '713', sampleNo: at + 1, result: at < 12 ? 0.01 : 0.5 }))
+  backend.documents.update(`${TESTS_SVR}/svr_CB_20260512`, { rows })
+  await updateDoc(tested, { qtyCB: null })
+  await expect(updateDoc(tested, { qtyCB: 6 })).rejects.toThrow('không đạt sẽ không được tính')
+
   const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
   await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
   await change({ qtyCB: null })
