@@ -159,8 +159,14 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
     },
 
     /** Types for somebody what a button has reckoned; a cell that cannot be changed is the caller's question. */
-    put(row: string, column: string, value: string | number | null, stored: unknown, form: CellForm = {}) {
-      const options = { ...form, label: '' }
+    put(
+      row: string,
+      column: string,
+      value: string | number | null,
+      stored: unknown,
+      form: CellForm & { label?: string } = {},
+    ) {
+      const options = { label: '', ...form }
       keep(row, column, { ...options, text: shownText(value, options) }, shownText(stored, options))
     },
 

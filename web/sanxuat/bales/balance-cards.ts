@@ -34,7 +34,7 @@ import { addDays, showDay, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { expectedShifts, shiftOfDay } from './trolley-exits'
-import { countField, select } from './bale-fields'
+import { countField, openCount, refusedCounts, select } from './bale-fields'
 import {
   _hoClearManualBanh,
   addHoExtra,
@@ -181,7 +181,7 @@ function cellView(card: Card, { key, day, code, group, bales }: BaleCell) {
           : nothing
       }
       ${countField({
-        value: bales,
+        ...openCount(batch.id, key, bales),
         label: `Số bành ${who} (${short}) ép ra`,
         title: elsewhere ? `Chỉ sửa được khi mở đúng ngày ${short}` : undefined,
         disabled: elsewhere || !!batch.hoChot || !mayCount(),
@@ -367,7 +367,7 @@ function cardView(card: Card) {
                   >Tổng nhập tay:</span
                 >
                 ${countField({
-                  value: soBanhThucTe,
+                  ...openCount(id, 'total', soBanhThucTe),
                   label: 'Tổng số bành nhập tay',
                   disabled: closed,
                   save: (text) => saveHoBanh(id, text),
@@ -420,6 +420,7 @@ export function view() {
         : nothing
     }
     ${plansFailed() ? failure('Chưa đọc được lịch ca.', 'Chưa biết thùng thuộc ca nào.', readPlansAgain) : nothing}
+    ${refusedCounts()}
     <div class="k-counts" id=${BOX}>${cardsView()}</div>
   </div>`
 }

@@ -13,24 +13,16 @@ import { hasLeft, splitKey, withoutShift } from '#sanxuat/bales/core/tank-balanc
 import { expectedTrolleys } from '#sanxuat/bales/core/tank-trolleys'
 import { SxPerm } from '#sanxuat/perm'
 import { countedNow } from '#sanxuat/timeline'
+import type { LateSheets } from '#sanxuat/lines/late-sheets'
+import { put } from '#sanxuat/lines/core/late-changes'
+import { dayEntries, holdSheets } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
-import {
-  collection,
-  db,
-  deleteField,
-  doc,
-  FieldPath,
-  getDocs,
-  query,
-  runTransaction,
-  serverTimestamp,
-  updateDoc,
-  where,
-} from '#utils/db'
+import { lateSheet, whileThere } from '#sanxuat/processing/table-saving'
+import { collection, db, deleteField, doc, FieldPath, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { showShortDay } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
-import { whenSaved } from '#utils/when-saved'
 import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek, tooManyBales } from './day-tanks'
 import { changed } from '#utils/news'
 
@@ -42,12 +34,44 @@ function mayCount() {
   return false
 }
 
+/** Counts that the server refused after they had waited, by tank or compartment, and shift (`2026-02-14|SX-1`, or `total`). */
+export const typedCounts = dayEntries('bales', 'Số bành')
+
+/** The field of a count, for `holdSheets`. `name`: of the tank or compartment. */
+export function countCell(name: string, row: string, shift: string, bales: number | null): LateSheets['cells'] {
+  const { day, code } = splitKey(shift)
+  const label = `${name}${day && code ? `, ca ${code} ngày ${showShortDay(day)}` : ''}`
+  return [[row, [[shift, { kind: 'number', decimals: 0, label, text: String(bales ?? '') }]]]]
+}
+/** Counted anew: it follows the store again. */
+export const settleCount = (row: string, shift: string) => typedCounts().put(row, shift, null, null)
+
+/** By path; undefined takes a value away. */
+type Fields = Record<string, unknown>
+const pairs = (fields: Fields) =>
+  Object.entries(fields).flatMap(([path, value]) => [new FieldPath(...path.split('.')), value ?? deleteField()])
+
+type Batch = ReturnType<typeof tankOf>
+async function hold(id: string, batch: Batch, fields: Fields, cells: LateSheets['cells'] = []) {
+  sayHeld(await holdSheets(typedCounts, [lateSheet(id, fields, batch ?? {}, PRODUCTION_BATCHES)], cells))
+}
+export const sayHeld = (sent: boolean) =>
+  sent || notify('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
+
 /** False: it was refused, and `failed` told why. */
-async function write(id: string, fields: readonly [string | FieldPath, unknown][], failed: string): Promise<boolean> {
-  const [first, ...more] = [...fields, ['updatedAt', serverTimestamp()] as const]
+async function write(id: string, fields: Fields, failed: string, cells?: LateSheets['cells']): Promise<boolean> {
   try {
-    const sent = await whenSaved(updateDoc(place(id), first![0] as string, first![1], ...more.flat()))
-    if (!sent) notify('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
+    const batch = tankOf(id)
+    const written = await whileThere(async (transaction) => {
+      const [first, value, ...more] = pairs(fields)
+      transaction.update(place(id), first as FieldPath, value, ...more, 'updatedAt', serverTimestamp())
+    })
+    if (written) {
+      // What a transaction wrote comes back a moment later.
+      const next = put(batch ?? {}, fields)
+      for (const name of Object.keys(fields)) if (batch && !(name in next)) delete batch[name as keyof typeof batch]
+      Object.assign(batch ?? {}, next)
+    } else await hold(id, batch, fields, cells)
     await tankChanged(id)
     return true
   } catch (error) {
@@ -108,15 +132,16 @@ export async function saveHoBanhCa(id: string, key: string, text: string): Promi
     if (!(await askOnce(doubts, counted))) return false
   }
   const { day, code } = splitKey(key)
-  const fields: [FieldPath | string, unknown][] = [
-    [new FieldPath('soBanhByCa', key), bales ?? deleteField()],
-    [new FieldPath('soBanhByCaGhi', key), bales === null ? deleteField() : countedNow()],
-    ['updatedBy', modules.currentUser?.id ?? null],
-  ]
-  // The same shift in an older count without a day.
-  if (day && code)
-    for (const map of ['soBanhByCa', 'soBanhByCaGhi']) fields.push([new FieldPath(map, code), deleteField()])
-  const saved = await write(id, fields, 'Lỗi lưu bành theo ca: ')
+  const fields: Fields = {
+    [`soBanhByCa.${key}`]: bales ?? undefined,
+    [`soBanhByCaGhi.${key}`]: bales === null ? undefined : countedNow(),
+    updatedBy: modules.currentUser?.id ?? null,
+    // The same shift in an older count without a day.
+    ...(day && code && { [`soBanhByCa.${code}`]: undefined, [`soBanhByCaGhi.${code}`]: undefined }),
+  }
+  const cells = countCell(batch ? tankName(batch) : '', id, key, bales)
+  const saved = await write(id, fields, 'Lỗi lưu bành theo ca: ', cells)
+  if (saved) settleCount(id, key)
   if (saved) changed('countedBales', [key])
   return saved
 }
@@ -126,7 +151,11 @@ export async function saveHoBanh(id: string, text: string): Promise<boolean> {
   if (!mayCount()) return false
   const bales = balesIn(text)
   if (bales === undefined) return false
-  return write(id, [['soBanhThucTe', bales ?? deleteField()]], 'Lỗi lưu số bành: ')
+  const batch = tankOf(id)
+  const cells = countCell(batch ? tankName(batch) : '', id, 'total', bales)
+  const saved = await write(id, { soBanhThucTe: bales ?? undefined }, 'Lỗi lưu số bành: ', cells)
+  if (saved) settleCount(id, 'total')
+  return saved
 }
 
 export async function _hoClearManualBanh(id: string) {
@@ -147,19 +176,12 @@ ${after}
 Tiếp tục?`
   if (!(await showConfirm(question))) return
   const cleared = { at: new Date().toISOString(), by: modules.currentUser?.id ?? null, value: total }
-  const saved = await write(
-    id,
-    [
-      ['soBanhThucTe', deleteField()],
-      ['soBanhManualCleared', cleared],
-    ],
-    'Lỗi xoá số bành nhập tay: ',
-  )
+  const saved = await write(id, { soBanhThucTe: undefined, soBanhManualCleared: cleared }, 'Lỗi xoá số bành nhập tay: ')
   if (saved) notify(`Đã xoá số bành nhập tay (${total}) của hồ ${tankName(batch)}`, 'success')
 }
 
 export const saveHoBaleType = async (id: string, type: string) =>
-  mayCount() && write(id, [['baleTypeId', type]], 'Lỗi lưu loại bành: ')
+  mayCount() && write(id, { baleTypeId: type }, 'Lỗi lưu loại bành: ')
 
 // ---- bales of other grades
 
@@ -181,15 +203,17 @@ const turns = new Map<string, Promise<unknown>>()
 function _saveHoExtraArr(id: string, change: (lines: ExtraBales[]) => ExtraBales[]): Promise<boolean> {
   const mine = (turns.get(id) ?? Promise.resolve()).then(async () => {
     try {
-      const hoBanhExtra = await runTransaction(db, async (transaction) => {
+      const written = await whileThere(async (transaction) => {
         const stored = (await transaction.get(place(id))).data() as ProductionBatch | undefined
         if (!stored || stored.deletedAt) throw new Error('Hồ này vừa bị xóa.')
         const lines = change([...(stored.hoBanhExtra ?? [])])
         transaction.update(place(id), { hoBanhExtra: lines, updatedAt: serverTimestamp() })
         return lines
       })
+      const batch = tankOf(id)
       // What a transaction wrote comes back a moment later.
-      Object.assign(tankOf(id) ?? {}, { hoBanhExtra })
+      if (written) Object.assign(batch ?? {}, { hoBanhExtra: written.result })
+      else await hold(id, batch, { hoBanhExtra: change([...(batch?.hoBanhExtra ?? [])]) })
       return true
     } catch (error) {
       console.error('[balance]', error)
@@ -267,11 +291,8 @@ export async function saveHoChot(id: string, close: boolean) {
   const batch = tankOf(id)
   if (!batch) return notify('Không tìm thấy hồ', 'error')
   if (!close) {
-    const reopened = [
-      ['hoChot', deleteField()],
-      ['hoChotAt', deleteField()],
-    ] as const
-    if (await write(id, [...reopened] as [string, unknown][], 'Lỗi chốt hồ: ')) notify('🔓 Đã mở khóa hồ', 'success')
+    if (await write(id, { hoChot: undefined, hoChotAt: undefined }, 'Lỗi chốt hồ: '))
+      notify('🔓 Đã mở khóa hồ', 'success')
     return
   }
   const lost = withoutShift(batch.hoBanhExtra)
@@ -290,12 +311,12 @@ export async function saveHoChot(id: string, close: boolean) {
   const type = batch.baleTypeId ? undefined : _defaultBT(_hoBalCfg.baleTypes)
   if (!batch.baleTypeId && !type)
     return notify('Chưa có danh mục loại bành — vào Quản Trị khai báo trước khi chốt hồ.', 'error')
-  const fields: [string, unknown][] = [
-    ['hoChot', true],
-    ['hoChotAt', serverTimestamp()],
-    ['hoChotBy', modules.currentUser?.email ?? ''],
-    ...(type ? [['baleTypeId', type.id] as [string, unknown]] : []),
-  ]
+  const fields = {
+    hoChot: true,
+    hoChotAt: new Date(),
+    hoChotBy: modules.currentUser?.email ?? '',
+    ...(type && { baleTypeId: type.id }),
+  }
   if (!(await write(id, fields, 'Lỗi chốt hồ: '))) return
   const fixed = type
     ? ` · ghi loại bành: ${type.name || type.code || ''} (${Number(type.baleWeight) || 0}kg)`.replace('.', ',')

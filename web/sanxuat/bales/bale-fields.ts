@@ -1,6 +1,8 @@
 // The fields in which bales are counted, on the cards of tanks and compartments.
 import { html } from 'lit-html'
 import { unlessTyped } from '#components/unless-typed'
+import { refusals } from '#sanxuat/processing/day-entries'
+import { typedCounts } from './balance-save'
 
 /** Enter goes on to the next count. */
 function onward(event: KeyboardEvent) {
@@ -22,12 +24,14 @@ interface Count {
   label: string
   title?: string
   disabled?: boolean
+  /** Typed, and not stored: the server refused it. */
+  isOpen?: boolean
   /** False: not saved, and the field says so. Null: it shows the stored count again. */
   save: (typed: string) => unknown
 }
-export const countField = ({ value, label, title, disabled, save }: Count) =>
+export const countField = ({ value, label, title, disabled, isOpen, save }: Count) =>
   html`<input
-    class="form-control form-control-sm text-end"
+    class=${isOpen ? 'form-control form-control-sm text-end is-invalid' : 'form-control form-control-sm text-end'}
     style="width:5rem"
     inputmode="numeric"
     autocomplete="off"
@@ -46,6 +50,16 @@ export const countField = ({ value, label, title, disabled, save }: Count) =>
       if (saved === null) field.value = String(value ?? '')
     }}
   />`
+
+/** What stands in the field of a count: what was typed there, until it is stored. */
+export function openCount(row: string, shift: string, stored: unknown) {
+  const value = typedCounts().value(row, shift, stored)
+  return { value, isOpen: value !== stored }
+}
+
+/** Why counts have come back into their fields. */
+export const refusedCounts = () =>
+  refusals(typedCounts).map((why) => html`<p class="alert alert-danger m-0" role="alert">${why}</p>`)
 
 export const select = (
   label: string,

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { menuButton } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import type { LineRecord } from '#records/line-records'
+import { refusedCounts } from '#sanxuat/bales/bale-fields'
 import { balesByGrade, type GradeBales } from '#sanxuat/compartments/core/coagulum-balance'
 import { campaignLabel, campaignSpan, compartmentKey } from '#sanxuat/lines/core/line-days'
 import { bookRead } from '#sanxuat/lots/lot-book'
@@ -173,6 +174,7 @@ export function view() {
         ? failure('Không tải được sổ lô thành phẩm.', 'Chưa biết thùng nào đã vào lô.', () => void loadFinishedLots())
         : nothing
     }
+    ${refusedCounts()}
     <div class="d-grid gap-3 k-counts" id="nganLotCards">
       ${bookRead ? cards() : book.failed ? nothing : skeleton()}
     </div>

@@ -9,7 +9,7 @@ import type { CompartmentTrolley } from '#sanxuat/compartments/core/compartment-
 import { shiftKey, splitKey } from '#sanxuat/bales/core/tank-balance'
 import { catalogOptions } from '#sanxuat/lots/lot-plan'
 import { plansFailed } from '#sanxuat/shifts/shift-plans'
-import { countField, select } from '#sanxuat/bales/bale-fields'
+import { countField, openCount, select } from '#sanxuat/bales/bale-fields'
 import { _hoBalCfg, _hoGoToDay } from '#sanxuat/bales/day-tanks'
 import { shiftInfo } from '#sanxuat/processing/shift-windows'
 import { productLabel } from '#sanxuat/lots/factory-lots'
@@ -39,7 +39,7 @@ function countCell(key: string, shift: CountedShift, trolleys: number, bales: nu
     <div class="d-flex gap-1 align-items-center text-nowrap">
       ${trolleys} thùng ·
       ${countField({
-        value: bales,
+        ...openCount(key, shiftKey(mes.date, code), bales),
         label: `Số bành ${who} ép ra`,
         disabled: !mayCount(),
         save: (text) => saveCount(key, shiftKey(mes.date, code), text),

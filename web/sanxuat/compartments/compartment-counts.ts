@@ -14,10 +14,22 @@ import { SxPerm } from '#sanxuat/perm'
 import { productionShiftsNow, readShiftsAgain } from '#sanxuat/shifts/shift-plans'
 import { countedNow } from '#sanxuat/timeline'
 import { _baleWeightOf, _defaultBT, _hoBalCfg, tooHeavy } from '#sanxuat/bales/day-tanks'
-import { balesIn, counted, type ExtraField, placeOf } from '#sanxuat/bales/balance-save'
+import {
+  balesIn,
+  countCell,
+  counted,
+  type ExtraField,
+  placeOf,
+  sayHeld,
+  settleCount,
+  typedCounts,
+} from '#sanxuat/bales/balance-save'
 import { _hoLotWideRecs } from '#sanxuat/bales/week-sheets'
+import type { LateSheets } from '#sanxuat/lines/late-sheets'
+import { holdSheets } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
-import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { lateSheet, whileThere } from '#sanxuat/processing/table-saving'
+import { db, deleteField, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
@@ -65,11 +77,21 @@ const HELD = ['soBanhByCa', 'soBanhByCaGhi', 'banhExtra'] as const
 /** One after the other: the next change begins with what the last one left. */
 const turns = new Map<string, Promise<unknown>>()
 
+function changedIn(campaigns: readonly LineRecord[], change: (bales: Bales) => boolean | void) {
+  const { main, ...bales } = compartmentBales(campaigns)
+  if (!main) throw new Error('phiếu của ngăn vừa bị xóa.')
+  bales.extra = bales.extra.map((line) => ({ ...line }))
+  if (change(bales) === false) return undefined
+  const { ca: soBanhByCa, ghi: soBanhByCaGhi, extra: banhExtra, bt: baleTypeId } = bales
+  return { main, fields: { soBanhByCa, soBanhByCaGhi, banhExtra, ...(baleTypeId && { baleTypeId }) } }
+}
+
 /** The change is made on what is stored at that moment; with false it declines. `keys`: the shifts whose bales change. */
 async function changeBales(
   key: string,
   change: (bales: Bales) => boolean | void,
   keys: readonly string[],
+  cells: LateSheets['cells'] = [],
 ): Promise<boolean> {
   if (!SxPerm.guard('mes', 'edit', 'epbanh')) {
     redraw()
@@ -82,18 +104,15 @@ async function changeBales(
   }
   const mine = (turns.get(key) ?? Promise.resolve()).then(async () => {
     try {
-      const written = await runTransaction(db, async (transaction) => {
+      const there = await whileThere(async (transaction) => {
         const stored: LineRecord[] = []
         for (const { id } of campaigns) {
           const record = (await transaction.get(doc(db, LINE_RECORDS, id))).data() as LineRecord | undefined
           if (record && !record.deletedAt) stored.push({ ...record, id })
         }
-        const { main, ...bales } = compartmentBales(stored)
-        if (!main) throw new Error('phiếu của ngăn vừa bị xóa.')
-        bales.extra = bales.extra.map((line) => ({ ...line }))
-        if (change(bales) === false) return undefined
-        const { ca: soBanhByCa, ghi: soBanhByCaGhi, extra: banhExtra, bt: baleTypeId } = bales
-        const fields = { soBanhByCa, soBanhByCaGhi, banhExtra, ...(baleTypeId && { baleTypeId }) }
+        const next = changedIn(stored, change)
+        if (!next) return undefined
+        const { main, fields } = next
         transaction.update(doc(db, LINE_RECORDS, main.id), {
           ...fields,
           updatedAt: serverTimestamp(),
@@ -107,6 +126,16 @@ async function changeBales(
             })
         return { main: main.id, fields }
       })
+      if (!there) {
+        const next = changedIn(campaigns, change)
+        if (!next) return false
+        const none = Object.fromEntries(HELD.map((name) => [name, undefined]))
+        const late = campaigns.map((one) => lateSheet(one.id, one === next.main ? next.fields : none, one))
+        const touched = late.filter(({ madeFrom }) => madeFrom.length)
+        sayHeld(await holdSheets(typedCounts, touched, cells))
+        return true
+      }
+      const written = there.result
       if (!written) return false
       // What a transaction wrote comes back a moment later.
       for (const record of campaignsOfCompartment(key))
@@ -154,19 +183,20 @@ export async function saveCount(key: string, shift: string, text: string): Promi
   const bales = balesIn(text)
   if (bales === undefined) return false
   if (bales && !(await askOnce(tooMany(key, shift, bales), counted))) return false
-  return changeBales(
-    key,
-    ({ ca, ghi }) => {
-      if (bales === null) {
-        delete ca[shift]
-        delete ghi[shift]
-      } else {
-        ca[shift] = bales
-        ghi[shift] = countedNow()
-      }
-    },
-    [shift],
-  )
+  const { main } = compartmentBales(campaignsOfCompartment(key))
+  const count = ({ ca, ghi }: Bales) => {
+    if (bales === null) {
+      delete ca[shift]
+      delete ghi[shift]
+    } else {
+      ca[shift] = bales
+      ghi[shift] = countedNow()
+    }
+  }
+  const cells = countCell(main?.storageBinLabel ?? '', key, shift, bales)
+  const saved = await changeBales(key, count, [shift], cells)
+  if (saved) settleCount(key, shift)
+  return saved
 }
 
 export const saveBaleType = (key: string, type: string) => changeBales(key, (bales) => void (bales.bt = type), [])

@@ -32,7 +32,7 @@ const dried = (burner1: number, ...trolleys: [trolleyNo: number, timeIn: string,
 const head = { factory: 'A3', shift: 'SX-1', taodongDate: '2026-03-09', date: '2026-03-10', currentStage: 'canmu' }
 
 test('what two shifts typed without seeing each other is put together; where both typed the same, the later one is asked', async () => {
-  const rights = { users: { an: { stages: { canmu: flagsOf('VE'), say: flagsOf('VE') } } } }
+  const rights = { users: { an: { stages: { canmu: flagsOf('VE'), say: flagsOf('VE'), epbanh: flagsOf('VE') } } } }
   const read = { ...head, stageData: { say: dried(110, [1, '06:00', '2026-03-09'], [1, '07:00', '2026-03-10']) } }
   const { documents } = await withBackend(
     { [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: rights, [old]: read },
@@ -89,6 +89,14 @@ test('what two shifts typed without seeing each other is put together; where bot
   expect(stored()).toEqual(['4 05:40, 5 06:20, 6 07:40', trolleys, 120])
   await lateSheets.save(again, { title: '' })
   expect(documents.get<LineRecord>(fresh)!.timeline).toHaveLength(2)
+
+  // Bales that both counted for one shift
+  const counts = { soBanhByCa: { '2026-03-10|SX-1': 58 } }
+  documents.update(old, counts)
+  const count = late(old, { soBanhByCa: { '2026-03-10|SX-1': 61, '2026-03-10|SX-2': 40 } }, head)
+  const counted = { ...waits, cells: [cell('61'), cell('40')], sheets: [{ ...count, history: [] }] }
+  await expect(lateSheets.save(counted, { title: '' })).rejects.toThrow('bành ca SX-1: 58 (bạn nhập 61)')
+  expect(documents.get<LineRecord>(old)!.soBanhByCa).toEqual({ ...counts.soBanhByCa, '2026-03-10|SX-2': 40 })
 
   // The sheet went into the bin: nothing is written beside it.
   documents.update(old, { deletedAt: new Date() })

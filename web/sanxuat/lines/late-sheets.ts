@@ -9,6 +9,8 @@ import { entryOf } from '#utils/outbox'
 import { arrived, type Choose, type LateChanges, laidOver, put } from './core/late-changes'
 
 export interface LateSheet extends LateChanges {
+  /** Without one a line record. */
+  collection?: string
   /** Of the record; a new one has it from the start. */
   id: string
   /** What people call it. */
@@ -42,8 +44,14 @@ const asNumber = (text: string) => Number(text.replaceAll('.', '').replace(',', 
 const isTypedAs = (value: unknown) => (text: unknown) =>
   typeof value === 'number' ? asNumber(String(text)) === value : !!value && text === value
 
-const rowName = (row: { muong?: number; trolleyNo?: number } | undefined) =>
-  row?.trolleyNo ? `thùng ${row.trolleyNo}` : row?.muong ? `mương ${row.muong}` : 'thông số'
+const rowName = (row: { muong?: number; trolleyNo?: number } | undefined, field: string) =>
+  row?.trolleyNo
+    ? `thùng ${row.trolleyNo}`
+    : row?.muong
+      ? `mương ${row.muong}`
+      : field.includes('|')
+        ? `bành ca ${field.split('|')[1]}`
+        : 'thông số'
 
 const stamps = /^updated(At|By|ByName)$/
 /** Follow from other times: the end of a trough is the start of the next one. */
@@ -56,7 +64,7 @@ function overStored(stored: LineRecord, sheet: LateSheet, texts: readonly unknow
   const theirs: Choose = (mine, other, name, row) => {
     if (stamps.test(name)) return mine
     if (!follows.test(name) && texts.some(isTypedAs(mine)))
-      clashes.push({ mine, said: `${rowName(row)}: ${String(other ?? '')} (bạn nhập ${String(mine)})` })
+      clashes.push({ mine, said: `${rowName(row, name)}: ${String(other ?? '')} (bạn nhập ${String(mine)})` })
     return other
   }
   const now = new Date().toISOString()
@@ -82,7 +90,7 @@ async function store(data: LateSheets) {
   const { by, cells, sheets } = data
   const texts = cells.flatMap(([, row]) => row.map(([, { text }]) => text))
   const found = await runTransaction(db, async (transaction) => {
-    const places = sheets.map(({ id }) => doc(db, LINE_RECORDS, id))
+    const places = sheets.map(({ collection, id }) => doc(db, collection ?? LINE_RECORDS, id))
     const records = await Promise.all(places.map((place) => transaction.get(place)))
     return sheets.map((sheet, index) => {
       const stored = records[index]!.data() as LineRecord | undefined
@@ -97,7 +105,7 @@ async function store(data: LateSheets) {
       if (!isIn(stored, sheet))
         transaction.update(places[index]!, {
           ...Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, value ?? deleteField()])),
-          timeline: arrayUnion(...sheet.history),
+          ...(sheet.history.length && { timeline: arrayUnion(...sheet.history) }),
           ...stamp,
         })
       return open

@@ -82,10 +82,10 @@ export function dayEntries(
       sheet,
       back: new Map(),
       keep() {
-        if (sheet.count || holds(beside())) return kept.keepSoon()
-        kept.drop()
-        // Corrected and stored, or emptied on purpose.
-        for (const entry of refusedOf(typed, name)) if (day.back.has(entry.id)) void dropEntry(entry)
+        if (sheet.count || holds(beside())) kept.keepSoon()
+        else kept.drop()
+        for (const entry of refusedOf(typed, name))
+          if (day.back.has(entry.id) && isSettled(sheetsOf(entry), sheet, holds(beside()))) void dropEntry(entry)
       },
     }
     days.set(name, day)
@@ -127,15 +127,21 @@ export function besideEntries<State extends object>(typed: DayEntries, make: () 
 const waitingSheets = () => waiting.filter(({ kind }) => kind === LATE_SHEETS)
 const sheetsOf = (entry: WaitingEntry) => entry.data as LateSheets
 
-/** On the device, and sent when the line is back. False while it waits. */
-export function holdSheets(typed: DayEntries, sheets: readonly LateSheet[]): Promise<boolean> {
-  const good = typed().changes()
-  const cells = typed()
-    .cells()
-    .flatMap(([row, all]): LateSheets['cells'] => {
-      const open = all.filter(([column]) => column in (good.get(row) ?? {}))
-      return open.length ? [[row, open]] : []
-    })
+/** Without those that nobody can read. */
+function goodCells(sheet: EntrySheet): LateSheets['cells'] {
+  const good = sheet.changes()
+  return sheet.cells().flatMap(([row, all]) => {
+    const open = all.filter(([column]) => column in (good.get(row) ?? {}))
+    return open.length ? [[row, open]] : []
+  })
+}
+
+/** On the device, and sent when the line is back. False while it waits. `cells`: what comes back when it is refused. */
+export function holdSheets(
+  typed: DayEntries,
+  sheets: readonly LateSheet[],
+  cells = goodCells(typed()),
+): Promise<boolean> {
   const [factory, day = ''] = typed.day().split('|')
   const beside = typed.beside?.(typed())
   return lateSheets.save(
@@ -164,7 +170,7 @@ function laysOf(entry: WaitingEntry) {
         rows.set(of, row)
         return row
       }
-      return [`${LINE_RECORDS}/${sheet.id}`, lay] as const
+      return [`${sheet.collection ?? LINE_RECORDS}/${sheet.id}`, lay] as const
     }),
   )
   lays.set(entry.id, made)
@@ -190,7 +196,16 @@ const refusedOf = ({ key }: DayEntries, day: string) =>
 
 /** Why cells of the day in view have come back. */
 export const refusals = (typed: DayEntries) =>
-  refusedOf(typed, typed.day()).map(({ problem = '' }) => `Số nhập khi mất mạng chưa được lưu: ${problem}`)
+  [...new Set(refusedOf(typed, typed.day()).map(({ problem }) => problem))].map(
+    (problem) => `Số nhập khi mất mạng chưa được lưu: ${problem}`,
+  )
+
+/** Corrected and stored, or emptied on purpose. */
+function isSettled({ cells, beside }: LateSheets, sheet: EntrySheet, isOpen: boolean) {
+  if (!cells.length) return holds(beside as Beside) && !isOpen
+  const open = new Map(sheet.cells().map(([row, all]) => [row, new Map(all)]))
+  return cells.every(([row, all]) => all.every(([column]) => !open.get(row)?.has(column)))
+}
 
 async function comeBack(typed: DayEntries, name: string, day: Day) {
   const refused = refusedOf(typed, name)

@@ -2,6 +2,7 @@
 // what a save had to leave undone.
 import { redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { ProductionBatch } from '#records/production-batches'
 import type { LineStage, StageParams } from '#records/production-stages'
 import { changesTo } from '#sanxuat/lines/core/late-changes'
 import type { LateSheet } from '#sanxuat/lines/late-sheets'
@@ -58,11 +59,11 @@ export async function whileThere<Result>(
 }
 
 /** What is to be written, for `holdSheets`; without a `record` a new one. */
-export function lateSheet(id: string, data: Record<string, any>, record?: LineRecord): LateSheet {
+export function lateSheet(id: string, data: Record<string, any>, record?: object, collection?: string): LateSheet {
   const { timeline, ...fields } = data
   const history = Array.isArray(timeline) ? timeline : (listChanges.get(timeline)?.added ?? [])
-  const name = String(record?.recordCode ?? data.recordCode ?? id)
-  return { id, name, isNew: !record, history, ...changesTo(record, fields) }
+  const { recordCode, batchNo } = { ...data, ...record } as Partial<LineRecord & ProductionBatch>
+  return { collection, id, name: recordCode || batchNo || id, isNew: !record, history, ...changesTo(record, fields) }
 }
 
 export interface SheetWrite {

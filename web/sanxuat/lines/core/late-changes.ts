@@ -83,7 +83,7 @@ export interface LateChanges {
 }
 
 /** Value by value: whole stages hold times of the store's own, which the device cannot keep. */
-export function changesTo(record: LineRecord | undefined, data: object): LateChanges {
+export function changesTo(record: object | undefined, data: object): LateChanges {
   const late: LateChanges = { fields: {}, madeFrom: [] }
   const note = (field: string, before: unknown, mine: unknown) => {
     if (isMembers(mine) && (isMembers(before) || isNone(before)))
