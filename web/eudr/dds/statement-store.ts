@@ -47,7 +47,11 @@ export const unreachable = 'Máy chủ không trả lời. Kiểm tra mạng r�
 
 /** Containers and lots as the server has them: a statement never rests on what this device happens to know. */
 export async function readGoods() {
-  const read = await Promise.all([containerBook.refresh(), lotBook.refresh(), EudrSettings.load()])
+  const read = await Promise.all([
+    containerBook.refresh(),
+    lotBook.refresh(),
+    modules.eudrIsPartner || EudrSettings.load(),
+  ])
   const known = !!modules.eudrIsPartner || EudrSettings.isRead() // the company's settings are not for partners
   if (!read[0] || !read[1] || !known) throw new Error(unreachable)
 }
