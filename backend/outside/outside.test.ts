@@ -86,6 +86,7 @@ test('push reaches every device of a person; one that has gone is forgotten', as
     'user_fcm_tokens/lan': { token: 'new' },
     'fcm_tokens/lan': { tokens: ['old', 'new'] },
     'fcm_tokens/odd': { tokens: 7 },
+    'fcm_tokens/many': { tokens: Array.from({ length: 1000 }, (_, at) => `t${at}`) }, // his own page wrote them
   })
   const asked = outside(({ host }) =>
     host === 'token.example' ? [200, { access_token: 't', expires_in: 1 }] : [200, {}],
@@ -97,6 +98,9 @@ test('push reaches every device of a person; one that has gone is forgotten', as
     data: { type: 'NEW_SESSION' },
   })
   expect(asked.slice(1).map(({ body }) => body.message.token)).toEqual(['old', 'new'])
+  await sendPush(backend, { to: ['many'], title: 'Phiên mới', body: '…' })
+  expect(asked.length).toBeLessThan(30)
+  expect(asked.at(-1)!.body.message.token).toBe('t999')
   outside(({ host }) => (host === 'token.example' ? [200, { access_token: 't', expires_in: 1 }] : [404, {}]))
   await sendPush(backend, { to: ['lan'], title: 'Phiên mới', body: '…' })
   expect(backend.documents.get('fcm_tokens/lan')).toEqual({ tokens: [] })

@@ -62,6 +62,9 @@ const worksHere =
   (uid: string) =>
     isEmployed(documents.get<Personnel>(`${PERSONNEL}/${uid}`) ?? {})
 
+/** Browsers of one person: the newest stand last. His own page writes them, and each costs a request. */
+const MOST_DEVICES = 20
+
 /** `PUSH_ACCOUNT` names the file with the project's service account. Devices that have gone are forgotten. */
 export async function sendPush(backend: Backend, push: Push): Promise<void> {
   const { title, body, data } = push
@@ -79,7 +82,7 @@ export async function sendPush(backend: Backend, push: Push): Promise<void> {
     const last = documents.get<LastToken>(`${LAST_TOKEN}/${uid}`)?.token
     const stored: unknown = documents.get<AllTokens>(`${ALL_TOKENS}/${uid}`)?.tokens
     const all: unknown[] = Array.isArray(stored) ? stored : [] // pages write them: one person's must not keep the others' back
-    const tokens = new Set([...all, last].filter((one) => typeof one === 'string' && one))
+    const tokens = new Set([...all.slice(-MOST_DEVICES), last].filter((one) => typeof one === 'string' && one))
     return [...tokens].map(async (device) => {
       const response = await fetch(`https://fcm.googleapis.com/v1/projects/${account.project_id}/messages:send`, {
         method: 'POST',

@@ -50,6 +50,14 @@ export const watches = (ask: Asks) => may(ask, 'attendance.lead:*')
 /** Letters; everybody's attendance page has them all. */
 const LARGEST_ZONE = 2000
 const LARGEST_PATROL = 10_000
+const LARGEST_POINT = 5000
+/** 150 points in one package. */
+const LARGEST_TRACK = 60_000
+/** Boards ask for what is newer than the last of what they know. */
+const isTimely = (time: unknown) => {
+  const at = instantOf(time as StoredDate) // packages of the way carry none
+  return !at || isNotAhead(+at)
+}
 
 const catalogs = { department: DEPARTMENTS, position: POSITIONS }
 const placed = ({ get }: Asker, person: Personnel) =>
@@ -87,7 +95,7 @@ function mayRecord(ask: Ask) {
   const { isSecurity, timestamp } = ask.next as unknown as GuardPoint
   const { trackingState, offDutyAt = 0 } = (ask.live(`${LIVE_GUARDS}/${ask.caller!.uid}`) ?? {}) as LiveGuard
   const at = instantOf(timestamp) // packages of the way carry none
-  if (at && (!isNotAhead(+at) || (trackingState === 'offduty' && +at > offDutyAt + SKEW))) return false
+  if (at && trackingState === 'offduty' && +at > offDutyAt + SKEW) return false
   return (!isSecurity || isGuard(ask)) && agreed(ask, timestamp)
 }
 
@@ -96,12 +104,18 @@ const again = ({ doc, next }: Ask) =>
   changed({ doc, next }).every((field) => field === 'timestamp' || field === 'syncedFromOffline')
 
 /** Written once by the person that it is about, and taken out by administrators alone. `see`: who reads those of all. */
-const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all') => ({
+const own = (field: string, who: (ask: Ask) => boolean, see: Right = 'attendance.all', most = LARGEST_POINT) => ({
   read: (ask: Ask) =>
     may(ask, see) || (!!staff(ask) && (ask.doc?.[field] === ask.caller?.uid || watchesOver(ask, ask.doc?.[field]))),
   write: (ask: Ask) =>
     mayWrite(ask) &&
-    (ask.next ? (!ask.doc || again(ask)) && ask.next[field] === ask.caller?.uid && who(ask) : isAdmin(ask)),
+    (ask.next
+      ? (!ask.doc || again(ask)) &&
+        ask.next[field] === ask.caller?.uid &&
+        isLight(ask, most) &&
+        isTimely(ask.next.timestamp) &&
+        who(ask)
+      : isAdmin(ask)),
 })
 
 /** It rings at the managers' telephones, with its photo: nobody sends them a picture from elsewhere. */
@@ -155,7 +169,7 @@ export const rules: Rules = {
     read: (ask) => watchesOver(ask) || (!!staff(ask) && (isOwn(ask) || watchesOver(ask, ask.id))),
     write: (ask) => mayWrite(ask) && (ask.next ? isOwn(ask) && mayReport(ask, ask.doc, ask.next) : isAdmin(ask)),
   },
-  [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask)),
+  [GUARD_TRACKS]: own('employeeId', (ask) => isGuard(ask) && mayRecord(ask), 'attendance.all', LARGEST_TRACK),
   [GUARD_POINTS]: own('employeeId', mayRecord),
   // They hold no positions.
   [GUARD_EVENTS]: own('odoo_id', isGuard, 'attendance.lead:*'),
