@@ -1,6 +1,9 @@
 // What the parameters of the stages are called: in forms, and short in the summary of a batch.
 
 export const parameterLabels: Record<string, string> = {
+  // ---- rows of troughs
+  muong: 'Mương số',
+  soThung: 'Số thùng của một mương',
   // ---- treatment
   paramTGTiepNhan: 'Thời gian tiếp nhận (giờ)',
   paramGiongCay: 'Giống cây',
