@@ -39,6 +39,7 @@ const writes = {
     currentStage: 'canmu',
     stageData: { canmu: { params: {} } },
   }),
+  'begins a sheet of no factory': begin(LINE_RECORDS, 'nowhere', { currentStage: 'canmu', stageData: {} }),
   'rolls a trough': sheet('a', { 'stageData.canmu.params.canmuChannels': [{ muong: 2 }], muongNumbers: [1, 2] }),
   'hands the oven over to a sheet of the next day': begin(LINE_RECORDS, 'next', {
     factory: 'A1',
@@ -110,7 +111,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
   [
     'a shift leader',
     { tabs: { mes: flagsOf('VCE') }, factories: ['A1', 'A4'] },
-    all.filter((name) => !/delete|bin|another factory|before|mistypes|out of a trough/.test(name)),
+    all.filter((name) => !/delete|bin|another factory|no factory|before|mistypes|out of a trough/.test(name)),
   ],
   [
     'a shift leader without a factory, who works at A3',

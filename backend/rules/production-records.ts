@@ -136,12 +136,13 @@ function comesOutOfLatex(ask: Ask) {
   const [was, is] = [doc, next] as (Omit<ProductionBatch, 'id'> | null)[]
   const bales = (batch: typeof is) =>
     batch ? balesOf(batch) + sum((batch.hoBanhExtra ?? []).map(({ count }) => wholeNumber(count))) : 0
-  const rubber = is ? rubberOf(ask, is) : 0
-  if (!is || !rubber || bales(is) <= bales(was)) return true
-  const bale = Number(get(`${BALE_TYPES}/${is.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE
-  const most = Math.floor(rubber / bale)
+  const [before, bale] = [was, is].map(
+    (batch) => Number(get(`${BALE_TYPES}/${batch?.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE,
+  ) as [number, number]
+  if (!is || bales(is) * bale <= bales(was) * before) return true
+  const most = Math.floor(rubberOf(ask, is) / bale)
   return insist(
-    bales(is) <= most,
+    !most || bales(is) <= most,
     `${showNumber(bales(is))} bành, mà mủ của hồ chỉ đủ ${showNumber(most)}: xem lại số bành và DRC của hồ.`,
   )
 }
@@ -187,7 +188,9 @@ const record = (mayChange: (ask: Ask, field: string) => boolean, keeps: (ask: As
   write(ask) {
     const { doc, next } = ask
     if (!isSigned(ask)) return false
-    const isSound = () => isPossible(ask) && countsBales(ask) && isOpen(ask) && keeps(ask)
+    const isPlaced = !next || !!next.factory || (!!doc && !doc.factory)
+    const isSound = () =>
+      noted(isPlaced, 'every factory would list it') && isPossible(ask) && countsBales(ask) && isOpen(ask) && keeps(ask)
     if (isFactoryAdmin(ask)) return isSound()
     if (!next || (doc?.deletedAt && !next.deletedAt)) return false
     const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))
@@ -215,11 +218,7 @@ const batch = record(
     // Older batches went on to rolling and drying themselves.
     return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
   },
-  (ask) =>
-    noted(!!ask.doc || !!ask.next?.factory, 'every factory would list it') &&
-    comesOutOfLatex(ask) &&
-    keepsRolledBatch(ask) &&
-    hasOwnTank(ask),
+  (ask) => comesOutOfLatex(ask) && keepsRolledBatch(ask) && hasOwnTank(ask),
 )
 
 // ---- line records
