@@ -30,6 +30,7 @@ import {
   lotYear,
   makeLotCode,
 } from '#sanxuat/lots/core/finished-lots'
+import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { showDay } from '#utils/dates'
 import { outByVouchers } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
@@ -145,16 +146,19 @@ function isLabelled(ask: Ask) {
 
 /** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */
 const MOST_BALES = 5000
+/** Lots of one purchase. Their numbers are drawn one by one. */
+const MOST_LOTS = 10_000
 function isPossibleLot(ask: Ask) {
   const next = ask.next as FinishedLot | null
-  if (!next || next.latexStorage || !changed(ask).some((name) => /^(totalBales|totalWeight|baleWeight)$/.test(name)))
-    return true
+  const sizes = /^(totalBales|totalWeight|baleWeight|(b|fromB|toB)atchNM)$/
+  if (!next || next.latexStorage || !changed(ask).some((name) => sizes.test(name))) return true
   const bales = unitsOf(next)
   const bale = Number(next.baleWeight) || 0
   const [kg, weight] = [bales * bale, Number(next.totalWeight) || 0]
   // Bales of other types filled it up, or the last one is small.
   const fits = !kg || !weight || Math.abs(weight - kg) <= Math.max(kg / 8, bale)
   return (
+    insist(lotRange(next).count <= MOST_LOTS, `Một lần nhập nhiều nhất ${showNumber(MOST_LOTS)} lô.`) &&
     insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
     insist(fits, `${showNumber(weight)} kg không khớp ${bales} bành.`)
   )

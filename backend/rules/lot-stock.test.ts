@@ -92,6 +92,17 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'a day of another year': change('own', { productionDate: '2025-12-01' }),
       'a lot that is all there gets another number': change('own', { code: '80', batchNM: '80' }),
       'a lot becomes a run of 900,000 bales': change('own', { isRange: true, totalBales: 900_000, totalWeight: 3e7 }),
+      'a purchase of a million lots': make(
+        'x',
+        lot({
+          origin: 'external',
+          isRange: true,
+          batchNM: '1',
+          fromBatchNM: '1',
+          toBatchNM: '999999',
+          code: '1–999999',
+        }),
+      ),
       'a lot becomes a bought one': change('own', { origin: 'external' }),
       'a lot is made with less than nothing shipped': make(
         'x',
@@ -138,6 +149,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a day of another year': 'Lô của năm 2026: ngày 01/12/2025',
     'a lot that is all there gets another number': 'ok',
     'a lot becomes a run of 900,000 bales': 'refused',
+    'a purchase of a million lots': 'Một lần nhập nhiều nhất 10.000 lô.',
     'a lot becomes a bought one': 'refused',
     'a lot is made with less than nothing shipped': 'refused',
     'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
