@@ -5,7 +5,7 @@ import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
 import type { Change, Commit, Query, Soon, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
-import { Database, Kept } from './database'
+import { Database } from './database'
 import { documentPath, split } from './paths'
 import { type Bound, Planner, TooLong, type Collection } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
@@ -248,7 +248,7 @@ class DocumentStore implements Store {
     for (const path of plan.touched) {
       const draft = plan.drafts.get(path)!
       finish(path, draft)
-      plan.effort.left -= JUDGED * (draft.json?.length ?? (draft.before instanceof Kept ? draft.before.text.length : 0))
+      plan.effort.left -= JUDGED * (draft.json?.length ?? 0)
     }
     if (plan.effort.left < 0) throw new StoreError('INVALID_ARGUMENT', 'One commit changes too many long documents')
     if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
