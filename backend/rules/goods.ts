@@ -65,6 +65,7 @@ import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
+import { type NumberBook, runsOn } from './running-numbers'
 import { isUnmarked, keepsSettled } from './settled'
 import { takesWhatCame } from './tank-trucks'
 import { isAuthor, isEntrusted, mayTrace } from './traceability-rights'
@@ -253,6 +254,18 @@ function keepsTank(ask: Ask) {
     insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
   )
 }
+/** A compartment is filled again and again; each filling of a year has the number after the highest one. */
+const fillings: NumberBook = {
+  name: BLENDING,
+  ofSeries: (series) => ['binNumber', '==', Number(series.split('/')[0])],
+  placeOf({ materialType, deletedAt, binNumber, binYear, binCycle }) {
+    if (materialType !== 'coagulum' || deletedAt) return undefined
+    return [`${Number(binNumber)}/${Number(binYear) || ''}`, Number(binCycle) || 1]
+  },
+  skips: 20,
+  begins: 200,
+}
+
 /** Once it counts as packed again everything in it is free: nobody repacks on the way what buyers were told has left. */
 const comesBack = (ask: Ask) =>
   !!ask.doc &&
@@ -381,7 +394,12 @@ export const rules: Rules = {
     holds: TANK_HELD,
     ...shared(
       (ask) =>
-        mayWriteTank(ask) && keepsUsedTank(ask) && keepsTank(ask) && takesWhatCame(ask) && takesFromItsPartner(ask),
+        mayWriteTank(ask) &&
+        keepsUsedTank(ask) &&
+        keepsTank(ask) &&
+        runsOn(ask, fillings) &&
+        takesWhatCame(ask) &&
+        takesFromItsPartner(ask),
       () => false,
     ),
   },
