@@ -67,7 +67,10 @@ function rubberIn(ask: Ask, tank: Partial<BlendingTank>) {
 }
 
 /** The same of a batch; what somebody typed counts only where its tank does not say. */
-export const rubberOf = (ask: Ask, { sourceTankId, inputWeight = 0 }: Omit<ProductionBatch, 'id'>) => {
+export const rubberOf = (
+  ask: Ask,
+  { sourceTankId, inputWeight = 0 }: Pick<ProductionBatch, 'sourceTankId' | 'inputWeight'>,
+) => {
   const tank = sourceTankId ? (ask.after(`${BLENDING}/${sourceTankId}`) as BlendingTank | null) : null
   return (tank && rubberIn(ask, tank)) || inputWeight * RICHEST
 }

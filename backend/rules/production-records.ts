@@ -130,20 +130,24 @@ function signsStages(ask: Ask) {
 
 /** For bale types that nobody finds any more, kg. */
 const LIGHT_BALE = 20
-/** No more rubber is pressed out of a tank than its latex can hold. */
+type Pressed = Partial<Omit<ProductionBatch, 'id'>> & Pick<LineRecord, 'storageCompartment' | 'banhExtra'>
+/** No more rubber is pressed out of a tank or compartment than it can hold. */
 function comesOutOfLatex(ask: Ask) {
   const { doc, next, get } = ask
-  const [was, is] = [doc, next] as (Omit<ProductionBatch, 'id'> | null)[]
-  const bales = (batch: typeof is) =>
-    batch ? balesOf(batch) + sum((batch.hoBanhExtra ?? []).map(({ count }) => wholeNumber(count))) : 0
+  const [was, is] = [doc, next] as (Pressed | null)[]
+  const bales = (pressed: typeof is) => {
+    const { hoBanhExtra = [], banhExtra = [] } = pressed ?? {}
+    return balesOf(pressed) + sum([...hoBanhExtra, ...banhExtra].map(({ count }) => wholeNumber(count)))
+  }
   const [before, bale] = [was, is].map(
-    (batch) => Number(get(`${BALE_TYPES}/${batch?.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE,
+    (pressed) => Number(get(`${BALE_TYPES}/${pressed?.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE,
   ) as [number, number]
   if (!is || bales(is) * bale <= bales(was) * before) return true
-  const most = Math.floor(rubberOf(ask, is) / bale)
+  const { sourceTankId = is.storageCompartment, inputWeight } = is
+  const most = Math.floor(rubberOf(ask, { sourceTankId, inputWeight }) / bale)
   return insist(
     !most || bales(is) <= most,
-    `${showNumber(bales(is))} bành, mà mủ của hồ chỉ đủ ${showNumber(most)}: xem lại số bành và DRC của hồ.`,
+    `${showNumber(bales(is))} bành, mà mủ của hồ / ngăn chỉ đủ ${showNumber(most)}: xem lại số bành và DRC.`,
   )
 }
 
@@ -297,7 +301,7 @@ const line = record(
     if (doc && troughs.has(field)) return mayEnter(ask, 'canmu', begun, ...enteredAt(ask, 'canmu'))
     return mayEnter(ask, ...LINE_STAGES)
   },
-  (ask) => rollsOwnBatches(ask) && keepsPackedSheet(ask),
+  (ask) => comesOutOfLatex(ask) && rollsOwnBatches(ask) && keepsPackedSheet(ask),
 )
 
 /** Kept beside the records, and never deleted by those who enter them. */
