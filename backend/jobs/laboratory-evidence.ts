@@ -47,10 +47,12 @@ const isBinned = ({ documents }: Backend, name: string, id: string, before: Data
     .list(TRASH_COLLECTION, { where: [['originalId', '==', id]] })
     .some(({ data }) => data.originalCollection === name && isDeepStrictEqual(data.originalData, before))
 
-function keep({ backend, id, before, after, by: writer }: Written, name: string) {
+/** `only`: of what the record said. */
+function keep({ backend, id, before, after, by: writer }: Written, name: string, only = /./) {
   const { documents } = backend
   if (!before) return
-  const lost = after ? lostOf(before, after) : before
+  const all = after ? lostOf(before, after) : before
+  const lost = Object.fromEntries(Object.entries(all).filter(([field]) => only.test(field)))
   if (!Object.keys(lost).length || isBinned(backend, name, id, before)) return
   // After a power cut only the record tells: some registers name the person, others his account.
   const by = writer || String(after?.updatedBy ?? '')
@@ -67,12 +69,6 @@ function keep({ backend, id, before, after, by: writer }: Written, name: string)
   } satisfies LabAction)
 }
 
-/** Without its signed copy a corrective action is open to changes, and the same copy could come back over them. */
-const isSigned = (sheet: Data | null) => Array.isArray(sheet?.tepDaKy) && sheet.tepDaKy.length > 0
-onWrite(ISO_NCRS, (written) => {
-  if (written.judged && isSigned(written.before) && !isSigned(written.after)) keep(written, ISO_NCRS)
-})
-
 const changed = [
   LAB_EQUIPMENT,
   EQUIPMENT_RECORDS,
@@ -84,12 +80,16 @@ const changed = [
   REVIEWS,
   ...Object.values(equipmentSheets),
 ]
-/** Whoever keeps these registers corrects them every day; of what he deletes there is no copy in the bin. */
+/**
+ * Whoever keeps these registers corrects them every day; of what he deletes there is no copy in the bin, and a signed paper
+ * that he takes out could come back over other words, or another one in its place.
+ */
 const deleted = [
   CHEMICALS,
   COMMITMENTS,
   COMPLAINTS,
   CONTROL_SAMPLES,
+  ISO_NCRS,
   LAB_ASSESSMENTS,
   LAB_TRAININGS,
   RISK_ROUNDS,
@@ -97,5 +97,5 @@ const deleted = [
 ]
 for (const name of [...changed, ...deleted])
   onWrite(name, (written) => {
-    if (written.judged && (!written.after || changed.includes(name))) keep(written, name)
+    if (written.judged) keep(written, name, !written.after || changed.includes(name) ? undefined : /^tep/)
   })
