@@ -20,7 +20,7 @@ import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { codeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
 import { parameterGrid, parameterItems, sideBySide } from '#sanxuat/processing/card-items'
 import { db, doc, getDoc } from '#utils/db'
-import { showDay, showDayTime } from '#utils/dates'
+import { showDay, showDayTime, showShortDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { renderAuditLog, stageLabel } from './trace-log'
@@ -78,22 +78,32 @@ async function stored<Row extends { id: string }>(list: readonly Row[], name: st
 const batchById = (id: string) => stored(batches, PRODUCTION_BATCHES, id)
 const recordById = (id: string) => stored(lineRecords, LINE_RECORDS, id)
 
-/** What a compartment keeps of its trucks. */
-const compartmentTrucks = ({ vehicleRefs = [] }: Tank): TracedTruck[] =>
-  vehicleRefs.map((ref) => ({
-    soXe: plateOfRef(ref) || '?',
-    kg: ref.freshKg ?? 0,
-    drc: ref.drc ? ref.drc.toFixed(1) : '',
-    doi: ref.doi || ref.donVi || '',
-    garden: '',
-  }))
+const names = (all: readonly (string | undefined)[]) => [...new Set(all)].filter(Boolean).join(', ')
+const percent = (drc: number | undefined) => (drc ? drc.toFixed(1) : '')
+/** What came into a compartment on a day: it weighs that, and not each truck. Older ones only know their trucks. */
+const filledInto = ({ fills, vehicleRefs = [] }: Tank): TracedTruck[] =>
+  fills?.length
+    ? fills.map(({ date, freshKg, drc, plotCodes = [], vehicleRefs: trucks = [], transportVehicle }) => ({
+        soXe: `${showShortDay(date)}: ${names(trucks.map(plateOfRef)) || transportVehicle || '?'}`,
+        kg: freshKg,
+        drc: percent(drc),
+        doi: names(trucks.map(({ doi, donVi }) => doi || donVi)),
+        garden: plotCodes.join(', '),
+      }))
+    : vehicleRefs.map((ref) => ({
+        soXe: plateOfRef(ref) || '?',
+        kg: ref.freshKg ?? 0,
+        drc: percent(ref.drc),
+        doi: ref.doi || ref.donVi || '',
+        garden: '',
+      }))
 
 async function sourcesOf(ids: readonly (string | null | undefined)[]): Promise<Source[]> {
   const found = await Promise.all(
     [...new Set(ids)].map(async (id) => {
       const tank = id ? await stored<Tank>([], BLENDING, id) : undefined
       if (!tank) return []
-      return [{ tank, trucks: isCompartment(tank) ? compartmentTrucks(tank) : await _traceResolveXeDoi(tank) }]
+      return [{ tank, trucks: isCompartment(tank) ? filledInto(tank) : await _traceResolveXeDoi(tank) }]
     }),
   )
   return found.flat()
@@ -249,8 +259,8 @@ function source({ tank, trucks }: Source) {
     html`🛢 ${tankLabel(tank)} <span class="fw-normal text-secondary">${facts.filter(Boolean).join(' · ')}</span>`,
     table({
       columns: [
-        { label: 'Xe', show: ({ soXe }) => soXe },
-        { label: 'Đội', show: ({ doi }) => doi },
+        { label: 'Xe', show: ({ soXe }) => soXe, long: true },
+        { label: 'Đội', show: ({ doi }) => doi, long: true },
         { label: 'KL (kg)', show: ({ kg }) => (kg ? showNumber(kg) : ''), number: true },
         { label: 'DRC (%)', show: ({ drc }) => drc.replace('.', ','), number: true },
         { label: 'Vườn cây', show: ({ garden }) => gardens(garden), long: true },
