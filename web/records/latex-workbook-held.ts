@@ -36,7 +36,7 @@ const day = (label: string, ahead: number, usual?: number): DayHeld => ({
   ahead,
   usual,
 })
-const order = number('Số thứ tự', '', 999)
+const order: NumberHeld = { ...number('Số thứ tự', '', 999), whole: true }
 const kind: ChoiceHeld<'HA' | 'LA'> = { is: 'choice', label: 'Loại latex', of: ['HA', 'LA'] }
 
 /** Latex at any place between truck and ship. */

@@ -130,7 +130,7 @@ function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) 
   return html`<tr>
     <td><b>${posName(position.id)}</b> (${holders})</td>
     <td class="k-wrap">
-      <div class="d-flex flex-wrap gap-3">
+      <div class="d-flex flex-wrap gap-3" role="group" aria-label="Vai trò của ${posName(position.id)}">
         ${offered.map(
           ({ roleId, roleName }) =>
             html`<label class="form-check mb-0">

@@ -46,7 +46,7 @@ export function veChoGan() {
                 : html`<button
                     type="button"
                     class="btn btn-link"
-                    aria-label="Gắn thẻ ${the} vào ví"
+                    aria-label="Gắn vào ví… thẻ ${the}"
                     @click=${async () => (await import('./editor')).moSuaVi(undefined, [the])}
                   >
                     Gắn vào ví…

@@ -39,7 +39,7 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
       type="button"
       class="btn border-0 text-start p-2 h-100 d-flex flex-column gap-1"
       style="--bs-btn-disabled-opacity:1"
-      aria-label="Thêm ${name}"
+      aria-label="Thêm ${name} ${unit || 'Cái'}"
       ?disabled=${!mayWrite()}
       @click=${() => addToCart(id)}
     >
