@@ -6,6 +6,7 @@ import { QCache } from '#utils/qcache'
 QCache.drop()
 taken.clear() // its page was another one
 modules._invalidateSchedDoc?.()
+Reflect.deleteProperty(modules, 'currentUser') // records would be written in the name of whom the server does not know
 afterAll(() => {
   vi.unstubAllGlobals() // later it would put a closed window's own into the next one
   vi.useRealTimers() // the next one has another day
