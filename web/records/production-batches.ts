@@ -1,4 +1,5 @@
 // `productionBatches`: one run of a blending tank, from its treatment to the troughs in which the latex coagulates.
+import { BLENDING } from './blending'
 import type { Declaration } from './declaration'
 import type { BaleCounts, BatchStage, CountedBy, ExtraBales, StageEntry, StageParams } from './production-stages'
 import type { TimelineEntry } from './production-stages'
@@ -102,6 +103,7 @@ export const BATCH_HELD: Declaration<ProductionBatch> = {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 2 },
     inputWeight: { ...weight, label: 'KL đầu vào' },
     outputWeight: { ...weight, label: 'KL đầu ra' },
+    sourceTankId: { is: 'reference', label: 'Hồ / ngăn', to: BLENDING },
     status: { is: 'choice', label: 'Trạng thái', of: ['processing', 'active', 'taodong_done', 'completed'] },
   },
 }

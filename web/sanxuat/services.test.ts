@@ -7,7 +7,7 @@ const user = { id: 'tester', hoTen: 'Nguyễn Thị Ca' }
 const taodong = (...numbers: number[]) => ({ taodong: { params: { channels: numbers.map((muong) => ({ muong })) } } })
 
 test('a batch keeps the entries of its other stages and its day', async () => {
-  const { documents } = await withBackend()
+  const { documents } = await withBackend({ 'eudrBlending/t1': { factory: 'A1', date: '2026-07-19' } })
   const values = { batchNo: 'H03/02', date: '2026-07-19', product: 'SVR3L', factory: 'A1', sourceTankId: 't1' }
   const id = await BatchProcessor.saveBatch(
     { ...values, processStage: 'xulymu', techParams: { paramDRCSau: 22 } },

@@ -114,7 +114,7 @@ test('from a tank to a treated and coagulated batch; its froth goes to the line 
 })
 
 test('a failed save keeps the form; a tank that another machine took makes no second batch', async () => {
-  const { documents } = await withBackend({ 'eudrBlending/t': tank })
+  const { documents } = await withBackend({ 'eudrBlending/t': tank, 'eudrBlending/u': tank })
   vi.spyOn(console, 'error').mockImplementation(() => {})
   BatchProcessor.invalidateBlendingCache()
   mesTankData.push(...(await BatchProcessor.loadBlendingTanks(day, 'A1')))
