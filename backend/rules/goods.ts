@@ -151,15 +151,17 @@ const MOST_BALES = 5000
 const MOST_LOTS = 10_000
 function isPossibleLot(ask: Ask) {
   const next = ask.next as FinishedLot | null
-  const sizes = /^(totalBales|totalWeight|baleWeight|(b|fromB|toB)atchNM)$/
-  if (!next || next.latexStorage || !changed(ask).some((name) => sizes.test(name))) return true
+  if (!next || next.latexStorage) return true
+  const touched = changed(ask)
+  const isRun = !touched.some((name) => name.endsWith('NM')) || lotRange(next).count <= MOST_LOTS
+  insist(isRun, `Một lần nhập nhiều nhất ${showNumber(MOST_LOTS)} lô.`)
+  if (!touched.some((name) => /^(totalBales|totalWeight|baleWeight)$/.test(name))) return true
   const bales = unitsOf(next)
   const bale = Number(next.baleWeight) || 0
   const [kg, weight] = [bales * bale, Number(next.totalWeight) || 0]
   // Bales of other types filled it up, or the last one is small.
   const fits = !kg || !weight || Math.abs(weight - kg) <= Math.max(kg / 8, bale)
   return (
-    insist(lotRange(next).count <= MOST_LOTS, `Một lần nhập nhiều nhất ${showNumber(MOST_LOTS)} lô.`) &&
     insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
     insist(fits, `${showNumber(weight)} kg không khớp ${bales} bành.`)
   )
