@@ -219,6 +219,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a compartment that is filled for the thousandth time': () =>
         setDoc(at('eudrBlending/c'), { ...compartment, fills: [], binNumber: 3, binYear: 2026, binCycle: 1000 }),
       'more bales than its latex gives': change('productionBatches/b', { soBanhByCa: { x: 100 } }),
+      'a tank of so high a number that its day shows no cards': change('eudrBlending/t', { tankNo: 1e9 }),
       'a copy of a tank': pour('copy', 600),
       'a truck that nobody weighed': pour('copy', 5, { deliveryId: 'x' }),
       'a truck of another week': pour('copy', 5, { ngay: '2026-11-01' }),
@@ -276,6 +277,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
   ).toEqual({
     'a compartment that is filled for the thousandth time': 'Số 1000 cách xa số cuối đang có (0).',
     'more bales than its latex gives': '100 bành, mà mủ của hồ / ngăn chỉ đủ 43: xem lại số bành và DRC.',
+    'a tank of so high a number that its day shows no cards': 'Số hồ: từ 0 đến 200',
     'a copy of a tank': 'Xe 1-10A chỉ còn 300 kg.',
     'a truck that nobody weighed': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'a truck of another week': 'Xe 1-10A: không phải xe của ngày này.',

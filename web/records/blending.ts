@@ -168,6 +168,9 @@ export const TANK_HELD: Declaration<BlendingTank> = {
     inputDryKg: kg('Khối lượng khô', 5_000_000),
     drc,
     allocations: { is: 'rows', label: 'Xe', of: { allocatedKg: kg('khối lượng', 80_000), drc, ngay: day } },
+    // The factory sees a card for each number up to the highest one of a day.
+    tankNo: { is: 'number', label: 'Số hồ', min: 0, max: 200, texts: true },
+    dailySeq: { is: 'number', label: 'Lần trong ngày', min: 0, max: 1000 },
     // The next filling gets the number after the highest one.
     binNumber: { is: 'number', label: 'Số ngăn', min: 0, max: 10_000, texts: true },
     binCycle: { is: 'number', label: 'Lần', min: 0, max: 1000, texts: true },
