@@ -55,8 +55,8 @@ const fields = new Map<string, ParameterField>([
 const number: ParameterField = { kind: 'number' }
 export const parameterField = (id: string) => fields.get(id) ?? number
 
-/** Troughs, and the trolleys of each, are drawn one by one for whoever opens their day: a slip would stop all their pages. */
-const drawn: Partial<Record<string, number>> = { muong: 1000, soThung: 100 }
+/** Troughs and trolleys are drawn and offered one by one for whoever opens their day: a slip would stop all their pages. */
+const drawn: Partial<Record<string, number>> = { muong: 1000, soThung: 100, trolleyNo: 5000 }
 
 /** Percentages and pH have an end: DRC 324 is 32,4. `id`: of a parameter, or of a reading in a table of the stage. */
 export function mostOf(id: string) {

@@ -4,6 +4,7 @@ export const parameterLabels: Record<string, string> = {
   // ---- rows of troughs
   muong: 'Mương số',
   soThung: 'Số thùng của một mương',
+  trolleyNo: 'Thùng số',
   // ---- treatment
   paramTGTiepNhan: 'Thời gian tiếp nhận (giờ)',
   paramGiongCay: 'Giống cây',
