@@ -6,7 +6,7 @@ import type { Backend, Data } from '#backend/services'
 import { equipmentSheets } from '#records/equipment-sheets'
 import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
-import { LAB_EQUIPMENT } from '#records/laboratory'
+import { LAB_EQUIPMENT, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
@@ -24,6 +24,7 @@ import {
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { ISO_NCRS } from '#records/shared-register'
 import { userName } from '#utils/current-user'
+import { addDays, today } from '#utils/dates'
 import { onWrite, type Written } from './index'
 
 /** They say when and by whom, or are proof of their own. */
@@ -98,4 +99,13 @@ const deleted = [
 for (const name of [...changed, ...deleted])
   onWrite(name, (written) => {
     if (written.judged) keep(written, name, !written.after || changed.includes(name) ? undefined : /^tep/)
+  })
+
+/** Days in which a sheet is mostly filled in. */
+const WORKED_ON = 3
+/** With which instruments lots were tested, buyers' auditors read; of changed readings the testers' own log tells. */
+for (const name of [TESTS_SVR, TESTS_LATEX])
+  onWrite(name, (written) => {
+    const isOld = String(written.before?.testDate) < addDays(today(), -WORKED_ON)
+    if (written.judged && isOld) keep(written, name, /^(equipAssignments|nungSessions)$/)
   })
