@@ -32,6 +32,7 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
     ['a panel under another code', () => updateDoc(ours, { idvc_phancao: 'M_A01' })],
     ['a change in another’s name', () => updateDoc(ours, { so_cay_cao: 9, updatedBy: 'admin' })],
     ['a deletion', () => deleteDoc(ours)],
+    ['a panel in the trash', () => updateDoc(ours, { la_archived: true, archivedBy: 'an' })],
     ['an import that never was', () => imported('an')],
     ['an undo that never was', () => imported('an', 'pc_import_undo')],
     ['what a colleague did', () => imported('an', 'pii_view', { byName: 'Lê Bình' })],

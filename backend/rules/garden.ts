@@ -18,7 +18,7 @@ import type { Right } from '#utils/rights'
 import { isDocumentId } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { hrGrant, keepsWorkersOf } from './workforce'
 
@@ -55,12 +55,20 @@ export const isSigned = ({ caller, doc, next }: Ask) =>
 function mayWritePanel(ask: Ask) {
   const { doc, next } = ask
   if (!next) return ask.may('garden.manage')
+  if (next.la_archived && !doc?.la_archived && !ask.may('garden.manage') && !hasTwin(ask)) return false
   // Weighings and ledger know it by its code.
   const isSame = !changed(ask).some((name) => name === 'idvc_phancao' || name === 'idvc_danhmuc_lo')
   return (
     ask.may('garden.edit') || (!!doc && isSame && isSigned(ask) && [doc, next].every((record) => inCharge(ask, record)))
   )
 }
+
+/** In the trash a panel is on no list of attendance any more: others put only one of two equal ones there. */
+const hasTwin = ({ doc, find }: Ask) =>
+  noted(
+    find(COL.phancao, 'idvc_phancao', '==', doc?.idvc_phancao ?? '-').some((other) => !other.la_archived),
+    'the only panel of its code goes into the trash',
+  )
 
 /** A team leader moves workers between the team's reception points, and changes nothing else about them. */
 const ofTransfer = new Set(['idbophan', 'updatedAt', 'updatedBy'])
