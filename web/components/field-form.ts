@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { showDayTime } from '#utils/dates'
 import { auth } from '#utils/backend'
-import { fieldStore, fieldStoreReady } from '#utils/field-store'
+import { fieldStore, fieldStoreReady, keepTyped } from '#utils/field-store'
 import { type Dialog, type DialogOptions, openDialog } from './dialog'
 import { drawNow, redraw } from './screens'
 
@@ -29,8 +29,7 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
     keepSoon() {
       clearTimeout(timer)
       timer = setTimeout(() => {
-        const kept: Kept<State> = { at: new Date().toISOString(), state: read() }
-        void fieldStore()?.put('typed', kept, key())
+        void keepTyped(auth.currentUser?.uid, name, read())
       }, 300)
     },
     /** Saved, or dropped on purpose. */
@@ -61,9 +60,18 @@ export const takenBack = (since: string) =>
       </p>`
     : nothing
 
+const open: { title: unknown; name: string; read: () => object }[] = []
+/** What stands in the form on top: for an entry that may be refused when the form is long closed. */
+export function typedNow() {
+  const form = open.at(-1)
+  return form && { title: form.title, name: form.name, state: form.read() }
+}
+
 /** Saved, or dropped on purpose: then it goes. */
 export function openFieldForm<State extends object>(typed: Typed<State>, options: DialogOptions): Dialog {
   const kept = keptForm(typed)
+  const here = { title: options.title, name: typed.name, read: typed.read }
+  open.push(here)
   let since = ''
   let closed = false
   const keepSoon = (own: Dialog) => own.changed && !closed && kept.keepSoon()
@@ -75,6 +83,7 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
     },
     closed() {
       closed = true
+      open.splice(open.indexOf(here), 1)
       kept.drop()
       options.closed?.()
     },

@@ -2,9 +2,10 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showDayTime } from '#utils/dates'
+import { keepTyped } from '#utils/field-store'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { dropEntry, sendEntries, waiting, type WaitingEntry } from '#utils/outbox'
+import { dropEntry, sendEntries, type TypedForm, waiting, type WaitingEntry } from '#utils/outbox'
 import { busyButton } from './busy-button'
 import { ask, type Dialog, openDialog } from './dialog'
 import { offlineBar } from './offline-bar'
@@ -16,8 +17,14 @@ onChanged('outbox', ({ arrived, refused }) => {
   redraw()
 })
 
-/** Into its table again, with what was typed there. */
-function correct(place: string) {
+/** Into its table or form again, with what was typed there. */
+async function correct(entry: WaitingEntry, place: string) {
+  const { form } = entry.data as { form?: TypedForm }
+  if (form) {
+    await keepTyped(entry.by, form.name, form.state, entry.at)
+    await dropEntry(entry)
+    notify(`Nội dung đã trở lại phiếu "${entry.title}": mở phiếu đó để sửa.`, 'info')
+  }
   list?.close()
   if (!place.startsWith(location.pathname)) return location.assign(place)
   history.pushState(history.state, '', place)
@@ -42,8 +49,8 @@ const row = (entry: WaitingEntry) =>
             ${busyButton('↻ Gửi lại', () => sendEntries(({ id }) => id === entry.id), { look: 'btn btn-link' })}
             ${
               entry.place
-                ? html`<button type="button" class="btn btn-link" @click=${() => correct(entry.place!)}>
-                    ✎ Sửa trong bảng
+                ? html`<button type="button" class="btn btn-link" @click=${() => correct(entry, entry.place!)}>
+                    ✎ Sửa
                   </button>`
                 : nothing
             }

@@ -5,6 +5,7 @@ import '#sanluong/alerts/alert-entry'
 import '#sanluong/farming/task-entry'
 import '#sanluong/fertiliser/diary-entry'
 import '#sanluong/visits/visit-entry'
+import '#sanxuat/late-records'
 import '#sanxuat/lines/late-sheets'
 
 export { startOutbox } from '#utils/outbox'

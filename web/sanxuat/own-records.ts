@@ -1,30 +1,43 @@
 // Records that the factory's people keep themselves (gardens, delivery notes, quality tests): read, saved also offline, deleted.
 import { showConfirm } from '#components/dialog'
+import { typedNow } from '#components/field-form'
 import { serverList } from '#components/server-list'
 import { showToast } from '#components/toast'
 import {
-  addDoc,
   answered,
   collection,
   db,
   deleteDoc,
   doc,
+  type DocumentReference,
+  getDocFromCache,
   getDocs,
   limit,
   orderBy,
   query,
   serverTimestamp,
-  updateDoc,
 } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { showWaiting, withWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { waiting, whileThere } from '#utils/outbox'
 import { whenSaved } from '#utils/when-saved'
+import { LATE_RECORDS, type LateRecord, lateRecords, textOf } from './late-records'
+import { at, put } from './lines/core/late-changes'
 
 /** The newest first; `most` of them. */
 export async function newestOf<Row>(name: string, most?: number): Promise<Row[]> {
   const order = orderBy('createdAt', 'desc')
   const { docs } = answered(await getDocs(query(collection(db, name), order, ...(most ? [limit(most)] : []))))
-  return docs.map((one) => ({ ...one.data({ serverTimestamps: 'estimate' }), id: one.id }) as Row)
+  const rows = docs.map(
+    (one) => ({ ...one.data({ serverTimestamps: 'estimate' }), id: one.id }) as Row & { id: string },
+  )
+  // Those that wait on the device are the newest.
+  return withWaiting(
+    rows.map((row) => [`${name}/${row.id}`, row]),
+    (_, path) => path.startsWith(`${name}/`),
+  ).sort((one, other) => Number(rows.includes(one)) - Number(rows.includes(other)))
 }
 
 /** The same as a list with its copy on the device. */
@@ -44,16 +57,62 @@ export const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: modules.
 export const sayStored = (saved: boolean, message: string) =>
   saved ? showToast(message) : showToast('Đã lưu offline!', 'warning')
 
-/** Changes these fields of the record `id`, or adds one, and says so; rejects when the back end refuses. */
-export async function saveOwn(name: string, values: object, id: string | undefined, added: string) {
-  const record = { ...values, ...stamps() }
-  const saved = await whenSaved(
-    id
-      ? updateDoc(doc(db, name, id), record)
-      : addDoc(collection(db, name), { ...record, createdAt: serverTimestamp(), createdBy: record.updatedBy }),
+/** Without a line: on the device, with what stands in the form. False while it waits. */
+export async function holdRecord(
+  ref: DocumentReference,
+  isNew: boolean,
+  values: object,
+  weight?: LateRecord['weight'],
+) {
+  const known = isNew ? undefined : (await getDocFromCache(ref).catch(() => undefined))?.data()
+  const form = typedNow()
+  const before = Object.fromEntries(Object.keys(values).map((path) => [path, textOf(known && at(known, path))]))
+  const texts = Object.values(form?.state ?? {}).filter((text) => typeof text === 'string')
+  return lateRecords.save(
+    {
+      collection: ref.parent.path,
+      id: ref.id,
+      isNew,
+      values: values as LateRecord['values'],
+      before,
+      weight,
+      form: form && { name: form.name, state: form.state },
+      by: modules.currentUser?.id ?? null,
+    },
+    { title: String(form?.title ?? 'Phiếu'), says: texts, place: location.pathname + location.search },
   )
-  sayStored(saved, id ? 'Cập nhật thành công!' : added)
 }
+
+/** Changes these fields of a record, or adds one with `id` undefined. False while it waits on the device. */
+export async function storeRecord(name: string, values: object, id?: string): Promise<boolean> {
+  const ref = id ? doc(db, name, id) : doc(collection(db, name))
+  const written = await whileThere(async (transaction) => {
+    const record = { ...values, ...stamps() }
+    if (id) transaction.update(ref, record)
+    else transaction.set(ref, { ...record, createdAt: serverTimestamp(), createdBy: record.updatedBy })
+  })
+  return !!written || holdRecord(ref, !id, values)
+}
+
+/** The same, and says so; rejects when the back end refuses. */
+export const saveOwn = async (name: string, values: object, id: string | undefined, added: string) =>
+  sayStored(await storeRecord(name, values, id), id ? 'Cập nhật thành công!' : added)
+
+function show() {
+  const entries = waiting.filter(({ kind, problem }) => kind === LATE_RECORDS && !problem)
+  const late = entries.map((entry) => entry.data as LateRecord)
+  showWaiting(
+    LATE_RECORDS,
+    new Map(
+      late.map(({ collection: name, id, isNew, values }) => [
+        `${name}/${id}`,
+        (stored?: object) => (stored || isNew ? { ...put(stored ?? {}, values), id } : undefined),
+      ]),
+    ),
+  )
+}
+onChanged('outbox', show)
+show()
 
 /** Deletes the record and says so; rejects when the back end refuses. */
 export async function removeOwn(name: string, id: string) {

@@ -5,6 +5,10 @@ import { type IDBPDatabase, openDB } from 'idb'
 let open: IDBPDatabase | undefined
 export const fieldStore = () => open
 
+/** What is typed in a form, by the form's name: it stands in it when it is opened next. */
+export const keepTyped = (by: string | undefined, name: string, state: object, at = new Date().toISOString()) =>
+  fieldStore()?.put('typed', { at, state }, `${by}/${name}`)
+
 /** Settles also where the browser refuses a store: then nothing is kept, and saving needs the network. */
 export const fieldStoreReady: Promise<unknown> = !globalThis.indexedDB
   ? Promise.resolve()

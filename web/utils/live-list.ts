@@ -24,13 +24,29 @@ export interface LiveList {
 
 /** A record with what waits on this device (`utils/outbox`), or the whole record where only the device has it. */
 type Waiting = (stored: any) => { id: string } | undefined
+const kinds = new Map<string, ReadonlyMap<string, Waiting>>()
 let waiting: ReadonlyMap<string, Waiting> = new Map()
 const refills = new Set<() => void>()
-/** By path: until it has arrived, all lists show it as if it were stored. */
-export function showWaiting(next: ReadonlyMap<string, Waiting>) {
-  if (!next.size && !waiting.size) return
-  waiting = next
+/** By path: until it has arrived, all lists show it as if it were stored. `next`: all of this kind. */
+export function showWaiting(kind: string, next: ReadonlyMap<string, Waiting>) {
+  if (!next.size && !kinds.get(kind)?.size) return
+  kinds.set(kind, next)
+  waiting = new Map([...kinds.values()].flatMap((one) => [...one]))
   for (const refill of refills) refill()
+}
+/** The same for rows that somebody has read himself. `takes`: which of the records that only this device has. */
+export function withWaiting<Row extends { id: string }>(
+  rows: readonly (readonly [path: string, row: Row])[],
+  takes: (row: Row, path: string) => boolean,
+): Row[] {
+  const now = rows.map(([path, row]) => (waiting.get(path)?.(row) as Row | undefined) ?? row)
+  if (!waiting.size) return now
+  const known = new Set(rows.map(([path]) => path))
+  const own = [...waiting].flatMap(([path, lay]) => {
+    const row = known.has(path) ? undefined : (lay(undefined) as Row | undefined)
+    return row && takes(row, path) ? [row] : []
+  })
+  return [...now, ...own]
 }
 
 interface Options<Row> {
@@ -39,7 +55,7 @@ interface Options<Row> {
   /** Leaves records out that the query cannot, as a rule the deleted ones. */
   keep?: (row: Row) => boolean
   /** Does a record that only this device has belong into the list? Without it none does. */
-  takes?: (row: Row) => boolean
+  takes?: (row: Row, path: string) => boolean
   /** Without it the query's own order holds. */
   order?: (a: Row, b: Row) => number
   /** Is somebody typing in these rows, or in a form made from them? */
@@ -69,14 +85,7 @@ export function liveList<Row extends { id: string }>(
   const fill = (next: typeof shown) => {
     shown = order ? next.sort(([, a], [, b]) => order(a, b)) : next
     rows.length = 0
-    for (const [path, row] of shown) rows.push((waiting.get(path)?.(row) as Row | undefined) ?? row)
-    if (!waiting.size) return
-    const known = new Set(shown.map(([path]) => path))
-    for (const [path, lay] of waiting)
-      if (!known.has(path)) {
-        const row = lay(undefined) as Row | undefined
-        if (row && takes(row)) rows.push(row)
-      }
+    for (const row of withWaiting(shown, takes)) rows.push(row)
   }
   const refill = () => {
     fill(shown)

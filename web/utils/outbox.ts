@@ -6,7 +6,7 @@
 //   const more = await diaryEntry.waiting()   // for the list, beside what the server has
 import { reasonOf } from './reason'
 import { auth } from './backend'
-import { db, doc, runTransaction } from './db'
+import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
 import { doubtLine, lineIsAway, lineIsSilent } from './line'
@@ -38,6 +38,12 @@ interface Entry {
   problem?: string
 }
 export type WaitingEntry = Entry & Queued
+
+/** What stood in the form, as `form` of an entry's data: it goes back there when the person corrects it. */
+export interface TypedForm {
+  name: string
+  state: object
+}
 
 declare module './news' {
   interface News {
@@ -146,6 +152,23 @@ export async function sendAgain(entry: WaitingEntry, data: object = {}) {
 export async function dropEntry(entry: WaitingEntry) {
   await queue.remove(entry)
   await look()
+}
+
+/**
+ * On top of what the server has at this moment. Undefined when it cannot be reached: then the changes wait as an entry, and
+ * nothing else holds them, for they would lie over what others stored.
+ */
+export async function whileThere<Result>(
+  work: (transaction: Transaction) => Promise<Result>,
+): Promise<{ result: Result } | undefined> {
+  if (lineIsAway()) return undefined
+  try {
+    if (waiting.some(({ problem }) => !problem)) await sendEntries() // was typed before
+    return { result: await whileLine(runTransaction(db, work)) }
+  } catch (error) {
+    if (isOffline(error)) return undefined
+    throw error
+  }
 }
 
 interface How {

@@ -15,7 +15,8 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from '#sanxuat/drying/trolley-days'
 import { holdSheets } from '#sanxuat/processing/day-entries'
-import { lateSheet, saveReport, whileThere } from '#sanxuat/processing/table-saving'
+import { lateSheet, saveReport } from '#sanxuat/processing/table-saving'
+import { whileLine, whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
@@ -24,7 +25,6 @@ import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
-import { whileLine } from '#utils/outbox'
 import { isOffline } from '#utils/when-saved'
 import {
   campaignLines,

@@ -7,7 +7,6 @@ import { SxPerm } from '#sanxuat/perm'
 import { correctReceipt } from '#sanxuat/reception/receipt-correction'
 import { db, doc } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { dryRubber } from '#utils/dry-rubber'
 import { ExportService } from '#utils/export-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -37,9 +36,7 @@ declare module '#utils/news' {
 /** Of a stored note the fields that were changed. Rejects when the back end refuses. */
 export async function saveDelivery(values: Partial<DeliveryNote>, id?: string) {
   if (id) {
-    const dryOf = ({ grossWeight, drcPercent }: Pick<DeliveryNote, 'grossWeight' | 'drcPercent'>) =>
-      dryRubber(grossWeight, drcPercent)
-    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), dryOf)
+    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), 'grossWeight')
     sayStored(saved, 'Cập nhật thành công!')
   } else await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
   changed('deliveryNotes')

@@ -30,7 +30,7 @@ export async function loadLineRecords() {
   const list = liveList<LineRecord>(query(collection(db, LINE_RECORDS), ...ofDay), {
     rows: lineRecords,
     keep: ({ deletedAt }) => !deletedAt,
-    takes: ({ factory, date }) => `${factory} ${date}` === wanted,
+    takes: ({ factory, date }, path) => path.startsWith(LINE_RECORDS) && `${factory} ${date}` === wanted,
     busy: busyWithRecords,
     changed(elsewhere) {
       if (elsewhere && !isBatchStage(mes.stage)) showStage()

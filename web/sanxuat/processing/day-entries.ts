@@ -186,7 +186,7 @@ function show() {
         const before = all.get(path)
         all.set(path, before ? (stored) => lay(before(stored)) : lay)
       }
-  showWaiting(all)
+  showWaiting(LATE_SHEETS, all)
 }
 
 // ---- refused

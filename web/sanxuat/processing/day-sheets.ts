@@ -75,7 +75,11 @@ export async function openSheets(): Promise<void> {
     {
       rows: batchSheets,
       keep: ({ deletedAt }) => !deletedAt,
-      takes: (record) => followed === place && record.factory === modules.currentFactory && isOfDay(mes.date, record),
+      takes: (record, path) =>
+        path.startsWith(LINE_RECORDS) &&
+        followed === place &&
+        record.factory === modules.currentFactory &&
+        isOfDay(mes.date, record),
       busy: busyWithRecords,
       changed() {
         if (followed === place && !list.fromCache && list.loaded) {

@@ -8,12 +8,10 @@ import { changesTo } from '#sanxuat/lines/core/late-changes'
 import type { LateSheet } from '#sanxuat/lines/late-sheets'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { userName } from '#utils/current-user'
-import { collection, db, doc, listChanges, runTransaction, type Transaction } from '#utils/db'
-import { lineIsAway } from '#utils/line'
+import { collection, db, doc, listChanges } from '#utils/db'
 import { modules } from '#utils/modules'
 import { type MessageType, notify } from '#utils/notify'
-import { sendEntries, waiting, whileLine } from '#utils/outbox'
-import { isOffline } from '#utils/when-saved'
+import { whileThere } from '#utils/outbox'
 import { type DayEntries, type EntrySheet, holdSheets } from './day-entries'
 import { daySheets, putSheets, takeOthers } from './day-sheets'
 
@@ -38,23 +36,6 @@ export function saveReport(typed: DayEntries) {
       notify([message, ...troubles()].filter(Boolean).join('\n'), troubles().length ? partly : type)
       redraw()
     },
-  }
-}
-
-/**
- * On top of what the server has at this moment. Undefined when it cannot be reached: then `holdSheets` keeps the changes on
- * the device, and nothing else does, for they would lie over what others stored.
- */
-export async function whileThere<Result>(
-  work: (transaction: Transaction) => Promise<Result>,
-): Promise<{ result: Result } | undefined> {
-  if (lineIsAway()) return undefined
-  try {
-    if (waiting.some(({ problem }) => !problem)) await sendEntries() // was typed before
-    return { result: await whileLine(runTransaction(db, work)) }
-  } catch (error) {
-    if (isOffline(error)) return undefined
-    throw error
   }
 }
 

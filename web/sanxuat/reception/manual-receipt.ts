@@ -7,7 +7,8 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { SxPerm } from '#sanxuat/perm'
-import { addDoc, collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
+import { stamps, storeRecord } from '#sanxuat/own-records'
+import { db, deleteDoc, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
@@ -111,7 +112,6 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
     twin ? `Xe ${twin.vehicleNo} đã có phiếu ${twin.receiptNo} với cùng khối lượng` : '',
   ].filter(Boolean)
   if (!(await askOnce(doubts, open ?? data))) return false
-  const by = modules.currentUser?.id ?? null
   const record: FactoryReceipt = {
     receiptNo: receiptNo.trim(),
     date: data.date!,
@@ -129,19 +129,11 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
     status: 'weighed',
     assignedTo: '',
   }
-  const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
   const changes = Object.fromEntries(Object.entries(record).filter(([name, value]) => value !== shown[name]))
   const { status, assignedTo } = record
   const saved = id
-    ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...stamps })
-    : await whenSaved(
-        addDoc(collection(db, FACTORY_RECEIPTS), {
-          ...record,
-          ...stamps,
-          createdAt: serverTimestamp(),
-          createdBy: by,
-        }),
-      )
+    ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...stamps() })
+    : await storeRecord(FACTORY_RECEIPTS, record)
   if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   else showToast('Đã lưu offline!', 'warning')
   loadFactoryReceipts()

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { db, doc } from '#utils/db'
+import { type LateRecord, lateRecords, textOf } from '#sanxuat/late-records'
 import { correctReceipt } from './receipt-correction'
 
 test('two people correct one receipt: each keeps what the other changed, and the dry weight follows both', async () => {
@@ -19,4 +20,30 @@ test('two people correct one receipt: each keeps what the other changed, and the
   })
   documents.delete('factoryReceipts/r')
   await expect(correctReceipt(ref, { drcPercent: 40 }, by)).rejects.toThrow('người khác xóa')
+})
+
+test('what was typed without a line is stored once; a figure that somebody else corrected meanwhile stays until it is sent again', async () => {
+  const { documents } = await withBackend()
+  const entry = (values: object, before: object): LateRecord => ({
+    collection: 'factoryReceipts',
+    id: 'r',
+    isNew: !Object.keys(before).length,
+    values: { ...values },
+    before: Object.fromEntries(Object.entries(before).map(([name, value]) => [name, textOf(value)])),
+    weight: 'netWeight',
+    by: 'tester',
+  })
+  const send = (record: LateRecord) => lateRecords.save(record, { title: '' })
+  const stored = () => documents.get('factoryReceipts/r')
+  const typed = { factory: 'A1', vehicleNo: '61C-1', netWeight: 1000, drcPercent: 30, dryWeight: 300 }
+  await send(entry(typed, {}))
+  documents.update('factoryReceipts/r', { drcPercent: 28, dryWeight: 280 })
+  await send(entry(typed, {})) // the first answer got lost
+  expect(stored()).toMatchObject({ ...typed, drcPercent: 28, dryWeight: 280 })
+
+  const correction = entry({ netWeight: 2000, drcPercent: 31, dryWeight: 620 }, typed)
+  await expect(send(correction)).rejects.toThrow('28 (bạn nhập 31)')
+  expect(stored()).toMatchObject({ netWeight: 2000, drcPercent: 28, dryWeight: 560 })
+  await send(correction)
+  expect(stored()).toMatchObject({ netWeight: 2000, drcPercent: 31, dryWeight: 620 })
 })

@@ -1,7 +1,8 @@
 // Corrects a stored receipt: only what this person changed is written, and the dry weight follows from all that is stored then.
-import { db, type DocumentReference, runTransaction, updateDoc } from '#utils/db'
+import { holdRecord } from '#sanxuat/own-records'
+import type { DocumentReference } from '#utils/db'
 import { dryRubber } from '#utils/dry-rubber'
-import { isOffline, whenSaved } from '#utils/when-saved'
+import { whileThere } from '#utils/outbox'
 
 interface Weighed {
   grossWeight: number
@@ -14,26 +15,20 @@ const weighed = ['grossWeight', 'netWeight', 'drcPercent', 'dryWeight']
 export const dryWeightOf = ({ netWeight, drcPercent }: Pick<Weighed, 'netWeight' | 'drcPercent'>) =>
   dryRubber(netWeight || 0, drcPercent || 0)
 
-/** `stamps` are written in any case. False while the device holds the correction for a better network. */
+/** `stamps` are written in any case. False while the correction waits on the device. */
 export async function correctReceipt(
   ref: DocumentReference,
   changes: Partial<Weighed>,
   stamps: object,
-  dryOf: (stored: Weighed) => number = dryWeightOf,
+  weight: 'netWeight' | 'grossWeight' = 'netWeight',
 ) {
   const { dryWeight: _follows, ...own } = changes
   const weighs = weighed.some((name) => name in changes)
-  try {
-    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
-    await runTransaction(db, async (transaction) => {
-      const stored = (await transaction.get(ref)).data() as Weighed | undefined
-      if (!stored) throw new Error('Phiếu này vừa bị người khác xóa.')
-      const dry = weighs && { dryWeight: dryOf({ ...stored, ...own }) }
-      transaction.update(ref, { ...own, ...dry, ...stamps })
-    })
-    return true
-  } catch (error) {
-    if (!isOffline(error)) throw error
-    return whenSaved(updateDoc(ref, { ...changes, ...stamps }))
-  }
+  const written = await whileThere(async (transaction) => {
+    const stored = (await transaction.get(ref)).data() as Weighed | undefined
+    if (!stored) throw new Error('Phiếu này vừa bị người khác xóa.')
+    const { [weight]: netWeight, drcPercent } = { ...stored, ...own }
+    transaction.update(ref, { ...own, ...(weighs && { dryWeight: dryWeightOf({ netWeight, drcPercent }) }), ...stamps })
+  })
+  return !!written || holdRecord(ref, false, changes, weight)
 }

@@ -93,6 +93,7 @@ export function loadFactoryReceipts() {
     }),
     liveList(query(collection(db, FACTORY_RECEIPTS), where('date', '==', day), where('factory', '==', factory)), {
       rows: typed,
+      takes: (row, path) => path.startsWith(FACTORY_RECEIPTS) && row.date === day && row.factory === factory,
       changed: build,
       failed: failed('factoryReceipts'),
     }),

@@ -1,0 +1,64 @@
+// Records that a form of the factory saved without a line: new ones, and what was changed in stored ones. No screens in it:
+// other pages send it, too.
+import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { dryRubber } from '#utils/dry-rubber'
+import { entryOf, type TypedForm } from '#utils/outbox'
+import { at, put } from './lines/core/late-changes'
+
+type Fields = Record<string, unknown>
+
+export interface LateRecord {
+  collection: string
+  id: string
+  isNew: boolean
+  /** By path. */
+  values: Fields
+  /** What stood there, as `textOf` gives it. */
+  before: Record<string, string>
+  /** The weight by which the dry rubber is reckoned, where the record has one. */
+  weight?: 'netWeight' | 'grossWeight'
+  form?: TypedForm
+  by: string | null
+}
+
+/** Times of the store are others on the device. */
+export const textOf = (value: unknown): string =>
+  JSON.stringify(value ?? null, function (this: Fields, name, plain: unknown) {
+    const time = this[name] as { toMillis?: () => number } | null
+    return time instanceof Date ? time.getTime() : time?.toMillis ? time.toMillis() : plain
+  })
+
+async function store(record: LateRecord) {
+  const { collection, id, isNew, values, before, weight, by } = record
+  const theirs: Fields = {}
+  await runTransaction(db, async (transaction) => {
+    const ref = doc(db, collection, id)
+    const stored = (await transaction.get(ref)).data() as Fields | undefined
+    const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
+    if (isNew) {
+      if (!stored) transaction.set(ref, { ...values, ...stamps, createdAt: serverTimestamp(), createdBy: by })
+      return
+    }
+    if (!stored) throw new Error('Bản ghi này vừa bị người khác xóa.')
+    const fields: Fields = {}
+    for (const [path, mine] of Object.entries(values)) {
+      const now = at(stored, path)
+      if ([before[path], textOf(mine)].includes(textOf(now))) fields[path] = mine ?? deleteField()
+      else if (path !== 'dryWeight') theirs[path] = now
+    }
+    const next = put(stored, fields)
+    if (weight && (weight in fields || 'drcPercent' in fields))
+      fields.dryWeight = dryRubber(Number(next[weight]) || 0, Number(next.drcPercent) || 0)
+    if (Object.keys(fields).length) transaction.update(ref, { ...fields, ...stamps })
+  })
+  const open = Object.keys(theirs)
+  if (!open.length) return
+  // Sent again, they have been seen: then mine goes over them.
+  record.before = Object.fromEntries(open.map((path) => [path, textOf(theirs[path])]))
+  const said = open.map((path) => `${String(theirs[path] ?? '')} (bạn nhập ${String(values[path] ?? '')})`)
+  record.values = Object.fromEntries(open.map((path) => [path, values[path]]))
+  throw new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said.join('; ')}.`)
+}
+
+export const LATE_RECORDS = 'phieunhamay'
+export const lateRecords = entryOf(LATE_RECORDS, store)
