@@ -324,6 +324,7 @@ test('what people have approved stays the file that they saw, in their own names
       ...Object.fromEntries(people),
       'isoDocuments/p': { ...sent, owner: 'an', status: 'active' },
       'isoDocuments/mine': { ...sent, docCode: 'TT-KT-02', status: 'approved', pendingFor: 'an' },
+      'isoDocuments/own': { ...sent, docCode: 'TT-KT-04', createdBy: 'an', status: 'draft' },
       'isoDocumentVersions/v': { parentDocId: 'p', version: '00' },
       'isoApprovalSteps/gone': { documentId: 'gone', step: 'approve' },
     },
@@ -339,7 +340,7 @@ test('what people have approved stays the file that they saw, in their own names
   const revision = { ...draft, docCode: 'TT-KT-01', revisionOfDocId: 'p' }
   const approve = (data: object) =>
     updateDoc(doc(db, 'isoDocuments/mine'), { status: 'active', pendingFor: null, approvedBy: 'an', ...data })
-  const step = { documentId: 'mine', step: 'comment', fromUid: 'an' }
+  const step = { documentId: 'mine', step: 'update', fromUid: 'an' }
   const notice = {
     targetIds: ['binh'],
     title: '🎉 ISO: Tài liệu đã được ban hành',
@@ -372,6 +373,17 @@ test('what people have approved stays the file that they saw, in their own names
     ['an approval dated back', () => approve({ approvedAt: new Date('2020-01-05') })],
     ['an entry in another name', () => write('isoApprovalSteps/x', { ...step, fromName: 'Phan Quốc Trị' })],
     ['an entry of last year', () => write('isoApprovalSteps/x', { ...step, timestamp: new Date('2020-01-05') })],
+    ['an event in own words', () => write('isoApprovalSteps/x', { ...step, step: 'Tổng Giám đốc đã duyệt' })],
+    [
+      'an approval told of where it is sent for review',
+      () => {
+        const batch = writeBatch(db)
+        const sent = { status: 'review', reviewerUid: 'binh', pendingFor: 'binh' }
+        batch.update(doc(db, 'isoDocuments/own'), sent)
+        batch.set(doc(db, 'isoApprovalSteps/x'), { ...step, documentId: 'own', step: 'approve' })
+        return batch.commit()
+      },
+    ],
     ['a notice in own words', () => write('notifications/x', { ...notice, content: 'Chuyển tiền' })],
     ['a notice to anybody', () => write('notifications/x', { ...notice, targetIds: ['chi'] })],
   ]
@@ -420,6 +432,7 @@ test('a department arranges its own documents in folders, and nothing else of th
   await expect(updateDoc(at('isoFolders/theirs'), { name: 'Khác' })).rejects.toMatchObject(refused)
   await expect(updateDoc(at('isoFolders/whole'), { name: 'Khác' })).rejects.toMatchObject(refused)
   await expect(updateDoc(at('isoFolders/own'), { deptKey: 'hc' })).rejects.toMatchObject(refused)
+  await expect(updateDoc(at('isoFolders/own'), { parentId: 'own' })).rejects.toThrow('nằm trong chính nó')
   await expect(deleteDoc(at('isoFolders/full'))).rejects.toMatchObject(refused) // a draft that no tree shows
   await expect(setDoc(at('isoFolders/new'), { ...folder, createdBy: 'an', deptKey: 'hc' })).rejects.toMatchObject(
     refused,

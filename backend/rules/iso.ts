@@ -2,10 +2,11 @@
 // turn it is.
 import { isDeepStrictEqual } from 'node:util'
 import { personLabel } from '#iso/core/person-name'
+import { STEP_LABELS } from '#iso/constants'
 import { ISO_APP } from '#iso/core/roles'
 import { codeOf, isCode } from '#iso/documents/core/codes'
 import { isNoticeOf } from '#iso/documents/core/notice-texts'
-import { SIGNATURE_FIELDS, signatureOf, type Signer, SIGNERS } from '#iso/documents/core/signatures'
+import { SIGNATURE_FIELDS, signatureOf } from '#iso/documents/core/signatures'
 import {
   drafterOf,
   mayAddHistory,
@@ -32,17 +33,14 @@ import {
   NOTIFICATIONS,
   type Notice,
   type ReadAck,
-  type SignatureRecord,
 } from '#records/iso-documents'
 import { POSITIONS } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
-import { signingPurpose } from '#records/signing'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, positionOf, staff } from './people'
 import { docAt, hasNewVersion, isFiled, isNow, isOwnName, keepsDecisions, keptFor, namesOwnFiles } from './iso-traces'
-import { isOwnFile } from './own-files'
+import { isFromBefore, isOwnSignature, keepsSignatures } from './iso-signatures'
 import { insist } from './refusal'
-import { hasSigned, isRequestOf } from './signatures'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_admin'))
 export const isIsoOwner = (ask: Asker) => mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_owner')
@@ -71,21 +69,6 @@ const APPROVED = ['approvedBy', 'approvedAt', 'digitalSignature']
 const OTHERS = ['approverUid', ...REVIEWED, ...APPROVED]
 const SIGNED = ['drafterSignedBy', 'drafterSignedAt', 'digitalSignatureDrafter', ...OTHERS]
 const FIXED = ['createdAt', 'createdBy', 'drafterUid', 'revisionOfDocId', 'mergedInto', 'mergedFromRevision']
-
-/** Signed by this person in this role: the file that stood there, whose signed copy takes its place. */
-function isOwnSignature(ask: Ask, role: Signer) {
-  const { doc, next } = ask
-  const { signedBy, jobId = '' } = (signatureOf(next as Partial<IsoDocument>, role) ?? {}) as Partial<SignatureRecord>
-  const { pdfUrl, pdfPath } = (doc ?? {}) as Partial<IsoDocument>
-  // Addresses from before the move open nothing; these files are never written over.
-  const file = ask.file(pdfUrl ?? '') ?? (pdfPath ? { name: pdfPath, updated: 0 } : null)
-  const copy = next?.pdfUrl as string | undefined
-  return (
-    signedBy === uidOf(ask) &&
-    isOwnFile(ask, [`iso/${ask.id}/`], { url: copy, path: next?.pdfPath }) &&
-    hasSigned(ask, { collection: ISO_DOCUMENTS, step: role, jobId, file, copy })
-  )
-}
 
 /** Somebody whom the document can wait for. */
 function isRecipient(ask: Ask, uid: unknown) {
@@ -155,16 +138,11 @@ function isMerged(ask: Ask, doc: IsoDocument, next: IsoDocument) {
 }
 
 /** What goes with a signature is taken away, nothing else is put there; the file from before a signature comes back. */
-function onlyTakesBack(ask: Ask, doc: IsoDocument) {
+function onlyTakesBack(ask: Ask) {
   const names = changed(ask)
-  const { pdfPath, pdfUrl } = ask.next as unknown as IsoDocument
-  const isBack = () =>
-    [ask.id, doc.mergedFromRevision ?? '']
-      .flatMap((id) => (id ? ask.earlier(ISO_VERSIONS, 'parentDocId', '==', id) : []))
-      .some((one) => one.isSignatureBackup && one.pdfUrl === pdfUrl && (one.pdfPath ?? null) === (pdfPath ?? null))
   return (
     names.every((name) => [...SENT, ...PDF].includes(name) || (SIGNED.includes(name) && ask.next![name] == null)) &&
-    (!names.some((name) => PDF.includes(name)) || isBack())
+    (!names.some((name) => PDF.includes(name)) || isFromBefore(ask))
   )
 }
 
@@ -232,6 +210,15 @@ const arranges = (ask: Ask, department: string | undefined) =>
 /** Letters of a folder, and of somebody's word that he has read a document. */
 const LARGEST_FOLDER = 2000
 
+/** Folders one in the other, or in a circle: every page looks up the way of each. */
+const DEEPEST = 12
+function isNear(ask: Ask, { parentId }: IsoFolder) {
+  let above = parentId
+  for (let depth = 1; above && depth < DEEPEST; depth++)
+    above = (ask.after(`${ISO_FOLDERS}/${above}`) as IsoFolder | null)?.parentId ?? ''
+  return insist(!above, `Thư mục lồng nhau tối đa ${DEEPEST} cấp, và không nằm trong chính nó.`)
+}
+
 /** The departments arrange their own documents. A folder stays in its branch, and goes only when it is empty. */
 function writesFolder(ask: Ask) {
   if (!mayWrite(ask)) return false
@@ -244,21 +231,10 @@ function writesFolder(ask: Ask) {
       !ask.find(ISO_DOCUMENTS, 'folderId', '==', ask.id).some((doc) => liesIn(doc, ask.id))
     )
   if (typeof next.name !== 'string' || !next.name.trim() || next.name.length > LONGEST_NAME) return false
-  if (!isLight(ask, LARGEST_FOLDER)) return false
+  if (!isLight(ask, LARGEST_FOLDER) || !isNear(ask, next)) return false
   if (!ask.doc) return next.createdBy === uidOf(ask)
   return changed(ask).every((name) => ['name', 'parentId', 'updatedAt'].includes(name))
 }
-
-/** Administrators sign like everybody else. Who plays a backup back brings no signature that its owner has not given. */
-const keepsSignatures = (ask: Ask) =>
-  !ask.next ||
-  SIGNERS.every((role) => {
-    const [before, now] = [ask.doc, ask.next].map((one) => signatureOf((one ?? {}) as Partial<IsoDocument>, role))
-    if (!now || now.jobId === before?.jobId) return true
-    if (ask.doc && ask.doc.status !== ask.next!.status && now.signedBy === uidOf(ask)) return isOwnSignature(ask, role)
-    const ids = [ask.id, String(ask.next!.mergedFromRevision ?? '')]
-    return isAdmin(ask) || ids.some((id) => isRequestOf(ask, now, signingPurpose(ISO_DOCUMENTS, id, role)))
-  })
 
 /** Two people give one code at the same moment. A backup brings its documents with theirs. */
 function keepsCode(ask: Ask) {
@@ -292,7 +268,7 @@ function takesStep(ask: Ask) {
   const only = (...fields: string[][]) => names.every((name) => fields.some((list) => list.includes(name)))
   if (names.some((name) => FIXED.includes(name) && name !== 'mergedInto')) return false
   if (arranges(ask, doc.department) && only(['folderId', ...TRACES])) return true
-  if (withdraws(actor.uid, doc, next)) return onlyTakesBack(ask, doc)
+  if (withdraws(actor.uid, doc, next)) return onlyTakesBack(ask)
   if (redirects(ask, doc, next)) return true
   if (!namesOwnFiles(ask, ask.id, next, [doc, docAt(ask, doc.revisionOfDocId)])) return false
   if (mayTake('submit', doc, actor)) {
@@ -367,17 +343,17 @@ function writesVersion(ask: Ask) {
   return takesPart(ask, parent) || merging()
 }
 
-/** Told of only together with the document's way to its next place. */
-const DECISIONS = [
-  'submit_review',
-  'review_pass',
-  'review_reject',
-  'approve',
-  'final_reject',
-  'revoke_signature',
-  'take_back',
-  'delete',
-]
+/** Told of only together with the document's way to its next place, which is one of these. */
+const DECISIONS: Record<string, readonly (IsoDocument['status'] | undefined)[]> = {
+  submit_review: ['review'],
+  review_pass: ['approved'],
+  review_reject: ['rejected'],
+  approve: ['active', 'merged'],
+  final_reject: ['rejected'],
+  revoke_signature: ['draft', 'review', 'approved'],
+  take_back: ['draft', 'review'],
+  delete: [undefined],
+}
 
 /** What only administrators do. */
 const OF_ADMINISTRATORS = ['create_active', 'mark_expired', 'cascade_revoke', 'reassign_dept', 'reassign_owner']
@@ -400,10 +376,12 @@ function writesStep(ask: Ask) {
   if (step.fromUid !== uidOf(ask) || !isOwnName(ask, step.fromName) || !isNow(step.timestamp)) return false
   if (!isLight(ask, LONGEST_ENTRY)) return false
   if (isIsoAdmin(ask)) return true
-  if (OF_ADMINISTRATORS.includes(step.step)) return false
+  // A word that is none of them would be shown as it stands.
+  if (OF_ADMINISTRATORS.includes(step.step) || !Object.hasOwn(STEP_LABELS, step.step)) return false
   const path = `${ISO_DOCUMENTS}/${step.documentId}`
   const parts = [ask.get(path), ask.after(path)]
-  if (DECISIONS.includes(step.step) && parts[0]?.status === parts[1]?.status) return false
+  const [before, after] = parts.map((doc) => doc?.status as IsoDocument['status'])
+  if (step.step in DECISIONS && (before === after || !DECISIONS[step.step]!.includes(after))) return false
   if (step.step === 'hand_over' && parts[0]?.pendingFor === parts[1]?.pendingFor) return false
   if (step.step === 'revision_merged' && !comesIn(ask, step)) return false
   return parts.some((doc) => takesPart(ask, doc as IsoDocument | null))

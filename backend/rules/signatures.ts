@@ -22,6 +22,13 @@ export function isRequestOf(ask: Ask, { signedBy, jobId }: { signedBy?: string; 
   return request?.uid === signedBy && request?.purpose === purpose && !!request.copy
 }
 
+/** Is this file, to the byte, what the service answered to the signature's request? */
+export function isSignedCopy(ask: Ask, { jobId }: { jobId?: string }, url: unknown) {
+  const request = jobId && /^[\w-]+$/.test(jobId) ? (ask.get(sentToSign(jobId)) as SentToSign | null) : null
+  const sha256 = ask.file(String(url ?? ''))?.sha256
+  return !!request?.copy && (request.copy === sha256 || (!sha256 && !!url && request.address === url))
+}
+
 interface Signature {
   collection: string
   /** "reviewer" */

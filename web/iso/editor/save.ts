@@ -1,6 +1,7 @@
 // Stores what the document editor holds: files first, then the document with its entries in the history.
 import { annexProblem, cleanAnnex, mergedAnnexes, type WorkingAnnex } from '#iso/documents/core/annexes'
 import { codeOf } from '#iso/documents/core/codes'
+import { isSigned, SIGNED_FILE } from '#iso/documents/core/signatures'
 import { mayTake } from '#iso/documents/core/workflow'
 import { extensionOf, storeFile } from '#iso/documents/files'
 import { archivedVersion, noteStep } from '#iso/documents/history'
@@ -109,7 +110,7 @@ function placed(form: DocForm, stored: IsoDocument | undefined) {
   const { mode, reviewer } = form
   if (mode === 'submit' && !form.requireSign)
     return { status: 'review', reviewerUid: reviewer, pendingFor: reviewer, ...(stored && forgetRound()) }
-  if (mode === 'direct') return { status: 'active', pendingFor: null }
+  if (mode === 'direct') return { status: 'active', pendingFor: null, ...(stored && forgetRound()) }
   if (!stored) return { status: 'draft' }
   return stored.status === 'pending_upload' && hasPdf(form) ? { status: 'draft' } : {}
 }
@@ -123,6 +124,7 @@ export async function saveDocument(form: DocForm): Promise<string> {
   if (mode === 'submit' && !reviewer && !form.requireSign) throw new Error('Chọn người xem xét')
   const problem = annexProblem(annexes)
   if (problem) throw new Error(problem)
+  if (shown && form.pdf && isIssued(form) && isSigned(shown)) throw new Error(SIGNED_FILE)
   const all = collection(db, ISO_DOCUMENTS)
   async function checkCode() {
     if (typed.docCode === shown?.docCode) return

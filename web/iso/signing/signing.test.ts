@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { signFor, withBackend } from '#backend/testing'
 import { revokeSignature, type SignedFile, takeSignedStep } from '#iso/documents/steps'
 import type { IsoDocument } from '#records/iso-documents'
-import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { db, deleteField, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { moved, placed, resized, type SignBox } from './core/sign-box'
 import { duration, SignTimer } from './sign-timer'
@@ -149,6 +149,13 @@ test('administrators sign like everybody else, and never for others', async () =
   // Pages open a file by its path: it must be the signed copy's.
   await expect(approve({ signedBy: 'an', jobId }, { ...pdf, pdfPath: 'iso/a/a.pdf' })).rejects.toMatchObject(refused)
   await approve({ signedBy: 'an', jobId }, pdf)
+  // Nor does a signature stand for another file, also where it was taken off and comes back.
+  await backend.files.put('iso/a/other.pdf', '%PDF', 'application/pdf')
+  const other = { pdfPath: 'iso/a/other.pdf', pdfUrl: backend.files.url('iso/a/other.pdf')! }
+  const change = (data: object) => updateDoc(doc(db, 'isoDocuments/a'), { ...data, updatedAt: serverTimestamp() })
+  await expect(change(other)).rejects.toThrow('đã ký số')
+  await change({ ...other, digitalSignature: deleteField() })
+  await expect(change({ digitalSignature: { signedBy: 'an', jobId } })).rejects.toThrow('đã ký số')
   const same = { ...waiting, createdAt: serverTimestamp() }
   await expect(setDoc(doc(db, 'isoDocuments/b'), same)).rejects.toThrow('đã có trong hệ thống')
 })

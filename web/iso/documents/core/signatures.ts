@@ -11,6 +11,8 @@ const fields = {
   reviewer: ['digitalSignatureReviewer', 'reviewerSignedBy', 'reviewerSignedAt'],
   approver: ['digitalSignature', 'approvedBy', 'approvedAt'],
 } as const satisfies Record<Signer, (keyof IsoDocument)[]>
+/** Why the file of a signed document stays. */
+export const SIGNED_FILE = 'Tệp PDF này đã ký số: thu hồi chữ ký hoặc khởi tạo soát xét rồi mới thay tệp.'
 /** What one round of review and approval leaves on a document. */
 export const ROUND_FIELDS = ['approverUid', ...SIGNERS.flatMap((role) => fields[role])] as const
 
@@ -29,6 +31,7 @@ export const SIGNATURE_FIELDS = {
   approver: fields.approver[0],
 } as const
 export const signatureOf = (doc: Doc, role: Signer) => doc[fields[role][0]]
+export const isSigned = (doc: Doc) => SIGNERS.some((role) => signatureOf(doc, role))
 
 /** Their own until the next step has been taken; the administrators take back every one. */
 export function _canRevokeRoles(doc: Doc | undefined, { uid, isAdmin }: Actor): Signer[] {
