@@ -39,6 +39,7 @@ const documents = {
   'vpp_sessions/ended': { name: 'Quý trước', endDate: new Date('2026-01-31') },
   'vpp_sessions/closed': { name: 'Đã đóng', status: 'closed', closedAt: new Date('2026-01-31') },
   'vpp_orders/ready': order(waiting),
+  'vpp_orders/taken': order({ ...waiting, requesterId: 'binh', sessionId: 'before' }),
   'vpp_orders/issued': order(issued),
   'vpp_orders/earlier': order({ ...issued, sessionId: 'before' }),
   'vpp_orders/forTeam': order({ ...issued, deliveryType: 'department', delegateReceiverId: 'binh' }),
@@ -134,6 +135,7 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
     { as: person('kho') },
   )
   await expect(updateDoc(at('ready'), { ...issue, receiverId: 'dung' }), 'a stranger').rejects.toMatchObject(refused)
+  await expect(updateDoc(at('taken'), issue), 'a colleague’s to himself').rejects.toThrow('chọn người nhận khác')
   await updateDoc(at('ready'), { ...issue, receiverId: 'chi' })
   const recall = { status: 'Chờ Xuất Kho', deliveryStatus: deleteField(), 'approvals.warehouse': deleteField() }
   await updateDoc(at('ready'), { ...recall, recallHistory: [{ recalledBy: 'an' }] })

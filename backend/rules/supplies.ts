@@ -178,9 +178,13 @@ const key = (text: unknown) =>
   String(text ?? '')
     .trim()
     .toLowerCase()
-/** Goods go to who asked for them, or to somebody of the order's department. */
+/**
+ * Goods go to who asked for them, or to somebody of the order's department. Who hands them out would otherwise also confirm
+ * that a colleague's have arrived.
+ */
 function isOfOrder(ask: Ask, { requesterId, department }: SupplyOrder, receiver: string | undefined) {
   if (!receiver || receiver === requesterId) return true
+  insist(receiver !== uidOf(ask), 'Hàng của đồng nghiệp thì người khác nhận: chọn người nhận khác.')
   const place = (ask.get(`${PERSONNEL}/${receiver}`) as Personnel | null)?.department
   const unit = place ? (ask.get(`${DEPARTMENTS}/${place}`) as Department | null) : null
   return insist(

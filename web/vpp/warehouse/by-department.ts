@@ -69,10 +69,12 @@ async function printDeptSlip(department: string) {
 
 const key = (text?: string) => (text ?? '').trim().toLowerCase()
 
+/** Somebody else than the person who hands the goods out. */
 function representatives(department: string) {
   const id = allDepartments.find(({ name }) => key(name) === key(department))?.id
   return allPersonnel
     .filter((one) => (id && one.departmentId === id) || key(one.department) === key(department))
+    .filter((one) => one.id !== me().id)
     .map((one) => ({ value: one.id, name: one.name, label: [one.name, one.position].filter(Boolean).join(' - ') }))
 }
 

@@ -46,9 +46,11 @@ const GONE = 'Đơn không còn chờ xuất kho, có thể đã được xuất
 
 const key = (text?: string) => (text ?? '').trim().toLowerCase()
 
+/** Who hands goods out takes none of his colleagues': he would confirm to himself that they have arrived. */
 function receivers({ requesterId, requesterName, department }: SupplyOrder) {
   const colleagues = allPersonnel.filter(
-    (one) => key(one.department) === key(department) && one.status !== 'inactive' && one.id !== requesterId,
+    (one) =>
+      key(one.department) === key(department) && one.status !== 'inactive' && ![requesterId, me().id].includes(one.id),
   )
   const requester = requesterId
     ? [{ value: requesterId, label: `👤 ${requesterName} (Người đăng ký)`, name: requesterName }]
