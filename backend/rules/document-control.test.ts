@@ -14,7 +14,7 @@ test('the register is everybody’s to keep, and an administrator’s to delete 
     'internal_documents/a': law,
     'internal_documents/own': { createdBy: 'an' },
   }
-  await withBackend(stored, { as: low })
+  const { documents, settled } = await withBackend(stored, { as: low })
   await updateDoc(at('legal_documents/a'), { status: 'replaced', issuedDate: 'không rõ', effectiveDate: '2024-07-01' })
   for (const effectiveDate of ['2026-02-31', '0026-01-01', '2926-01-01'])
     await expect(updateDoc(at('legal_documents/a'), { effectiveDate })).rejects.toThrow('Ngày hiệu lực')
@@ -24,11 +24,18 @@ test('the register is everybody’s to keep, and an administrator’s to delete 
     () => deleteDoc(at('legal_documents/b')),
     () => setDoc(at('legal_documents/a'), {}),
     () => setDoc(at('legal_documents/c'), law),
+    () => setDoc(at('legal_documents/c'), { ...law, createdBy: 'an', createdAt: new Date('2099-01-01') }),
+    () => updateDoc(at('legal_documents/a'), { status: 'expired', updatedBy: 'binh' }),
+    () => setDoc(at('legal_documents/a/earlier/x'), { by: 'binh' }),
     () => deleteDoc(at('internal_documents/a')),
     () => setDoc(at('appConfig/docTypeSettings'), { externalTypes: {} }),
   ])
     await expect(write()).rejects.toMatchObject(refused)
   await deleteDoc(at('internal_documents/own'))
+  await updateDoc(at('legal_documents/b'), { fullText: 'Điều 1.', status: 'expired' })
+  await settled()
+  const kept = documents.list('legal_documents/b/earlier').map(({ data }) => data)
+  expect(kept).toMatchObject([{ by: 'an', was: { status: null }, letters: 240_000 }])
 
   await withBackend(stored)
   await deleteDoc(at('legal_documents/a'))

@@ -2,6 +2,7 @@
 // Only administrators delete a law, or say that a document meets the standard. What was found is never changed.
 import type { FileRule } from '#backend/files/contract'
 import {
+  ANALYSIS_HELD,
   ASSESSMENT_CASES,
   CASE_HELD,
   type AssessmentCase,
@@ -10,11 +11,13 @@ import {
   type Round,
   ROUNDS,
 } from '#records/assessments'
-import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT } from '#records/document-revisions'
+import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT, REVISION_HELD } from '#records/document-revisions'
 import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
 import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
-import { signs } from './authors'
+import { EARLIER } from '#records/register-changes'
+import { signs, signsLastChange } from './authors'
 import type { Ask, Rules } from './index'
+import { isNow } from './iso-traces'
 import { type Asker, changed, isAdmin, mayWrite } from './people'
 
 const read = ({ may }: Asker) => !!may?.('open.kiemsoatvanban')
@@ -27,9 +30,14 @@ function writesRegister(ask: Ask, mayDelete: boolean) {
   if (!writes(ask)) return false
   if (!ask.next) return mayDelete
   if (!ask.next.number && !ask.next.title) return false
-  if (!ask.doc) return !ask.next.createdBy || isMine(ask, ask.next.createdBy)
+  if (!signsLastChange(ask)) return false
+  // The lists begin with the newest.
+  if (!ask.doc) return (!ask.next.createdBy || isMine(ask, ask.next.createdBy)) && isNow(ask.next.createdAt)
   return !changed(ask).some((name) => name === 'createdBy' || name === 'createdAt')
 }
+
+/** What a record said before: the server writes it. */
+const earlier = { read, write: () => false }
 
 const caseAt = (id: string) => `${ASSESSMENT_CASES}/${id}`
 
@@ -43,6 +51,7 @@ function writesCase(ask: Ask) {
     return isAdmin(ask) && isMine(ask, next.approvedBy) && only(ask, 'status', 'approvedAt', 'approvedBy')
   // Otherwise it moves by a round alone, which is written with it.
   const round = ask.after(`${caseAt(ask.id)}/${ROUNDS}/${next.totalRounds}`) as Round | null
+  if (!isNow(next.updatedAt)) return false
   if (round?.score !== next.latestScore || next.totalRounds !== (doc?.totalRounds ?? 0) + 1) return false
   if (!doc) return next.status === 'in_progress' && signs(ask, next.createdBy, next.createdByName) && !next.approvedBy
   const status = next.latestScore >= GOOD_SCORE ? 'pending_approval' : 'in_progress'
@@ -54,9 +63,10 @@ function writesRound(ask: Ask) {
   const path = caseAt(ask.above.case!)
   const after = ask.after(path)
   if (!ask.next) return !after && (isAdmin(ask) || isMine(ask, ask.get(path)?.createdBy))
-  const { roundNumber, analyzedBy, analyzedByName } = ask.next as unknown as Round
+  const { roundNumber, analyzedBy, analyzedByName, analyzedAt } = ask.next as unknown as Round
   return (
     !ask.doc &&
+    isNow(analyzedAt) &&
     ask.id === String(roundNumber) &&
     after?.totalRounds === roundNumber &&
     signs(ask, analyzedBy, analyzedByName)
@@ -67,7 +77,7 @@ function writesRevision(ask: Ask) {
   if (!writes(ask)) return false
   const doc = ask.doc as DocumentRevision | null
   if (!ask.next) return isAdmin(ask)
-  if (!doc) return isMine(ask, ask.next.createdBy)
+  if (!doc) return isMine(ask, ask.next.createdBy) && isNow(ask.next.createdAt)
   return isMine(ask, doc.createdBy) && !doc.luuXong && only(ask, 'originalPath', 'textPath', 'luuXong')
 }
 
@@ -84,17 +94,20 @@ export const rules: Rules = {
     read,
     write: (ask) => writesRegister(ask, isAdmin(ask) || isMine(ask, ask.doc?.createdBy)),
   },
+  [`${LEGAL_DOCUMENTS}/{law}/${EARLIER}`]: earlier,
+  [`${INTERNAL_DOCUMENTS}/{document}/${EARLIER}`]: earlier,
   [DOCUMENT_ANALYSES]: {
+    holds: ANALYSIS_HELD,
     read,
     write: (ask) =>
       writes(ask) &&
       (ask.next
-        ? !ask.doc && signs(ask, ask.next.analyzedBy, ask.next.analyzedByName)
+        ? !ask.doc && isNow(ask.next.analyzedAt) && signs(ask, ask.next.analyzedBy, ask.next.analyzedByName)
         : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
   },
   [ASSESSMENT_CASES]: { holds: CASE_HELD, read, write: writesCase },
   [`${ASSESSMENT_CASES}/{case}/${ROUNDS}`]: { read, write: writesRound },
-  [DOCUMENT_REVISIONS]: { read, write: writesRevision },
+  [DOCUMENT_REVISIONS]: { holds: REVISION_HELD, read, write: writesRevision },
   [`${DOCUMENT_REVISIONS}/{revision}/${REVISION_CONTENT}`]: {
     read,
     write: (ask) => (ask.next ? !ask.doc && writes(ask) && isOpenRevision(ask, ask.above.revision) : isAdmin(ask)),

@@ -76,6 +76,12 @@ const SCORE = { is: 'number', min: 0, max: 100 } as const
 export const CASE_HELD: Declaration<AssessmentCase> = {
   name: 'assessment_cases',
   holds: { latestScore: { ...SCORE, label: 'Điểm' } },
+  texts: ['caseName', 'fileName', 'createdByName'],
+}
+export const ANALYSIS_HELD: Declaration<StoredAnalysis> = {
+  name: DOCUMENT_ANALYSES,
+  holds: {},
+  texts: ['fileName', 'analyzedByName'],
 }
 
 export interface Fingerprint {

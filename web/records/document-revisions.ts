@@ -1,4 +1,5 @@
 // Corrected versions of checked documents: the AI's edits with the person's choices, and what Word files are made of again.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const DOCUMENT_REVISIONS = 'document_revisions'
@@ -46,6 +47,12 @@ export interface DocumentRevision {
   textPath: string
   /** False until the texts and the uploaded file are stored; from then on nothing changes. */
   luuXong: boolean
+}
+
+export const REVISION_HELD: Declaration<DocumentRevision> = {
+  name: DOCUMENT_REVISIONS,
+  holds: {},
+  texts: ['fileName', 'createdByName', 'trichSauSua'],
 }
 
 export interface RevisionTexts {

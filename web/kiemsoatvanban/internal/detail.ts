@@ -4,6 +4,7 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import { formatDateVN } from '#kiemsoatvanban/core/format'
+import { changesOf } from '#kiemsoatvanban/earlier'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { type InternalEntry, readOnly } from '#kiemsoatvanban/page'
 import { lawLink } from '#kiemsoatvanban/register/links'
@@ -16,6 +17,7 @@ import { editInternalDoc } from './editor'
 let dialog: Dialog | undefined
 let shown: InternalEntry | undefined
 let text: unknown
+let changes: ReturnType<typeof changesOf> | undefined
 
 export async function showInternalDetail(docId: string) {
   closeInternalDetailModal()
@@ -35,6 +37,7 @@ export async function showInternalDetail(docId: string) {
     },
   })
   dialog = mine
+  changes = changesOf(INTERNAL_DOCUMENTS, docId, STATES)
   await readText(docId, mine)
 }
 
@@ -119,7 +122,7 @@ function view(one: InternalEntry) {
         : nothing
     }
     <h3 class="h6">Nội dung toàn văn</h3>
-    ${text === nothing ? html`<p class="text-secondary">Chưa có nội dung.</p>` : text}`
+    ${text === nothing ? html`<p class="text-secondary">Chưa có nội dung.</p>` : text} ${changes?.()}`
 }
 
 export async function deleteInternalDoc(docId: string) {

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { type Dialog, openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { buildSearchUrl, formatDateVN, safeUrl } from '#kiemsoatvanban/core/format'
+import { changesOf } from '#kiemsoatvanban/earlier'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { openTVPL } from '#kiemsoatvanban/library'
 import { isAdmin, type LegalEntry, type LegalReference, readOnly } from '#kiemsoatvanban/page'
@@ -10,7 +11,8 @@ import { detectLegalReferences } from '#kiemsoatvanban/references/detect'
 import { showToast } from '#kiemsoatvanban/ui'
 import { clearDocField } from '#kiemsoatvanban/updates/actions'
 import { deleteLegalDoc } from './clean-up'
-import { allAmending, effectiveReplacement, isOut, relationName } from './core/law'
+import { LEGAL_DOCUMENTS } from '#records/legal-documents'
+import { allAmending, effectiveReplacement, isOut, relationName, STATUS_NAMES } from './core/law'
 import { lawById, loadLegalDocs, storedLaw } from './documents'
 import { editLegalDoc } from './editor'
 import { lawLink, renderAmendedByLinks } from './links'
@@ -19,6 +21,7 @@ import { lawState } from './state'
 let dialog: Dialog | undefined
 let law: LegalEntry | undefined
 let fullText: unknown
+let changes: ReturnType<typeof changesOf> | undefined
 let tooltip: { reference: LegalReference; left: number; top: number } | undefined
 
 export async function showLegalDetail(docId: string) {
@@ -39,6 +42,7 @@ export async function showLegalDetail(docId: string) {
     },
   })
   dialog = mine
+  changes = changesOf(LEGAL_DOCUMENTS, docId, STATUS_NAMES)
   await readText(docId, mine)
 }
 
@@ -147,7 +151,8 @@ function view(one: LegalEntry) {
         : nothing
     }
     <h3 class="h6">Nội dung toàn văn</h3>
-    ${fullText === nothing ? html`<p class="text-secondary">Chưa có nội dung.</p>` : fullText} ${tooltipCard()}`
+    ${fullText === nothing ? html`<p class="text-secondary">Chưa có nội dung.</p>` : fullText} ${changes?.()}
+    ${tooltipCard()}`
 }
 
 // ---- the full text and its citations
