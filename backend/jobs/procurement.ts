@@ -1,5 +1,6 @@
 // Every stored package has its entry in the index that all departments see; packages for practice have none.
 import { chiMucCuaGoi } from '#hosomuasam/core/package'
+import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { C_CM, C_GOI, type Goi, type IndexEntry } from '#records/procurement'
 import { today } from '#utils/dates'
 import { onWrite } from './index'
@@ -10,6 +11,13 @@ onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
   if (!pack) return documents.delete(path)
   if (pack.tap) return
   const now = new Date()
-  const paid = pack.thanh_toan?.xong && { tra_luc: documents.get<IndexEntry>(path)?.tra_luc ?? now }
-  documents.set(path, { ...chiMucCuaGoi(pack, today()), ...paid, sua_luc: now })
+  documents.set(path, { ...chiMucCuaGoi(pack, today()), ...paidSince(pack, documents.get(path), now), sua_luc: now })
 })
+
+/** A mark that is set again soon after it was taken back tells of the same payment: its days do not begin anew. */
+function paidSince({ thanh_toan }: Goi, known: IndexEntry | null, now: Date): Pick<IndexEntry, 'tra_luc' | 'bo_luc'> {
+  const { tra_luc, bo_luc } = known ?? {}
+  if (!thanh_toan?.xong) return tra_luc ? { tra_luc, bo_luc: bo_luc ?? now } : {}
+  const isNew = bo_luc instanceof Date && +now - +bo_luc > TAKEN_BACK_WITHIN * 86_400_000
+  return { tra_luc: (!isNew && tra_luc) || now }
+}

@@ -23,7 +23,7 @@ test('a package that would stop the lists of others is refused', async () => {
 
 test('a paid package keeps what it says, its maker and its place among the real ones', async () => {
   const paid = { ...goiMoi(undefined, 'an', '2026-12-01'), ten_goi: 'mua máy in', thanh_toan: { xong: true }, _ver: 1 }
-  await withBackend(
+  const { documents } = await withBackend(
     { 'hsms_goi/a': { ...paid, tao_boi_ten: 'An' }, 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } },
     { as: { uid: 'an', name: 'An' } },
   )
@@ -40,7 +40,13 @@ test('a paid package keeps what it says, its maker and its place among the real 
   ])
     await expect(write(change), JSON.stringify(change)).rejects.toMatchObject({ code: 'permission-denied' })
   await write({ da_ky: { dn: true }, ngay: { dn: '2026-12-01' }, sua_boi_ten: 'An' })
+  // Off and on again is the same payment: after some days only administrators take the mark back.
+  const index = 'hsms_chi_muc/a'
+  const tra_luc = new Date(Date.now() - 70 * 3_600_000)
+  documents.update(index, { tra_luc })
   await write({ thanh_toan: { xong: false }, ten_goi: 'mua máy in và mực', _ver: 3 })
+  await write({ thanh_toan: { xong: true }, _ver: 4 })
+  expect(documents.get(index)).toMatchObject({ tra_luc })
 })
 
 test('an entry of the book of contractors stands at its own tax code and names who wrote it', async () => {

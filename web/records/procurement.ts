@@ -315,6 +315,8 @@ export interface IndexEntry {
   da_xoa: boolean
   /** Since when it counts as paid. */
   tra_luc?: StoredDate
+  /** When that mark was taken back. */
+  bo_luc?: StoredDate
   sua_luc?: StoredDate
 }
 
