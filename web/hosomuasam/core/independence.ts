@@ -81,12 +81,17 @@ export function kiemBaoGiaDocLap(pack: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 
 type Bought = Pick<IndexEntry, 'ten_goi' | 'hang'>
 
 /** What is bought, without what is done and where: "mua máy in cho phòng Kế hoạch" → "in", "ke", "hoach". */
-const thingsOf = (text: string) =>
-  new Set(
-    boDau(text)
-      .split(' ')
-      .filter((word) => word.length > 1 && !/\d/.test(word) && !CHU_CHUNG.has(word)),
-  )
+const thingsOf = (text: string) => {
+  const known = things.get(text)
+  if (known) return known
+  const words = boDau(text).split(' ')
+  const found = new Set(words.filter((word) => word.length > 1 && !/\d/.test(word) && !CHU_CHUNG.has(word)))
+  if (things.size > MOST_NAMES) things.clear()
+  things.set(text, found)
+  return found
+}
+const things = new Map<string, Set<string>>()
+const MOST_NAMES = 20_000
 
 function alike(left: Set<string>, right: Set<string>) {
   const smaller = Math.min(left.size, right.size)
@@ -103,16 +108,28 @@ export function cungLoai(a: Bought, b: Bought): boolean {
   return found > 0 && found * 2 >= shorter.length
 }
 
+/** Of the other packages, while the names in this one stay: it is checked at each key that somebody types into its prices. */
+let compared = { names: '', found: new WeakMap<IndexEntry, boolean>() }
+function thatBuyTheSame(own: Bought, others: IndexEntry[]) {
+  const names = [own.ten_goi, ...own.hang].join('\n')
+  if (compared.names !== names) compared = { names, found: new WeakMap() }
+  const { found } = compared
+  return others.filter((one) => {
+    if (!found.has(one)) found.set(one, cungLoai(own, one))
+    return found.get(one)
+  })
+}
+
 /** Other packages of the department and year that buy the same and with this one pass the procedure's ceiling. */
 export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: string): Finding[] {
   const own = chiMucCuaGoi(pack, now)
   const form = own.hinh_thuc
   if (!(own.gia > 0) || !own.nam || (form !== 'nho_le' && form !== 'chi_dinh' && form !== 'duoi_50')) return []
   const limit = form === 'duoi_50' ? HAN_MUC_QUY_CHE.duyet_kq_nho_le : HAN_MUC_QUY_CHE[form]
-  const related = index
-    .filter((one) => one.id !== id && !one.da_xoa && one.pb_ma === own.pb_ma && one.nam === own.nam && one.gia > 0)
-    .filter((one) => cungLoai(own, one))
-    .sort(byText(({ ngay }) => ngay))
+  const others = index.filter(
+    (one) => one.id !== id && !one.da_xoa && one.pb_ma === own.pb_ma && one.nam === own.nam && one.gia > 0,
+  )
+  const related = thatBuyTheSame(own, others).sort(byText(({ ngay }) => ngay))
   const total = own.gia + sum(related.map(({ gia }) => gia))
   if (!related.length || (form === 'duoi_50' ? total < limit : total <= limit)) return []
   const list = related.map(
