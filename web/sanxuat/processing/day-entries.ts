@@ -214,7 +214,8 @@ async function comeBack(typed: DayEntries, name: string, day: Day) {
       day.back.delete(id) // sent again, or given up
       day.sheet.giveUp(cells)
     }
-  for (const entry of refused) {
+  // Of a cell that was saved twice the last entry stands in the table.
+  for (const entry of [...refused].reverse()) {
     const { cells, beside, isBack } = sheetsOf(entry)
     if (day.back.has(entry.id)) continue
     day.back.set(entry.id, cells)
