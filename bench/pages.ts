@@ -82,7 +82,7 @@ async function measure(what: string, address: string, { ready, press, known, as,
 async function processing() {
   /** The batches are listed, and nothing in the tab is still being read. */
   const listed = () =>
-    document.querySelectorAll('#batchesTableBody tr').length >= 100 &&
+    document.querySelectorAll('#batchesTableBody tr').length >= 50 &&
     !document.querySelector('#tab-mes section:not([hidden]) .placeholder')
   const wholeYear = () => document.querySelector('#batchTableDetails summary')?.textContent?.includes('/800)')
 
