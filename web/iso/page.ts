@@ -70,10 +70,10 @@ export async function whenListed(id: string) {
   for (let tries = 0; !docOf(id) && tries < 50; tries++) await new Promise((done) => setTimeout(done, 100))
 }
 /** The whole list comes a moment after its newest documents; false when it does not. */
-export async function whenAllListed() {
-  for (let tries = 0; !loaded.has('docs') && !failed.has('docs') && tries < 50; tries++)
+export async function whenAllListed(name: typeof loaded extends Set<infer One> ? One : never = 'docs', seconds = 5) {
+  for (let tries = 0; !loaded.has(name) && !failed.has(name) && tries < seconds * 10; tries++)
     await new Promise((done) => setTimeout(done, 100))
-  return loaded.has('docs')
+  return loaded.has(name)
 }
 export const me = () => modules.userData?.id ?? ''
 /** The secretary and the administrators. */

@@ -1,10 +1,11 @@
 // The administration of the management system: roles, signing, repairs, the log of everything, backup and restore.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { redraw } from '#components/screens'
+import { failure, redraw } from '#components/screens'
 import { loadPersonnel } from '#iso/mirrors'
 import { openApiConfigModal } from '#iso/operations'
 import { readOnly } from '#iso/page'
+import { signingSettings, subscribeApiConfig } from '#iso/signing/mirrors'
 import { modules, publish } from '#utils/modules'
 import { openSystemAuditLog } from './audit-log'
 import { backupIsoData, onRestoreIsoFilePicked } from './backup'
@@ -20,6 +21,9 @@ function hostOf(endpoint = '') {
 }
 
 function renderAdminSignStatus() {
+  const { problem } = signingSettings
+  if (problem) return failure('Không đọc được cấu hình ký số.', problem, subscribeApiConfig)
+  if (modules.apiSignConfig === undefined) return 'Đang đọc cấu hình…'
   const { useProxy, endpoint } = modules.apiSignConfig ?? {}
   const host = hostOf(endpoint)
   if (!useProxy) return html`<span class="k-st warn">Chưa cấu hình</span> Tài liệu yêu cầu ký số sẽ chưa ký được.`

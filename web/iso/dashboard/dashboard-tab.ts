@@ -41,21 +41,23 @@ function counters() {
   const active = getActiveDocs()
   const waiting = allDocs.filter(({ status = '' }) => ['review', 'approved'].includes(status)).length
   const expired = allRecords.filter(({ status }) => status === 'pending_disposal').length
+  /** Before its list has come a figure is not known. */
+  const known = (name: 'docs' | 'records' | 'ncrs', figure: number) => (loaded.has(name) ? figure : null)
   const ofStandard = (code: string) => active.filter((doc) => getDocStandards(doc).includes(code)).length
   return html`${tiles(
     [
-      { label: 'Tài liệu hiệu lực', value: active.length, onClick: go('active') },
-      { label: 'Chờ xem xét, phê duyệt', value: waiting, onClick: go('workflow') },
-      { label: 'Hồ sơ', value: allRecords.length, onClick: go('records') },
-      { label: 'Hồ sơ chờ duyệt thanh lý', value: expired, onClick: go('records') },
-      { label: 'Sự không phù hợp đang mở', value: openNcrs(allNCRs).length, onClick: go('audit') },
+      { label: 'Tài liệu hiệu lực', value: known('docs', active.length), onClick: go('active') },
+      { label: 'Chờ xem xét, phê duyệt', value: known('docs', waiting), onClick: go('workflow') },
+      { label: 'Hồ sơ', value: known('records', allRecords.length), onClick: go('records') },
+      { label: 'Hồ sơ chờ duyệt thanh lý', value: known('records', expired), onClick: go('records') },
+      { label: 'Sự không phù hợp đang mở', value: known('ncrs', openNcrs(allNCRs).length), onClick: go('audit') },
     ],
     'Tổng quan',
   )}
   ${tiles(
     STANDARDS.map((code) => ({
       label: STANDARD_LABELS[code],
-      value: ofStandard(code),
+      value: known('docs', ofStandard(code)),
       unit: 'tài liệu',
       colour: 'var(--k-idle)',
       onClick: () => void filterByStandardFromDashboard(code),
@@ -130,6 +132,7 @@ const square = (colour: string) =>
   html`<i class="d-inline-block rounded-1 border" style="width:14px;height:14px;background:${colour}"></i>`
 
 function renderRecordsHeatmap() {
+  if (!loaded.has('records') && !allRecords.length) return failed.has('records') ? nothing : skeleton()
   const { blocks, max, known } = heatmap(allRecords)
   return html`<div class="p-3 d-grid gap-2">
     <div
@@ -173,7 +176,7 @@ function recordRow(record: IsoRecord) {
 }
 
 function newestRecords() {
-  if (!loaded.has('records') && !allRecords.length) return skeleton()
+  if (!loaded.has('records') && !allRecords.length) return failed.has('records') ? nothing : skeleton()
   if (!allRecords.length) return empty('Chưa có hồ sơ nào', nothing, '🗂️')
   const newest = allRecords
     .map((record) => ({ record, at: instantOf(record.createdAt)?.getTime() ?? 0 }))
@@ -229,7 +232,7 @@ export function view() {
             </button>`
           : nothing,
       ],
-      renderCoverageMatrix(),
+      loaded.has('docs') || failed.has('docs') ? renderCoverageMatrix() : skeleton(),
       'coverageMatrix',
     )}
   </div>`

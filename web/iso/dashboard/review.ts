@@ -11,7 +11,7 @@ import { _labStatus } from '#iso/laboratory/status'
 import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, getPersonName } from '#iso/names'
 import { deadlineOf, isLaboratory, statusOf } from '#iso/nonconformities/core/register'
 import { NCR_SEVERITY, NCR_STATUS_LABELS } from '#iso/nonconformities/labels'
-import { allAuditPlans, allDocs, allNCRs, allRecords, allVersions, docOf } from '#iso/page'
+import { allAuditPlans, allDocs, allNCRs, allRecords, allVersions, docOf, loaded } from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
@@ -50,6 +50,13 @@ const CLAUSES: Record<string, string> = {
   'Sự không phù hợp': '§10.2, §9.3.2 c)',
   'Hồ sơ': '§7.5.3',
 }
+/** The lists that a group counts. */
+const COUNTED: Record<string, Parameters<typeof loaded.has>[0][]> = {
+  'Kiểm soát tài liệu': ['docs', 'acks'],
+  'Đánh giá nội bộ': ['plans'],
+  'Sự không phù hợp': ['ncrs'],
+  'Hồ sơ': ['records'],
+}
 /** Only here: the sheet does not have them. */
 const FURTHER: Record<string, FigureGroup['figures']> = {
   'Kiểm soát tài liệu': [
@@ -75,10 +82,11 @@ function groupView(group: FigureGroup, figures: ReviewFigures) {
     const colour = !value ? 'var(--k-idle)' : LATE.includes(name) ? 'var(--k-bad)' : 'var(--k-info)'
     return { label: text, value, unit, colour }
   })
+  const read = COUNTED[title]!.every((name) => loaded.has(name))
   return html`<div class="d-grid gap-2">
     <h3 class="h6 m-0">${title} <small class="text-secondary fw-normal">${CLAUSES[title]}</small></h3>
-    ${note(figures) ? html`<div class="alert alert-warning py-2 m-0">⚠️ ${note(figures)}</div>` : nothing}
-    ${tiles(all, title)}
+    ${read && note(figures) ? html`<div class="alert alert-warning py-2 m-0">⚠️ ${note(figures)}</div>` : nothing}
+    ${tiles(all, title, { read })}
   </div>`
 }
 

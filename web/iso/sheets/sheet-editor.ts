@@ -10,10 +10,9 @@ import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { extensionOf, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments } from '#iso/names'
-import { allRecords, docOf, lostRecords } from '#iso/page'
+import { allRecords, docOf } from '#iso/page'
 import { periodChoice } from '#iso/records/core/cycles'
-import { generateRecordCode } from '#iso/records/core/record-code'
-import { storeRecord } from '#iso/records/create/store-record'
+import { proposeFromRecords, storeRecord } from '#iso/records/create/store-record'
 import { fetchStored } from '#iso/viewers/stored-file'
 import { newWorkbook, workbookBytes } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -46,11 +45,13 @@ export async function openSheetEditor(context: SheetContext) {
   const annex = getDocAttachments(parent).find(({ id }) => id === attachmentId)
   const periods = periodChoice(annex, allRecords)
   const record = {
-    code: generateRecordCode(annex?.code ?? '', [...allRecords, ...lostRecords]),
+    annex,
+    code: '',
     title: annex?.name ?? name,
-    period: periods.proposed,
+    period: '',
     isConfidential: false,
   }
+  if (!autoSaveCallback) void proposeFromRecords(record)
   let book: Workbook | undefined
   let problem = ''
   let sheet = 0
@@ -79,7 +80,7 @@ export async function openSheetEditor(context: SheetContext) {
         if (autoSaveCallback) return autoSaveCallback(file)
         if (!parent) throw new Error('Tài liệu không tồn tại')
         if (!record.code.trim() || !record.title.trim()) throw new Error('Nhập đủ trường bắt buộc')
-        const sent = await storeRecord({ doc: parent, annex, file, ...record })
+        const sent = await storeRecord({ doc: parent, file, ...record })
         showToast(sent ? 'Đã lưu hồ sơ' : 'Đã lưu hồ sơ — trên máy này, sẽ gửi khi có mạng', 'success')
       },
     },

@@ -12,8 +12,11 @@ import {
 } from '#records/signing'
 import { db, doc, getDoc, onSnapshot } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 
-publish({ userSignatureData: null, signerIdentity: {}, apiSignConfig: null })
+publish({ userSignatureData: null, signerIdentity: {} })
+/** Why the signing settings could not be read. */
+export const signingSettings = { problem: '' }
 
 export function subscribeUserSignature() {
   const uid = me()
@@ -36,14 +39,21 @@ export function subscribeUserSignature() {
 
 export function subscribeApiConfig() {
   modules.unsubApiCfg?.()
+  signingSettings.problem = ''
   const follow = onSnapshot(
     doc(db, SIGNING_SETTINGS),
+    { includeMetadataChanges: true }, // else nobody says that the server has none, either
     (found) => {
+      if (!found.exists() && found.metadata.fromCache) return
       const settings = found.data() as SigningSettings | undefined
       publish({ apiSignConfig: settings ? { ...settings, endpoint: currentEndpoint(settings.endpoint ?? '') } : null })
       redraw()
     },
-    (error) => console.error('appConfig error:', error),
+    (error) => {
+      console.error('appConfig error:', error)
+      signingSettings.problem = reasonOf(error)
+      redraw()
+    },
   )
   publish({ unsubApiCfg: follow })
 }
@@ -54,6 +64,7 @@ declare module '#utils/modules' {
     /** Null: the person has put no signature here yet. */
     userSignatureData: UserSignature | null
     signerIdentity: SignerIdentity
+    /** Null: nobody has entered any. */
     apiSignConfig: SigningSettings | null
     unsubUserSig: () => void
     unsubApiCfg: () => void

@@ -25,6 +25,9 @@ export async function saveApiConfig(typedName: string, typedAddress: string) {
 
 export function openApiConfigModal() {
   if (!modules.isAdmin) return showToast('Chỉ admin được cấu hình', 'error')
+  // A save would put the usual address over the stored one.
+  if (modules.apiSignConfig === undefined)
+    return showToast('Chưa đọc được cấu hình hiện có. Hãy thử lại sau ít giây.', 'warning')
   const { clientUsername = '', endpoint } = modules.apiSignConfig ?? {}
   const field = (name: string, label: string, value: string, required: boolean) =>
     html`<label class="w-100 mb-3"

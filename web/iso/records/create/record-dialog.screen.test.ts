@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { drawNow } from '#components/screens'
-import { allDocs } from '#iso/page'
+import { allDocs, allRecords, loaded } from '#iso/page'
+import { today } from '#utils/dates'
 import type { Annex } from '#records/iso-documents'
 import { openRecordModalForAttachment } from './record-dialog'
 
@@ -19,12 +20,16 @@ const field = (name: string) => document.querySelector<HTMLInputElement>(`[name=
 const byId = (id: string) => document.getElementById(id) as HTMLInputElement | null
 const press = (title: string) => document.querySelector<HTMLElement>(`[title="${title}"]`)!.click()
 
-test('an annex with a form is filled in on the page, and may still be a file', () => {
+test('an annex with a form is filled in on the page, and may still be a file', async () => {
   const annex: Annex = { id: 'a', code: 'BM-05', name: 'Sổ cân', formSchema }
   allDocs.push({ id: 'd', docCode: 'TT-01', title: 'Cân', status: 'active', attachments: [annex] })
   openRecordModalForAttachment('d', 'a')
   drawNow()
-  expect(byId('recordCode')!.value).toMatch(/^BM-05_\d{6}_001$/)
+  expect(byId('recordCode')!.value).toBe('') // the records are still on their way
+  const month = `BM-05_${today().slice(0, 7).replace('-', '')}`
+  allRecords.push({ id: 'r', recordCode: `${month}_001` } as (typeof allRecords)[number])
+  loaded.add('records')
+  await expect.poll(() => byId('recordCode')!.value).toBe(`${month}_002`)
   expect(byId('recModeOnline')!.checked).toBe(true)
 
   const kg = field('tbl_lo__0__kg')!

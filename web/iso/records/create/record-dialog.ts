@@ -14,10 +14,9 @@ import { uploadZone } from '#components/upload-zone'
 import { ATTACHMENT_TYPES, RECORD_TYPES, STANDARD_LABELS } from '#iso/constants'
 import { ANNEX_KINDS, formatFileSize, isTaken, uploadProgress } from '#iso/documents/files'
 import { getDocAttachments, getDocStandards, isForAll } from '#iso/names'
-import { allDocs, allRecords, docOf, lostRecords, readOnly } from '#iso/page'
+import { allDocs, allRecords, docOf, readOnly } from '#iso/page'
 import { periodChoice } from '#iso/records/core/cycles'
 import { fmCollect, type FormValues, startForm } from '#iso/records/core/form-data'
-import { generateRecordCode } from '#iso/records/core/record-code'
 import { expiryOf } from '#iso/records/core/retention'
 import { fmRenderForm } from '#iso/records/form/online-form'
 import type { Annex, FormSchemaField } from '#records/iso-documents'
@@ -25,7 +24,7 @@ import { RECORD_HELD } from '#records/iso-records'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { byText } from '#utils/text'
-import { newRecordId, RETENTION, storeRecord } from './store-record'
+import { newRecordId, proposeFromRecords, RETENTION, storeRecord } from './store-record'
 
 interface Draft {
   id: string
@@ -90,13 +89,11 @@ function chooseAnnex(draft: Draft, id: string, period?: string) {
   const fields = annex?.formSchema ?? []
   const periods = periodChoice(annex, allRecords)
   draft.annex = annex
-  draft.period = periods.choices.some(({ value }) => value === period) ? period! : periods.proposed
+  draft.period = periods.choices.some(({ value }) => value === period) ? period! : ''
   draft.form = annex && fields.length ? formOf(annex, fields) : undefined
   draft.mode = draft.form ? 'online' : 'upload'
-  if (annex) {
-    draft.code ||= generateRecordCode(annex.code, [...allRecords, ...lostRecords])
-    draft.title ||= annex.name
-  }
+  if (annex) draft.title ||= annex.name
+  void proposeFromRecords(draft)
   redraw()
 }
 const formOf = ({ id, code, name }: Annex, fields: FormSchemaField[]) => ({

@@ -2,9 +2,11 @@
 import { RETENTION_YEARS } from '#iso/constants'
 import { extensionOf, storeFile } from '#iso/documents/files'
 import { getDocStandards } from '#iso/names'
-import { me } from '#iso/page'
+import { allRecords, loaded, lostRecords, me, whenAllListed } from '#iso/page'
+import { redraw } from '#components/screens'
+import { generateRecordCode } from '#iso/records/core/record-code'
 import type { FormValues } from '#iso/records/core/form-data'
-import { isCycle, rcPeriodKey } from '#iso/records/core/cycles'
+import { isCycle, periodChoice, rcPeriodKey } from '#iso/records/core/cycles'
 import { expiryOf } from '#iso/records/core/retention'
 import type { Annex, FormSchemaField, IsoDocument } from '#records/iso-documents'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
@@ -39,6 +41,20 @@ export interface NewRecord {
   file?: File
   /** In place of the file. */
   form?: FilledForm
+}
+
+/**
+ * Proposes the next code of the annex, and its oldest period without a record. Both wait for the records: before them it
+ * would be the first code again, and a period from long ago. What was typed or chosen meanwhile stays.
+ */
+export async function proposeFromRecords(draft: { annex?: Annex; code: string; period: string }) {
+  const { annex } = draft
+  if (!annex) return
+  if (!loaded.has('records')) await whenAllListed('records', 60)
+  if (draft.annex !== annex) return
+  draft.code ||= generateRecordCode(annex.code, [...allRecords, ...lostRecords])
+  draft.period ||= periodChoice(annex, allRecords).proposed
+  redraw()
 }
 
 /** Files that were stored when writing their record failed. */
