@@ -63,12 +63,19 @@ const textField = (id: string, label: string, value: string | undefined, hint = 
     ${hint ? html`<div class="form-text">${hint}</div>` : ''}
   </div>`
 
+/** Codes are proposed, and twins found, by the lists: without them a new record would be stored over another one. */
+function knowsUnits() {
+  if (!unread.has('doi') && !unread.has('to')) return true
+  notify('Chưa tải được danh mục đơn vị và điểm tiếp nhận. Bấm “↻ Thử lại” ở đầu trang rồi mới thêm.', 'warning')
+  return false
+}
+
 // ---- units
 
 const titles = { sanxuat: '➕ Thêm đội sản xuất', phongban: '➕ Thêm phòng ban' }
 
 export function openDoiForm(code?: string, preset?: Kind) {
-  if (!guardEdit()) return
+  if (!guardEdit() || !(code || knowsUnits())) return
   unit = unitOf(code)
   if (code && !unit) return
   const title = unit ? '✎ Sửa đơn vị' : preset ? titles[preset] : '➕ Thêm đơn vị'
@@ -151,7 +158,7 @@ export function _genToCode(team: string) {
 }
 
 export function openToForm(code?: string) {
-  if (!guardEdit()) return
+  if (!guardEdit() || !(code || knowsUnits())) return
   point = receptionPointOf(code)
   if (code && !point) return
   shown = point && { idphongban: point.idphongban, ten_to: point.ten_to ?? '' }

@@ -2,13 +2,13 @@ import { beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
 import { loadMaster, loadPc } from '#sanluong/catalogs'
-import { ALLDOIS, PCS, refill, TOS, WORKERS } from '#sanluong/page'
+import { ALLDOIS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
 import { _doiManagers } from '#sanluong/rights'
 import { toggleDoiPerm } from '#sanluong/workers/managers'
 import { CatalogCache } from '#utils/catalog-cache'
 import { publish } from '#utils/modules'
 import { savePrefix } from './lot-prefixes'
-import { _genToCode, deleteDoi, deleteTo, openDoiForm } from './unit-forms'
+import { _genToCode, deleteDoi, deleteTo, openDoiForm, openToForm } from './unit-forms'
 import { view } from './units'
 
 const fill = (fields: Record<string, string>) => {
@@ -50,6 +50,11 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
   await Promise.all([loadMaster(), loadPc()])
   expect(_genToCode('J')).toBe('J.BP.8')
   expect(_genToCode('K')).toBe('K.BP.1')
+
+  unread.add('to') // the proposed code would be that of a point that is only not known here
+  openToForm()
+  expect(document.getElementById('toOv')).toBeNull()
+  unread.delete('to')
 
   show('list', view)
   drawNow()
