@@ -88,12 +88,14 @@ export function serverList<Row extends { id: string }>(
         if (!found) await list.showCopy()
         if (turn < shown) return // a later reading was faster
         shown = turn
+        const isNews = !list.fresh || !!list.problem
+        // Before the rows are shown: who counts them asks whether they are known.
+        list.fresh = true
+        list.problem = ''
         if (found) {
           list.fill(found)
           arrived?.(found)
-        } else if (!list.fresh || list.problem) redraw()
-        list.fresh = true
-        list.problem = ''
+        } else if (isNews) redraw()
       } catch (error) {
         if (turn < shown) return
         list.problem = reasonOf(error)

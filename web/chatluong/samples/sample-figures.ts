@@ -8,7 +8,7 @@ import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { LAB_STATS } from '#records/laboratory-plan'
 import { type BookFigures, countBooks } from '#chatluong/samples/core/sample-book'
-import { latexReceiveLog, latexSamples, sampleList, samples } from './samples'
+import { latexReceiveLog, latexSampleList, latexSamples, sampleList, samples } from './samples'
 import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -35,7 +35,8 @@ export async function paintKpiFromPrecompute() {
 }
 
 export function updateSampleStats() {
-  if (!samples.length && !sampleList.fresh) return // nothing has been read yet, which is not nothing
+  // What has not been read yet is not nothing.
+  if ([sampleList, latexSampleList].some(({ rows, fresh }) => !rows.length && !fresh)) return
   exact = true
   stale = true
   publish({ __kpiExactPainted: true })

@@ -112,6 +112,8 @@ export const view = () =>
       <span
         >${dateField(kept({ id: 'slxeDate', label: 'Ngày', value: day, change: (date) => void turnTo(date || today()) }))}</span
       >
-      <span class="text-secondary" role="status">${tracedTrucks(day).rows.length} xe</span>
+      <span class="text-secondary" role="status"
+        >${tracedTrucks(day).rows.length || (busy || failed ? '–' : 0)} xe</span
+      >
     </div>
     <div class="card">${list()}</div>`

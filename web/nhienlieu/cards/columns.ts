@@ -6,7 +6,7 @@ import { instantOf } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
-import { napIPS, statusTrouble } from '#nhienlieu/catalogue/load'
+import { napIPS, statusKnown, statusTrouble } from '#nhienlieu/catalogue/load'
 import { gioPhutNgay } from '#nhienlieu/core/format'
 import { isLive } from '#nhienlieu/core/fills'
 import { gomChieu } from '#nhienlieu/core/period'
@@ -51,7 +51,7 @@ export function view() {
     const last = cotBom[key]
     const sum = totals.get(key)
     const state = !nozzle
-      ? html`<span class="text-secondary">Chưa kết nối IPS</span>`
+      ? html`<span class="text-secondary">${statusKnown() ? 'Chưa kết nối IPS' : '—'}</span>`
       : live
         ? (ttVoiVN[nozzle.tt ?? ''] ?? nozzle.tt)
         : html`<span class="k-st warn">Không nhận tín hiệu</span

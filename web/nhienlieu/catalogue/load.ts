@@ -26,6 +26,10 @@ let watched: Promise<void> | undefined
 let clock: unknown
 let silent = false
 
+let isKnown = false
+/** Before the first answer nobody can say which pumps are connected. */
+export const statusKnown = () => isKnown
+
 /** Follows the controller's state: a page that stays open would soon take every pump for silent. */
 export function napIPS() {
   clock ??= setInterval(redraw, 60_000) // a pump that falls silent sends nothing
@@ -38,6 +42,7 @@ export function napIPS() {
     onSnapshot(
       doc(db, FUEL_STATUS, 'ipsTrangThai'),
       (found) => {
+        isKnown = true
         page.ttIPS = (found.data() as ControllerStatus | undefined) ?? {}
         told(false)
       },
