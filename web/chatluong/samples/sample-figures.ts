@@ -4,11 +4,12 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { redraw } from '#components/screens'
+import { isKnown } from '#components/server-list'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { LAB_STATS } from '#records/laboratory-plan'
 import { type BookFigures, countBooks } from '#chatluong/samples/core/sample-book'
-import { latexReceiveLog, latexSampleList, latexSamples, sampleList, samples } from './samples'
+import { latexReceiptList, latexReceiveLog, latexSampleList, latexSamples, sampleList, samples } from './samples'
 import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -16,7 +17,7 @@ import { readTogether } from '#chatluong/frame/setting'
 import { receivedLots } from './sample-receive'
 import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
 
-let figures: Partial<BookFigures> | undefined
+let figures: Partial<BookFigures> = {}
 /** Nothing older comes over exact figures. */
 let exact = false
 /** They are counted when they are drawn next: one save changes several records. */
@@ -35,8 +36,7 @@ export async function paintKpiFromPrecompute() {
 }
 
 export function updateSampleStats() {
-  // What has not been read yet is not nothing.
-  if ([sampleList, latexSampleList].some(({ rows, fresh }) => !rows.length && !fresh)) return
+  if (!isKnown(sampleList)) return
   exact = true
   stale = true
   publish({ __kpiExactPainted: true })
@@ -49,7 +49,19 @@ function count() {
   if (!stale) return
   stale = false
   const received = { svr: receivedLots(), latex: latexReceiveLog.length }
-  figures = countBooks({ samples, latexSamples, received, results: lotVerdicts() })
+  const { totalLatexLots, latexPending, latexTesting, latexCompleted, ...svr } = countBooks({
+    samples,
+    latexSamples,
+    received,
+    results: lotVerdicts(),
+  })
+  // Its books come later, or not at all: until then as the server has kept them.
+  figures = {
+    ...figures,
+    ...svr,
+    ...(isKnown(latexReceiptList) && { totalLatexLots }),
+    ...(isKnown(latexSampleList) && { latexPending, latexTesting, latexCompleted }),
+  }
 }
 
 async function refreshQualityStatsNow() {
@@ -68,16 +80,17 @@ const cards = [
   ['completedSamples', '✅ Hoàn thành', 'svrCompleted', 'latexCompleted'],
 ] as const
 
+const sumOf = (svr?: number, latex?: number) => (svr === undefined || latex === undefined ? undefined : svr + latex)
+
 export const figuresView = () => {
   count()
-  const figure = (key: keyof BookFigures) => figures && (figures[key] ?? 0)
   return tiles(
     cards.map(([id, label, svr, latex]) => ({
       id,
       label,
-      value: figures && figure(svr)! + figure(latex)!,
-      note: html`SVR <span id="${id}SVR">${figure(svr) ?? '–'}</span> · Latex
-        <span id="${id}Latex">${figure(latex) ?? '–'}</span>`,
+      value: sumOf(figures[svr], figures[latex]),
+      note: html`SVR <span id="${id}SVR">${figures[svr] ?? '–'}</span> · Latex
+        <span id="${id}Latex">${figures[latex] ?? '–'}</span>`,
     })),
     'Số lô theo trạng thái',
     { line: true },

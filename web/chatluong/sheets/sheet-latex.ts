@@ -2,6 +2,7 @@
 // the screen that shows them is the tab `latex`.
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { isKnown } from '#components/server-list'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestRow } from '#records/laboratory-sheets'
@@ -24,8 +25,8 @@ import {
 } from '#chatluong/sheets/core/latex'
 import { newRow } from '#chatluong/sheets/core/typing'
 import { fillsIndicator, seesIndicator } from '#chatluong/frame/rights'
-import { latexSampleOf, latexSamples } from '#chatluong/samples/samples'
-import { testsLatex } from './sheets'
+import { latexSampleList, latexSampleOf, latexSamples } from '#chatluong/samples/samples'
+import { sheetLists, testsLatex } from './sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { following, today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
@@ -149,6 +150,7 @@ export function updateLatexStats() {
 }
 /** How the latex of the year stands; nothing until its books were read. */
 export function yearNow() {
+  if (!isKnown(latexSampleList) || !isKnown(sheetLists.LATEX)) return undefined
   const limits = getLatexSpecs()
   if (stale || (year && judgedBy !== limits)) year = latexYear(latexSamples, testsLatex, getLatexSpecs, today())
   stale = false

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { dataTable, type Table } from '#components/data-table'
 import { failure, redraw, skeleton } from '#components/screens'
+import { isKnown } from '#components/server-list'
 import { tiles } from '#components/tiles'
 import { deliveryStatuses } from '#records/delivery-notes'
 import { dayFigures } from '#sanxuat/deliveries/core/delivery-notes'
@@ -135,7 +136,7 @@ const table: Table<Note> = dataTable<Note>({
   ],
 })
 
-const known = () => notes.fresh || deliveries.length > 0
+const known = () => isKnown(notes)
 const renderDeliveries = (list: readonly Note[] = deliveries) => table.setData([...list])
 
 function stats() {

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { partInAddress } from '#components/place'
 import { failure, redraw, skeleton, typed } from '#components/screens'
+import { isKnown } from '#components/server-list'
 import { filterSearch } from '#components/search-field'
 import { tiles } from '#components/tiles'
 import { type PlainColumn, table } from '#components/plain-table'
@@ -33,7 +34,7 @@ function choose(wanted: typeof half) {
   if (half === 'map') void initGardenMap()
 }
 
-const known = () => catalog.fresh || gardens.length > 0
+const known = () => isKnown(catalog)
 
 function found() {
   const search = typed('gardenSearch').toLowerCase()
