@@ -1,0 +1,33 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { exportCheck } from '#sanxuat/lytam/calculations'
+import type { StorageLot } from '#records/latex-workbook'
+import { addDays, today } from '#utils/dates'
+
+test('a storage lot follows what the laboratory corrects; the result by which latex left stays beside it', async () => {
+  const [now, day] = [today(), addDays(today(), -2)]
+  const number = 'LTX261225-180'
+  const sheet = { indicator: 'DRC', testDate: day, rows: [{ lot: number, sampleNo: 1, result: 60.32 }] }
+  const taken = { ngay: day, pkn: number, nguon: 'QLCL', drc: 60.32, suaLuc: `${day}T08:00:00.000Z` }
+  const lot = { loai: 'HA', status: 'day', nhap: { [day]: { kg: 9000 } }, kn: { [`kQLCL${number}`]: taken } }
+  const place = 'latexLyTamLo/A2_2026_B06_1'
+  const { documents } = await withBackend({
+    [`qualityLatexSamples/${number}`]: { batchPKN: number, prepDate: day, lyTamLoId: 'A2_2026_B06_1' },
+    'qualityTestsLatex/drc': sheet,
+    [place]: lot,
+  })
+  const correct = (result: number) =>
+    documents.update('qualityTestsLatex/drc', { rows: [{ lot: number, sampleNo: 1, result }] })
+  const stored = () => documents.get<StorageLot>(place)!
+
+  correct(58.33)
+  expect(Object.values(stored().kn!)).toEqual([expect.objectContaining({ ngay: day, drc: 58.33 })])
+  expect(exportCheck(stored())!.verdict.dat).toBe(false)
+  correct(60.5)
+  expect(exportCheck(stored())!.verdict.dat).toBe(true)
+
+  documents.update(place, { xuat: { slip: { ngay: addDays(now, -1), kg: 5000 } } })
+  correct(58.33)
+  expect(stored().kn).toMatchObject({ [`kQLCL${number}`]: { drc: 60.5 } })
+  expect(exportCheck(stored())).toMatchObject({ test: { ngay: now, drc: 58.33 }, verdict: { dat: false } })
+})
