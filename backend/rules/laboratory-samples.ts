@@ -36,7 +36,7 @@ import {
   SVR10_ML_FIXED_QTY,
 } from '#chatluong/terms/core/constants'
 import { hasValue, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
-import { lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
+import { LotBook, lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import {
   LAB_STATS,
   QTY_RULES,
@@ -132,6 +132,27 @@ function hasOwnNumber(ask: Ask) {
   const others = ask.find(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]
   const isFree = typeof number === 'string' && !others.some((one) => lotKey(one) === lotKey(sample))
   return insist(isFree, `Số P.KN ${String(number)} đã có trong năm ${productionYear(sample)}.`) && isNear(ask, sample!)
+}
+
+/** Days between lots with one number within which a sheet could be either's; their years differ. */
+const MOST_APART = 183
+/** Around New Year a sheet belongs to the nearest lot of its number: a new one nearer by would take the results of the other. */
+function leavesOthersResults(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  const dayOf = ({ prepDate, sampleDate }: SvrSample) => prepDate || sampleDate || ''
+  const isNew = !old || dayOf(old) !== dayOf(sample!) || old.sampleDate !== sample!.sampleDate
+  if (!sample?.batchPKN || !isNew || isAdmin(ask)) return true
+  const others = (ask.earlier(SAMPLES, 'batchPKN', '==', sample.batchPKN) as unknown as SvrSample[]).filter(
+    (one) => one.id !== ask.id && Math.abs(daysBetween(dayOf(one), dayOf(sample))) <= MOST_APART,
+  )
+  const book = new LotBook([...others, sample])
+  const robbed = others.find((one) =>
+    testedOn(ask, one).some((day) => book.keyOfRow(day, sample.batchPKN) !== lotKey(one)),
+  )
+  return insist(
+    !robbed,
+    `Số P.KN ${sample.batchPKN} của năm ${robbed && productionYear(robbed)} có kết quả trên phiếu gần ngày này: dùng số khác.`,
+  )
 }
 
 /** Numbers that a book may leave out. */
@@ -260,6 +281,7 @@ const sample: Rule = {
     noted(!ask.next || keepsOwnFields(ask), 'a weight, or former grades') &&
     hasGrade(ask) &&
     hasOwnNumber(ask) &&
+    leavesOthersResults(ask) &&
     isNamedPlainly(ask) &&
     keepsItsLot(ask) &&
     keepsItsSheets(ask) &&

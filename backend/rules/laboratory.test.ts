@@ -104,6 +104,15 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await updateDoc(tested, { qtyCB: null })
   await expect(updateDoc(tested, { qtyCB: 6 })).rejects.toThrow('không đạt sẽ không được tính')
 
+  // Over New Year a sheet belongs to the nearer lot of its number.
+  const newYear = { indicator: 'CB', testDate: '2026-01-02', rows: [{ lot: '300', sampleNo: 1, result: 0.5 }] }
+  backend.documents.commit([
+    { set: `${SAMPLES}/last`, data: sample('300', '801', { sampleDate: '2025-12-30', prepDate: '2026-01-02' }) },
+    { set: `${TESTS_SVR}/svr_CB_20260102`, data: newYear },
+  ])
+  const near = { sampleDate: '2026-01-02', prepDate: '2026-01-02' }
+  await expect(add('300', '5', near)).rejects.toThrow('của năm 2025 có kết quả')
+
   const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
   await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
   await change({ qtyCB: null })
