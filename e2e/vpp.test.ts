@@ -5,7 +5,7 @@ const suite = useSuite()
 
 test('an order is signed on paper, taken in by the clerk, handed out and confirmed', async () => {
   const page = await suite.open('/app-vpp', { as: 'sanxuat' })
-  await page.getByRole('button', { name: 'Thêm Ổ khóa bấm', exact: true }).click()
+  await page.getByRole('button', { name: /^Thêm Ổ khóa bấm (?!vào)/ }).click()
   const quantity = page.getByLabel('Số lượng Ổ khóa bấm').last()
   await quantity.click()
   await page.keyboard.type('5')

@@ -16,15 +16,18 @@ import { loadSessions, sessionsRead } from '#vpp/sessions/sessions'
 import { intake, isReady, letters, matchAgain, themTep, tinhLai, vbTaiDonCho, waiting } from './batch'
 import { veThe } from './card'
 
-export async function open() {
-  await Promise.all([
-    vbTaiDonCho(),
-    loadPersonnelData(),
-    sessionsRead.done || loadSessions(),
-    productsRead.state === 'ready' || loadProducts(),
-  ])
+/** Letters that are dropped before the sessions have come wait for them. */
+let sessions: Promise<unknown> = Promise.resolve()
+
+async function chooseSession() {
+  if (!sessionsRead.done) await loadSessions()
   // The newest; the next quarter's, made ahead, has no letters yet.
   intake.session ||= (allSessions.find(({ startDate }) => dayOf(startDate) <= today()) ?? allSessions[0])?.id ?? ''
+}
+
+export async function open() {
+  sessions = chooseSession()
+  await Promise.all([vbTaiDonCho(), loadPersonnelData(), sessions, productsRead.state === 'ready' || loadProducts()])
   matchAgain()
 }
 
@@ -94,7 +97,7 @@ export const view = () =>
               text: '📄 Kéo thả văn bản đã ký vào đây, hoặc bấm để chọn',
               note: 'PDF hoặc ảnh quét, mỗi tệp tối đa 15 MB',
               multiple: true,
-              pick: themTep,
+              pick: (files) => sessions.then(() => themTep(files)),
             })}
             <datalist id="vbSanPham">${suggestions(allProducts.map(({ name }) => name))}</datalist>
             <div class="mt-3">
