@@ -384,6 +384,16 @@ test('what people have approved stays the file that they saw, in their own names
         return batch.commit()
       },
     ],
+    [
+      'a file to come back with a signature that nobody has given',
+      async () => {
+        const batch = writeBatch(db)
+        batch.update(doc(db, 'isoDocuments/own'), await store('iso/own/b.pdf'))
+        const backup = { isSignatureBackup: true, signRole: 'approver', status: 'expired', createdBy: 'an' }
+        batch.set(doc(db, 'isoDocumentVersions/x'), { ...backup, parentDocId: 'own', version: '01', pdfUrl: '/a.pdf' })
+        return batch.commit()
+      },
+    ],
     ['a notice in own words', () => write('notifications/x', { ...notice, content: 'Chuyển tiền' })],
     ['a notice to anybody', () => write('notifications/x', { ...notice, targetIds: ['chi'] })],
   ]

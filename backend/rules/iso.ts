@@ -319,11 +319,12 @@ function takesPart(ask: Ask, doc: IsoDocument | null) {
 }
 
 /** A withdrawn signature brings this file back: so it is the one that a signature replaces with this commit. */
-function isReplaced(ask: Ask, { parentDocId, pdfPath, pdfUrl }: IsoVersion) {
+function isReplaced(ask: Ask, { parentDocId, pdfPath, pdfUrl, signRole }: IsoVersion) {
   const path = `${ISO_DOCUMENTS}/${parentDocId}`
   const [before, after] = [ask.get(path), ask.after(path)] as (IsoDocument | null)[]
+  const [was, is] = [before, after].map((one) => one && signRole && signatureOf(one, signRole))
   const isItsFile = (before?.pdfPath ?? null) === (pdfPath ?? null) && (before?.pdfUrl ?? null) === (pdfUrl ?? null)
-  return isItsFile && before?.pdfUrl !== after?.pdfUrl
+  return isItsFile && before?.pdfUrl !== after?.pdfUrl && !!is && !isDeepStrictEqual(was, is)
 }
 
 function writesVersion(ask: Ask) {
