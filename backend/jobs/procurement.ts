@@ -11,7 +11,11 @@ onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
   if (!pack) return documents.delete(path)
   if (pack.tap) return
   const now = new Date()
-  documents.set(path, { ...chiMucCuaGoi(pack, today()), ...paidSince(pack, documents.get(path), now), sua_luc: now })
+  const known = documents.get<IndexEntry>(path)
+  const index = { ...chiMucCuaGoi(pack, today()), ...paidSince(pack, known, now), sua_luc: now }
+  // Its papers' days may still be corrected; whether a need was split is seen where it was bought.
+  const stays = known?.tra_luc && !known.bo_luc && pack.thanh_toan?.xong
+  documents.set(path, stays ? { ...index, pb_ma: known.pb_ma, ngay: known.ngay, nam: known.nam } : index)
 })
 
 /** A mark that is set again soon after it was taken back tells of the same payment: its days do not begin anew. */

@@ -39,9 +39,10 @@ test('a paid package keeps what it says, its maker and its place among the real 
     { ngay: { dn: '2062-12-01' } },
   ])
     await expect(write(change), JSON.stringify(change)).rejects.toMatchObject({ code: 'permission-denied' })
-  await write({ da_ky: { dn: true }, ngay: { dn: '2026-12-01' }, sua_boi_ten: 'An' })
-  // Off and on again is the same payment: after some days only administrators take the mark back.
+  await write({ da_ky: { dn: true }, ngay: { dn: '2025-12-01' }, sua_boi_ten: 'An' })
   const index = 'hsms_chi_muc/a'
+  expect(documents.get(index), 'among the purchases of its year').toMatchObject({ nam: '2026' })
+  // Off and on again is the same payment: after some days only administrators take the mark back.
   const tra_luc = new Date(Date.now() - 70 * 3_600_000)
   documents.update(index, { tra_luc })
   await write({ thanh_toan: { xong: false }, ten_goi: 'mua máy in và mực', _ver: 3 })
