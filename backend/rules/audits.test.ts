@@ -87,6 +87,7 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
       'a step without what it needs',
       () => own({ status: 'corrective_action', dueDate: '', history: history(step('start')) }),
     ],
+    ['what was found, by who has to correct it', () => own({ severity: 'observation' })],
     ['a step without its entry', () => own({ status: 'corrective_action' })],
     [
       'a step in the name of somebody else',

@@ -3,7 +3,14 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
-import { isLaboratory, mayChange, placeOfNcr, statusOf, STEPS } from '#iso/nonconformities/core/register'
+import {
+  isLaboratory,
+  mayChange,
+  mayChangeField,
+  placeOfNcr,
+  statusOf,
+  STEPS,
+} from '#iso/nonconformities/core/register'
 import { CORRECTIONS_HELD, signedContent } from '#records/corrective-actions'
 import {
   AUDIT_PLAN_HELD,
@@ -24,7 +31,7 @@ import { keeps } from './laboratory'
 import { type NumberBook, runsOn } from './running-numbers'
 import { ownTicks } from './next-steps'
 import { isNow, keepsDecisions, keptFor } from './iso-traces'
-import { noted } from './refusal'
+import { insist, noted } from './refusal'
 import { changed, isJustNow, isLately, isLight, mayWrite, staff } from './people'
 
 const uidOf = ({ caller }: Ask) => caller?.uid ?? ''
@@ -115,6 +122,8 @@ function writesNonconformity(ask: Ask) {
   if (!mayChange(ncr, uid, isIsoOwner(ask))) return false
   const names = changed(ask)
   if (names.some((name) => FIXED.includes(name))) return false
+  const isFree = names.every((name) => mayChangeField(ncr, name, uid, isIsoOwner(ask)))
+  insist(isFree, 'Nội dung phát hiện do người ghi nhận sửa.')
   if (statusOf(next) === statusOf(ncr)) return !names.some((name) => [...CONCLUSION, 'history'].includes(name))
   const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
   const concludes = step?.from === 'verifying'

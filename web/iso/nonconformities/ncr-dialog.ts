@@ -18,7 +18,16 @@ import { ISO_NCRS } from '#records/shared-register'
 import { collection, db, doc } from '#utils/db'
 import { addDays, dayOf, showDay, showDayTime, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
-import { _ncrStageIdx, FIELD_LABELS, isLaboratory, mayChange, type Step, statusOf, STEPS } from './core/register'
+import {
+  _ncrStageIdx,
+  FIELD_LABELS,
+  isLaboratory,
+  mayChange,
+  mayChangeField,
+  type Step,
+  statusOf,
+  STEPS,
+} from './core/register'
 import { labChip, NCR_ACTION_LABELS, NCR_SEVERITY, NCR_STATUS_LABELS } from './labels'
 import { addNcr, changeNcr, type Field, removeNcr, type Source, type Values, valuesOf } from './store'
 
@@ -85,7 +94,8 @@ const rows: Partial<Record<Field, number>> = {
 }
 
 function field(form: Form, name: Field, look = 'col-12') {
-  const { values, edits } = form
+  const { values, ncr } = form
+  const edits = form.edits && (!ncr || mayChangeField(ncr, name, me(), isOwner()))
   const set = (value: string) => {
     values[name] = value
     redraw()

@@ -89,6 +89,15 @@ export const STEPS: readonly Step[] = [
 export const mayChange = (ncr: Nonconformity, uid: string, isOwner: boolean) =>
   !isLaboratory(ncr) && statusOf(ncr) !== 'closed' && (isOwner || ncr.createdBy === uid || ncr.assigneeUid === uid)
 
+const FOUND = ['description', 'severity', 'clause', 'evidence']
+/** What was found is the word of who recorded it: the one who has to correct it leaves it as it is. */
+export const mayChangeField = (
+  { createdBy }: Pick<Nonconformity, 'createdBy'>,
+  name: string,
+  uid: string,
+  isOwner: boolean,
+) => isOwner || !createdBy || createdBy === uid || !FOUND.includes(name)
+
 // ---- the list
 
 export interface NcrFilter {
