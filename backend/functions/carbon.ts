@@ -5,6 +5,7 @@ import type { Operation } from '#backend/documents/admin'
 import { carbonRights } from '#backend/rules/carbon'
 import { staff } from '#backend/rules/people'
 import type { Backend } from '#backend/services'
+import { oneByOne } from '#backend/threads/index'
 import {
   BANG_NAP_KHI_MO,
   CARBON_HOLDS,
@@ -225,18 +226,26 @@ callable('cfpNhapDong', holding('sua_du_lieu'), (call) => {
   return { da_them: lines.length, dia_diem_moi, san_pham_thieu: [...missing] }
 })
 
+/** One file at a time is in memory, however many people check at once. */
+const digestsOf = oneByOne(async ({ files }: Backend, paths: readonly string[]) => {
+  const digests = new Map<string, string | null>()
+  for (const path of new Set(paths)) {
+    const file = await files.get(path)
+    digests.set(path, file && createHash('sha256').update(file.bytes).digest('hex'))
+  }
+  return digests
+})
+
 /** Reads every file anew: what is shown to a verifier must be true now. */
 callable('cfpKiemTraTep', staffOnly, async (call) => {
   if (!carbonRights(asker(call)).length) throw new FunctionError('PERMISSION_DENIED', REFUSALS.xuat)
-  const { documents, files } = call.backend
+  const { documents } = call.backend
   const { id } = periodOf(call.backend, call.data.du_an_id, false)
   const records = documents.list<EvidenceFile>(at(id, 'tep_dinh_kem'))
-  const digests = new Map<string, string | null>()
-  for (const { duong_dan } of records.map(({ data }) => data)) {
-    if (digests.has(duong_dan)) continue
-    const file = await files.get(duong_dan)
-    digests.set(duong_dan, file && createHash('sha256').update(file.bytes).digest('hex'))
-  }
+  const digests = await digestsOf(
+    call.backend,
+    records.map(({ data }) => data.duong_dan),
+  )
   const where = (fits: (digest: string | null, expected: string) => boolean) =>
     records.filter(({ data }) => fits(digests.get(data.duong_dan) ?? null, data.ma_bam)).map((one) => maId(one.id))
   return { mat_tep: where((digest) => !digest), sai_bam: where((digest, expected) => !!digest && digest !== expected) }

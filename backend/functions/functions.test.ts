@@ -221,7 +221,7 @@ test('the AI answers by the script of the application; strangers get none', asyn
 const dot = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
 test('signing: the PDF goes up, is signed where the boxes stand, and comes back', async () => {
-  const { documents } = await withBackend({ 'appConfig/kySoThu': { seconds: 0, outcome: 'pending' } })
+  const { documents, files } = await withBackend({ 'appConfig/kySoThu': { seconds: 0, outcome: 'pending' } })
   const empty = await PDFDocument.create()
   empty.addPage()
   const { uploadUrl, uploadId, requiredHeaders } = (await post('openApiUploadInit', {})) as unknown as {
@@ -258,4 +258,7 @@ test('signing: the PDF goes up, is signed where the boxes stand, and comes back'
   const workflow = { ...request, signMethod: 'pellam_workflow', pdfBase64 }
   expect(await post('openApiSign', workflow)).toMatchObject({ status: 403, code: 'SIGN_METHOD_DISABLED' })
   expect(await post('openApiSign', { ...request, pdfBase64: 'bm8=' })).toMatchObject({ code: 'PDF_INVALID' })
+  await files.put('iso/d/a.pdf', Buffer.alloc((20 << 20) + 1), 'application/pdf')
+  const large = await post('openApiSign', { ...request, pdfUrl: files.url('iso/d/a.pdf') })
+  expect(JSON.stringify(large), 'which would fill the memory').toContain('lớn hơn 20 MB')
 })

@@ -15,12 +15,17 @@ import { everybody, FunctionError, type OpenCall, plain, staffOnly, text, writer
 
 const isJob = (id: unknown): id is string => typeof id === 'string' && /^[\w-]+$/.test(id)
 
+const LARGEST = 20 << 20
+const TOO_LARGE = 'Tệp PDF lớn hơn 20 MB.'
+
 /**
  * A file of our own store goes to the service from here: what is signed is what is stored, and a weak line carries it only
  * once. `file` names it.
  */
 async function withFile({ files }: Backend, service: SigningService, input: Data) {
   const stored = !input.uploadId && typeof input.pdfUrl === 'string' ? files.findByUrl(input.pdfUrl) : null
+  // Ten of 100 MB, as texts, would fill the server's memory.
+  if (stored && stored.size > LARGEST) throw new FunctionError('INVALID_ARGUMENT', TOO_LARGE)
   const bytes = stored && (await files.get(stored.name))?.bytes
   if (!bytes) return { sent: input }
   const { pdfUrl: _, pdfBase64: __, ...rest } = input
@@ -100,6 +105,6 @@ plain('signedPdf', everybody, async (call) => {
 
 plain('uploadPdf', { check: (call) => void linked(call, 'signingUploads') }, async (call) => {
   const id = linked(call, 'signingUploads')
-  if (call.body.length > 20 << 20) throw new FunctionError('INVALID_ARGUMENT', 'Tệp PDF lớn hơn 20 MB.')
+  if (call.body.length > LARGEST) throw new FunctionError('INVALID_ARGUMENT', TOO_LARGE)
   await call.backend.files.put(uploadedFile(id), call.body, 'application/pdf')
 })
