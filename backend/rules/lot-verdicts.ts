@@ -27,7 +27,7 @@ import {
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
 import { lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
-import { addDays, today } from '#utils/dates'
+import { addDays, daysFrom, isDay, today } from '#utils/dates'
 import { codeKey } from '#utils/text'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
@@ -104,13 +104,11 @@ const TESTED_FOR = 92
 export function testDays(samples: readonly SvrSample[]): string[] {
   const first = samples
     .map(firstDay)
-    .filter((day) => !!day)
+    .filter((day) => isDay(day))
     .sort()
   if (!first.length) return []
-  const last = addDays(first.at(-1)!, TESTED_FOR)
-  const all: string[] = []
-  for (let day = first[0]!; day <= last && day <= addDays(today(), 7); day = addDays(day, 1)) all.push(day)
-  return all
+  const ends = [addDays(first.at(-1)!, TESTED_FOR), addDays(today(), 7)].sort()
+  return daysFrom(first[0]!, ends[0]!)
 }
 /** Hundreds of samples in one commit ask for the same days. */
 const known = new WeakMap<Reader['earlier'], Map<string, TestSheet[]>>()

@@ -41,6 +41,8 @@ test.each([
   ['', ''],
   [null, ''],
   [new Date(NaN), ''],
+  [8.64e15, ''], // the last instant of all: Vietnam's clock has none
+  [new Date('9999-12-31T23:00:00Z'), ''],
 ])('%s reads as "%s"', (stored, shown) => {
   expect(dates.showDayTime(stored)).toBe(shown)
   expect(dates.dayOf(stored)).toBe(shown && '2026-02-14')
@@ -53,11 +55,13 @@ test('a month alone is shown as it stands', () => {
 test('days and months move by the calendar', () => {
   expect(dates.addDays('2026-02-28', 1)).toBe('2026-03-01')
   expect(dates.addDays('2026-01-01', -1)).toBe('2025-12-31')
+  expect(dates.addDays('chưa rõ', 1)).toBe('')
   expect(dates.addMonths('2026-01-31', 1)).toBe('2026-02-28')
   expect(dates.addMonths('2024-03-31', -1)).toBe('2024-02-29')
   expect(dates.addMonths('2026-01', -13)).toBe('2024-12')
   expect(dates.monthRange('2028-02')).toEqual({ from: '2028-02-01', to: '2028-02-29' })
   expect(dates.daysFrom('2026-02-27', '2026-03-01')).toHaveLength(3)
+  expect(dates.daysFrom('9999-12-30', '9999-12-31')).toHaveLength(2)
   expect(dates.daysBetween('2026-02-27', '2026-03-01')).toBe(2)
   expect(dates.weekStart('2026-03-01')).toBe('2026-02-23')
   expect([dates.weekday('2026-03-01'), dates.shortWeekday('2026-03-02')]).toEqual(['Chủ nhật', 'T2'])

@@ -59,10 +59,16 @@ function dayInText(text: string) {
   return checkedDay(year < 100 ? 2000 + year : year, +dayFirst[2]!, +dayFirst[1]!)
 }
 
+/** Of other years no day can be written, and a calendar that goes on for ever stops whoever counts its days. */
+const isDated = (instant: Date) => {
+  const year = local(instant).getUTCFullYear()
+  return year >= 1000 && year <= 9999
+}
+
 /** The instant of a stored date; a day without a time is its midnight in Vietnam. Undefined for what is no date. */
 export function instantOf(value: StoredDate): Date | undefined {
   const date = readInstant(value)
-  return date && Number.isNaN(date.getTime()) ? undefined : date
+  return date && isDated(date) ? date : undefined
 }
 
 function readInstant(value: StoredDate): Date | undefined {
@@ -136,7 +142,11 @@ export const shortWeekday = (value: StoredDate) => SHORT_WEEKDAYS[weekdayNumber(
 
 // ---- days
 
-export const addDays = (day: string, days: number) => day && dayText(new Date(Date.parse(day) + days * DAY))
+/** '' for what is no day, also beyond the calendar. */
+export function addDays(day: string, days: number): string {
+  const moved = day ? new Date(Date.parse(day) + days * DAY) : undefined
+  return moved && isDated(moved) ? dayText(moved) : ''
+}
 /** Days from `from` to `to`; the same day gives 0. */
 export const daysBetween = (from: string, to: string) => Math.round((Date.parse(to) - Date.parse(from)) / DAY)
 
@@ -193,7 +203,7 @@ export function absoluteMinutes(day: string, time: string): number | null {
   return minutes === null || !isDay(day) ? null : Date.parse(day) / 60_000 + minutes
 }
 export const fromAbsoluteMinutes = (minutes: number) => ({
-  day: dayText(new Date(minutes * 60_000)),
+  day: addDays('1970-01-01', Math.floor(minutes / 1440)),
   time: showMinutes(minutes),
 })
 

@@ -1,6 +1,6 @@
 // Days of a package's documents: typed in short, kept in the order of the procedure, suggested where they are missing.
 import type { Goi, Lessons } from '#records/procurement'
-import { daysBetween, today } from '#utils/dates'
+import { addDays, daysBetween, today } from '#utils/dates'
 import { NGAY_SAU_HAN, TRINH_TU } from '#hosomuasam/constants'
 import { coBanKy, maNgayCuaBo } from './document-sets'
 
@@ -9,8 +9,7 @@ const pad = (number: number, width = 2) => String(number).padStart(width, '0')
 /** '' for what is no `YYYY-MM-DD`. */
 export function congNgay(day: string | undefined, days: number): string {
   const [, year, month, date] = /^(\d{4})-(\d{2})-(\d{2})$/.exec(day ?? '') ?? []
-  if (!year) return ''
-  return new Date(Date.UTC(+year, +month! - 1, +date! + Math.round(days))).toISOString().slice(0, 10)
+  return year ? addDays(`${year}-${month}-01`, +date! - 1 + Math.round(days)) : ''
 }
 
 const YEAR_FIRST = /^(\d{4})-(\d{1,2})-(\d{1,2})$/

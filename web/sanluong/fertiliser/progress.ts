@@ -1,7 +1,7 @@
 // How far the year's applications are: area and kilograms planned against the diary, by work item, and day by day.
 import type { DiaryRow, LotPlan, WorkItem, YearConfig } from '#records/fertiliser'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { addDays, isDay, weekStart } from '#utils/dates'
+import { daysFrom, isDay, weekStart } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { _arr4, _ppGon, type Applied, chinhThuc, dtBon, hangMuc, lanOf, plus, some, thucHien } from './calculations'
@@ -139,9 +139,8 @@ export function tienDoTheoNgay(
   const result: DailyProgress = { ngay: [], s: { vc1: [], vc2: [], hcvs: [] }, kh }
   if (!rows.length) return result
   const sums = { vc1: 0, vc2: 0, hcvs: 0 }
-  const last = rows.at(-1)!.ngay
   let at = 0
-  for (let day = rows[0]!.ngay; day <= last; day = addDays(day, 1)) {
+  for (const day of daysFrom(rows[0]!.ngay, rows.at(-1)!.ngay)) {
     for (; rows[at]?.ngay === day; at++) {
       const row = rows[at]!
       const [bags, area, own] = [_arr4(row.bao), Number(row.dtBon) || 0, items.get(keyOf(row))!]

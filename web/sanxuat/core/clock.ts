@@ -1,5 +1,5 @@
 // Days and times on one running count, so that shifts, dryings and campaigns may pass midnight.
-import { isDay, minutesOf, showMinutes } from '#utils/dates'
+import { addDays, isDay, minutesOf, showMinutes } from '#utils/dates'
 
 export const DAY_MINUTES = 1440
 const DAY = 86_400_000
@@ -8,8 +8,7 @@ const DAY = 86_400_000
 export const dayNumber = (day: string | null | undefined) => (isDay(day) ? Date.parse(day) / DAY : Number.NaN)
 
 /** `YYYY-MM-DD`; '' for no number. */
-export const dayOfNumber = (number: number) =>
-  Number.isFinite(number) ? new Date(Math.floor(number) * DAY).toISOString().slice(0, 10) : ''
+export const dayOfNumber = (number: number) => addDays('1970-01-01', Math.floor(number))
 
 /** Second of the day of `HH:MM` or `HH:MM:SS`; null for what is no time. */
 export function secondsOf(time: string | null | undefined): number | null {
