@@ -159,9 +159,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'an older lot of these bales out of the bin': 'Hồ H1 chỉ còn 0 bành chưa xếp lô.',
     'a number that ends its series': 'Số 99999999 cách xa số cuối đang có (80).',
     'in the name of somebody else': 'refused',
-    'more rubber than latex': '5.600 kg thành phẩm, mà mủ của hồ / ngăn chỉ làm được 5.125 kg: chọn đủ hồ / ngăn.',
+    'more rubber than latex': '3.500 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.025 kg: chọn đủ hồ / ngăn.',
     'rubber that only the tank speaks of':
-      '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ làm được 3.375 kg: chọn đủ hồ / ngăn.',
+      '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.375 kg: chọn đủ hồ / ngăn.',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
     'more latex than the books know': 'refused',

@@ -22,6 +22,7 @@ import type { Ask } from './index'
 import { originIn } from './latex-lots'
 import { changed } from './people'
 import { insist, noted } from './refusal'
+import { type Drawn, leftFor } from './tank-supply'
 
 /** By these a voucher finds its lot, and by its weight the store knows what is left. */
 const TOLD =
@@ -142,24 +143,39 @@ export function keepsItsSources({ doc, next }: Ask): boolean {
   )
 }
 
-/** No lots weigh more than the rubber in the latex and coagulum that they were made of. */
+/** Tanks whose lots are looked at. What is made of those further off, they may give as well. */
+const NEAR = 40
+/** Hundreds of lots in one commit ask for the same tanks. */
+const known = new WeakMap<Ask['earlier'], Map<string, number>>()
+
+/** No lots weigh more than the rubber in the latex and coagulum that they were made of, whatever tanks they share. */
 export function weighsLessThanTanks(ask: Ask): boolean {
-  const { id, doc, next, after, find } = ask
+  const { id, doc, next, after, find, earlier } = ask
   const [was, is] = [held(doc), next] as (FinishedLot | null)[]
   if (!keepsTopUps(doc as FinishedLot | null, is!)) return false
-  const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
-  const grows = !!is && (!was || madeOfTanks(is) > madeOfTanks(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
-  if (!grows || !tanks.length || latexStorage || deletedAt) return true
-  const rubber = tanks.map((tank) => rubberIn(ask, (after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>))
-  if (rubber.includes(0)) return true
-  const others = tanks.flatMap((tank) => find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank))
-  const lots = new Map((others as unknown as FinishedLot[]).map((lot) => [lot.id, lot]))
-  const made = [...lots.values()].filter(
-    (lot) => lot.id !== id && !lot.deletedAt && lot.blendingRefs!.every((tank) => tanks.includes(tank)),
-  )
-  const [kg, most] = [sum([...made, is].map(madeOfTanks)), sum(rubber)]
-  const words = `${showNumber(kg, 0)} kg thành phẩm, mà mủ của hồ / ngăn chỉ làm được ${showNumber(most, 0)} kg: chọn đủ hồ / ngăn.`
-  return insist(kg <= most, words)
+  const { blendingRefs: own = [], latexStorage, deletedAt } = is ?? {}
+  const grows = !!is && (!was || madeOfTanks(is) > madeOfTanks(was) || !isDeepStrictEqual(was.blendingRefs, own))
+  if (!grows || !own.length || latexStorage || deletedAt) return true
+
+  const rubber = known.get(earlier) ?? new Map<string, number>()
+  known.set(earlier, rubber)
+  const rubberOfTank = (tank: string) => {
+    if (!rubber.has(tank))
+      rubber.set(tank, rubberIn(ask, (after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>) || Infinity)
+    return rubber.get(tank)!
+  }
+  const tanks = new Set(own)
+  const others = new Map<string, Drawn>()
+  for (const tank of tanks)
+    for (const lot of find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank) as unknown as FinishedLot[]) {
+      if (lot.id === id || lot.deletedAt || others.has(lot.id)) continue
+      others.set(lot.id, { kg: madeOfTanks(lot), tanks: lot.blendingRefs! })
+      for (const one of lot.blendingRefs!) if (tanks.size < NEAR) tanks.add(one)
+    }
+  const kg = madeOfTanks(is)
+  const left = leftFor([...others.values(), { kg, tanks: own }], rubberOfTank)
+  const words = `${showNumber(kg, 0)} kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ ${showNumber(left, 0)} kg: chọn đủ hồ / ngăn.`
+  return insist(kg <= left + 1, words)
 }
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
