@@ -1,7 +1,13 @@
 // The farming calendar: the page's administrators keep templates and plans; teams only say of their lots' tasks that they
 // are done or put off.
 import { isDeepStrictEqual } from 'node:util'
-import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingTask, type FarmingTemplate } from '#records/farming-calendar'
+import {
+  FARMING_PLANS,
+  FARMING_TEMPLATE_HELD,
+  FARMING_TEMPLATES,
+  type FarmingTask,
+  type FarmingTemplate,
+} from '#records/farming-calendar'
 import { faultOfReport, isByArea } from '#sanluong/farming/core/tasks'
 import { addDays, today } from '#utils/dates'
 import { signs } from './authors'
@@ -49,7 +55,7 @@ function onlyReports(ask: Ask) {
 }
 
 export const rules: Rules = {
-  [FARMING_TEMPLATES]: { read, write: admin },
+  [FARMING_TEMPLATES]: { holds: FARMING_TEMPLATE_HELD, read, write: admin },
   [FARMING_PLANS]: {
     read,
     write: (ask) =>

@@ -1,6 +1,7 @@
 // Shipping containers and the finished lots in them. A line of a container counts as shipped from the moment it is saved,
 // whatever the container's status.
 import type { Declaration } from './declaration'
+import { MOST_CONTAINERS } from './orders'
 import type { StoredDate } from './values'
 
 export const CONTAINERS = 'eudrContainers'
@@ -67,7 +68,7 @@ export const CONTAINER_HELD: Declaration<Container> = {
     totalWeight: weight,
     date: { is: 'day', label: 'Ngày đóng', from: '2015-01-01', ahead: 0 },
     // The plan of its delivery has a place for each number up to this one.
-    contSeq: { is: 'number', label: 'Số thứ tự container', min: 0, max: 5000, whole: true },
+    contSeq: { is: 'number', label: 'Số thứ tự container', min: 0, max: MOST_CONTAINERS, whole: true },
   },
   texts: ['containerCode', 'diId', 'orderId', 'orderCode', 'tollPartnerId', 'containerNo', 'destination', 'status'],
   lists: ['lotIds'],

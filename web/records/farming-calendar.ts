@@ -1,4 +1,5 @@
 // The farming calendar: what work is due in which months, and the tasks that each lot got of it for a year.
+import type { Declaration } from './declaration'
 
 /** Templates, by their code. */
 export const FARMING_TEMPLATES = 'sanluong_nongvu_mau'
@@ -47,6 +48,20 @@ export interface FarmingTemplate {
   updatedAt?: string
   updatedBy?: string | null
   updatedByName?: string
+}
+
+const month = { is: 'number', min: 1, max: 12, whole: true } as const
+export const FARMING_TEMPLATE_HELD: Declaration<FarmingTemplate> = {
+  name: FARMING_TEMPLATES,
+  holds: {
+    // Each lot gets a task for each time.
+    lap: { is: 'number', label: 'Số lần mỗi đợt', min: 0, max: 50, whole: true },
+    dot: {
+      is: 'rows',
+      label: 'Đợt',
+      of: { tu: { ...month, label: 'từ tháng' }, den: { ...month, label: 'đến tháng' } },
+    },
+  },
 }
 
 interface Said {

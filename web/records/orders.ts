@@ -165,6 +165,9 @@ export const ORDER_HELD: Declaration<Order> = {
   lists: ['containerIds'],
 }
 
+/** Of one delivery. Its plan has a place for each of them. */
+export const MOST_CONTAINERS = 5000
+
 const count = (label: string, max: number) => ({ is: 'number', label, min: 0, max, whole: true }) as const
 export const INSTRUCTION_HELD: Declaration<Instruction> = {
   name: INSTRUCTIONS,
@@ -177,7 +180,7 @@ export const INSTRUCTION_HELD: Declaration<Instruction> = {
     baleWeight: { is: 'number', label: 'Khối lượng một bành', unit: 'kg', min: 0, max: 40_000 },
     contTons: { is: 'number', label: 'Khối lượng một container', unit: 'tấn', min: 0, max: 40, usual: [5, 28] },
     balesPerCont: count('Số bành một container', 40_000),
-    soCont: count('Số container', 5000),
+    soCont: count('Số container', MOST_CONTAINERS),
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(instructionStatus) as InstructionStatus[] },
   },
   texts: [

@@ -5,12 +5,19 @@ import { reasonOf } from '#utils/reason'
 import { type Progress, withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { FARMING_PLANS, FARMING_TEMPLATES, type FarmingPlan, type FarmingTemplate } from '#records/farming-calendar'
+import {
+  FARMING_PLANS,
+  FARMING_TEMPLATE_HELD,
+  FARMING_TEMPLATES,
+  type FarmingPlan,
+  type FarmingTemplate,
+} from '#records/farming-calendar'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { selectField, textField } from '#sanluong/minutes/form-parts'
 import { LOS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
+import { faultOf } from '#utils/declared'
 import { mergedMembers } from '#utils/merged-members'
 import { readNumber } from '#utils/numbers'
 import { documentId } from '#utils/text'
@@ -184,7 +191,7 @@ function refusalOf(form: Form, isNew: boolean) {
   if ([tuoiTu, tuoiDen, lap, thuTu].map(whole).some(Number.isNaN))
     return 'Tuổi, số lần và thứ tự phải là số nguyên ≥ 0.'
   if (whole(tuoiDen) && whole(tuoiTu) > whole(tuoiDen)) return 'Tuổi vườn: từ ≤ đến.'
-  return readMonths(form.thang).loi
+  return faultOf(FARMING_TEMPLATE_HELD, 'lap', whole(lap))?.text ?? readMonths(form.thang).loi
 }
 
 const options = (all: Record<string, string>) => Object.entries(all).map(([value, label]) => ({ value, label }))

@@ -9,6 +9,7 @@ test('a pasted block is cut into analysts by their names, or by the count of the
     ['KNV 2', 6],
     ['KNV 3', 1],
   ])
+  expect(analystsOf(docDan(column(3)), 0)).toHaveLength(3) // as a script stored it
   expect(analystsOf(docDan('\t1\nLan\t2\t5\nLan\t3\nHùng\t4'), 6)).toEqual([
     { name: 'KNV 1', rows: [[1]] },
     { name: 'Lan', rows: [[2, 5], [3]] },

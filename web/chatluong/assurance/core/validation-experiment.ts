@@ -19,8 +19,9 @@ export function analystsOf(rows: readonly Cell[][], nLap: number): { name: strin
     }
     return found
   }
-  for (let at = 0; at < rows.length; at += nLap)
-    found.push({ name: `KNV ${found.length + 1}`, rows: rows.slice(at, at + nLap) })
+  const each = Math.max(1, Math.trunc(nLap)) // also in what is stored
+  for (let at = 0; at < rows.length; at += each)
+    found.push({ name: `KNV ${found.length + 1}`, rows: rows.slice(at, at + each) })
   return found
 }
 

@@ -31,4 +31,5 @@ test('containers keep their slots, the others take free ones; the last takes wha
   expect(containerPlan(instruction, containers, 'second')).toMatchObject({ seq: 2, target: 571, khac: 300 })
   expect(containerPlan(instruction, containers, '', 6).seq).toBe(6)
   expect(containerPlan({ id: 'x', bales: 30 }, []).target).toBe(30)
+  expect(containerPlan({ id: 'x', bales: 50_000_000, balesPerCont: 1 }, []).slots).toHaveLength(5000)
 })

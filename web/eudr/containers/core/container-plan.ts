@@ -1,6 +1,6 @@
 // How the units of a delivery instruction are spread over its containers.
 import type { Container } from '#records/containers'
-import { CONT_TONS_MAC_DINH, type Instruction } from '#records/orders'
+import { CONT_TONS_MAC_DINH, type Instruction, MOST_CONTAINERS } from '#records/orders'
 import { instantOf } from '#utils/dates'
 
 /** Never rounded up: a container must not be overloaded. */
@@ -44,7 +44,7 @@ export function containerPlan(
 ): ContainerPlan {
   const bpc = _balesPerCont(instruction)
   const tong = instruction.bales ?? 0
-  const soCont = instruction.soCont || containerCount(tong, bpc)
+  const soCont = instruction.soCont || Math.min(containerCount(tong, bpc), MOST_CONTAINERS)
   const own = containers
     .filter(({ diId }) => diId === instruction.id)
     .sort((one, other) => (created(one) < created(other) ? -1 : created(one) > created(other) ? 1 : 0))
