@@ -54,6 +54,8 @@ const all: Record<Level, string> = {
   worker: 'Mọi công nhân',
   lot: 'Mọi lô',
 }
+/** Of a thousand lots browsers would look for the widest name whenever the tab is shown. */
+const WIDTH = 'width:14rem;max-width:100%'
 const labels: Record<Level, string> = { team: 'Đội', point: 'Điểm tiếp nhận', worker: 'Công nhân', lot: 'Lô' }
 
 /** What each select offers for these choices. */
@@ -145,6 +147,7 @@ export function unitSelects({ catalogs, scope = () => ({}), changed }: UnitConfi
         <select
           class="form-select"
           id=${name}
+          style=${level === 'lot' ? WIDTH : nothing}
           ?disabled=${disabled}
           @change=${({ target }: Event) => {
             chosen[level] = (target as HTMLSelectElement).value

@@ -92,15 +92,15 @@ type Listed = [
 /** The same for a list without a state of its own. */
 class Gradually extends AsyncDirective {
   private listed: Listed | undefined
-  private readonly more = unroll(STEP, () => this.isConnected && this.setValue(this.view()))
+  private more: Unrolled | undefined
 
   private view() {
     const [rows, columns, row, key, all, last] = this.listed!
-    const drawn = this.more.drawn(rows).length
-    return [
-      this.more(rows, columns, row, () => `… và ${all - drawn} dòng nữa`, key),
-      drawn < rows.length ? nothing : last,
-    ]
+    const grown = () => this.isConnected && this.setValue(this.view())
+    // Thirty columns take as long to draw as three tables.
+    const more = (this.more ??= unroll(columns > 20 ? STEP / 2 : STEP, grown))
+    const drawn = more.drawn(rows).length
+    return [more(rows, columns, row, () => `… và ${all - drawn} dòng nữa`, key), drawn < rows.length ? nothing : last]
   }
   render(...listed: Listed) {
     this.listed = listed

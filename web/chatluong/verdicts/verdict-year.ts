@@ -67,7 +67,7 @@ onChanged('sheets', ({ kind, written }) => kind === 'SVR' && written && updateSV
 onChanged('standards', () => updateSVRStats())
 
 /** So many lots at once: people go on typing in between. */
-const CHUNK = 150
+const CHUNK = 40
 
 /** The open tab comes first: what it reads brings a call of its own. Longer than this nobody waits for a slow network, ms. */
 const PATIENCE = 3000
