@@ -32,7 +32,11 @@ const dried = (burner1: number, ...trolleys: [trolleyNo: number, timeIn: string,
 const head = { factory: 'A3', shift: 'SX-1', taodongDate: '2026-03-09', date: '2026-03-10', currentStage: 'canmu' }
 
 test('what two shifts typed without seeing each other is put together; where both typed the same, the later one is asked', async () => {
-  const rights = { users: { an: { stages: { canmu: flagsOf('VE'), say: flagsOf('VE'), epbanh: flagsOf('VE') } } } }
+  const rights = {
+    users: {
+      an: { stages: { canmu: flagsOf('VE'), taohat: flagsOf('VE'), say: flagsOf('VE'), epbanh: flagsOf('VE') } },
+    },
+  }
   const read = { ...head, stageData: { say: dried(110, [1, '06:00', '2026-03-09'], [1, '07:00', '2026-03-10']) } }
   const { documents } = await withBackend(
     { [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: rights, [old]: read },
@@ -52,6 +56,7 @@ test('what two shifts typed without seeing each other is put together; where bot
     day: 'A1|2026-03-10',
     by: 'an',
     cells: ['06:20', '07:40', '08:00', '120'].map(cell),
+    beside: { added: [{ place: '08:00' }, { place: '120' }], removed: new Set(['old']) },
     sheets: [
       late(fresh, { ...head, ...rolled([5, '06:20'], [6, '07:40']) }),
       late(
@@ -81,7 +86,9 @@ test('what two shifts typed without seeing each other is put together; where bot
   const trolleys = '1 06:00, 1 07:00, 2 08:00'
   expect(stored()).toEqual(['4 05:40, 5 06:10, 6 07:40', trolleys, 115])
   expect(documents.get<LineRecord>(fresh)!.muongNumbers).toEqual([4, 5, 6])
-  expect(waits.cells.map(([text]) => text)).toEqual(['06:20', '120']) // they go back into the table
+  // They go back into the table, without the rows that are stored.
+  expect(waits.cells.map(([text]) => text)).toEqual(['06:20', '120'])
+  expect(waits.beside).toEqual({ added: [{ place: '120' }] })
 
   // Sent again on purpose, it goes over the other one; an answer that got lost changes nothing.
   const again = structuredClone(waits)
@@ -89,6 +96,33 @@ test('what two shifts typed without seeing each other is put together; where bot
   expect(stored()).toEqual(['4 05:40, 5 06:20, 6 07:40', trolleys, 120])
   await lateSheets.save(again, { title: '' })
   expect(documents.get<LineRecord>(fresh)!.timeline).toHaveLength(2)
+
+  // Both numbered the next trolley: the later one gets another number, and nothing of it is stored until then.
+  const trolley = (trolleyNo: number, muongNo: number) => ({ trolleyNo, muongNo })
+  const crumbed = (...trolleys: object[]) => ({
+    'stageData.taohat': { params: { trolleys, paramTGXepHoc: `0${trolleys.length}:00` } },
+  })
+  documents.update(fresh, crumbed(trolley(1, 4), trolley(2, 4)))
+  const known = { ...head, stageData: { taohat: { params: { trolleys: [trolley(1, 4)], paramTGXepHoc: '01:00' } } } }
+  const more = {
+    ...waits,
+    cells: [],
+    sheets: [{ ...late(fresh, crumbed(trolley(1, 4), trolley(2, 5)), known), history: [] }],
+  }
+  await expect(lateSheets.save(more, { title: '' })).rejects.toThrow('số thùng 2')
+  const inOven = { 'stageData.say.trolleyDrying': [{ trolleyNo: 2, muongNos: [5], timeIn: '09:00' }] }
+  const entered = { ...more, sheets: [{ ...late(fresh, inOven, known), history: [] }] }
+  await expect(lateSheets.save(entered, { title: '' })).rejects.toThrow('số thùng 2')
+
+  const filled = {
+    'stageData.say.trolleyDrying': [1, 2].map((no) => ({
+      trolleyNo: no,
+      muongNos: [no === 1 ? 4 : 5],
+      timeIn: no === 1 ? '08:00' : '',
+    })),
+  }
+  await lateSheets.save({ ...more, sheets: [{ ...late(fresh, filled, known), history: [] }] }, { title: '' })
+  expect(documents.get<LineRecord>(fresh)!.stageData!.say!.trolleyDrying).toMatchObject([{ trolleyNo: 1 }])
 
   // Bales that both counted for one shift
   const counts = { soBanhByCa: { '2026-03-10|SX-1': 58 } }

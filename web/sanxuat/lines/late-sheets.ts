@@ -4,9 +4,22 @@
 import type { TypedCells } from '#components/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
-import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
+import {
+  arrayUnion,
+  collection,
+  db,
+  deleteField,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  serverTimestamp,
+  where,
+} from '#utils/db'
 import { entryOf } from '#utils/outbox'
 import { arrived, type Choose, type LateChanges, laidOver, put } from './core/late-changes'
+import { FILLED, givenAway, withoutStrangers } from './core/late-trolleys'
 
 export interface LateSheet extends LateChanges {
   /** Without one a line record. */
@@ -40,9 +53,15 @@ const isIn = (record: LineRecord | undefined, { history }: LateSheet) =>
   )
 
 const asNumber = (text: string) => Number(text.replaceAll('.', '').replace(',', '.'))
+type Cell = LateSheets['cells'][number][1][number]
+/** A trolley that goes in pushes another one out at the same time. */
+const columns: Record<string, string> = { timeIn: 'in', timeOut: 'out' }
 /** Ends, exits and shifts follow from what was typed; nobody is asked about them. */
-const isTypedAs = (value: unknown) => (text: unknown) =>
-  typeof value === 'number' ? asNumber(String(text)) === value : !!value && text === value
+const isTypedAs =
+  (name: string, value: unknown) =>
+  ([column, { text }]: Cell) =>
+    (columns[name] ?? column) === column &&
+    (typeof value === 'number' ? asNumber(String(text)) === value : !!value && text === value)
 
 const rowName = (row: { muong?: number; trolleyNo?: number } | undefined, field: string) =>
   row?.trolleyNo
@@ -58,13 +77,14 @@ const stamps = /^updated(At|By|ByName)$/
 const follows = /^(tgKetThuc|paramTGXepHoc)$/
 
 /** What goes over the stored record, and what of it somebody else has entered in another way. */
-function overStored(stored: LineRecord, sheet: LateSheet, texts: readonly unknown[]) {
-  const clashes: { mine: unknown; said: string }[] = []
+function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]) {
+  const clashes: { isOf: (cell: Cell) => boolean; said: string }[] = []
   const next = arrived(stored, sheet)
   const theirs: Choose = (mine, other, name, row) => {
     if (stamps.test(name)) return mine
-    if (!follows.test(name) && texts.some(isTypedAs(mine)))
-      clashes.push({ mine, said: `${rowName(row, name)}: ${String(other ?? '')} (bạn nhập ${String(mine)})` })
+    const isOf = isTypedAs(name, mine)
+    if (!follows.test(name) && typed.some(isOf))
+      clashes.push({ isOf, said: `${rowName(row, name)}: ${String(other ?? '')} (bạn nhập ${String(mine)})` })
     return other
   }
   const now = new Date().toISOString()
@@ -86,11 +106,27 @@ function overStored(stored: LineRecord, sheet: LateSheet, texts: readonly unknow
   return { fields, clashes, again }
 }
 
+/** Sheets of the same latex share the numbers of its trolleys. */
+async function sharing(sheets: readonly LateSheet[]) {
+  const filled = sheets.filter(({ fields }) => fields[FILLED])
+  if (!filled.length) return []
+  const ids = new Set(sheets.map(({ id }) => id))
+  const records = await Promise.all(filled.map(({ id }) => getDocFromServer(doc(db, LINE_RECORDS, id))))
+  const days = new Set(records.flatMap((one) => (one.data() as LineRecord | undefined)?.taodongDate ?? []))
+  const found = await Promise.all(
+    [...days].map((day) => getDocsFromServer(query(collection(db, LINE_RECORDS), where('taodongDate', '==', day)))),
+  )
+  return found
+    .flatMap(({ docs }) => docs.map((one) => ({ ...one.data(), id: one.id }) as LineRecord))
+    .filter(({ id, deletedAt }) => !ids.has(id) && !deletedAt)
+}
+
 async function store(data: LateSheets) {
   const { by, cells, sheets } = data
-  const texts = cells.flatMap(([, row]) => row.map(([, { text }]) => text))
+  const others = await sharing(sheets)
+  const typed = cells.flatMap(([, row]) => row)
   const found = await runTransaction(db, async (transaction) => {
-    const places = sheets.map(({ collection, id }) => doc(db, collection ?? LINE_RECORDS, id))
+    const places = sheets.map((one) => doc(db, one.collection ?? LINE_RECORDS, one.id))
     const records = await Promise.all(places.map((place) => transaction.get(place)))
     return sheets.map((sheet, index) => {
       const stored = records[index]!.data() as LineRecord | undefined
@@ -101,10 +137,19 @@ async function store(data: LateSheets) {
         transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
         return { clashes: [] }
       }
-      const { fields, ...open } = overStored(stored, sheet, texts)
-      if (!isIn(stored, sheet))
+      const { fields, ...open } = overStored(stored, sheet, typed)
+      const isNews = !isIn(stored, sheet)
+      const next = { ...put(stored, fields), id: sheet.id }
+      const taken = isNews ? givenAway(sheet, stored, next, others) : []
+      if (taken.length)
+        throw new Error(
+          `Máy khác vừa cấp số thùng ${taken.join(', ')} cho mương khác. Lưu lại số thùng ở Tạo hạt để lấy số mới, rồi xem lại giờ sấy.`,
+        )
+      if (isNews)
         transaction.update(places[index]!, {
-          ...Object.fromEntries(Object.entries(fields).map(([field, value]) => [field, value ?? deleteField()])),
+          ...Object.fromEntries(
+            Object.entries(withoutStrangers(fields, next)).map(([field, value]) => [field, value ?? deleteField()]),
+          ),
           ...(sheet.history.length && { timeline: arrayUnion(...sheet.history) }),
           ...stamp,
         })
@@ -115,9 +160,17 @@ async function store(data: LateSheets) {
   if (!clashes.length) return
   data.sheets = found.flatMap((one) => ('again' in one && one.again) || [])
   data.cells = cells.flatMap(([row, all]) => {
-    const open = all.filter(([, { text }]) => clashes.some(({ mine }) => isTypedAs(mine)(text)))
+    const open = all.filter((cell) => clashes.some(({ isOf }) => isOf(cell)))
     return open.length ? [[row, open] as (typeof cells)[number]] : []
   })
+  // Rows beside the table that have arrived do not come back.
+  const places = new Set(data.cells.map(([row]) => row))
+  const isOpen = (row: unknown) => places.has((row as { place?: string }).place ?? '')
+  data.beside = Object.fromEntries(
+    Object.entries(data.beside ?? {}).flatMap(([name, rows]) =>
+      Array.isArray(rows) ? [[name, rows.filter(isOpen)]] : [],
+    ),
+  )
   throw new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${clashes.map(({ said }) => said).join('; ')}.`)
 }
 

@@ -1,0 +1,64 @@
+// Trolleys that were numbered without a line: another machine may have given their numbers away meanwhile.
+import type { DryingTrolley, FilledTrolley, LineRecord } from '#records/line-records'
+import { filledTrolleys, recordLoads, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
+import type { LateChanges } from './late-changes'
+
+export const FILLED = 'stageData.taohat.params.trolleys'
+const DRIED = /^stageData\.say\.(params\.)?trolleyDrying$/
+
+const numbersOf = (rows: readonly { trolleyNo?: number | null }[]) => [
+  ...new Set(rows.flatMap(({ trolleyNo }) => Number(trolleyNo) || [])),
+]
+const isSame = (one: FilledTrolley) => (other: FilledTrolley) =>
+  Number(one.trolleyNo) === Number(other.trolleyNo) && Number(one.muongNo) === Number(other.muongNo)
+
+/**
+ * Numbers that mean another trolley by now. `next`: the sheet as it would be with these changes; `others`: the sheets that
+ * share its numbers.
+ */
+export function givenAway(
+  { fields, madeFrom }: LateChanges,
+  stored: LineRecord | undefined,
+  next: LineRecord,
+  others: readonly LineRecord[],
+): number[] {
+  const before = (field: string) => madeFrom.find((one) => one.field === field)?.before
+  const known = filledTrolleys(before(FILLED))
+  const filled = filledTrolleys(fields[FILLED]).filter((one) => !one.fromBox && !one.toBox && !known.some(isSame(one)))
+  const theirs = filledTrolleys(stored?.stageData?.taohat?.params?.trolleys).filter((one) => !known.some(isSame(one)))
+  const numbering = { recordId: next.id, line: next.productionLine, coagulation: next.taodongDate ?? '' }
+  const taken = takenTrolleys(others, numbering)
+  const twice = filled.filter(
+    (one) =>
+      taken.has(Number(one.trolleyNo)) ||
+      (!theirs.some(isSame(one)) && theirs.some(({ trolleyNo }) => Number(trolleyNo) === Number(one.trolleyNo))),
+  )
+
+  const dried = Object.entries(fields).flatMap(([field, rows]) => {
+    const known = before(field)
+    const old = new Set(Array.isArray(known) ? known.map((row) => JSON.stringify(row)) : [])
+    return strangers(field, rows, next).filter((row) => hasTimes(row) && !old.has(JSON.stringify(row)))
+  })
+  return numbersOf([...twice, ...dried]).sort((a, b) => a - b)
+}
+
+const hasTimes = ({ timeIn, timeOut }: DryingTrolley) => !!timeIn || !!timeOut
+
+/** In a list of the oven: trolleys that the sheet says were filled with other latex, or not at all. */
+function strangers(field: string, rows: unknown, sheet: LineRecord): DryingTrolley[] {
+  const loads = recordLoads(sheet)
+  if (!DRIED.test(field) || !Array.isArray(rows) || !loads.size) return []
+  return (rows as DryingTrolley[]).filter(({ trolleyNo, muongNos, transferred }) => {
+    const troughs = loads.get(Number(trolleyNo))?.troughs
+    return !!muongNos?.length && !transferred && !muongNos.some((trough) => troughs?.includes(Number(trough)))
+  })
+}
+
+/** The oven's list was made from trolleys that never came to be: those without a time go. */
+export const withoutStrangers = (fields: Record<string, unknown>, next: LineRecord) =>
+  Object.fromEntries(
+    Object.entries(fields).map(([field, rows]) => {
+      const gone = strangers(field, rows, next).filter((row) => !hasTimes(row))
+      return [field, gone.length ? (rows as DryingTrolley[]).filter((row) => !gone.includes(row)) : rows]
+    }),
+  )
