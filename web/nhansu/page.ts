@@ -12,6 +12,9 @@ import { NhansuState } from './state'
 /** What the panel says in place of people. */
 export const loading = { state: 'loading' as 'loading' | 'ready' | 'failed' }
 
+/** Before the first reading has ended, an empty company only means that nobody knows it yet. */
+export const isUnread = () => loading.state !== 'ready' && !NhansuState.allPersonnel.length
+
 /** A stored field goes before the built-in one. */
 function mergedFactories(stored: readonly FactoryRow[]): FactoryRow[] {
   const all = new Map<string, FactoryRow>(NhansuState.DEFAULT_FACTORIES.map((one) => [one.id, one]))

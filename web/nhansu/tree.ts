@@ -5,6 +5,7 @@ import { redraw } from '#components/screens'
 import { tree } from '#components/tree'
 import { publish } from '#utils/modules'
 import { unitTree, WHOLE, withChildren } from './core/units'
+import { isUnread } from './page'
 import { NhansuState } from './state'
 import { nodeOf } from './unit-node'
 
@@ -72,14 +73,18 @@ export function treeView() {
       }
     </div>
     <div class="p-2 overflow-auto">
-      ${tree({
-        nodes: [nodeOf(root)],
-        open: NhansuState.expanded,
-        chosen: NhansuState.selection.id,
-        pick: select,
-        label: 'Cơ cấu tổ chức',
-        steady: true,
-      })}
+      ${
+        isUnread()
+          ? nothing
+          : tree({
+              nodes: [nodeOf(root)],
+              open: NhansuState.expanded,
+              chosen: NhansuState.selection.id,
+              pick: select,
+              label: 'Cơ cấu tổ chức',
+              steady: true,
+            })
+      }
     </div>`
   if (!narrow.matches)
     return html`<aside class="d-flex flex-column flex-shrink-0 bg-white border-end" style="width:21rem">

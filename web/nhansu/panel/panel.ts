@@ -6,7 +6,7 @@ import { failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { WHOLE } from '#nhansu/core/units'
 import { NhansuModals, NhansuTaiXe } from '#nhansu/modals/modals'
-import { loading, NhansuMain } from '#nhansu/page'
+import { isUnread, loading, NhansuMain } from '#nhansu/page'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuState } from '#nhansu/state'
 import { NhansuTree } from '#nhansu/tree'
@@ -34,6 +34,8 @@ const dialogs = {
 } satisfies Record<string, (id?: string) => unknown>
 
 async function handleAction(action: string, id?: string) {
+  // A workbook would be empty, and a new person could be chosen no department and found no twin.
+  if (isUnread()) return NhansuState.toast('Danh sách nhân sự chưa tải xong. Hãy thử lại sau ít giây.', 'warning')
   try {
     if (action === 'taixe-accounts') await NhansuTaiXe.mo()
     else if (action === 'export') await NhansuMain.exportExcel()
