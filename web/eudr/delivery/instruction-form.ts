@@ -5,7 +5,7 @@ import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { askOnce, type Dialog, openDialog, showConfirm } from '#components/dialog'
 import { numberField } from '#components/number-field'
-import { redraw, valueOf } from '#components/screens'
+import { failure, redraw, valueOf } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import {
@@ -17,6 +17,7 @@ import {
   instructionStatus,
 } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
+import { book as containerBook } from '#eudr/containers/container-store'
 import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
 import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
@@ -28,6 +29,7 @@ import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { bounds, stands } from '#components/stands'
 import { field } from '#eudr/field'
+import { book as lotBook } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { showDay, today } from '#utils/dates'
@@ -43,6 +45,9 @@ import { availableByProduct, book, factoryOf } from './instruction-store'
 interface DeliveryForm extends Instruction {
   /** It was declared, or its goods have left. */
   settled?: Settled
+  /** Lots and containers have come: before them the stock would be nothing, or what has left long ago. */
+  stockRead?: boolean
+  stockProblem?: string
   /** As the form first showed it. */
   stored?: Instruction
   shown?: Partial<Instruction>
@@ -70,8 +75,24 @@ function renderProducts(preferred = form?.product ?? '') {
   form!.product = preferred || first
 }
 
+async function readStock(mine: DeliveryForm) {
+  mine.stockProblem = ''
+  try {
+    await Promise.all([lotBook, containerBook, orderBook, book].map((one) => one.ensureLoaded()))
+    mine.stockRead = true
+  } catch (error) {
+    mine.stockProblem = reasonOf(error)
+  }
+  if (form !== mine) return
+  const { product, shown } = mine
+  renderProducts()
+  if (!product && shown) shown.product = mine.product // nobody has typed it
+  redraw()
+}
+
 function gradeChoices(): Choice[] {
   const chosen = form!.product
+  if (!form!.stockRead) return [{ value: chosen ?? '', label: chosen || '— Chưa đọc tồn —' }]
   const found = [...stock]
     .sort(([one], [other]) => compareText(one, other))
     .map(([value, { kg }]): Choice => ({ value, label: `${value} (${tons(kg)})` }))
@@ -97,6 +118,9 @@ function planText() {
 }
 
 function stockLine() {
+  const { stockRead, stockProblem } = form!
+  if (stockProblem) return failure('Không đọc được tồn kho.', stockProblem, () => form && void readStock(form))
+  if (!stockRead) return html`<span class="text-secondary">· Đang đọc tồn kho…</span>`
   const { kg, bales, lots } = stockNow()
   const [available, wanted] = [kg / 1000, form!.tons ?? 0]
   const left = available - wanted
@@ -308,8 +332,11 @@ async function save(dialog: Dialog) {
   if (signed && mine.deliveryDate && mine.deliveryDate < signed && mine.deliveryDate !== mine.stored?.deliveryDate)
     return stop(`Ngày giao ${showDay(mine.deliveryDate)} trước ngày hợp đồng ${showDay(signed)}`)
   if (!EudrAccess.guard(mine.stored ? 'delivery:edit' : 'delivery:create', mine.factory)) return false
+  if (!mine.stockRead) await readStock(mine)
   const { kg, baleTypeId, baleTypeName } = stockNow()
   const wanted = mine.tons ?? 0
+  // Bale type and container plan come from it, too.
+  if (!mine.stockRead) return stop('Chưa đọc được tồn kho. Kiểm tra mạng rồi lưu lại')
   if (wanted - kg / 1000 > TOLERANCE) {
     const question = `⚠ Khối lượng giao (${showNumber(wanted)} tấn) VƯỢT tồn còn lại (${showNumber(round(kg / 1000, 3))} tấn) của ${mine.product}.
 
@@ -401,6 +428,7 @@ export const deliveryForm = {
       save: { label: '💾 Lưu chỉ thị', run: save },
       closed: () => (form = undefined),
     })
+    void readStock(form)
   },
   save: () => document.querySelector<HTMLFormElement>('#deliveryModal form')?.requestSubmit(),
 
