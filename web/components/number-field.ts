@@ -68,6 +68,7 @@ function isSlip(before: number, now: number) {
 export function slipFrom(stored: string, text: string, form: NumberForm, label = 'Số này'): Objection | undefined {
   const [before, now] = [readTyped(stored, form), readTyped(text, form)]
   if (before === null || now === null || !isSlip(before, now)) return undefined
+  if (objectionTo(before, form, label)) return undefined // that one was the slip, and is corrected
   return { text: `${label}: ${text}, trước là ${stored}`, unlikely: true }
 }
 

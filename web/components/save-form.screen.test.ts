@@ -6,7 +6,7 @@ import { db, doc } from '#utils/db'
 import { dateField } from './date-field'
 import { busyButton } from './busy-button'
 import { openDialog } from './dialog'
-import { numberField } from './number-field'
+import { numberField, slipFrom } from './number-field'
 import { saveForm } from './save-form'
 import { drawNow, forget, show } from './screens'
 import { timeField } from './time-cell'
@@ -74,6 +74,8 @@ test('what cannot be read, or cannot be, is said at its field and stops every sa
   await press('Đúng, lưu')
   await press('Lưu phiếu') // was confirmed
   expect(saved.length).toBe(3)
+  // Who corrects what the form itself found odd is not asked again.
+  expect(slipFrom('185.200', '18.520', { usual: [1, 40_000], amount: true })).toBeUndefined()
 
   openDialog({
     title: 'Phiếu',
