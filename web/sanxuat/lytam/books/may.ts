@@ -4,10 +4,11 @@ import { html, nothing } from 'lit-html'
 import { unlessTyped } from '#components/unless-typed'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { redraw } from '#components/screens'
+import { onDrawn, redraw } from '#components/screens'
+import { goTo } from '#components/sheet-keys'
 import type { Cycle, MachineDay } from '#records/latex-workbook'
 import { cycleLength, gioTuPhut, isSlip, tongMay } from '#sanxuat/lytam/calculations'
-import { _nutIn, _thanh, timeCell, toast } from '#sanxuat/lytam/cells'
+import { _nutIn, _rong, _thanh, timeCell, toast } from '#sanxuat/lytam/cells'
 import { N_MAY } from '#sanxuat/lytam/specification'
 import { _ghiDong, addToWorkbook, chan, quyen, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
 import { timeNow, today } from '#utils/dates'
@@ -32,13 +33,27 @@ function length(cycle: Cycle) {
   >`
 }
 
+const startOf = (machine: string, at: number) => `may${machine}-${at}-bd`
+
+/** Enter goes on to the next time of the machine, and at last to the button that adds a cycle. */
+function keys(event: KeyboardEvent) {
+  const [field, card] = [event.target as HTMLElement, event.currentTarget as HTMLElement]
+  if (event.key !== 'Enter' || event.isComposing || !field.matches('input')) return
+  const stops = [...card.querySelectorAll<HTMLInputElement | HTMLButtonElement>('input, [data-add]')]
+  const next = stops[stops.indexOf(field as HTMLInputElement) + 1]
+  if (!next) return
+  event.preventDefault()
+  if (next instanceof HTMLInputElement) goTo(next)
+  else next.focus()
+}
+
 const card = (machine: string) => {
   const cycles = cyclesOf(machine)
   const { hd, vs, n } = tongMay(cycles)
   const may = quyen(rightOf(machine))
   const cell = (at: number, field: keyof Cycle, label: string) =>
     timeCell({
-      id: `may${machine}-${at}-${field}`,
+      id: field === 'bd' ? startOf(machine, at) : `may${machine}-${at}-${field}`,
       label: `Máy ${machine}, chu kỳ ${at + 1}, ${label}`,
       value: cycles[at]![field],
       disabled: !may,
@@ -51,7 +66,7 @@ const card = (machine: string) => {
         >${n ? `HĐ ${gioTuPhut(hd)} · VS ${gioTuPhut(vs)}` : 'chưa chạy'}</span
       >
     </div>
-    <div class="card-body d-grid gap-2" style="align-content:start">
+    <div class="card-body d-grid gap-2" style="align-content:start" @keydown=${keys}>
       ${cycles.map(
         (_, at) =>
           html`<div class="d-flex align-items-center gap-2">
@@ -81,6 +96,7 @@ const card = (machine: string) => {
               class="btn btn-outline-secondary"
               style="justify-self:start"
               data-write
+              data-add
               @click=${() => _mayThemCK(machine)}
             >
               + chu kỳ
@@ -101,8 +117,10 @@ const card = (machine: string) => {
 }
 
 export function view() {
+  const head = _thanh('⚙️ Sổ theo dõi vận hành máy ly tâm', 'Phụ lục 3d', _nutIn('inMay'))
+  if (!TabLyTam._docOk) return [head, _rong('Chưa đọc được ngày này.')] // machines that ran would seem to stand
   const ran = machines.map((machine) => tongMay(cyclesOf(machine))).filter(({ n }) => n)
-  return html`${_thanh('⚙️ Sổ theo dõi vận hành máy ly tâm', 'Phụ lục 3d', _nutIn('inMay'))}
+  return html`${head}
     ${guidance(
       html`<p class="text-secondary m-0">
         Ghi giờ bắt đầu – kết thúc từng chu kỳ của mỗi máy (thường 2 / 2,5 / 3 / 3,5 / 4 giờ, theo Phiếu triển khai sản
@@ -134,7 +152,10 @@ export function placeOf(stored: readonly Cycle[], seen: readonly Cycle[], at: nu
 
 /** Changes a machine's list as it is stored at that moment: several shifts may type at once. */
 async function change(machine: string, decide: (stored: Cycle[]) => Cycle[] | undefined) {
-  if (!chan(rightOf(machine))) return redraw()
+  if (!chan(rightOf(machine))) {
+    redraw()
+    return false
+  }
   const day = TabLyTam._ngay
   try {
     await runTransaction(db, async (transaction) => {
@@ -143,15 +164,29 @@ async function change(machine: string, decide: (stored: Cycle[]) => Cycle[] | un
       if (!cyc) throw new Error('chu kỳ này vừa được người khác sửa, xem lại rồi ghi lần nữa.')
       transaction.set(...rowWrite('may', machine, { cyc }, day))
     })
+    return true
   } catch (error) {
     console.error('[LyTam]', error)
     toast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')
+    return false
   }
 }
 
-/** On the day itself a new cycle begins now. */
-const _mayThemCK = (machine: string) =>
-  change(machine, (stored) => [...stored, { bd: TabLyTam._ngay === today() ? timeNow() : null, kt: null }])
+/** On the day itself a new cycle begins now; who writes the day down afterwards types over it. */
+async function _mayThemCK(machine: string) {
+  const isAdded = await change(machine, (stored) => {
+    added = startOf(machine, stored.length)
+    return [...stored, { bd: TabLyTam._ngay === today() ? timeNow() : null, kt: null }]
+  })
+  if (!isAdded) added = ''
+}
+let added = ''
+onDrawn(() => {
+  const start = added && document.getElementById(added)
+  if (!start) return
+  added = ''
+  goTo(start as HTMLInputElement)
+})
 
 function _mayDoi(machine: string, at: number, field: keyof Cycle, time: string) {
   const seen = cyclesOf(machine)
