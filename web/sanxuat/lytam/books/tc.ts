@@ -224,16 +224,18 @@ function secondCheck() {
 export function moTC(id?: string) {
   if (!chan(id ? 'edit' : 'create')) return
   const day = TabLyTam._ngay
-  const rows = hang('tc')
   const shown = findRow('tc', id)
   if (id && !shown) return
-  const kind = shown?.loai ?? rows.at(-1)?.loai ?? 'HA'
+  const rows = () => hang('tc') // the day may still be loading
   const time = shown ? shown.gioDay : timeNow()
   const transferTanks = Array.from({ length: N_TC }, (_, at) => [at + 1, `Bồn TC ${at + 1}`] as const)
   const body = () => [
-    _o('tStt', 'Thứ tự T.Chuyển', shown?.stt ?? rows.length + 1, { ...num, ...held('stt') }),
+    _o('tStt', 'Thứ tự T.Chuyển', shown?.stt ?? rows().length + 1, { ...num, ...held('stt') }),
     _o('tBonTC', 'Bồn trung chuyển', shown?.bonTC ?? 1, { type: 'select', options: transferTanks }),
-    _o('tLoai', 'Loại latex', kind, { type: 'select', options: KINDS.map((one) => [one, tenLoai(one)]) }),
+    _o('tLoai', 'Loại latex', shown?.loai ?? rows().at(-1)?.loai ?? 'HA', {
+      type: 'select',
+      options: KINDS.map((one) => [one, tenLoai(one)]),
+    }),
     _o('tGio', 'Giờ đầy T.Chuyển', time, { type: 'time' }),
     _o('tLit', 'Sản lượng (lít)', shown?.lit, { ...kg, ...held('lit') }),
     _o('tTyTrong', 'Tỷ trọng (kg/lít)', shown?.tyTrong ?? TY_TRONG, { ...num, ...held('tyTrong') }),

@@ -154,14 +154,14 @@ export function moXe(id?: string) {
   const day = TabLyTam._ngay
   const shown = findRow('xe', id)
   if (id && !shown) return
-  const next = hang('xe').length + 1
+  const next = () => hang('xe').length + 1 // the day may still be loading
   const num = { type: 'num' } as const
   const kg = { type: 'kg' } as const
   const body = () => {
     const { net, qk } = _xeLive(!!shown?.wex)
     const wrong = net !== null && net < 0
     return [
-      _o('xStt', 'STT', shown?.stt ?? next, { ...num, ...held('stt') }),
+      _o('xStt', 'STT', shown?.stt ?? next(), { ...num, ...held('stt') }),
       _o('xDoi', 'Đội sản xuất', shown?.doi, { list: 'xDoiGoiY', placeholder: 'VA, UB, SV…' }),
       html`<datalist id="xDoiGoiY">
         ${DOI_GOI_Y.map(([code, name]) => html`<option value=${code}>${name}</option>`)}
