@@ -466,6 +466,12 @@ export function tanksCountedTwice(
   return [...new Set(tanks.map(({ hoSo }) => String(hoSo)))]
 }
 
+/** Trucks that were poured into a feed tank of which the day's book knows nothing: their latex would be in no balance. */
+export const trucksOfNoBatch = ({ ho, xe }: WorkbookDay): TruckRow[] => {
+  const known = new Set(values(ho).map(({ hoSo }) => String(hoSo)))
+  return values(xe).filter((truck) => !!truck.ho && !known.has(String(truck.ho)))
+}
+
 /** `days` hold the documents from two days before `from` up to `to`. */
 export function canDoi(days: DaysByDate, from: string, to: string) {
   const rows: BalanceRow[] = []

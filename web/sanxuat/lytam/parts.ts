@@ -4,7 +4,7 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { bounds } from '#components/stands'
-import type { Indicators, LimitSet } from '#records/latex-workbook'
+import type { Indicators, LimitSet, TruckRow } from '#records/latex-workbook'
 import { SAMPLE_HELD } from '#records/latex-workbook-held'
 import { datCT, fmt, so, type Verdict } from './calculations'
 import { _o, judged, refuse, section, toast } from './cells'
@@ -25,6 +25,9 @@ export function notKnown(list: keyof typeof lists) {
 
 /** Of feed tanks that `tanksCountedTwice` names. */
 export const TWICE = 'nhiều mẻ cùng tính từ các xe của hồ — ghi Mủ nước và Quy khô của từng mẻ'
+
+/** Of trucks that `trucksOfNoBatch` finds. */
+export const NO_BATCH = ({ xe, ho }: TruckRow) => `Xe ${xe} đổ vào hồ ${ho}, sổ hồ tiếp liệu ngày đó chưa có hồ ${ho}`
 
 /** Forms of the day: one that is still being read, or could not be, would come out empty. */
 export const whenKnown =

@@ -20,7 +20,7 @@ const lot = (data: Partial<StorageLot>) =>
 test('feed tanks: what waits, what runs, and what the books lack', () => {
   const days: Record<string, WorkbookDay> = {
     '2026-03-08': {
-      xe: { x: { ho: '1', nhan: 1000, drc: 30 }, y: { ho: '1', nhan: 500 } },
+      xe: { x: { ho: '1', nhan: 1000, drc: 30 }, y: { ho: '1', nhan: 500 }, z: { ho: '8', xe: '61H-8' } },
       ho: {
         a: { hoSo: '1', ngayLT: '2026-03-09', loai: 'LA' }, // only HA was made on that day
         b: { hoSo: '2', ngayLT: '2026-03-09' },
@@ -48,6 +48,7 @@ test('feed tanks: what waits, what runs, and what the books lack', () => {
   ])
   expect(cho[0]).toMatchObject({ kg: 1500, qk: null }) // one truck has no DRC yet
   expect(viec.map(({ so, ngay, text }) => [so, ngay, text])).toEqual([
+    ['xe', '2026-03-08', 'Xe 61H-8 đổ vào hồ 8, sổ hồ tiếp liệu ngày đó chưa có hồ 8'],
     ['tc', '2026-03-09', 'Hồ 1: ngày ly tâm 09/03/2026 nhưng sổ bồn trung chuyển ngày đó chưa có Latex LA'],
     ['ho', '2026-03-08', 'Hồ 3 (sổ 08/03/2026) chưa ghi "Ngày ly tâm"'],
     ['ho', '2026-03-10', 'Hồ 5 mới lắng 6,5 giờ (< 8) — chưa được ly tâm'],

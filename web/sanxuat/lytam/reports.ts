@@ -10,8 +10,18 @@ import type {
 } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { sum } from '#utils/numbers'
-import { type DaysByDate, drcLo, feedMass, fmt, tonLo, transferTotals, truckTotals } from './calculations'
+import {
+  type DaysByDate,
+  drcLo,
+  feedMass,
+  fmt,
+  tonLo,
+  transferTotals,
+  truckTotals,
+  trucksOfNoBatch,
+} from './calculations'
 import { dmy } from './cells'
+import { NO_BATCH } from './parts'
 import { tenLoai } from './specification'
 import type { BookKey } from './workbook'
 
@@ -54,6 +64,8 @@ export function feedTanks(days: DaysByDate, today: string): Overview {
   const wasMade = (day: string, kind: LatexKind) => transferTotals(Object.values(days[day]?.tc ?? {}), kind).kg > 0
   for (const dates of Object.keys(days).sort()) {
     const { ho, xe } = days[dates] ?? {}
+    const lost = dates < today ? trucksOfNoBatch({ ho, xe }) : [] // today's tanks are written down after their trucks
+    for (const truck of lost) overview.viec.push({ so: 'xe', ngay: dates, text: NO_BATCH(truck) })
     for (const batch of Object.values(ho ?? {})) {
       const { ngayLT = '', tgLangGio = null } = batch
       const type = batch.loai || 'HA'

@@ -4,14 +4,23 @@ import { dateField } from '#components/date-field'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
 import type { Amount, FeedBatch } from '#records/latex-workbook'
-import { type BalanceRow, type BalanceTotal, canDoi, fmt, isOpen, tanksCountedTwice } from '#sanxuat/lytam/calculations'
+import {
+  type BalanceRow,
+  type BalanceTotal,
+  canDoi,
+  fmt,
+  fmtKg,
+  isOpen,
+  tanksCountedTwice,
+  trucksOfNoBatch,
+} from '#sanxuat/lytam/calculations'
 import { _nutIn, _thanh, dmy, toast } from '#sanxuat/lytam/cells'
 import { readDays } from '#sanxuat/lytam/days'
-import { TWICE } from '#sanxuat/lytam/parts'
+import { NO_BATCH, TWICE } from '#sanxuat/lytam/parts'
 import { number, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { type ScreenColumn, type ScreenColumns, screenTable } from '#sanxuat/lytam/screen-table'
-import { tenLoai } from '#sanxuat/lytam/specification'
+import { MOST_RECOVERED, tenLoai } from '#sanxuat/lytam/specification'
 import { addToWorkbook, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays, daysBetween } from '#utils/dates'
 
@@ -19,9 +28,11 @@ interface Period {
   tu: string
   den: string
   kq: ReturnType<typeof canDoi> | null
-  /** Feed tanks that count twice, in words. */
+  /** Feed tanks that count twice, and trucks that count nowhere, in words. */
   hai?: string[]
   dang: boolean
+  /** It follows the chosen day. */
+  thang?: boolean
   problem?: string
 }
 const monthToDate = (): Period => ({
@@ -29,6 +40,7 @@ const monthToDate = (): Period => ({
   den: TabLyTam._ngay,
   kq: null,
   dang: false,
+  thang: true,
 })
 let _cd: Period | undefined
 
@@ -55,9 +67,10 @@ export async function _taiCD() {
     const days = await readDays(addDays(mine.tu, -2), mine.den)
     mine.kq = canDoi(days, mine.tu, mine.den)
     const counts = ({ ngayLT = '' }: FeedBatch) => ngayLT >= mine.tu && ngayLT <= mine.den
-    mine.hai = Object.entries(days).flatMap(([day, book]) =>
-      tanksCountedTwice(book, counts).map((tank) => `Hồ ${tank}, sổ ngày ${dmy(day)}: ${TWICE}`),
-    )
+    mine.hai = Object.entries(days).flatMap(([day, book]) => [
+      ...tanksCountedTwice(book, counts).map((tank) => `Hồ ${tank}, sổ ngày ${dmy(day)}: ${TWICE}`),
+      ...(day < addDays(mine.tu, -1) ? [] : trucksOfNoBatch(book)).map((truck) => `${dmy(day)}: ${NO_BATCH(truck)}`),
+    ])
   } catch (error) {
     // A balance without some of its days would show losses that never were.
     console.error('[LyTam] balance', error)
@@ -68,7 +81,10 @@ export async function _taiCD() {
   if (_cd === mine) redraw()
 }
 
-export const open = () => _taiCD()
+export function open() {
+  if (_cd?.thang && _cd.den !== TabLyTam._ngay) _cd = undefined
+  return _taiCD()
+}
 
 // ---- the table, on the screen and on paper
 
@@ -123,11 +139,16 @@ function openDays({ rows }: NonNullable<Period['kq']>) {
 }
 
 function warnings({ rows, xeChuaHo }: NonNullable<Period['kq']>, twice: readonly string[] = []) {
-  const texts = rows.flatMap(({ ngay, soHo, kg, hoThieuQk, thieuDRC }) => [
+  const texts = rows.flatMap(({ ngay, soHo, kg, hoThieuQk, thieuDRC, chenh, thuHoi }) => [
     ...(soHo ? [] : [`${dmy(ngay)}: chưa có hồ nạp liệu nào ghi ngày ly tâm này`]),
     ...(kg.HA || kg.LA ? [] : [`${dmy(ngay)}: chưa có lượt bồn trung chuyển`]),
     ...(hoThieuQk ? [`${dmy(ngay)}: ${hoThieuQk} hồ chưa có quy khô`] : []),
     ...thieuDRC.map((kind) => `${dmy(ngay)}: chưa có DRC mẫu ngày của ${tenLoai(kind)}`),
+    ...((thuHoi ?? 0) > MOST_RECOVERED
+      ? [
+          `${dmy(ngay)}: thành phẩm nhiều hơn nguyên liệu ${fmtKg(-chenh!)} kg khô — thiếu xe, thiếu hồ hay nhầm sản lượng`,
+        ]
+      : []),
   ])
   texts.push(...twice)
   if (xeChuaHo) texts.push(`${xeChuaHo} xe chưa ghi đổ vào hồ nào`)
