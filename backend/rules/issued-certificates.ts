@@ -6,8 +6,9 @@ import type { LabSample, LatexSample, SvrSample } from '#records/laboratory-samp
 import type { TestSheet } from '#records/laboratory-sheets'
 import type { LatexTable, StandardDocument } from '#records/laboratory-standards'
 import { gradeKey } from '#records/factories'
+import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import type { LatexCertificate, PrintedCertificate, ShippingOrder, SvrCertificate } from '#records/quality-shipping'
-import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
+import { latexLots, latexStatuses, latexVerdict } from '#chatluong/sheets/core/latex'
 import {
   certificateRows,
   deliveredLatex,
@@ -23,8 +24,10 @@ import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { weightOf } from '#chatluong/shipping/core/lot-weight'
+import { tonLo } from '#sanxuat/lytam/calculations'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
+import { isDocumentId } from '#utils/text'
 import { judgeLots, type Reader } from './lot-verdicts'
 
 type Order = Omit<ShippingOrder, 'id'>
@@ -56,11 +59,23 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
         return !!lot && latexVerdict(lot, specs) === 'failed'
       }),
     )
-  return { samples, specs, results: latexLots(own), everFailed }
+  const waits = (sample: LatexSample) =>
+    latexStatuses([{ ...sample, status: 'completed' }], (indicator) =>
+      own.flatMap((one) => (one.indicator === indicator ? (one.rows ?? []) : [])),
+    ).length > 0
+  return { samples, specs, results: latexLots(own), everFailed, waits }
 }
 
 /** Tonnes; some lots have no weight on record. They mostly have 5 to 20. */
 const HEAVIEST_LOT = 100
+
+/** What the tank held from which the sample came; 0 when that is not known. */
+function tankWeight({ get }: Reader, sample: LatexSample | undefined) {
+  const lot = sample?.lyTamLoId && isDocumentId(sample.lyTamLoId) && get(`${STORAGE_LOTS}/${sample.lyTamLoId}`)
+  if (!lot) return 0
+  const { nhap, dieuChinh } = tonLo(lot as unknown as StorageLot)
+  return (nhap + dieuChinh) / 1000
+}
 
 /** Why an order gets no certificate of this day; '' if it may. */
 export function issueFault(from: Reader, order: Order, certDate: string): string {
@@ -70,16 +85,19 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
   const twice = named.find((lot, at) => named.indexOf(lot) !== at)
   if (twice) return `Không cấp được chứng chỉ: lô ${numberOf(twice)} có hai lần trong chỉ thị.`
   const failed: string[] = []
+  /** Tonnes; 0 for a lot whose weight is not known. */
+  const weights: number[] = []
   let [made, prepared] = ['', '']
   const know = ({ sampleDate = '', prepDate = '' }: LabSample) => {
     if (sampleDate > made) made = sampleDate
     if (prepDate > prepared) prepared = prepDate
   }
   if (productType === 'Latex') {
-    const { samples, specs, results, everFailed } = latexResults(from, order)
+    const { samples, specs, results, everFailed, waits } = latexResults(from, order)
     samples.forEach(know)
     for (const number of selectedLots) {
       const sample = samples.find(({ batchPKN, deletedAt }) => batchPKN === number && !deletedAt)
+      weights.push(tankWeight(from, sample))
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
@@ -87,13 +105,12 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
         if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
         else if (everFailed(number)) failed.push(`${number} còn dòng kết quả không đạt trên phiếu`)
-        else if (verdict === 'pending') failed.push(`${number} còn chờ kết quả`)
+        else if (verdict === 'pending' || waits(sample)) failed.push(`${number} còn chờ kết quả`)
       }
     }
   } else {
     const keys = named
     const { sampleOf, statusOfLot, judge } = judgeLots(from, new Set(keys))
-    const weights: number[] = []
     for (const key of keys) {
       const sample = sampleOf(key)
       if (!sample || sample.deletedAt) {
@@ -111,15 +128,15 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       // The results that are still to come may fail it.
       else if (status === 'pending') failed.push(`${numberOf(key)} còn chờ kết quả`)
     }
-    const weight = round(sum(weights), 2)
-    const unknown = weights.filter((one) => !one).length
-    const most = weight + unknown * HEAVIEST_LOT
-    if (unknown && !failed.length && quantity > most)
-      return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô không quá ${showNumber(most)} tấn.`
-    if (!unknown && !failed.length && Math.abs(weight - quantity) > 0.01 + 1e-9)
-      return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô nặng ${showNumber(weight)} tấn.`
   }
   if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
+  const weight = round(sum(weights), 2)
+  const unknown = weights.filter((one) => !one).length
+  const most = weight + unknown * HEAVIEST_LOT
+  const isPart = !!unknown || productType === 'Latex' // a tank is delivered in parts
+  const [off, words] = isPart ? [quantity - most, 'không quá'] : [Math.abs(weight - quantity), 'nặng']
+  if (off > 0.01 + 1e-9)
+    return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô ${words} ${showNumber(most)} tấn.`
   if (certDate < made) return `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).`
   return certDate < prepared ? `Ngày cấp ${showDay(certDate)} trước ngày soạn mẫu của lô (${showDay(prepared)}).` : ''
 }

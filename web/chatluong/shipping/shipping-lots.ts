@@ -82,7 +82,7 @@ export async function shippableLots(
     const results = latexLots(testsLatex)
     return latexSamples.flatMap((one) => {
       const id = String(one.batchPKN ?? '')
-      const lot = fits(one, id) && results.get(id)
+      const lot = fits(one, id) && one.status !== 'testing' && results.get(id) // what is still to come may fail it
       return lot && latexVerdict(lot, getLatexSpecs(grade)) === 'passed' ? [shown(one, id, 0)] : []
     })
   }

@@ -1,9 +1,9 @@
 import { afterAll, expect, test } from 'vitest'
 import { laboratoryOf } from '#backend/seed/wet-lab'
 import { withBackend } from '#backend/testing'
-import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { FINISHED_LOTS } from '#records/finished-lots'
-import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import { STORAGE_LOTS } from '#records/latex-workbook'
 import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder, type SvrCertificate } from '#records/quality-shipping'
 import '#chatluong/frame/rights'
 import { loadSamples } from '#chatluong/samples/samples'
@@ -126,6 +126,7 @@ test('lots are offered with the weight of their own factory, and say which order
 
 test('a certificate keeps what it was issued with; a lot that has failed since the order gets none', async () => {
   const sample = { batchNM: '12', factory: 'A1', grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03' }
+  const latex = { productType: 'Latex', grade: 'Zudor AD' } as const
   const sheet = (...results: number[]) => ({
     indicator: 'CB',
     testDate: '2026-10-03',
@@ -144,6 +145,21 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     [`${SHIPPING_ORDERS}/unknown`]: order('CT-5', { selectedLots: ['2026/2 '] }),
     [`${SHIPPING_ORDERS}/latex`]: order('CT-6', { productType: 'Latex', selectedLots: ['2026/2'] }),
     [`${SHIPPING_ORDERS}/empty`]: order('CT-7', { selectedLots: [], lotNamePallet: '2' }),
+    [`${SHIPPING_ORDERS}/tank`]: order('CT-10', { ...latex, selectedLots: ['LTX1'], quantity: 30 }),
+    [`${LATEX_SAMPLES}/LTX1`]: {
+      batchPKN: 'LTX1',
+      grade: latex.grade,
+      prepDate: '2026-10-03',
+      lyTamLoId: 'B06',
+      chkViscosity: true,
+    },
+    [`${STORAGE_LOTS}/B06`]: { nhap: { '2026-10-01': { kg: 25_930 } }, xuLy: {}, xuat: {} },
+    ...Object.fromEntries(
+      Object.entries({ TSC: 62, DRC: 60.4, KOH: 0.5, MST: 900, NH3_PH: 0.7, VFA: 0.02 }).map(([indicator, result]) => [
+        `${TESTS_LATEX}/${indicator}`,
+        { indicator, testDate: '2026-10-03', rows: [{ lot: 'LTX1', sampleNo: 1, result }] },
+      ]),
+    ),
   })
   await orders.load()
   await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
@@ -153,6 +169,9 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await expect(issue('unknown', typed)).rejects.toThrow('không có trong sổ mẫu')
   await expect(issue('latex', typed)).rejects.toThrow('không có trong sổ mẫu')
   await expect(issue('empty', typed)).rejects.toThrow('chưa chọn lô nào')
+  await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn chờ kết quả')
+  documents.update(`${LATEX_SAMPLES}/LTX1`, { chkViscosity: false })
+  await expect(issue('tank', typed)).rejects.toThrow('chỉ thị ghi 30 tấn, các lô không quá 25,93 tấn')
   await expect(issue('good', { ...typed, certDate: '2016-11-05' })).rejects.toThrow('trước ngày sản xuất')
   await issue('good', typed)
   const printed = () => documents.list<SvrCertificate>(CERTIFICATES_SVR)[0]!.data.printed!
