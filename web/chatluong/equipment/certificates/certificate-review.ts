@@ -9,7 +9,7 @@ import { _tbTim, inOrder, nameOfDevice } from '#chatluong/equipment/equipment'
 import { equipment } from '#chatluong/frame/page'
 import { showDay } from '#utils/dates'
 import type { Batch } from './certificate-reading'
-import { faultsIn, type ImportRow, lacks, planAfter, verdicts } from './certificate-rows'
+import { faultsIn, type ImportRow, isOpen, lacks, planAfter, verdicts } from './certificate-rows'
 
 export interface Review {
   rows: readonly ImportRow[]
@@ -194,9 +194,6 @@ const marked = ({ cert }: ImportRow, field: TextField) =>
   cert.uncertainFields?.includes(field)
     ? html`<mark title=${UNSURE}>${cert[field] || '—'}</mark>`
     : html`${cert[field] || '—'}`
-
-const isOpen = ({ read, applied }: ImportRow, field: 'certNo' | 'calibratedAt' | 'calibDueAt') =>
-  !applied && (!!read.uncertainFields?.includes(field) || (field !== 'calibDueAt' && !read[field]))
 
 /** By the number a certificate is found again: what was not read for certain can be corrected. */
 function certificateNumber(row: ImportRow, { changed }: Review) {

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { LabDevice } from '#records/laboratory-devices'
 import { codeForm } from '#chatluong/equipment/core/scanned-certificates'
-import { isReady, markRecorded, planAfter, recordOf, rowsOf } from './certificate-rows'
+import { isOpen, isReady, markRecorded, planAfter, recordOf, rowsOf } from './certificate-rows'
 
 const scale: LabDevice = { id: 's', code: 'CB-01', plan: { hieuchuan: { chuKy: 12, moc: '2025-03-01' } }, unit: 'mg' }
 const cert = (certNo: string, page: number, more = {}) => ({
@@ -25,6 +25,13 @@ test('a batch that is read later brings its certificates, and leaves what was do
   expect(rows[1]).toMatchObject({ equipId: 'x', how: 'chọn tay', recorded: { id: 'r' }, chosen: true })
   expect(isReady(rows[1]!)).toBe(true) // its record lacks a page
   expect(rows[2]).toMatchObject({ cert: { certNo: 'N' }, equipId: 's', chosen: true })
+})
+
+test('days that were misread can be corrected, and then the certificate is applied', () => {
+  const [row, good] = rowsOf([cert('A', 1, { calibratedAt: '2062-03-01' }), cert('B', 2)], [scale])
+  expect([isReady(row!), isOpen(row!, 'calibratedAt'), isOpen(good!, 'calibratedAt')]).toEqual([false, true, false])
+  row!.cert.calibratedAt = '2026-03-01'
+  expect([isReady(row!), isOpen(row!, 'calibratedAt')]).toEqual([true, true])
 })
 
 test('no certificate is stored twice', () => {

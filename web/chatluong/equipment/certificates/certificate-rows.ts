@@ -41,6 +41,14 @@ export const lacks = (row: ImportRow) =>
 /** Days that cannot be: a year was misread, or mistyped. */
 export const faultsIn = (row: ImportRow) =>
   faultsOf(DEVICE_RECORDS, recordOf({ ...row, recorded: undefined })).filter(({ unlikely }) => !unlikely)
+/** What the reader was not sure of, did not find, or read as days that cannot be, is corrected by the paper. */
+export function isOpen(row: ImportRow, field: 'certNo' | 'calibratedAt' | 'calibDueAt') {
+  const { read, applied } = row
+  if (applied) return false
+  const isMissing = field !== 'calibDueAt' && !read[field]
+  const isWrong = field !== 'certNo' && !!faultsIn({ ...row, cert: read }).length
+  return isMissing || isWrong || !!read.uncertainFields?.includes(field)
+}
 export const isReady = (row: ImportRow) =>
   row.chosen && !!row.equipId && !row.applied && !lacks(row) && !faultsIn(row).length
 
