@@ -39,6 +39,7 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   )
   await setDoc(at(`${ENV_SHEETS}/new`), { ...room(''), createdAt: now() }) // the old one has ended
   await expect(setDoc(at(`${ENV_SHEETS}/x`), { ...room(''), createdAt: now() })).rejects.toMatchObject(refused)
+  await expect(setDoc(at(`${ENV_SHEETS}/bare`), { maPhieu: 'MT', dongDo: [] })).rejects.toMatchObject(refused)
   await setDoc(at(`${ENV_SHEETS}/restored`), { ...room(''), createdAt: '2026-01-01T00:00:00.000Z' })
   await expect(setDoc(at(`${CONTROL_SHEETS}/b`), { ...control('po'), createdAt: now() })).rejects.toMatchObject(refused)
   await setDoc(at(`${CONTROL_SHEETS}/c`), { ...control('ml'), createdAt: now() })

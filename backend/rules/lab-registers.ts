@@ -26,6 +26,7 @@ import type { Ask, Rule, Rules } from './index'
 import { keeps, tellsWho } from './laboratory'
 import { changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 import { LABORATORY_FOLDERS } from './own-files'
+import { noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 
 /** A record goes only when no sheet names it in this field. */
@@ -43,14 +44,23 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   function isFirst({ id, doc, next, find }: Ask) {
     const sheet = next as Sheet | null
     if (doc || !sheet?.createdAt || !isJustNow(new Date(String(sheet.createdAt)))) return true
-    const others = find(name, 'maPhieu', '>', '') as unknown as Sheet[]
+    const others = (find(name, 'maPhieu', '>', '') as unknown as Sheet[]).filter((other) => !!other.ts)
     return !others.some((other) => other.id !== id && subject(other) === subject(sheet) && !ended(other, today()))
   }
+  /** What it is about, and by which limits it is judged: without them no sheet of the register could be shown. */
+  const isWhole = ({ doc, next }: Ask) =>
+    noted(
+      !next || ['ts', 'dongDo'].every((name) => !!next[name] || (!!doc && !doc[name])),
+      'a sheet without its limits',
+    )
   const readings = (sheet: Data | null) => (Array.isArray(sheet?.dongDo) ? (sheet.dongDo as unknown[]) : [])
   const isOnlyLonger = (ask: Ask) =>
     changed(ask).every((field) => ['dongDo', 'updatedAt'].includes(field)) &&
     readings(ask.doc).every((one) => readings(ask.next).some((other) => isDeepStrictEqual(one, other)))
-  return { read: keeps.read, write: (ask) => keeps.write(ask) && isFirst(ask) && (isOnlyLonger(ask) || tellsWho(ask)) }
+  return {
+    read: keeps.read,
+    write: (ask) => keeps.write(ask) && isWhole(ask) && isFirst(ask) && (isOnlyLonger(ask) || tellsWho(ask)),
+  }
 }
 
 /** Complaints and nonconforming work: "KHN-2026-008". */
