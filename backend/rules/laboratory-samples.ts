@@ -139,9 +139,9 @@ const MOST_APART = 183
 /** Around New Year a sheet belongs to the nearest lot of its number: a new one nearer by would take the results of the other. */
 function leavesOthersResults(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!sample?.batchPKN || isAdmin(ask)) return true
+  if (old && old.prepDate === sample.prepDate && old.sampleDate === sample.sampleDate) return true
   const dayOf = ({ prepDate, sampleDate }: SvrSample) => prepDate || sampleDate || ''
-  const isNew = !old || dayOf(old) !== dayOf(sample!) || old.sampleDate !== sample!.sampleDate
-  if (!sample?.batchPKN || !isNew || isAdmin(ask)) return true
   const others = (ask.earlier(SAMPLES, 'batchPKN', '==', sample.batchPKN) as unknown as SvrSample[]).filter(
     (one) => one.id !== ask.id && Math.abs(daysBetween(dayOf(one), dayOf(sample))) <= MOST_APART,
   )
