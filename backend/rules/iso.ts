@@ -403,7 +403,7 @@ function notifies(ask: Ask) {
     notice.type === 'iso_workflow' &&
     [personLabel({ ...staff(ask)!, id: uid }), uid].some((name) => isNoticeOf(notice, doc, name)) && // before people are loaded
     (isIsoAdmin(ask) || takesPart(ask, doc)) &&
-    [drafterOf(doc), ...steps.map(({ toUid }) => toUid)].includes(notice.targetIds[0])
+    [drafterOf(doc), doc.reviewerUid, ...steps.map(({ toUid }) => toUid)].includes(notice.targetIds[0])
   )
 }
 

@@ -36,6 +36,7 @@ test('a paid package keeps what it says, its maker and its place among the real 
     { tap: true, da_xoa: true },
     { tao_boi_ten: 'Bình' },
     { sua_boi_ten: 'Bình' },
+    { da_ky: { dn: { tep: [], duyet_eoffice: { boi_ten: 'Bình' } } } },
     { ngay: { dn: '2062-12-01' } },
   ])
     await expect(write(change), JSON.stringify(change)).rejects.toMatchObject({ code: 'permission-denied' })

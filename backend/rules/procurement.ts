@@ -11,7 +11,7 @@ import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { isNow } from './iso-traces'
 import { type Asker, isAdmin, isLight, mayWrite, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
 
 const usesPage = ({ may }: Asker) => !!may?.('open.hosomuasam')
@@ -71,6 +71,20 @@ function keepsPaid(ask: Ask) {
   )
 }
 
+/** Who stored its papers, and who says that the leadership has approved one. */
+const namedIn = ({ tep_bg = [], da_ky = {} }: Partial<Goi>) => [
+  ...tep_bg.map(({ boi }) => boi),
+  ...Object.values(da_ky).flatMap((copy) => (copy && copy !== true ? [copy.boi, copy.duyet_eoffice?.boi_ten] : [])),
+]
+function tellsHimself(ask: Ask) {
+  const known = namedIn((ask.doc ?? {}) as Partial<Goi>)
+  const names = namedIn(ask.next as unknown as Goi).filter((name) => name && !known.includes(name))
+  return noted(
+    names.every((name) => signs(ask, uidOf(ask), name)),
+    'a paper in the name of somebody else',
+  )
+}
+
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
@@ -90,7 +104,11 @@ function ofOwnDepartment({ id, may, next }: Ask) {
 }
 
 export const rules: Rules = {
-  [C_GOI]: { ...owned, holds: PACKAGE_HELD, write: (ask) => owned.write(ask) && isDated(ask) && keepsPaid(ask) },
+  [C_GOI]: {
+    ...owned,
+    holds: PACKAGE_HELD,
+    write: (ask) => owned.write(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
+  },
   [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: {
