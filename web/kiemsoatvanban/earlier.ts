@@ -94,7 +94,8 @@ export function changesOf(register: string, id: string, states: Readonly<Record<
                 ({ id: entry, data }) =>
                   html`<li class="list-group-item py-1">
                     <strong>${showDayTime(data.at)} – ${data.byName}</strong>
-                    ${lines(data)} ${data.letters ? textOf(entry, data.letters) : nothing}
+                    ${lines(data)} ${data.letters === 0 ? html`<div>Trước đó chưa có toàn văn.</div>` : nothing}
+                    ${data.letters ? textOf(entry, data.letters) : nothing}
                   </li>`,
               )}
             </ul>`
