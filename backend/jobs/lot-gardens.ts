@@ -1,0 +1,49 @@
+// Trucks are moved between tanks after lots were made of these: until it leaves, a lot declares the gardens of what its tanks
+// hold by now, and no better certificate. What it declares too much, people take out: the tanks may not know of it.
+import { isDeepStrictEqual } from 'node:util'
+import { reader } from '#backend/rules/lot-verdicts'
+import { one } from '#backend/trace/records'
+import { union } from '#eudr/blending/core/tanks'
+import { EudrCompliance } from '#eudr/compliance'
+import { lotSettled } from '#eudr/settled'
+import { BLENDING, type BlendingTank } from '#records/blending'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { isDocumentId } from '#utils/text'
+import { gathered, onWrite } from './index'
+
+/** A compartment goes on taking in rubber after its lots were made. */
+const gardensIn = ({ materialType, plotCodes = [], fills = [] }: BlendingTank, { productionDate = '' }: FinishedLot) =>
+  materialType === 'coagulum'
+    ? union(fills.filter(({ date }) => date < productionDate).map((fill) => fill.plotCodes))
+    : plotCodes
+
+const tellLots = gathered(({ documents }, ids) => {
+  const lots = ids.flatMap((tank) =>
+    documents.list<FinishedLot>(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', tank]] }),
+  )
+  for (const { id, path, data } of new Map(lots.map((lot) => [lot.id, lot])).values()) {
+    const tanks = data.blendingRefs!.flatMap((tank) =>
+      isDocumentId(tank) ? (one<BlendingTank>(documents, BLENDING, tank) ?? []) : [],
+    )
+    const declared = data.declaredSource?.plotCodes ?? []
+    const plotCodes = union([declared, ...tanks.map((tank) => gardensIn(tank, data))])
+    const claim = EudrCompliance.deriveCoc(tanks.map((tank) => tank.coc))
+    const isClaimed = !data.coc || (!!claim && (data.coc === 'CS' || claim === 'PEFC'))
+    const change = {
+      ...(plotCodes.length > declared.length && { declaredSource: { ...data.declaredSource, plotCodes } }),
+      ...(!isClaimed && { coc: claim }),
+    }
+    if (Object.keys(change).length && !lotSettled({ ...data, id }, reader(documents).earlier))
+      documents.update(path, change)
+  }
+})
+
+const told = ({ plotCodes, coc, fills = [] }: BlendingTank) => [
+  plotCodes ?? [],
+  coc || null,
+  fills.map((fill) => [fill.date, fill.plotCodes]),
+]
+onWrite(BLENDING, ({ backend, id, before, after }) => {
+  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
+  return was && is && !isDeepStrictEqual(told(was), told(is)) ? tellLots(backend, [id]) : undefined
+})
