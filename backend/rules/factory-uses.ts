@@ -17,9 +17,13 @@ const named = (found: readonly Data[], ...fields: string[]) =>
 /** Into the bin, or deleted at once. What lies in the bin already is only purged. */
 const goes = ({ doc, next }: Ask) => !!doc && !doc.deletedAt && (!next || !!next.deletedAt)
 
+/** Its trucks would be free for another tank. A compartment is corrected intake by intake. */
+const isEmptied = ({ doc, next }: Ask) =>
+  !!doc?.totalWeight && doc.materialType !== 'coagulum' && !!next && !next.totalWeight
+
 /** Its batches, sheets and lots would lose the origin of their rubber. */
 export function keepsUsedTank(ask: Ask): boolean {
-  if (!goes(ask)) return true
+  if (!goes(ask) && !isEmptied(ask)) return true
   const { id, find } = ask
   const batches = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id))
   const sheets = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
@@ -30,12 +34,15 @@ export function keepsUsedTank(ask: Ask): boolean {
 
 /** The sheets that roll troughs of a batch name the day on which it coagulated; older ones have it as their own. */
 export function keepsRolledBatch(ask: Ask): boolean {
-  if (!goes(ask)) return true
-  const day = dayOf((ask.doc as unknown as ProductionBatch).date)
+  const [was, is] = [ask.doc, ask.next] as unknown as (ProductionBatch | null)[]
+  const moves = !!was && !!is && !was.deletedAt && (dayOf(was.date) !== dayOf(is.date) || was.factory !== is.factory)
+  if (!goes(ask) && !moves) return true
+  const day = dayOf(was!.date)
   const sheets = live(['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', day))).filter(
     (one) => (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
   )
-  return insist(!sheets.length, `Không xóa được: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`)
+  const what = goes(ask) ? 'Không xóa được' : 'Không đổi được ngày, nhà máy'
+  return insist(!sheets.length, `${what}: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`)
 }
 
 /** By these a lot finds the gardens of what was packed from a sheet. */
@@ -52,9 +59,10 @@ export function keepsPackedSheet(ask: Ask): boolean {
 /** Lots of a sheet come from the gardens of the batches that its troughs are linked to: they held them, on that day and there. */
 export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
   const [known = [], links = []] = [doc, next].map((one) => (one as LineRecord | null)?.linkedBatches)
+  const moves = !!doc && !!next && ['taodongDate', 'factory'].some((name) => doc[name] && doc[name] !== next[name])
   const isOwn = ({ batchId, muongs = [] }: Partial<TroughLink>) => {
     const batch = batchId ? (after(`${PRODUCTION_BATCHES}/${batchId}`) as ProductionBatch | null) : null
-    const before = known.find((one) => one.batchId === batchId)
+    const before = moves ? undefined : known.find((one) => one.batchId === batchId)
     const fresh = muongs.filter((trough) => !before?.muongs?.includes(trough))
     if (!batch || (before && !fresh.length)) return true
     const [held, day] = [troughsOf(batch).map(({ muong }) => Number(muong)), batchDay(batch)]
@@ -64,7 +72,9 @@ export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
       (!day || !next!.taodongDate || next!.taodongDate === day)
     )
   }
-  return noted(links.every(isOwn), 'troughs of another batch')
+  return moves
+    ? insist(links.every(isOwn), 'Mương của phiếu thuộc hồ của ngày tạo đông và nhà máy cũ: chọn lại mương.')
+    : noted(links.every(isOwn), 'troughs of another batch')
 }
 
 /** One tank makes one batch, also out of the bin, and keeps it: bales and lots of the batch come from the tank's gardens. */

@@ -53,6 +53,7 @@ import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
 import {
   comesOutOfTanks,
+  feedsItsLots,
   holdsItsLatex,
   keepsGivenOut,
   keepsItsSources,
@@ -401,6 +402,7 @@ export const rules: Rules = {
         keepsTank(ask) &&
         runsOn(ask, fillings) &&
         takesWhatCame(ask) &&
+        feedsItsLots(ask) &&
         takesFromItsPartner(ask),
       () => false,
     ),

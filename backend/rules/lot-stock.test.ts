@@ -123,6 +123,16 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'y',
         lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 110, totalWeight: 3850 }),
       ),
+      'as much as its truck brought': make(
+        'y',
+        lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 90, totalWeight: 3150 }),
+      ),
+      'that truck is taken out for another tank': () =>
+        updateDoc(at('eudrBlending/rich'), {
+          allocations: [{ deliveryId: 'w', allocatedKg: 90, drc: 30 }],
+          totalWeight: 90,
+          inputDryKg: 27,
+        }),
       'a lot from before this system takes bales of a small tank': change('opening', {
         ...filled,
         topUps: [{ addBales: 10, prev: { totalBales: 100, totalWeight: 3500 } }],
@@ -162,6 +172,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'more rubber than latex': '3.500 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.025 kg: chọn đủ hồ / ngăn.',
     'rubber that only the tank speaks of':
       '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.375 kg: chọn đủ hồ / ngăn.',
+    'as much as its truck brought': 'ok',
+    'that truck is taken out for another tank': 'Đã làm lô 10: mủ còn lại không đủ cho các lô này.',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
     'more latex than the books know': 'refused',
@@ -244,6 +256,12 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a tank that is being worked': () => deleteDoc(at('eudrBlending/t')),
       'a second batch of it': () => setDoc(at('productionBatches/c'), { ...batch, createdBy: 'lan' }),
       'a batch that is being rolled': change('productionBatches/b', bin),
+      'another day for it': change('productionBatches/b', { date: new Date('2026-11-30') }),
+      'another day for its sheet': change('productionLineRecords/r', { taodongDate: '2026-11-30' }),
+      'the trucks of a tank that is being worked taken out': change('eudrBlending/t', {
+        totalWeight: 0,
+        allocations: [],
+      }),
       'a sheet whose lots are packed': change('productionLineRecords/packed', bin),
       'another day for a sheet whose lots are packed': change('productionLineRecords/packed', {
         taodongDate: '2026-11-30',
@@ -294,6 +312,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',
     'a second batch of it': 'Hồ này đã có lô H1.',
     'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',
+    'another day for it': 'Không đổi được ngày, nhà máy: phiếu MN1 còn liên kết.',
+    'another day for its sheet': expect.stringContaining('chọn lại mương'),
+    'the trucks of a tank that is being worked taken out': 'Không xóa được: đã dùng cho H1.',
     'a sheet whose lots are packed': 'Không xóa được: lô thành phẩm 7 còn liên kết.',
     'another day for a sheet whose lots are packed':
       'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',

@@ -22,7 +22,7 @@ import type { Ask } from './index'
 import { originIn } from './latex-lots'
 import { changed } from './people'
 import { insist, noted } from './refusal'
-import { type Drawn, leftFor } from './tank-supply'
+import { type Drawn, shared } from './tank-supply'
 
 /** By these a voucher finds its lot, and by its weight the store knows what is left. */
 const TOLD =
@@ -147,35 +147,57 @@ export function keepsItsSources({ doc, next }: Ask): boolean {
 const NEAR = 40
 /** Hundreds of lots in one commit ask for the same tanks. */
 const known = new WeakMap<Ask['earlier'], Map<string, number>>()
+/** What a tank gives, kg. Where nothing tells, that is no reason to refuse a lot. */
+function givenBy(ask: Ask, tank: string): number {
+  const rubber = known.get(ask.earlier) ?? new Map<string, number>()
+  known.set(ask.earlier, rubber)
+  if (!rubber.has(tank))
+    rubber.set(tank, rubberIn(ask, (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>) || Infinity)
+  return rubber.get(tank)!
+}
+/** All that is made of these tanks, and of those that share lots with them. */
+function madeAround({ find }: Ask, from: readonly string[]): FinishedLot[] {
+  const tanks = new Set(from)
+  const lots = new Map<string, FinishedLot>()
+  for (const tank of tanks)
+    for (const lot of find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank) as unknown as FinishedLot[]) {
+      if (lot.deletedAt || lots.has(lot.id)) continue
+      lots.set(lot.id, lot)
+      for (const one of lot.blendingRefs!) if (tanks.size < NEAR) tanks.add(one)
+    }
+  return [...lots.values()]
+}
+const drawn = (lot: FinishedLot): Drawn => ({ kg: madeOfTanks(lot), tanks: lot.blendingRefs! })
 
 /** No lots weigh more than the rubber in the latex and coagulum that they were made of, whatever tanks they share. */
 export function weighsLessThanTanks(ask: Ask): boolean {
-  const { id, doc, next, after, find, earlier } = ask
+  const { id, doc, next } = ask
   const [was, is] = [held(doc), next] as (FinishedLot | null)[]
   if (!keepsTopUps(doc as FinishedLot | null, is!)) return false
-  const { blendingRefs: own = [], latexStorage, deletedAt } = is ?? {}
-  const grows = !!is && (!was || madeOfTanks(is) > madeOfTanks(was) || !isDeepStrictEqual(was.blendingRefs, own))
-  if (!grows || !own.length || latexStorage || deletedAt) return true
+  const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
+  const grows = !!is && (!was || madeOfTanks(is) > madeOfTanks(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
+  if (!grows || !tanks.length || latexStorage || deletedAt) return true
+  const others = madeAround(ask, tanks).filter((lot) => lot.id !== id)
+  const own = drawn(is)
+  const left = shared([...others.map(drawn), own], (tank) => givenBy(ask, tank)).at(-1)!
+  const words = `${showNumber(own.kg, 0)} kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ ${showNumber(left, 0)} kg: chọn đủ hồ / ngăn.`
+  return insist(own.kg <= left + 1, words)
+}
 
-  const rubber = known.get(earlier) ?? new Map<string, number>()
-  known.set(earlier, rubber)
-  const rubberOfTank = (tank: string) => {
-    if (!rubber.has(tank))
-      rubber.set(tank, rubberIn(ask, (after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>) || Infinity)
-    return rubber.get(tank)!
-  }
-  const tanks = new Set(own)
-  const others = new Map<string, Drawn>()
-  for (const tank of tanks)
-    for (const lot of find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank) as unknown as FinishedLot[]) {
-      if (lot.id === id || lot.deletedAt || others.has(lot.id)) continue
-      others.set(lot.id, { kg: madeOfTanks(lot), tanks: lot.blendingRefs! })
-      for (const one of lot.blendingRefs!) if (tanks.size < NEAR) tanks.add(one)
-    }
-  const kg = madeOfTanks(is)
-  const left = leftFor([...others.values(), { kg, tanks: own }], rubberOfTank)
-  const words = `${showNumber(kg, 0)} kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ ${showNumber(left, 0)} kg: chọn đủ hồ / ngăn.`
-  return insist(kg <= left + 1, words)
+const trucksIn = ({ fills = [] }: Pick<BlendingTank, 'fills'>) =>
+  sum(fills.map(({ vehicleRefs = [], shipmentRefs = [] }) => vehicleRefs.length + shipmentRefs.length))
+/** The rubber of its lots stays in a tank: its trucks are not taken out, and made into lots once more. */
+export function feedsItsLots(ask: Ask): boolean {
+  const { id, doc, next } = ask
+  if (!doc || !next || next.deletedAt) return true
+  // A truck lies in one compartment, whatever it weighs there.
+  if (next.materialType === 'coagulum' && trucksIn(next) >= trucksIn(doc)) return true
+  const [before, now] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
+  const lots = before > now ? madeAround(ask, [id]) : []
+  const given = (own: number) => sum(shared(lots.map(drawn), (tank) => (tank === id ? own : givenBy(ask, tank))))
+  const named = lots.filter(({ blendingRefs }) => blendingRefs!.includes(id)).map(lotCode)
+  const words = `Đã làm lô ${named.slice(0, 3).join(', ')}: mủ còn lại không đủ cho các lô này.`
+  return insist(!lots.length || given(now) >= given(before) - 1, words)
 }
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { leftFor } from './tank-supply'
+import { shared } from './tank-supply'
 
 test.each([
   ['of its own tanks one is full yet', [[['a'], 100]], [['a', 'b'], 100], 100],
@@ -24,5 +24,5 @@ test.each([
   ['older lots that weigh too much take no others’ tanks', [[['a'], 900]], [['b'], 100], 100],
 ] as const)('%s', (_, others, last, left) => {
   const lots = [...others, last].map(([tanks, kg]) => ({ tanks, kg }))
-  expect(leftFor(lots, () => 100)).toBe(left)
+  expect(shared(lots, () => 100).at(-1)).toBe(left)
 })

@@ -6,10 +6,10 @@ export interface Drawn {
 }
 
 /**
- * What the last one gets when each lot may take from any of its tanks and the others have theirs, kg. `rubberIn`: the most that
- * a tank gives.
+ * What each lot gets when it may take from any of its tanks and those before it have theirs, kg. `rubberIn`: the most that a
+ * tank gives.
  */
-export function leftFor(lots: readonly Drawn[], rubberIn: (tank: string) => number): number {
+export function shared(lots: readonly Drawn[], rubberIn: (tank: string) => number): number[] {
   const tanks = new Map<string, { free: number; taken: Map<Drawn, number> }>()
   function at(name: string) {
     const known = tanks.get(name) ?? { free: rubberIn(name), taken: new Map<Drawn, number>() }
@@ -58,10 +58,9 @@ export function leftFor(lots: readonly Drawn[], rubberIn: (tank: string) => numb
     }
   }
 
-  let got = 0
-  for (const lot of lots) {
-    got = 0
+  return lots.map((lot) => {
+    let got = 0
     for (let more = 1; more > 0 && lot.kg - got >= 1; got += more) more = draw(lot, lot.kg - got)
-  }
-  return got
+    return got
+  })
 }
