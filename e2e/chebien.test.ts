@@ -128,14 +128,14 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
   await stage(page, 'Ép')
   await card.getByText('Nhập thông số').click()
   await page.locator('#crateBaleType').selectOption({ index: 1 })
-  await page.locator('#paramSoLuongBanh').pressSequentially('42')
+  await page.locator('#paramSoLuongBanh').pressSequentially('20')
   await inDialog(page, '💾 Lưu phiếu')
   await told(page, 'Đã lưu phiếu.')
   await card.getByText('Nhập thông số').click()
   const valueOf = (id: string) => expect.poll(() => page.locator(id).inputValue())
-  await valueOf('#paramSoLuongBanh').toBe('42')
+  await valueOf('#paramSoLuongBanh').toBe('20')
   await inDialog(page, '📦 Tạo lô thành phẩm')
-  await valueOf('#flSoBanh').toBe('42')
+  await valueOf('#flSoBanh').toBe('20')
   await page.locator('#flBaleType').selectOption({ index: 1 })
   await inDialog(page, '💾 Lưu')
   const lot = () =>
@@ -254,7 +254,7 @@ test('lots that two machines make at the same moment share no number and hold no
   const runs = [500, 500, 500]
   // All of them want to fill up the same unfinished lot first.
   const make = `Promise.all([${runs}].map((soBanh) => TabFinishedLots.createAutoLots({
-    soBanh, baleTypeId: 'b3333', product: 'SVR3L', materialSource: 'congty', productionLine: 'MN1',
+    soBanh, baleTypeId: 'b35', product: 'SVR5', materialSource: 'congty', productionLine: 'MN1',
     trolleys: [{ trolleyNo: 1, bales: soBanh, muongNos: [] }], sourceLineRecordIds: [] }))).then(() => 0)`
   await Promise.all(machines.map((page) => page.evaluate(make)))
 
