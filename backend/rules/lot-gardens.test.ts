@@ -59,6 +59,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(await change({ coc: 'PEFC' })).toBe('refused')
   expect(await make('a', { blendingRefs: ['t'], ...of('good') })).toBe('refused')
   expect(await make('b', of('good'))).toBe('refused')
+  expect(await make('b', { plotCodes: ['good'] })).toBe('refused') // where older lots have them
   expect(await make('c', { blendingRefs: ['t', 'u'], ...of('far', 'felled', 'good'), coc: 'CS' })).toBe('ok')
   // What came into the compartment after its first lots is not in them.
   const ofNgan = { blendingRefs: ['ngan'], productionDate: '2026-12-01' }

@@ -11,6 +11,11 @@ import { isEntrusted } from './traceability-rights'
 
 type Lot = Partial<FinishedLot> | null | undefined
 const gardensOf = (lot: Lot) => lot?.declaredSource?.plotCodes ?? []
+/** Where a lot declares none, readers go by what older ones have here. */
+const namesNoOthers = (was: Lot, is: FinishedLot, known: readonly string[]) =>
+  (is.plotCodes ?? []).every(
+    (code) => known.includes(code) || was?.plotCodes?.includes(code) || gardensOf(was).includes(code),
+  )
 const declared = (lot: Lot) => [gardensOf(lot), lot?.coc || null]
 
 /** A top-up keeps what the lot declared before it; undoing the last one gives that back. */
@@ -28,7 +33,8 @@ function undoes(was: Lot, is: FinishedLot) {
 function declaresItsLatex({ id, get }: Ask, was: Lot, is: FinishedLot) {
   const [before, now] = [gardensOf(was), gardensOf(is)]
   const drawn = (lot: Lot) => (lot?.dailyFills ?? []).map(({ feedingId }) => feedingId)
-  if (isDeepStrictEqual([before, drawn(was)], [now, drawn(is)])) return true
+  const named = [was, is].map((lot) => lot?.plotCodes ?? [])
+  if (isDeepStrictEqual([before, drawn(was), named[0]], [now, drawn(is), named[1]])) return true
   const copied = id.startsWith(mirrorId('')) ? id.slice(mirrorId('').length) : ''
   const origin = copied ? originIn(get, copied) : null
   const ofFeeders = (ids: readonly (string | undefined)[]) =>
@@ -37,12 +43,13 @@ function declaresItsLatex({ id, get }: Ask, was: Lot, is: FinishedLot) {
   const owed = origin ? known : ofFeeders(drawn(is).filter((feeder) => !drawn(was).includes(feeder)))
   return insist(
     now.every((code) => known.includes(code) || before.includes(code)) &&
+      namesNoOthers(was, is, known) &&
       [...owed, ...before.filter((code) => known.includes(code))].every((code) => now.includes(code)),
     'Lô vườn khai không khớp hồ nguồn của bồn: tải lại trang rồi lưu lại.',
   )
 }
 
-const named = ['declaredSource', 'blendingRefs', 'topUps', 'coc', 'tollPartnerId'] as const
+const named = ['declaredSource', 'plotCodes', 'blendingRefs', 'topUps', 'coc', 'tollPartnerId'] as const
 
 /**
  * No garden is added that no tank has, and none is left out. What older lots say of themselves may stay. Tanks are asked as
@@ -77,7 +84,10 @@ export function declaresItsTanks(ask: Ask): boolean {
     !is.coc || (is.coc === was?.coc && !joined.length) || (!!claim && (is.coc === 'CS' || claim === 'PEFC'))
   return (
     insist(
-      [...now].every((code) => before.has(code) || known.has(code)) && owed.every((code) => now.has(code)) && claims,
+      [...now].every((code) => before.has(code) || known.has(code)) &&
+        owed.every((code) => now.has(code)) &&
+        namesNoOthers(was, is, [...known]) &&
+        claims,
       'Lô vườn hoặc chứng chỉ không khớp hồ / ngăn nguồn: tải lại trang rồi lưu lại.',
     ) && isOfItsOwner(ask, was, is, tanks)
   )
