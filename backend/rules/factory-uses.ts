@@ -4,7 +4,6 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { batchDay, troughsOf } from '#sanxuat/rolling/core/troughs'
-import { dayOf } from '#utils/dates'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
 
@@ -35,9 +34,10 @@ export function keepsUsedTank(ask: Ask): boolean {
 /** The sheets that roll troughs of a batch name the day on which it coagulated; older ones have it as their own. */
 export function keepsRolledBatch(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as unknown as (ProductionBatch | null)[]
-  const moves = !!was && !!is && !was.deletedAt && (dayOf(was.date) !== dayOf(is.date) || was.factory !== is.factory)
+  const moves =
+    !!was && !!is && !was.deletedAt && (batchDay(was) !== batchDay(is) || (!!was.factory && was.factory !== is.factory))
   if (!goes(ask) && !moves) return true
-  const day = dayOf(was!.date)
+  const day = batchDay(was!)
   const sheets = live(['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', day))).filter(
     (one) => (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
   )
