@@ -346,9 +346,21 @@ test('a lot that was tested keeps the number by which its results are found', as
     },
     { as },
   )
-  const renumber = (id: string) => () => updateDoc(at(`eudrFinishedLots/${id}`), { batchNM: '9', code: '9' })
-  expect(await outcomes({ tested: renumber('tested'), other: renumber('other') })).toEqual({
-    tested: 'Lô 7 đã có kết quả kiểm nghiệm (P.KN 90): giữ nguyên số lô, nhà máy, nguồn và năm.',
+  const change = (id: string, data: object) => () => updateDoc(at(`eudrFinishedLots/${id}`), data)
+  const kept = 'Lô 7 đã có kết quả kiểm nghiệm (P.KN 90): giữ nguyên số lô, nhà máy, hạng, nguồn và năm.'
+  expect(
+    await outcomes({
+      tested: change('tested', { batchNM: '9', code: '9' }),
+      'the same number with a blank, by which nothing is found': change('tested', { batchNM: '7 ' }),
+      'another grade, of which it has no results': change('tested', { product: 'SVR10' }),
+      'the same grade, as the laboratory writes it': change('tested', { product: 'SVR 3L' }),
+      other: change('other', { batchNM: '9', code: '9', product: 'SVR10' }),
+    }),
+  ).toEqual({
+    tested: kept,
+    'the same number with a blank, by which nothing is found': kept,
+    'another grade, of which it has no results': kept,
+    'the same grade, as the laboratory writes it': 'ok',
     other: 'ok',
   })
 })

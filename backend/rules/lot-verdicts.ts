@@ -1,6 +1,8 @@
 // What the laboratory's results say of a lot, as the server judges it itself: for reports that are drawn up at night, for what
 // buyers see, and for certificates.
+import { isDeepStrictEqual } from 'node:util'
 import type { Backend, Data } from '#backend/services'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { gradeKey, sameFactory } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
@@ -28,7 +30,6 @@ import {
 } from '#chatluong/verdicts/core/standards-rules'
 import { lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
-import { codeKey } from '#utils/text'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { insist } from './refusal'
@@ -148,24 +149,33 @@ function lotsIn(sheet: TestSheet): ReadonlySet<string> {
 }
 export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, sample).length > 0
 
-/** By number, factory, source and year the laboratory's results are a lot's: once it is tested no other gets them. */
+/** By number, factory, grade, source and year the laboratory's results are a lot's. */
+const isSampleOf =
+  (lot: FinishedLot) =>
+  ({ batchNM, factory, grade, materialSource, sampleDate = '' }: SvrSample) =>
+    batchNM === lot.batchNM &&
+    sameFactory(factory, lot.factory) &&
+    gradeKey(grade) === gradeKey(lotGrade(lot)) &&
+    (materialSource || '') === (lot.materialSource || '') &&
+    sampleDate.startsWith(String(lotYear(lot) ?? ''))
+
+/** Once a lot is tested no other gets its results: whatever it is called, also in other letters, they are found by. */
 export function keepsTestedName(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
-  const named = (lot: FinishedLot) =>
-    [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot)].map(codeKey).join('|')
-  if (!was?.batchNM || !is || was.latexStorage || was.deletedAt || named(was) === named(is)) return true
-  const samples = (ask.earlier(SAMPLES, 'batchNM', '==', was.batchNM) as unknown as SvrSample[]).filter(
-    ({ deletedAt, factory, grade, materialSource, sampleDate = '' }) =>
-      !deletedAt &&
-      sameFactory(factory, was.factory) &&
-      gradeKey(grade) === gradeKey(lotGrade(was)) &&
-      (materialSource || '') === (was.materialSource || '') &&
-      sampleDate.startsWith(String(lotYear(was) ?? '')),
+  if (!was?.batchNM || !is || was.latexStorage || was.deletedAt) return true
+  const named = (lot: FinishedLot) => [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot)]
+  if (isDeepStrictEqual(named(was), named(is))) return true
+  // A grade that is set on the tank passes to its lots, whatever was tested before.
+  const grades = (is.blendingRefs ?? []).map((tank) =>
+    gradeKey((ask.after(`${BLENDING}/${tank}`) as BlendingTank | null)?.grade),
   )
-  const tested = samples.find((sample) => isTested(ask, sample))
+  const now = grades.includes(gradeKey(lotGrade(is))) ? { ...is, product: lotGrade(was) } : is
+  const samples = ask.earlier(SAMPLES, 'batchNM', '==', was.batchNM) as unknown as SvrSample[]
+  const lost = samples.filter((one) => !one.deletedAt && isSampleOf(was)(one) && !isSampleOf(now)(one))
+  const tested = lost.find((sample) => isTested(ask, sample))
   return insist(
     !tested || isFactoryAdmin(ask),
-    `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${tested?.batchPKN}): giữ nguyên số lô, nhà máy, nguồn và năm.`,
+    `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${tested?.batchPKN}): giữ nguyên số lô, nhà máy, hạng, nguồn và năm.`,
   )
 }
 
