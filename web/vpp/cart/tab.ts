@@ -24,10 +24,19 @@ import { loadUserTemplates, renderTemplates, saveCurrentAsTemplate } from './tem
 
 const more = unroll()
 let started = false
+/** What stands above the products is still being read: coming later, it would push them away from under the finger. */
+let waits = false
+/** No longer than this, ms. */
+const PATIENCE = 1500
 export function open() {
   if (started) return
-  started = true
-  void Promise.all([loadSessions(), loadProducts(), loadMyOrders(), initializeAIFeatures()])
+  started = waits = true
+  const help = initializeAIFeatures()
+  void Promise.all([loadSessions(), loadProducts(), loadMyOrders()])
+  void Promise.race([help, new Promise((done) => setTimeout(done, PATIENCE))]).finally(() => {
+    waits = false
+    redraw()
+  })
 }
 
 /** Help with the order: what the person often takes, and the carts that he keeps. */
@@ -76,7 +85,7 @@ const card = ({ id, name, unit, category = '', imageUrl }: SupplyProduct) =>
   </div>`
 
 function renderProductGrid() {
-  if (productsRead.state === 'loading') return skeleton()
+  if (productsRead.state === 'loading' || waits) return skeleton()
   if (productsRead.state === 'failed')
     return failure('Lỗi tải sản phẩm', 'Kiểm tra mạng rồi thử lại.', () => void loadProducts())
   const term = fold(typed('productSearch'))
