@@ -1,6 +1,6 @@
 // The documents in a real browser: every call, two people at once, and without a network.
 import { resolve } from 'node:path'
-import type { Page } from 'playwright-core'
+import type { Page, Route } from 'playwright-core'
 import { build } from 'vite'
 import { beforeAll, expect, test } from 'vitest'
 import { useSuite } from './journey'
@@ -80,4 +80,25 @@ test('what was saved without a line and is refused after its page was closed is 
   const next = await context.newPage()
   await next.goto('/app-sanxuat')
   await next.getByText(/Máy chủ từ chối số liệu đã lưu trên máy lúc .* Bạn không có quyền/).waitFor()
+})
+
+test('on a line where nothing passes a transaction ends soon, and stores nothing when its answers come after all', async () => {
+  const window = await open('admin')
+  const held: Route[] = []
+  let isDead = true
+  await window.context().route('**/*', (route) => (isDead ? void held.push(route) : route.continue()))
+  const problem = await window.evaluate(() => {
+    const { runTransaction, doc, db } = page.sdk
+    const place = doc(db, 'roleDefinitions/dead')
+    const work = runTransaction(db, async (transaction) => {
+      await transaction.get(place)
+      transaction.set(place, { text: 'muộn' })
+    })
+    return work.catch((error: { code: string }) => error.code)
+  })
+  expect(problem).toBe('unavailable')
+  isDead = false
+  await Promise.all(held.map((route) => route.continue()))
+  await window.waitForTimeout(2000)
+  expect(suite.backend.documents.get('roleDefinitions/dead')).toBeNull()
 })

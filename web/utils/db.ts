@@ -5,7 +5,7 @@ import * as sdk from 'firebase/firestore'
 import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import './foreign-answers'
-import { lineIsSilent } from './line'
+import { doubtLine, lineIsSilent } from './line'
 import { onChanged } from './news'
 
 export type * from 'firebase/firestore'
@@ -287,19 +287,40 @@ const unanswered = (error: unknown) =>
 /** How often the SDK tries anew, five times each, to learn what became of a commit without an answer: half a minute. */
 const ROUNDS = 5
 
+const noAnswer = () => new FirebaseError('unavailable', 'Máy chủ không trả lời')
+/** When a transaction that is still reading asks whether the line is dead, ms. */
+const PATIENCE = 6000
+/** On a dead line a reading hangs for minutes. `giveUp`: false once something may have been stored. */
+function whileAnswered<Result>(working: Promise<Result>, giveUp: () => boolean): Promise<Result> {
+  return new Promise<Result>((done, fail) => {
+    const look = () => lineIsSilent() && giveUp() && fail(noAnswer())
+    const unheard = onChanged('line', look)
+    const timer = setTimeout(() => void doubtLine().then(look), PATIENCE)
+    const end = () => {
+      unheard()
+      clearTimeout(timer)
+    }
+    working.finally(end).then(done, fail)
+  })
+}
+
 /** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
 export const runTransaction = (async (store, work, options) => {
   const writes: Write[] = []
   /** What the last try sent. */
   let sent: { mark: Ref; result: unknown } | undefined
+  let state: 'reads' | 'stores' | 'given up' = 'reads'
   async function attempt(transaction: sdk.Transaction) {
     if (sent && (await transaction.get(sent.mark)).exists()) return sent.result
     sent = undefined
+    if (state === 'stores') state = 'reads'
     writes.length = 0 // an earlier attempt was not kept
     const get = (ref: Ref) => transaction.get(ref)
     const result = await work(
       collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction,
     )
+    if (state === 'given up') throw new Error('Nobody waits for this transaction any more')
+    state = 'stores'
     const by = auth.currentUser?.uid
     if (marking && by && writes.length) {
       const mark = sdk.doc(sdk.collection(store, SAVED_MARKS))
@@ -308,12 +329,20 @@ export const runTransaction = (async (store, work, options) => {
     }
     return result
   }
-  return run({ kind: 'save', name: 'runTransaction', writes }, async () => {
+  async function tries() {
     for (let round = 1; ; round++)
       try {
         return await sdk.runTransaction(store, attempt, options)
       } catch (error) {
         if (!sent || !unanswered(error) || round === ROUNDS) throw error
       }
+  }
+  const giveUp = () => {
+    if (state === 'reads') state = 'given up'
+    return state === 'given up'
+  }
+  return run({ kind: 'save', name: 'runTransaction', writes }, async () => {
+    if (lineIsSilent()) throw noAnswer()
+    return whileAnswered(tries(), giveUp)
   })
 }) as typeof sdk.runTransaction
