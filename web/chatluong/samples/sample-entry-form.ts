@@ -24,7 +24,15 @@ import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { changed } from '#utils/news'
-import { collectGradeRows, type Common, type GradeRow, getNextPKN, saveBatch, saveSample } from './sample-entry'
+import {
+  collectGradeRows,
+  type Common,
+  type GradeRow,
+  getNextPKN,
+  knowsNumbers,
+  saveBatch,
+  saveSample,
+} from './sample-entry'
 import { addRow, type RowsForm, rowsView, yearOf } from './sample-entry-rows'
 import { filter, followDay } from './sample-state'
 
@@ -46,7 +54,8 @@ function typed() {
 
 // ---- what follows from other fields
 
-const firstNumber = () => (entry.auto ? getNextPKN(yearOf(entry)) : productionNumber(entry.start))
+const firstNumber = () =>
+  entry.auto ? (knowsNumbers() ? getNextPKN(yearOf(entry)) : '') : productionNumber(entry.start)
 
 function updateSampleCheckboxes() {
   const grades = entry.rows.map(({ grade }) => grade).filter(Boolean)
@@ -105,6 +114,7 @@ function numbering() {
         id="pknStart"
         inputmode="numeric"
         ?readonly=${entry.auto}
+        placeholder=${entry.auto ? 'Đang đọc sổ mẫu…' : nothing}
         .value=${live(entry.auto ? String(firstNumber()) : entry.start)}
         @input=${({ target }: Event) => {
           entry.start = (target as HTMLInputElement).value

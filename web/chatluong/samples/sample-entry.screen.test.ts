@@ -61,6 +61,9 @@ test('numbers and lots are looked up where others store them; a change leaves th
       .list<SvrSample>(SAMPLES)
       .map(({ data }) => `${data.batchNM}: ${data.batchPKN}`)
       .sort()
+  const unread = vi.spyOn(sampleList, 'load').mockResolvedValue(false)
+  await expect(saveBatch(batch('10', '11'))).rejects.toThrow('Chưa đọc được sổ mẫu') // the number 1 would look free
+  unread.mockRestore()
   await Promise.all([loadSamples(), loadSampleQtyRules()])
   // Meanwhile a colleague has entered a lot.
   backend.documents.set(`${SAMPLES}/b`, stored({ batchNM: '2', batchPKN: '5' }))

@@ -37,6 +37,9 @@ const lost = lostRows<SvrSample>(SAMPLES)
 /** The laboratory number that a new sample of this production year gets. */
 export const getNextPKN = (year: number | string) => nextNumber([...samples, ...lost], year)
 
+/** The highest number stands in the book: before it has been read, every number would look free. */
+export const knowsNumbers = () => sampleList.fresh || samples.some(({ id }) => !isLocal(id))
+
 export interface GradeRow extends GradeRun, Packing {
   materialSource: string
 }
@@ -148,6 +151,8 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
   }
   if (start && inBook(start)) throw taken(inBook(start))
 
+  if (!start && !knowsNumbers() && !((await sampleList.load()) || knowsNumbers()))
+    throw new Error('Chưa đọc được sổ mẫu nên chưa biết số P.KN kế tiếp. Kiểm tra mạng, hoặc chọn “Nhập tay”.')
   let first = start ?? getNextPKN(year)
   const write = () =>
     inTurn(year, async (transaction) => {

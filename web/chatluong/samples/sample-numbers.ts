@@ -97,9 +97,11 @@ export async function numbersOnArrival(transaction: Transaction, arrived: readon
     const taken = new Set(
       there.flatMap((one) => (productionYear(one) === year && !ids.has(one.id) ? [one.batchPKN] : [])),
     )
+    const others = own.filter(({ batchPKN }) => taken.has(batchPKN))
+    // Before the book has been read, the number of a deleted lot looks free: its results are filed by it.
+    if (others.length && !sampleList.fresh) await sampleList.renew()
     let next = nextNumber(samples, year)
-    for (const { id, batchPKN } of own) {
-      if (!taken.has(batchPKN)) continue
+    for (const { id } of others) {
       while (highest(await storedWith('batchPKN', [String(next)]), year)) next++
       given.set(id, { batchPKN: String(next++) })
     }
