@@ -1,6 +1,7 @@
 // The monitoring sheets, each with what was read in one room while its instrument was calibrated, and a new one for an area.
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
+import { isKnown } from '#components/server-list'
 import { showToast } from '#components/toast'
 import { type EnvArea, type EnvReading, type EnvSheet, ENV_SHEETS_HELD } from '#records/laboratory-registers'
 import {
@@ -140,7 +141,11 @@ function period(day: string, due: string | undefined) {
 export function createSheet(khuVucId?: string) {
   if (isRefused()) return
   const offered = areas.rows.filter(({ ngungTheoDoi }) => !ngungTheoDoi)
-  if (!offered.length) return showToast('Khai khu vực theo dõi trước', 'warning')
+  if (!offered.length)
+    return showToast(
+      isKnown(areas) ? 'Khai khu vực theo dõi trước' : 'Chưa đọc được khu vực theo dõi. Hãy thử lại sau ít giây.',
+      'warning',
+    )
   const first = offered.find(({ id }) => id === khuVucId) ?? offered[0]!
   const row = { khuVucId: first.id, ngayBatDau: today(), nguoiTheoDoi: watcherOf(first) }
   const area = () => areas.byId(row.khuVucId)
