@@ -110,7 +110,8 @@ export interface Form<Saved extends object = any> {
   close: () => void
   /** What its main button does. */
   save: () => Promise<void>
-  setFieldOptions: (key: string, options: readonly Choice[]) => void
+  /** A function is asked at every redraw: for a list that may still be on its way. */
+  setFieldOptions: (key: string, options: readonly Choice[] | (() => readonly Choice[])) => void
   setFieldError: (key: string, message: string) => void
   /** What the open form holds. */
   data: () => Data
@@ -123,7 +124,7 @@ const ask = (given: unknown, ...args: unknown[]) =>
 
 function create<Saved extends object = Data>(containerId: string, config: FormConfig<Saved>): Form<Saved> {
   const { fields, useGrid = true, idField = 'id', maxWidth } = config
-  const options = new Map<string, readonly (Choice | ChoiceGroup)[]>()
+  const options = new Map<string, readonly Choice[] | (() => readonly Choice[])>()
   const inputs = fields.filter(hasInput)
   /** What the fields got at the opening, and how that reads in them. */
   let start: Data = {}
@@ -213,7 +214,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     if (type === 'select')
       return html`<select class="mf-select form-select" id=${id} ?disabled=${disabled} .value=${unlessTyped(value)}>
         ${placeholder === undefined ? nothing : html`<option value="">${placeholder}</option>`}
-        ${optionsOf(options.get(key) ?? field.options ?? [])}
+        ${optionsOf((ask(options.get(key)) as readonly Choice[] | undefined) ?? field.options ?? [])}
       </select>`
     return html`<input
       class=${readonly ? 'mf-input mf-readonly form-control' : 'mf-input form-control'}

@@ -6,7 +6,7 @@ import { latexReadings, type Reading, readingFault, svrReadings } from '#sanxuat
 import { SxPerm } from '#sanxuat/perm'
 import { dayOf, today } from '#utils/dates'
 import { notify } from '#utils/notify'
-import { offered, saveTest, takesLatex, type Test, tests } from './quality-tests'
+import { loading, offered, saveTest, takesLatex, type Test, tests } from './quality-tests'
 
 let stored: Test | undefined
 let form: Form | undefined
@@ -82,10 +82,14 @@ export function openTestModal(id?: string) {
   stored = id ? tests.find((test) => test.id === id) : undefined
   if (id && !stored) return
   if (!SxPerm.guard('kcs', id ? 'edit' : 'create')) return
-  const list = offered.map((batch) => ({ value: batch.id, label: `${batch.batchNo} - ${batch.product}` }))
-  if (stored?.batchId && !list.some(({ value }) => value === stored!.batchId))
-    list.push({ value: stored.batchId, label: stored.batchNo || stored.batchId }) // an older batch than those offered
-  modal.setFieldOptions('batchId', [{ value: '', label: '-- Chọn lô sản xuất --' }, ...list])
+  const of = stored
+  modal.setFieldOptions('batchId', () => {
+    const list = offered.map((batch) => ({ value: batch.id, label: `${batch.batchNo} - ${batch.product}` }))
+    if (of?.batchId && !list.some(({ value }) => value === of.batchId))
+      list.push({ value: of.batchId, label: of.batchNo || of.batchId }) // an older batch than those offered
+    const label = list.length || loading.done ? '-- Chọn lô sản xuất --' : 'Đang đọc các lô…'
+    return [{ value: '', label }, ...list]
+  })
   if (!stored) return modal.open()
   const { testResults, passed, date, sampleType, ...rest } = stored
   modal.open({

@@ -227,8 +227,10 @@ function openReceiptModal(id?: string) {
   const receipt = id ? receipts.find((one) => one.id === id) : undefined
   if (id && !receipt) return
   if (!SxPerm.guard('tiepnhan', id ? 'edit' : 'create')) return
-  const first = { value: '', label: squads().length ? '-- Chọn Đội SX --' : '-- Chọn vườn cây --' }
-  form.setFieldOptions('gardenId', [first, ...gardenChoices(receipt?.gardenId)])
+  form.setFieldOptions('gardenId', () => [
+    { value: '', label: squads().length ? '-- Chọn Đội SX --' : '-- Chọn vườn cây --' },
+    ...gardenChoices(receipt?.gardenId),
+  ])
   form.open(receipt && { ...receipt })
 }
 
