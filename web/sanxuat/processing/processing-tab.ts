@@ -216,7 +216,7 @@ function batchList() {
     <summary class="card-header">
       📋 Lô sản xuất
       <span class="text-secondary"
-        >(${found.length}/${batches.length})${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : nothing}</span
+        >${isRead(lists.batches, batches) ? `(${found.length}/${batches.length})` : nothing}${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : nothing}</span
       >
     </summary>
     <div class="card-body k-bar py-2">
@@ -264,7 +264,11 @@ function batchList() {
       more,
       rest: 'lô',
       height: '80vh',
-      none: isRead(lists.batches, batches) ? 'Chưa có lô sản xuất nào' : 'Chưa đọc được danh sách lô.',
+      none: isRead(lists.batches, batches)
+        ? 'Chưa có lô sản xuất nào'
+        : lists.batches?.live && !lists.batches.loaded
+          ? 'Đang đọc danh sách lô…'
+          : 'Chưa đọc được danh sách lô.',
       bodyId: 'batchesTableBody',
     })}
   </details>`
