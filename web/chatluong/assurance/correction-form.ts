@@ -3,7 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { type Dialog, openDialog } from '#components/dialog'
+import { ask, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -400,6 +400,17 @@ const trimmed = (row: CorrectiveAction) =>
     Object.entries(row).map(([field, value]) => [field, typeof value === 'string' ? value.trim() : value]),
   ) as unknown as CorrectiveAction
 
+const isClosed = (sheet?: CorrectiveAction) => sheet?.status === 'closed' || sheet?.status === 'accepted'
+/** What an auditor looks for on a request that is done. */
+const lackingOf = ({ rootCauseAnalysis, bienPhap, actionsText, evidence, tepBangChung }: CorrectiveAction) =>
+  [
+    !rootCauseAnalysis && 'nguyên nhân',
+    !bienPhap && !actionsText && 'biện pháp',
+    !evidence && !tepBangChung?.length && 'bằng chứng hoàn thành',
+  ]
+    .filter(Boolean)
+    .join(', ')
+
 async function save(sheet: Open, silent: boolean) {
   const { kind, row, before, dialog } = sheet
   const written = trimmed(row)
@@ -408,6 +419,9 @@ async function save(sheet: Open, silent: boolean) {
     return false
   }
   const locked = isLocked(before)
+  const lacking = !silent && !locked && kind === 'yhk' && isClosed(written) && !isClosed(before) && lackingOf(written)
+  if (lacking && !(await ask({ title: `Phiếu chưa có ${lacking}. Vẫn đóng phiếu?`, yes: 'Vẫn đóng', no: 'Xem lại' })))
+    return false
   dialog.changed = false
   let note = ''
   try {
