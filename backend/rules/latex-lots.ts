@@ -22,7 +22,7 @@ import {
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { exportCheck, fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
-import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
+import { holdsOneFilling, lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
@@ -202,8 +202,19 @@ const mayChangeEntries = (ask: Ask, field: string, otherwise: (entry: string) =>
 }
 const keepsLots = (ask: Ask) => may(ask, 'edit', 'bon')
 
+/** The first filling of a lot names its kind, also when that is corrected. */
+function followsFilling({ id, doc, next, after }: Ask) {
+  const lot = next as unknown as StorageLot
+  const rows = Object.keys(lot.nhap ?? {}).flatMap((day) =>
+    Object.values((after(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null)?.tc ?? {}),
+  )
+  const isSame = rows.every(({ loId, loai }) => loId !== id || loai === lot.loai)
+  return noted(holdsOneFilling(doc as unknown as StorageLot) && isSame, 'a kind that its latex has not')
+}
+
 /** Who brings what into a lot. What no line names is settled when the lot is made. */
 const lotParts: Record<string, (ask: Ask) => boolean> = {
+  loai: (ask) => worksOn(ask, 'tc') && followsFilling(ask),
   nhap: (ask) => worksOn(ask, 'tc', 'cl', 'ptn'),
   xuat: (ask) => worksOn(ask, 'xuat'),
   // The first slip takes a full lot out of the tanks' hands.

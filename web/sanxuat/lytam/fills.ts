@@ -15,6 +15,8 @@ export interface DayChange {
   book: WorkbookDay
   /** Lots whose fill of the day may be another now. */
   lots: LotIds
+  /** A lot that gets another kind with it. */
+  turned?: Pick<StorageLot, 'id' | 'loai'>
   write?: () => void
 }
 
@@ -25,15 +27,17 @@ export const changeDay = (
 ) =>
   runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(refNgay(day))).data() ?? {}
-    const { book, lots, write } = await plan(stored, transaction)
+    const { book, lots, turned, write } = await plan(stored, transaction)
     const ids = [...new Set([...lots].filter((id) => !!id))] as string[]
     const found = await Promise.all(ids.map((id) => transaction.get(lotRef(id))))
     write?.()
     for (const lot of found) {
       if (!lot.exists()) continue
-      const fill = fillOf(book, { ...lot.data(), id: lot.id })
+      const other = turned?.id === lot.id ? { loai: turned.loai } : {}
+      const fill = fillOf(book, { ...lot.data(), ...other, id: lot.id })
       const path = new FieldPath('nhap', day)
       transaction.update(lot.ref, path, fill ?? deleteField(), 'capNhatLuc', serverTimestamp())
+      if (other.loai) transaction.update(lot.ref, other)
     }
   })
 

@@ -40,7 +40,7 @@ import {
   toast,
 } from '#sanxuat/lytam/cells'
 import { _taoLo, changeDay, lotIn, mirror, storeLot } from '#sanxuat/lytam/fills'
-import { pumpingFault } from '#sanxuat/lytam/lot-rules'
+import { holdsOneFilling, pumpingFault } from '#sanxuat/lytam/lot-rules'
 import { removing } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
@@ -303,6 +303,11 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
     const question = `Bồn ${row.bonTT} đang trống. Mở LÔ MỚI ${tenLoai(row.loai)} cho bồn ${row.bonTT} bắt đầu từ ngày ${dmy(day)}?`
     if (!(await ask({ title: question, yes: 'Mở lô mới' }))) return false
   }
+  const own = known.find(({ id: lot }) => stays && lot === shown.loId)
+  if (own && own.loai !== row.loai && holdsOneFilling(own)) {
+    const question = `Lô ${own.code} mới có lượt này. Đổi cả lô sang ${tenLoai(row.loai)}?`
+    if (!(await ask({ title: question, yes: 'Đổi lô', no: 'Xem lại' }))) return false
+  }
   const less = belowNothing(shown, stays ? _tcKg({ ...row, kg: null }) : 0)
   if (less && !(await ask({ title: `${less} Vẫn lưu?`, no: 'Xem lại' }))) return false
   const { lot, before } = await saveTransfer(id ?? idMoi('t'), row, { shown, day, known })
@@ -328,7 +333,10 @@ async function saveTransfer(
     const { lot, isNew } = target
       ? { lot: await lotIn(transaction, target), isNew: false }
       : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
-    const problem = pumpingFault(lot, next, lot.id === stored?.loId)
+    const isOwn = lot.id === stored?.loId
+    const turned =
+      isOwn && lot.loai !== next.loai && holdsOneFilling(lot) ? { id: lot.id, loai: next.loai! } : undefined
+    const problem = pumpingFault({ ...lot, ...turned }, next, isOwn)
     if (problem) throw new Refused(problem)
     const kg = _tcKg({ ...next, kg: null })
     const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }
@@ -336,6 +344,7 @@ async function saveTransfer(
     return {
       book: after,
       lots: [lot.id, stored?.loId],
+      turned,
       write() {
         transaction.set(...rowWrite('tc', id, { ...changes, kg, loId: lot.id }, day))
         if (isNew) storeLot(transaction, lot, after, day)

@@ -45,6 +45,17 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
   await vi.waitFor(() => expect(fillsOf(7)).toEqual({ [day]: { kg: 10_340, lit: 11_000, n: 1, drc: null, tsc: null } }))
 
   await vi.waitFor(() => expect(Object.keys(TabLyTam._doc.tc ?? {})).toHaveLength(1))
+  // Its kind was mistyped: the lot, which holds nothing else, gets the other one, too.
+  const stored = () => documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B07_1`)!.loai
+  for (const kind of ['LA', 'HA'] as const) {
+    await vi.waitFor(() => expect(TabLyTam._lots.find(({ bon }) => bon === 7)?.loai).toBe(stored()))
+    moTC(Object.keys(TabLyTam._doc.tc!)[0])
+    fillIn({ tLoai: kind, tBonTT: '7' })
+    await press('Lưu')
+    await press('Đổi lô')
+    await vi.waitFor(() => expect(stored()).toBe(kind))
+    await vi.waitFor(() => expect(Object.values(TabLyTam._doc.tc!)[0]!.loai).toBe(kind))
+  }
   moTC()
   fillIn({ tKg: '500', tBonTT: '7' })
   await press('Lưu')
