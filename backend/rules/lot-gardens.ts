@@ -1,6 +1,7 @@
 // A lot comes from the gardens of its tanks, whoever writes it: buyers and authorities go by what it declares.
 import { isDeepStrictEqual } from 'node:util'
 import { EudrCompliance } from '#eudr/compliance'
+import { latexDeclared } from '#eudr/settled'
 import { BLENDING, type Tank } from '#records/blending'
 import type { FinishedLot } from '#records/finished-lots'
 import { mirrorId } from '#sanxuat/lytam/origin'
@@ -30,7 +31,7 @@ function undoes(was: Lot, is: FinishedLot) {
 }
 
 /** A storage tank of latex: the workbook's copy by the workbook, others by the feeder tanks that were drawn into them. */
-function declaresItsLatex({ id, get }: Ask, was: Lot, is: FinishedLot) {
+function declaresItsLatex({ id, get, find }: Ask, was: Lot, is: FinishedLot) {
   const [before, now] = [gardensOf(was), gardensOf(is)]
   const drawn = (lot: Lot) => (lot?.dailyFills ?? []).map(({ feedingId }) => feedingId)
   const named = [was, is].map((lot) => lot?.plotCodes ?? [])
@@ -41,10 +42,12 @@ function declaresItsLatex({ id, get }: Ask, was: Lot, is: FinishedLot) {
     ids.flatMap((feeder) => (feeder ? ((get(`${BLENDING}/${feeder}`)?.plotCodes ?? []) as string[]) : []))
   const known = origin?.plotCodes ?? ofFeeders(drawn(is))
   const owed = origin ? known : ofFeeders(drawn(is).filter((feeder) => !drawn(was).includes(feeder)))
+  const stays = (code: string) => known.includes(code) || !!latexDeclared({ id }, find)
   return insist(
     now.every((code) => known.includes(code) || before.includes(code)) &&
       namesNoOthers(was, is, known) &&
-      [...owed, ...before.filter((code) => known.includes(code))].every((code) => now.includes(code)),
+      owed.every((code) => now.includes(code)) &&
+      before.every((code) => now.includes(code) || !stays(code)),
     'Lô vườn khai không khớp hồ nguồn của bồn: tải lại trang rồi lưu lại.',
   )
 }

@@ -65,16 +65,22 @@ const leftAs = ({ containerCode, status = 'packing' }: Container) =>
 export const containerSettled = (container: Container, find: Find) =>
   list([...filedFor(container, find), ...(hasLeft(container) ? [leftAs(container)] : [])], ofContainer)
 
+const containersOf = ({ id }: Pick<FinishedLot, 'id'>, find: Find) =>
+  find(CONTAINERS, 'lotIds', 'array-contains', id) as Container[]
+const heldBy = (holding: readonly Container[], find: Find) =>
+  holding.flatMap((one) => (containerSettled(one, find) ? [...filedFor(one, find), leftAs(one)] : []))
+
 /** Of a lot that left in part, the rest may still be counted anew. A tank of latex is filled on while it ships. */
 export function lotSettled(lot: FinishedLot, find: Find) {
-  const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as Container[]
+  const holding = containersOf(lot, find)
   const gone = shippedOf(lot, holding).ct + unitsByHand(lot) >= unitsOf(lot)
   if (lot.latexStorage && !gone) return undefined
-  return list(
-    holding.flatMap((one) => (containerSettled(one, find) ? [...filedFor(one, find), leftAs(one)] : [])),
-    gone ? [...ofLot, ...sizeOfLot] : ofLot,
-  )
+  return list(heldBy(holding, find), gone ? [...ofLot, ...sizeOfLot] : ofLot)
 }
+
+/** What has left of a tank of latex was declared with these: others may join them, and none goes. */
+export const latexDeclared = (lot: Pick<FinishedLot, 'id'>, find: Find) =>
+  list(heldBy(containersOf(lot, find), find), words('declaredSource plotCodes vehicleRefs'))
 
 export const instructionSettled = ({ id }: Pick<Instruction, 'id'>, find: Find) =>
   list(

@@ -198,6 +198,11 @@ const row = (lot: FinishedLot, free: number) => {
               .join(' · ')}
           </small>
         </span>
+        ${
+          lot.kgDaXuatLyTam // in this container, or sold elsewhere: only people know
+            ? html`<span class="k-st warn">phiếu xuất đã lấy ${showNumber(lot.kgDaXuatLyTam)} kg</span>`
+            : nothing
+        }
         <small class="text-secondary fw-normal">còn ${showNumber(free)}/${showNumber(unitsOf(lot))}</small>
         <button
           type="button"

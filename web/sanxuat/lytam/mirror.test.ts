@@ -49,4 +49,13 @@ test('a lot is copied for traceability with what others wrote into its copy, and
   expect(await _dongBoEudrTheoNgay('2026-03-07')).toBe(0)
   expect(await _dongBoEudrTheoNgay('2026-03-09')).toBe(1)
   expect(backend.documents.get(copy)).toMatchObject({ plotCodes: ['A1', 'B2'] })
+
+  // A container that has left with a part of it keeps the gardens with which it was declared.
+  const lotEntries = [{ lotId: `LT_${id}`, bales: 500, weight: 500 }]
+  const container = { containerCode: 'C', status: 'shipped', lotIds: [`LT_${id}`], lotEntries }
+  backend.documents.set('eudrContainers/c', container)
+  backend.documents.update(`${WORKBOOK_DAYS}/A2_2026-03-09`, { 'xe.x.plotCodes': ['C3'] })
+  expect(await _dongBoEudr([id], true)).toBe(1)
+  const plotCodes = ['A1', 'B2', 'C3']
+  expect(backend.documents.get(copy)).toMatchObject({ plotCodes, declaredSource: { plotCodes } })
 })

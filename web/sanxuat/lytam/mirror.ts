@@ -4,7 +4,7 @@ import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
 import type { StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
-import { lotSettled } from '#eudr/settled'
+import { latexDeclared, lotSettled } from '#eudr/settled'
 import { unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import type { DaysByDate } from './calculations'
@@ -24,6 +24,14 @@ async function booksOf(
 
 export const _nguonLo = async (lot: StorageLot): Promise<Origin> => originOf(lot, await booksOf(lot, _docNgay))
 
+/** The gardens and trucks of latex that has left in part, with those that have joined since. */
+function joined(now: Partial<FinishedLot>, before: FinishedLot): Partial<FinishedLot> {
+  const plotCodes = [...new Set([...(before.declaredSource?.plotCodes ?? []), ...(now.plotCodes ?? [])])].sort()
+  const own = new Set(now.vehicleRefs?.map(({ deliveryId }) => deliveryId))
+  const earlier = (before.vehicleRefs ?? []).filter(({ deliveryId }) => !own.has(deliveryId))
+  return { plotCodes, declaredSource: { plotCodes }, vehicleRefs: [...earlier, ...(now.vehicleRefs ?? [])] }
+}
+
 /** All that the copy follows from is read in the transaction that writes it: the last of two copies is the newer one. */
 const copy = (id: string) =>
   runTransaction(db, async (transaction) => {
@@ -38,7 +46,9 @@ const copy = (id: string) =>
     const known = (await transaction.get(at)).data() as FinishedLot | undefined
     // What has left whole was declared as it was: a later correction of the workbook stays in the workbook.
     const settled = known && (await settledNow(lotSettled, { ...known, id: at.id }))
-    transaction.set(at, unsettled(mirror, known ?? {}, settled), { merge: true })
+    const isDeclared = !settled && !!known && !!(await settledNow(latexDeclared, { id: at.id }))
+    const written = isDeclared ? { ...mirror, ...joined(mirror, known) } : mirror
+    transaction.set(at, unsettled(written, known ?? {}, settled), { merge: true })
     const { plotCodes, xeThieuLo } = origin
     transaction.update(lotRef(id), { eudr: { id: mirrorId(id), luc, soLoVuon: plotCodes.length, xeThieuLo } })
     return true
