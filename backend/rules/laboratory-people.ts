@@ -62,19 +62,23 @@ function provesHimself(ask: Ask) {
   return changed(ask).some((name) => proof.includes(name)) && someRows(ask.next?.accuracyTestRecords)
 }
 const PROOF = ['accuracyTestRecords', 'userId']
+/** Also what is only made his own, or a colleague's, by this write: by way of another name he would judge himself. */
+const isAboutCaller = ({ doc, next, caller }: Ask) => [doc, next].some((one) => one?.userId === caller?.uid)
+const isMoved = ({ doc, next }: Ask) => !!doc?.userId && doc.userId !== next?.userId
+
 /** A new colleague works under supervision until somebody else ends it. */
 const freesHimself = (ask: Ask) =>
-  (isOwn(ask) || ask.next?.userId === ask.caller?.uid) &&
+  (isOwn(ask) || isAboutCaller(ask)) &&
   !!ask.doc?.supervisedFrom &&
-  changed(ask).some((name) => name === 'supervisedFrom' || name === 'supervisedUntil')
+  (isMoved(ask) || changed(ask).some((name) => name === 'supervisedFrom' || name === 'supervisedUntil'))
 
 /** Whether a course has helped, somebody else judges. */
 function judgesOwnCourse(ask: Ask) {
   const says = (record: Data | null) => Object.values((record?.danhGiaHieuQua as object | null) ?? {}).filter(Boolean)
   return (
-    ask.next?.userId === ask.caller?.uid &&
+    isAboutCaller(ask) &&
     says(ask.next).length > 0 &&
-    !isDeepStrictEqual(says(ask.doc), says(ask.next))
+    (isMoved(ask) || !isDeepStrictEqual(says(ask.doc), says(ask.next)))
   )
 }
 const coursesOf = (ask: Ask) =>

@@ -158,6 +158,8 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   await expect(course('lan', 'Đạt')).rejects.toThrow('của chính mình')
   await course('lan', '')
   await course('an', 'Đạt')
+  const becomes = (userId: string) => updateDoc(doc(db, LAB_TRAININGS, 'an'), { userId })
+  await expect(becomes('lan')).rejects.toThrow('của chính mình')
   const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
   const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`) =>
     setDoc(doc(db, LAB_ASSESSMENTS, id), {
