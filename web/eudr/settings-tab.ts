@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
+import { askBeforeLeaving } from '#utils/leaving'
 import { reasonOf } from '#utils/reason'
 import { markField } from '#components/field-marks'
 import { redraw, typed } from '#components/screens'
@@ -40,6 +41,7 @@ const flags: [Flag, label: string, about: string][] = [
 
 /** Ticked and not saved yet, by channel and flag, and for the warehouse. */
 const ticked = new Map<string, boolean>()
+askBeforeLeaving(() => ticked.size > 0)
 
 const isRead = () => EudrSettings.isRead() && EudrChannels.isRead()
 const readOnly = () => !!modules.__RO_ACTIVE__ || !!modules.eudrIsPartner || !isRead()
@@ -86,7 +88,11 @@ const tick = (name: string, stored: boolean, label: string, about: string, id?: 
       id=${id ?? `cfg ${name}`.replaceAll(' ', '-')}
       .checked=${live(ticked.get(name) ?? stored)}
       ?disabled=${readOnly()}
-      @change=${({ target }: Event) => ticked.set(name, (target as HTMLInputElement).checked)}
+      @change=${({ target }: Event) => {
+        const { checked } = target as HTMLInputElement
+        if (checked === stored) ticked.delete(name)
+        else ticked.set(name, checked)
+      }}
     />
     <b>${label}</b><br /><span class="text-secondary">${about}</span>
   </label>`

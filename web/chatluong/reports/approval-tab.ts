@@ -4,6 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
+import { askBeforeLeaving } from '#utils/leaving'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -19,6 +20,7 @@ import { settings } from '#utils/settings'
 
 /** Typed or ticked, and not saved yet. */
 const draft: Partial<Pick<ApprovalSettings, 'strictIsolation' | 'signEndpoint' | 'autoFrom'>> = {}
+askBeforeLeaving(() => Object.keys(draft).length > 0)
 /** The person chosen in each picker. */
 const picked = new Map<string, string>()
 

@@ -13,6 +13,7 @@ import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { mooneyBand, standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard, defaultTable, gradeTable, saveActiveStandard, saveStandardTable } from './standards'
 import { _isAdminUser } from '#chatluong/frame/rights'
+import { askBeforeLeaving } from '#utils/leaving'
 import { showNumber } from '#utils/numbers'
 
 export const standards = Object.keys(standardLabels) as Standard[]
@@ -124,6 +125,14 @@ const rowsOf = (table: GradeTable) => Object.entries(table).map(([grade, spec]) 
 
 const edited: Partial<Record<Standard, Row[]>> = {}
 const rows = (standard: Standard) => (edited[standard] ??= rowsOf(gradeTable(standard)))
+
+const specsIn = (list: readonly Row[]) => JSON.stringify(collectStandardSpecs(list))
+askBeforeLeaving(() =>
+  standards.some((standard) => {
+    const now = edited[standard]
+    return !!now && specsIn(now) !== specsIn(rowsOf(gradeTable(standard)))
+  }),
+)
 
 /** Both tables show what is stored, but for what somebody is typing. */
 export const openTables = () => standards.forEach((standard) => delete edited[standard])

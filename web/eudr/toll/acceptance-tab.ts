@@ -14,6 +14,7 @@ import { _acceptVehicle, categoryLabel } from './toll-saves'
 import { type CompanyVehicle, TRANSSHIPMENT_HELD } from '#records/toll'
 import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -24,6 +25,13 @@ type Field = keyof typeof forms
 
 /** Typed and not saved yet, by vehicle and field. */
 const typing = new Map<string, string>()
+askBeforeLeaving(() => typing.size > 0)
+function type(vehicle: CompanyVehicle, name: Field, text: string) {
+  const key = `${vehicle.id} ${name}`
+  if (text === typedNumber(vehicle[name], forms[name])) typing.delete(key)
+  else typing.set(key, text)
+  redraw()
+}
 const textOf = (vehicle: CompanyVehicle, name: Field) =>
   typing.get(`${vehicle.id} ${name}`) ?? typedNumber(vehicle[name], forms[name])
 const numberOf = (vehicle: CompanyVehicle, name: Field) => readTyped(textOf(vehicle, name), forms[name])
@@ -70,9 +78,10 @@ const field = (vehicle: CompanyVehicle, name: Field, placeholder: string) =>
     aria-label="${placeholder}, xe ${vehicle.vehicleNo}"
     placeholder=${placeholder}
     .value=${live(textOf(vehicle, name))}
-    @input=${({ target }: Event) => {
-      typing.set(`${vehicle.id} ${name}`, (target as HTMLInputElement).value)
-      redraw()
+    @input=${({ target }: Event) => type(vehicle, name, (target as HTMLInputElement).value)}
+    @change=${() => {
+      const number = numberOf(vehicle, name)
+      if (number !== null) type(vehicle, name, typedNumber(number, forms[name]))
     }}
   />`
 

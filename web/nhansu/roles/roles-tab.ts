@@ -10,6 +10,7 @@ import { showToast } from '#components/toast'
 import type { PositionRow } from '#nhansu/core/people'
 import type { PositionRole, RoleDefinition } from '#records/rights'
 import { db, deleteDoc, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { knownRoles } from './constants'
 import {
@@ -90,6 +91,7 @@ function card(role: RoleDefinition) {
 
 /** Roles that were ticked or unticked and are not saved yet, by position and application. */
 const turned = new Map<string, ReadonlyMap<string, boolean>>()
+askBeforeLeaving(() => turned.size > 0)
 const keyOf = (position: string) => `${position}_${appId()}`
 
 const rolesWith = (stored: readonly string[] = [], changes: ReadonlyMap<string, boolean> = new Map()) =>
@@ -124,7 +126,10 @@ function positionRow(position: PositionRow, offered: readonly RoleDefinition[]) 
   const roles = rolesWith(stored?.roles, turned.get(key))
   const holders = [...page.held.values()].filter((held) => held.includes(position.id)).length
   const turn = (role: string) => () => {
-    turned.set(key, new Map([...(turned.get(key) ?? []), [role, !roles.has(role)]]))
+    const changes = new Map([...(turned.get(key) ?? []), [role, !roles.has(role)]])
+    if (changes.get(role) === !!stored?.roles?.includes(role)) changes.delete(role)
+    if (changes.size) turned.set(key, changes)
+    else turned.delete(key)
     redraw()
   }
   return html`<tr>

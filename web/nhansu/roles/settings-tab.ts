@@ -7,6 +7,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { DepartmentAccess } from '#records/rights'
 import { db, doc, runTransaction } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 import { applications, appChoices, failed, mayChange, page, refresh, unitName } from './page'
 
 let chosen = ''
@@ -15,6 +16,8 @@ const appId = () => chosen || applications[0]!.id
 /** Departments that were ticked or unticked, and the switch for all; not saved yet. */
 let turned = new Map<string, boolean>()
 let all: boolean | undefined
+const isChanged = () => turned.size > 0 || all !== undefined
+askBeforeLeaving(isChanged)
 
 const stored = () => page.access.get(appId())
 /** Nobody named any: as the application is from the start. */
@@ -48,7 +51,7 @@ function drop() {
 
 export function settingsTab() {
   const open = allowsAll()
-  const changed = turned.size > 0 || all !== undefined
+  const changed = isChanged()
   return html`<section class="card">
     <h2 class="card-header h6 mb-0">🏢 Phòng ban được dùng ứng dụng</h2>
     <div class="card-body">

@@ -14,9 +14,11 @@ import { _in } from '#sanxuat/lytam/print/paper'
 import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, rowStamps, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 import { db, runTransaction, serverTimestamp } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 
 /** What was typed and is not stored yet, by day and cell. It stays while other days and books are looked at. */
 const drafts = new Map<string, Map<string, string>>()
+askBeforeLeaving(() => [...drafts.values()].some(({ size }) => size > 0))
 const draftOf = (day = TabLyTam._ngay) => drafts.get(day) ?? new Map<string, string>()
 function type(key: string, text: string, day = TabLyTam._ngay) {
   drafts.set(day, draftOf(day).set(key, text))
