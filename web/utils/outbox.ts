@@ -154,6 +154,8 @@ export async function dropEntry(entry: WaitingEntry) {
   await look()
 }
 
+/** For entries that wait, before a save goes on without them, ms. */
+const FIRST = 10_000
 /**
  * On top of what the server has at this moment. Undefined when it cannot be reached: then the changes wait as an entry, and
  * nothing else holds them, for they would lie over what others stored.
@@ -163,7 +165,10 @@ export async function whileThere<Result>(
 ): Promise<{ result: Result } | undefined> {
   if (lineIsAway()) return undefined
   try {
-    if (waiting.some(({ problem }) => !problem)) await sendEntries() // was typed before
+    // What was typed before goes first, but nobody waits for photos.
+    const earlier = ({ problem, photos }: WaitingEntry) => !problem && !photos.length
+    if (waiting.some(earlier))
+      await Promise.race([sendEntries(earlier), new Promise((done) => setTimeout(done, FIRST))])
     return { result: await whileLine(runTransaction(db, work)) }
   } catch (error) {
     if (isOffline(error)) return undefined
