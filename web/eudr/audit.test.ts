@@ -7,7 +7,7 @@ import { type AuditEntry, matchesAudit } from './audit-entry'
 import './audit'
 
 test('every write is stamped and, once it succeeded, leaves an entry that tells what changed', async () => {
-  const { documents } = await withBackend()
+  const { documents } = await withBackend({ 'eudrBlending/t': { plotCodes: ['a', 'b'] } })
   const entries = () => documents.list(AUDIT_LOG).map(({ data }) => data as unknown as AuditEntry)
   const entry = async (count: number) => {
     await vi.waitFor(() => expect(entries()).toHaveLength(count))
@@ -18,6 +18,8 @@ test('every write is stamped and, once it succeeded, leaves an entry that tells 
   const id = await FirestoreService.createDoc(name, {
     code: '12',
     plotCodes: ['a'],
+    blendingRefs: ['t'],
+    declaredSource: { plotCodes: ['a', 'b'] },
     createdBy: 'somebody',
     factory: '',
   })
