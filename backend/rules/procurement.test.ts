@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { goiMoi } from '#hosomuasam/core/package'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { ref, storage, uploadBytes } from '#utils/files'
 
 test('a package that would stop the lists of others is refused', async () => {
   await withBackend({}, { as: { uid: 'an' } })
@@ -37,10 +38,14 @@ test('a paid package keeps what it says, its maker and its place among the real 
     { tao_boi_ten: 'Bình' },
     { sua_boi_ten: 'Bình' },
     { da_ky: { dn: { tep: [], duyet_eoffice: { boi_ten: 'Bình' } } } },
+    { tep_bg: [{ path: 'hsms/b/hoa-don.pdf' }] },
     { ngay: { dn: '2062-12-01' } },
   ])
     await expect(write(change), JSON.stringify(change)).rejects.toMatchObject({ code: 'permission-denied' })
-  await write({ da_ky: { dn: true }, ngay: { dn: '2025-12-01' }, sua_boi_ten: 'An' })
+  const invoice = { ten: 'Hoá đơn', path: 'hsms/a/hoa-don.pdf', co: 1, kieu: '', cot: ['hd'], luc: '', boi: 'An' }
+  await write({ da_ky: { dn: true }, ngay: { dn: '2025-12-01' }, sua_boi_ten: 'An', tep_bg: [invoice] })
+  const later = uploadBytes(ref(storage, invoice.path), new Uint8Array(3))
+  await expect(later, 'another paper in its place').rejects.toMatchObject({ code: 'storage/unauthorized' })
   const index = 'hsms_chi_muc/a'
   expect(documents.get(index), 'among the purchases of its year').toMatchObject({ nam: '2026' })
   // Off and on again is the same payment: after some days only administrators take the mark back.

@@ -85,6 +85,15 @@ function tellsHimself(ask: Ask) {
   )
 }
 
+/** In the folder of another package a paper would be free again as soon as that one is. */
+function namesOwnFiles(ask: Ask) {
+  const known = filesOf((ask.doc ?? {}) as Partial<Goi>)
+  const own = filesOf(ask.next as unknown as Goi).every(
+    (path) => known.includes(path) || path.startsWith(`hsms/${ask.id}/`),
+  )
+  return noted(own, 'a paper of another package')
+}
+
 const mayKeep = (ask: Asker, path: string) =>
   usesPage(ask) && mayWrite(ask) && (isAdmin(ask) || ask.get(path)?.tao_boi === uidOf(ask))
 
@@ -107,7 +116,7 @@ export const rules: Rules = {
   [C_GOI]: {
     ...owned,
     holds: PACKAGE_HELD,
-    write: (ask) => owned.write(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
+    write: (ask) => owned.write(ask) && namesOwnFiles(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
   },
   [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
@@ -144,10 +153,10 @@ const filesIn = (collection: string): FileRule => ({
   write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`) && !isPaidFor(ask),
 })
 
-/** A paper that a paid package names is neither written over nor deleted. */
-const isPaidFor = ({ file, rest, get }: FileAsk) => {
-  const pack = file && (get(`${C_GOI}/${rest[0]}`) as Goi | null)
-  return !!pack?.thanh_toan?.xong && filesOf(pack).includes(file!.name)
+/** A paper that a paid package names is neither written over nor deleted, nor does one come where there was none. */
+const isPaidFor = ({ rest, get }: FileAsk) => {
+  const pack = get(`${C_GOI}/${rest[0]}`) as Goi | null
+  return !!pack?.thanh_toan?.xong && filesOf(pack).includes(['hsms', ...rest].join('/'))
 }
 
 /** Word files that take the place of our own templates. */
