@@ -22,16 +22,18 @@ function readsFile(ask: FileAsk) {
   return record ? isOpenTo(ask, () => record) : !!staff(ask) && (isIsoAdmin(ask) || storedBy(ask) === uidOf(ask))
 }
 
-/** Nothing is written over: earlier versions and signatures point to it. */
+/**
+ * Nothing is written over, by administrators neither: earlier versions and signatures point to it. They remove the files of
+ * what they have deleted.
+ */
 export const isoFiles: FileRule = {
   read: readsFile,
-  write: (ask) =>
-    mayWrite(ask) &&
-    !!ask.may?.('open.iso-hoso') &&
-    (isIsoAdmin(ask) ||
-      (ask.file
-        ? !ask.next && storedBy(ask) === uidOf(ask) && isFree(ask)
-        : !isNamedFile(ask, ask.rest[0], ['iso', ...ask.rest].join('/')) && !livesOn(ask))),
+  write(ask) {
+    if (!mayWrite(ask) || !ask.may?.('open.iso-hoso')) return false
+    const isNamed = isNamedFile(ask, ask.rest[0], ['iso', ...ask.rest].join('/'))
+    if (ask.next) return !ask.file && !isNamed && !livesOn(ask)
+    return isIsoAdmin(ask) ? !isNamed : storedBy(ask) === uidOf(ask) && isFree(ask)
+  },
 }
 
 export const standardFiles: FileRule = {

@@ -3,6 +3,7 @@ import { signFor, withBackend } from '#backend/testing'
 import { revokeSignature, type SignedFile, takeSignedStep } from '#iso/documents/steps'
 import type { IsoDocument } from '#records/iso-documents'
 import { db, deleteField, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { ref, storage, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
 import { moved, placed, resized, type SignBox } from './core/sign-box'
 import { duration, SignTimer } from './sign-timer'
@@ -149,6 +150,8 @@ test('administrators sign like everybody else, and never for others', async () =
   // Pages open a file by its path: it must be the signed copy's.
   await expect(approve({ signedBy: 'an', jobId }, { ...pdf, pdfPath: 'iso/a/a.pdf' })).rejects.toMatchObject(refused)
   await approve({ signedBy: 'an', jobId }, pdf)
+  const instead = uploadBytes(ref(storage, pdf.pdfPath), new Uint8Array(3))
+  await expect(instead, 'in the store').rejects.toThrow('unauthorized')
   // Nor does a signature stand for another file, also where it was taken off and comes back.
   await backend.files.put('iso/a/other.pdf', '%PDF', 'application/pdf')
   const other = { pdfPath: 'iso/a/other.pdf', pdfUrl: backend.files.url('iso/a/other.pdf')! }
