@@ -266,6 +266,8 @@ test('each step with a document is taken by whose turn it is', async () => {
   const smuggled = { ...version, isSignatureBackup: true, signRole: 'approver' }
   await expect(setDoc(doc(db, 'isoDocumentVersions/x'), { ...version, pdfUrl: '/other.pdf' })).rejects.toThrow()
   await expect(setDoc(doc(db, 'isoDocumentVersions/x'), smuggled)).rejects.toMatchObject(refused)
+  const older = { ...version, createdAt: new Date('2020-01-05') }
+  await expect(setDoc(doc(db, 'isoDocumentVersions/x'), older), 'filed years ago').rejects.toMatchObject(refused)
   const ack = { documentId: 'active', userId: 'an', version: '00' }
   await setDoc(doc(db, 'isoDocReadAcks/active_an_v00'), ack)
   await expect(setDoc(doc(db, 'isoDocReadAcks/active_chi_v00'), { ...ack, userId: 'chi' })).rejects.toMatchObject(

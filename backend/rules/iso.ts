@@ -334,7 +334,8 @@ function writesVersion(ask: Ask) {
   const parent = docAt(ask, version?.parentDocId)
   if (!ask.next)
     return !!parent && mayDelete(parent, { uid: uidOf(ask) }) && !wasInForce(ask.earlier, version!.parentDocId)
-  if (ask.doc || !parent || version!.createdBy !== uidOf(ask) || !isLight(ask, LARGEST)) return false
+  if (ask.doc || !parent || version!.createdBy !== uidOf(ask) || !isNow(version!.createdAt)) return false
+  if (!isLight(ask, LARGEST)) return false
   if (version!.isSignatureBackup && !isReplaced(ask, version!)) return false
   if (!namesOwnFiles(ask, version!.parentDocId, version!, [parent])) return false
   const merging = () =>
