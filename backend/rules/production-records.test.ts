@@ -25,6 +25,7 @@ const writes = {
   'corrects the treatment': batch('a', { 'stageData.xulymu.params.paramPHSauPL': 7 }),
   'mistypes a DRC': batch('a', { 'stageData.xulymu.params.paramDRCSau': 400 }),
   'takes latex out of a trough': batch('a', { 'stageData.taodong.params.channels': [{ muong: 1, klTuoi: -5 }] }),
+  'mistypes a trough where older batches have them': batch('a', { 'techParams.channels': [{ muong: 1e9 }] }),
   'mistypes the trolleys of a trough': sheet('a', {
     'stageData.taohat.params.muongThung': [{ muong: 1, soThung: 1e9 }],
   }),

@@ -175,11 +175,16 @@ function addsToHistory(ask: Ask) {
 
 /** The forms judge the same values. */
 function isPossible(ask: Ask) {
-  for (const stage of ask.next ? changedEntries(ask) : []) {
-    const [was, is] = [ask.doc, ask.next].map((one) => {
+  const { doc, next } = ask
+  const entries = (next ? changedEntries(ask) : []).map((stage) =>
+    [next, doc].map((one) => {
       const { params, trolleyDrying } = entriesOf(one)[stage] ?? {}
       return { ...(params as StageParams), ...(!!trolleyDrying && { trolleyDrying }) }
-    })
+    }),
+  )
+  // Older batches have nothing else: who reads the others reads these, too.
+  entries.push([next, doc].map((one) => (one?.techParams ?? {}) as StageParams))
+  for (const [is, was] of entries) {
     const fault = impossibleIn(is, was)
     insist(!fault, `Không thể có: ${fault}`)
   }

@@ -56,7 +56,7 @@ const number: ParameterField = { kind: 'number' }
 export const parameterField = (id: string) => fields.get(id) ?? number
 
 /** Troughs and trolleys are drawn and offered one by one for whoever opens their day: a slip would stop all their pages. */
-const drawn: Partial<Record<string, number>> = { muong: 1000, soThung: 100, trolleyNo: 5000 }
+const drawn: Partial<Record<string, number>> = { muong: 1000, muongNo: 1000, idx: 1000, soThung: 100, trolleyNo: 5000 }
 
 /** Percentages and pH have an end: DRC 324 is 32,4. `id`: of a parameter, or of a reading in a table of the stage. */
 export function mostOf(id: string) {
