@@ -10,7 +10,7 @@ test('an unread record is no missing right; with the line the page opens by itse
   await page.route(documents, (route) => route.abort())
   await page.goto('/app-sanxuat')
   const unread = page.getByText('Chưa đọc được hồ sơ của bạn')
-  await unread.waitFor()
+  await unread.waitFor({ timeout: 60_000 }) // a slow line gets its time first
   expect(await page.getByText('Chưa có phần nào mở').count()).toBe(0)
   await page.unroute(documents)
   await page.evaluate(() => dispatchEvent(new Event('online')))

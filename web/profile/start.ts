@@ -50,6 +50,20 @@ async function readPerson(uid: string, kept: Start['kept'] = keptByPortal): Prom
     throw error
   }
 }
+
+/** So long a weak phone on a slow line goes on asking before its owner is told that nothing comes, ms. */
+const PATIENCE = 30_000
+/** The client gives up after ten seconds without an answer, and says the same of a slow line as of none. */
+async function readPatiently(uid: string, kept: Start['kept']): Promise<Personnel | undefined> {
+  for (const until = Date.now() + PATIENCE; ;)
+    try {
+      return await readPerson(uid, kept)
+    } catch (error) {
+      if (navigator.onLine === false || Date.now() > until) throw error
+      void doubtLine() // the bar says meanwhile that the line is weak
+      await new Promise((done) => setTimeout(done, 1000))
+    }
+}
 function keptByPortal(uid: string) {
   const copy = deviceUser()
   return copy?.role && (copy.uid ?? copy.id) === uid ? copy : undefined
@@ -73,6 +87,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
         void anew()
       }
       addEventListener('online', again, { once: true })
+      if (anew === begin) setTimeout(again, PATIENCE) // the line may have been there all the time
       show('page', () => [
         topBar({ title: document.title, user: accountChip() }),
         html`<main class="k-main">${failure(what, 'Kiểm tra mạng rồi thử lại.', again)}</main>`,
@@ -82,7 +97,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       let record: Personnel | undefined
       const rights = loadRights()
       try {
-        record = await readPerson(uid, kept)
+        record = await readPatiently(uid, kept)
         await rights
       } catch (error) {
         return trouble('Chưa đọc được hồ sơ của bạn, nên chưa biết bạn được làm gì ở đây.', error)
