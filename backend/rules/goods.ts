@@ -58,7 +58,7 @@ import {
   keepsGivenOut,
   keepsItsSources,
   keepsMaker,
-  namesNoTrucks,
+  namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
 import { keepsTestedName } from './lot-verdicts'
@@ -175,7 +175,7 @@ const keepsLot = (ask: Ask) =>
   noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
   isOwnStamp(ask) &&
   keepsMaker(ask) &&
-  namesNoTrucks(ask) &&
+  namesItsTrucks(ask) &&
   isPossibleLot(ask) &&
   isNextLot(ask) &&
   holdsItsLatex(ask) &&

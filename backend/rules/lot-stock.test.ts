@@ -145,6 +145,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       }),
       'more latex than the books know': make('LT_lot', sizes(900)),
       'what they know': make('LT_lot', sizes(500)),
+      'a truck that brought none of it': change('LT_lot', {
+        vehicleRefs: [{ deliveryId: 'w', soXe: '9X', ngay: day }],
+      }),
       'latex of a day without trucks': make('LT_typed', sizes(500)),
       'more than the feeder had': change('latex', drawn(1000)),
       'a part of it': change('latex', drawn(800)),
@@ -178,6 +181,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'more than that tank had, as if it had been there before': 'refused',
     'more latex than the books know': 'refused',
     'what they know': 'ok',
+    'a truck that brought none of it': 'refused',
     'latex of a day without trucks': expect.stringContaining('Ghi đủ xe và hồ tiếp liệu'),
     'more than the feeder had': 'Bồn nạp feeder chỉ có 900 kg.',
     'a part of it': 'ok',

@@ -253,12 +253,21 @@ export function holdsItsLatex(ask: Ask): boolean {
   )
 }
 
-/** Only latex goes from the trucks into the lot itself; buyers read them beside those of the tanks. */
-export const namesNoTrucks = (ask: Ask) =>
-  noted(
-    !ask.next || !!ask.next.latexStorage || !changed(ask).includes('vehicleRefs'),
+type Trucks = NonNullable<FinishedLot['vehicleRefs']>
+/** Buyers read them beside those of the tanks. Only latex goes from trucks into the lot itself: those of the centrifuge's books. */
+export function namesItsTrucks({ id, doc, next, get }: Ask): boolean {
+  const [old, now] = [doc, next].map((lot) => lot?.vehicleRefs ?? []) as [Trucks, Trucks]
+  const told = ({ deliveryId = '', soXe = '', ngay = '' }: Trucks[number]) => `${deliveryId} ${soXe} ${ngay}`
+  const known = new Set(old.map(told))
+  if (now.every((one) => known.has(told(one)))) return true
+  const isCopy = !!next?.latexStorage && id.startsWith(mirrorId(''))
+  const origin = isCopy ? originIn(get, id.slice(mirrorId('').length)) : null
+  for (const one of origin?.vehicleRefs ?? []) known.add(told(one))
+  return noted(
+    now.every((one) => known.has(told(one))),
     'trucks that went into no tank of the lot',
   )
+}
 
 /** Bought lots keep their makers' numbers, whole runs in one: nothing that was made here turns into one. */
 export function keepsMaker({ doc, next }: Ask): boolean {
