@@ -22,6 +22,7 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
       'cansanluong_phancao/ours': { idvc_phancao: 'L_A01', idphongban: 'J', idbophan: 'J.1' },
       'cansanluong_phancao/theirs': { idvc_phancao: 'M_A01', idphongban: 'K', idbophan: 'K.1' },
       'cansanluong_config/doi_managers': { map: { an: ['J'] } },
+      'cansanluong_config/to_managers': { map: { an: ['J.1'] } },
       'categoryPersonnel/binh': { hoTen: 'Lê Bình' },
     },
     { as: { uid: 'an', role: 'user' } },
@@ -29,6 +30,7 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
   const refusals: [string, () => Promise<unknown>][] = [
     ['another team’s panel', () => updateDoc(at('cansanluong_phancao/theirs'), { idnhanvien: 'CN1' })],
     ['a panel given to another team', () => updateDoc(ours, { idphongban: 'K', idbophan: 'K.1' })],
+    ['a panel of the own point and no team', () => updateDoc(ours, { idphongban: '' })],
     ['a panel under another code', () => updateDoc(ours, { idvc_phancao: 'M_A01' })],
     ['a change in another’s name', () => updateDoc(ours, { so_cay_cao: 9, updatedBy: 'admin' })],
     ['a deletion', () => deleteDoc(ours)],

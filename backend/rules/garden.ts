@@ -58,8 +58,11 @@ function mayWritePanel(ask: Ask) {
   if (next.la_archived && !doc?.la_archived && !ask.may('garden.manage') && !hasTwin(ask)) return false
   // Weighings and ledger know it by its code.
   const isSame = !changed(ask).some((name) => name === 'idvc_phancao' || name === 'idvc_danhmuc_lo')
+  // Without its team it is on no team's lists.
+  const hasTeam = !doc?.idphongban || !!next.idphongban
   return (
-    ask.may('garden.edit') || (!!doc && isSame && isSigned(ask) && [doc, next].every((record) => inCharge(ask, record)))
+    ask.may('garden.edit') ||
+    (!!doc && isSame && hasTeam && isSigned(ask) && [doc, next].every((record) => inCharge(ask, record)))
   )
 }
 
