@@ -16,6 +16,7 @@ import {
 import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
+import { factoriesOf } from '#records/factories'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
@@ -126,17 +127,35 @@ function hasOwnNumber({ id, doc, next, find, after }: Ask) {
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
 }
 
+const NUMBERS = ['batchNM', 'fromBatchNM', 'toBatchNM', 'code', 'lotCode'] as const
+/** Under "7 " or "07" neither vouchers nor results nor a second lot 7 would be held against it: pages write plain numbers. */
+function isPlain(is: FinishedLot, touched: ReadonlySet<string>, sources: readonly MaterialSource[]) {
+  const isOdd = (text: unknown) => /^0\d|\s/.test(String(text ?? ''))
+  const odd = NUMBERS.find((name) => touched.has(name) && isOdd(is[name]))
+  const { factory, materialSource } = is
+  const isSource = !materialSource || !sources.length || sources.some(({ id }) => id === materialSource)
+  // Queries tell 7 from "7".
+  if (!noted(!touched.has('batchNM') || typeof is.batchNM === 'string', 'a lot number that is no text')) return false
+  return (
+    insist(!odd, `Số lô "${String(odd && is[odd])}": viết liền, không có số 0 ở đầu.`) &&
+    insist(!touched.has('factory') || !factory || factoriesOf(factory).length, `Không có nhà máy "${factory}".`) &&
+    insist(!touched.has('materialSource') || isSource, `Không có nguồn nguyên liệu "${materialSource}".`)
+  )
+}
+
 /** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */
 function isLabelled(ask: Ask) {
   const is = ask.next as FinishedLot | null
-  if (!is || is.latexStorage || !is.batchNM) return true
+  if (!is || is.latexStorage) return true
+  if (!is.batchNM) return noted(!ask.doc?.batchNM, 'a lot gives up its number')
+  const { sources = [] } = (ask.get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
   const touched = new Set(changed(ask))
+  if (!isPlain(is, touched, sources)) return false
   const day = lotDay(is)
   const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year
   if (touched.has('year') || touched.has('productionDate'))
     insist(isOfYear, `Lô của năm ${is.year}: ngày ${showDay(day)}`)
   if (!['code', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
-  const { sources = [] } = (ask.get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
   const source = touched.has('materialSource') && sources.find(({ id }) => id === is.materialSource)
   const suffix = source ? (source.suffix ?? '') : /\D*$/.exec(lotCode(is))![0]
   const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)

@@ -43,6 +43,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
   await withBackend(
     {
       ...rights,
+      'materialSourceSettings/default': { sources: [{ id: 'congty', suffix: '' }] },
       'eudrBlending/tank': { factory: 'A1', date: day, totalWeight: 15_000, inputDryKg: 4100 },
       'harvestData/w': { importDate: day, muNuoc: 9000, qkMuNuoc: 2700, drc: 30 },
       'eudrBlending/rich': {
@@ -86,6 +87,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'what went out by voucher gets another number': change('given', { code: '70' }),
       'or another grade': change('given', { product: 'SVR5' }),
       'or fewer bales': change('given', { totalBales: 50, totalWeight: 1750 }),
+      'or another spelling, which no voucher names': change('given', { code: '7 ' }),
+      'its number is taken once more, spelt anew': make('x', lot({ batchNM: '08', code: '08' })),
+      'or from a source that there is not': make('x', lot({ batchNM: '8', code: '8', materialSource: 'x' })),
       'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
       'a label beside another number': change('own', { batchNM: '7' }),
       'a grade that has this number': change('own', { product: 'SVR5' }),
@@ -156,6 +160,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'what went out by voucher gets another number': out,
     'or another grade': out,
     'or fewer bales': out,
+    'or another spelling, which no voucher names': 'Số lô "7 ": viết liền, không có số 0 ở đầu.',
+    'its number is taken once more, spelt anew': 'Số lô "08": viết liền, không có số 0 ở đầu.',
+    'or from a source that there is not': 'Không có nguồn nguyên liệu "x".',
     'its place is corrected': 'ok',
     'a label beside another number': 'Lô 8: mã lô không khớp số lô và nguồn (7).',
     'a grade that has this number': 'Đã có lô 8 năm 2026.',
@@ -355,14 +362,12 @@ test('a lot that was tested keeps the number by which its results are found', as
   expect(
     await outcomes({
       tested: change('tested', { batchNM: '9', code: '9' }),
-      'the same number with a blank, by which nothing is found': change('tested', { batchNM: '7 ' }),
       'another grade, of which it has no results': change('tested', { product: 'SVR10' }),
       'the same grade, as the laboratory writes it': change('tested', { product: 'SVR 3L' }),
       other: change('other', { batchNM: '9', code: '9', product: 'SVR10' }),
     }),
   ).toEqual({
     tested: kept,
-    'the same number with a blank, by which nothing is found': kept,
     'another grade, of which it has no results': kept,
     'the same grade, as the laboratory writes it': 'ok',
     other: 'ok',
