@@ -28,8 +28,9 @@ const stored = ({ get }: Asker) => get(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`)
 function worksAt(ask: About, lots: boolean) {
   const uid = ask.caller!.uid
   const named = [ask.doc, ask.next].map((record) => record?.factory ?? record?.factoryId)
-  // Without one it would be everybody's.
-  if (named[0] && ask.next && !named[1]) return false
+  // Without one, or of one that there is not, it would be everybody's, and on nobody's lists.
+  const isKnown = typeof named[1] === 'string' && factoriesOf(named[1]).length > 0
+  if (ask.next && named[0] !== named[1] && !isKnown && (named[0] || named[1])) return false
   const places = new Set([...named, ask.id?.split('_')[0]])
   const codes = [...places].flatMap((place) => (typeof place === 'string' && place ? [factoriesOf(place)] : []))
   if (!codes.some(({ length }) => length)) return true

@@ -66,6 +66,7 @@ const writes = {
   'deletes a sheet': sheet('a', { deletedAt: 'now' }),
   'works at another factory': sheet('elsewhere', { 'stageData.canmu.params.x': 1, 'stageData.say.x': 1 }),
   'takes a sheet to another factory': sheet('a', { factory: 'A3' }),
+  'takes a sheet to no factory of the company': sheet('a', { factory: 'A1 ' }),
 }
 type Write = keyof typeof writes
 const all = Object.keys(writes) as Write[]
