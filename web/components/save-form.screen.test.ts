@@ -10,6 +10,7 @@ import { numberField, slipFrom } from './number-field'
 import { saveForm } from './save-form'
 import { drawNow, forget, show } from './screens'
 import { timeField } from './time-cell'
+import { unlessTyped } from './unless-typed'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 const words = (id: string) => field(id).closest('label')!.querySelector('.invalid-feedback')?.textContent ?? ''
@@ -98,9 +99,18 @@ test('a form of the page asks before a reload drops what it holds; a failed save
   let stored = 5
   const save = vi.fn(() => void (stored = 7)).mockRejectedValueOnce(new Error('Số phiếu đã có.'))
   const view = () =>
-    html`<main class="card">${numberField({ id: 'kg', value: stored })} ${busyButton('💾 Lưu', save)}</main>`
+    html`<main class="card">
+      ${numberField({ id: 'kg', value: stored })}
+      <input id="whole" type="checkbox" .checked=${unlessTyped(false)} />
+      ${busyButton('💾 Lưu', save)}
+    </main>`
   show('page', view)
   const mayReload = () => dispatchEvent(new Event('beforeunload', { cancelable: true }))
+  expect(mayReload()).toBe(true)
+  const tick = document.getElementById('whole')!
+  tick.click()
+  expect(mayReload()).toBe(false)
+  tick.click()
   expect(mayReload()).toBe(true)
   type('kg', '7')
   expect(mayReload()).toBe(false)

@@ -4,9 +4,11 @@ import { noChange } from 'lit-html'
 import { Directive, directive, type PropertyPart } from 'lit-html/directive.js'
 
 const given = new WeakMap<Element, unknown>()
-/** Somebody typed here what the store has not. */
+const ticked = new WeakMap<Element, unknown>()
+/** Somebody typed or ticked here what the store has not. */
 export const holdsMore = (field: HTMLInputElement | HTMLTextAreaElement) =>
-  given.has(field) && given.get(field) !== field.value
+  (given.has(field) && given.get(field) !== field.value) ||
+  (ticked.has(field) && ticked.get(field) !== (field as HTMLInputElement).checked)
 
 /** What the store had when the field was last drawn; undefined where nobody said. */
 export const storedIn = (field: HTMLInputElement) => given.get(field) as string | undefined
@@ -37,7 +39,8 @@ class UnlessTyped extends Directive {
       field[name] = value
     }
     this.written = field[name]
-    if (name === 'value') given.set(field as unknown as Element, this.written)
+    const known = { value: given, checked: ticked }[name]
+    known?.set(field as unknown as Element, this.written)
   }
 
   // A select loses its choice when its options are replaced, and gets them after this call.

@@ -21,6 +21,7 @@ import * as organisation from '#sanxuat/organisation'
 import { SxPerm } from '#sanxuat/perm'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db, doc, setDoc } from '#utils/db'
+import { askBeforeLeaving } from '#utils/leaving'
 import { notify } from '#utils/notify'
 import { _guardAdmin, _isSxAdmin, failed, mayAdminister, me } from './shared'
 
@@ -34,6 +35,7 @@ let state: 'loading' | 'ready' | 'failed' = 'loading'
 let problem = ''
 /** Changes that are not saved yet, by account. */
 const work = new Map<string, FactoryRights>()
+askBeforeLeaving(() => work.size > 0)
 const open = new Set<string>()
 
 export async function renderFactoryPerm() {

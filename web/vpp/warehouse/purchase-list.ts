@@ -11,6 +11,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { SUPPLY_ORDERS, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { collection, db, doc, getDocFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
+import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
 import { APPROVED } from '#vpp/constants'
 import { getAggregatedItemsForDept, type ProductSum } from '#vpp/core/lines'
@@ -38,6 +39,7 @@ interface PurchaseList {
 
 let chosen = ''
 let list: PurchaseList | undefined
+askBeforeLeaving(() => !!list?.unsaved.size)
 let problem = ''
 let reading = 0
 
