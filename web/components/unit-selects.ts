@@ -55,7 +55,7 @@ const all: Record<Level, string> = {
   lot: 'Mọi lô',
 }
 /** Of a thousand lots browsers would look for the widest name whenever the tab is shown. */
-const WIDTH = 'width:14rem;max-width:100%'
+const WIDTH = 'width:min(11rem,40vw);min-width:100%'
 const labels: Record<Level, string> = { team: 'Đội', point: 'Điểm tiếp nhận', worker: 'Công nhân', lot: 'Lô' }
 
 /** What each select offers for these choices. */
