@@ -184,7 +184,9 @@ export function view() {
           </label>
           ${
             operatorReadOnly()
-              ? html`<p class="form-text m-0">Chỉ quản trị viên sửa được phần này.</p>`
+              ? html`<p class="form-text m-0">
+                  ${isRead() ? 'Chỉ quản trị viên sửa được phần này.' : 'Chưa đọc được cài đặt đang dùng.'}
+                </p>`
               : html`<div>${busyButton('💾 Lưu cài đặt', save)}</div>`
           }
         </form>
