@@ -125,7 +125,7 @@ export const view = () => {
       <label><span class="form-label">Từ ngày</span>${dateField({ id: 'eudrAuditFrom', change: redraw })}</label>
       <label><span class="form-label">Đến ngày</span>${dateField({ id: 'eudrAuditTo', change: redraw })}</label>
       <span class="k-push d-flex gap-2 align-items-center">
-        <span id="eudrAuditCount" role="status">${found.length} / ${entries.length} dòng</span>
+        <span id="eudrAuditCount" role="status">${message ? nothing : `${found.length} / ${entries.length} dòng`}</span>
         <button type="button" class="btn btn-outline-secondary" @click=${open}>↻ Tải lại</button>
       </span>
     </div>

@@ -10,7 +10,7 @@ import { searchSelect } from '#components/select'
 import { showToast } from '#components/toast'
 import { ISO_APP, type IsoPerson } from '#iso/core/roles'
 import { getDeptName, getPersonName } from '#iso/names'
-import { allPersonnel, readOnly } from '#iso/page'
+import { allPersonnel, loaded, readOnly } from '#iso/page'
 import { personItemsOf } from '#iso/pickers/people'
 import { fetchFunction } from '#utils/functions'
 import { modules, publish } from '#utils/modules'
@@ -155,7 +155,9 @@ export function renderIsoRoleManager() {
       },
     ],
     rows: holders,
-    none: html`<p class="p-3 m-0 text-secondary">Chưa ai được gán vai trò ISO.</p>`,
+    none: html`<p class="p-3 m-0 text-secondary">
+      ${loaded.has('people') || allPersonnel.length ? 'Chưa ai được gán vai trò ISO.' : 'Chưa đọc được danh sách nhân sự.'}
+    </p>`,
     stack: true,
   })}`
 }
