@@ -24,11 +24,14 @@ let sources: readonly MaterialSource[] = []
 /** Partners look after their plots; the rest of their record belongs to the company. */
 const ofCompany = () => mayEdit() && !modules.eudrIsPartner
 
+let isRead = false
+
 export async function open() {
   const [partners] = await Promise.all([
     EudrToll.load(),
     modules.eudrIsPartner ? [] : EudrToll._loadMatSources().then((found) => (sources = found)),
   ])
+  isRead = true
   await Promise.all(partners.map(({ id }) => EudrToll.loadWhisp(id)))
 }
 
@@ -122,7 +125,9 @@ export function view() {
       ${
         partners.length
           ? repeat(partners, ({ id }) => id, card)
-          : empty('Chưa có đối tác gia công. Bấm "+ Thêm đối tác".', nothing, '🤝')
+          : isRead
+            ? empty('Chưa có đối tác gia công. Bấm "+ Thêm đối tác".', nothing, '🤝')
+            : nothing
       }
     </div>`
 }

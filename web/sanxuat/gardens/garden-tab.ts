@@ -131,7 +131,7 @@ function list() {
               rows,
               more,
               rest: 'vườn',
-              none: 'Chưa có dữ liệu vườn cây',
+              none: known() ? 'Chưa có dữ liệu vườn cây' : 'Chưa đọc được danh mục vườn.',
               bodyId: 'gardensTableBody',
             })
           : skeleton()
