@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { linkedTab, tabsInAddress } from './place'
-import { drawNow, openTab, show, type TabFiles, type View } from './screens'
+import { drawNow, openTab, redraw, show, skeleton, type TabFiles, type View } from './screens'
 import { forgetMessages } from './toast'
 
 export interface Tab {
@@ -49,6 +49,8 @@ export interface FrameOptions {
 let frame: FrameOptions | undefined
 let current: Tab | undefined
 const seen: Tab[] = []
+/** The first tab waits for something: who is here, over a slow line. */
+let isLate = false
 const latest = new Map<TabGroup['label'], string>()
 
 /** As they were drawn last: labels may count what thousands of records say, and the address asks at every redraw. */
@@ -76,6 +78,11 @@ export function startFrame(options: FrameOptions) {
     document.body.prepend(page)
   }
   show('page', view)
+  isLate = false
+  setTimeout(() => {
+    isLate = true
+    if (!seen.length) redraw()
+  }, 300)
 }
 
 /** Brings a tab to the front; `args` go to its `open`. A tab that this person does not have is not opened. */
@@ -126,7 +133,7 @@ function view() {
       : nothing
   }
   ${group && group.tabs.length > 1 ? tabBar(group.tabs, current?.key, (key) => void goTo(key), group.label, tabClass) : nothing}
-  ${between?.()}
+  ${between?.()} ${isLate && !seen.length ? html`<div class="k-main">${skeleton()}</div>` : nothing}
   ${repeat(
     seen,
     ({ key }) => key,

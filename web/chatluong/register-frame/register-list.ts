@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
-import { empty } from '#components/screens'
+import { empty, skeleton } from '#components/screens'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#chatluong/frame/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'
@@ -55,6 +55,8 @@ export const followBadge = (kind: string, row: RegisterRecord) => QlclBuoc.nhan(
 interface ReadList {
   /** Why it could not be read. */
   problem: string
+  /** Has the server answered? */
+  fresh?: boolean
   rows: readonly unknown[]
   load: () => Promise<unknown>
 }
@@ -78,6 +80,8 @@ export interface ListOwner extends Pick<Register<RegisterRecord>, 'may' | 'mo' |
 export function registerList<Row extends RegisterRecord>(register: ListOwner, list: RegisterList<Row>) {
   const { columns, rows, kinds } = list
   const followed = Object.entries(list.followed ?? {})
+  const { book } = register.options
+  const isUnread = book.fresh === false && !book.rows.length
   return html`${registerNotice(list.notice, list.form)}
     <div class="k-bar align-items-center mb-2">
       <h2 class="h5 m-0">${list.title}</h2>
@@ -107,7 +111,7 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
           </div>`
         : nothing
     }
-    ${oldCopy(register.options.book)} ${list.above} ${followed.map(([kind, noun]) => followUp(kind, rows, noun))}
+    ${oldCopy(book)} ${list.above} ${followed.map(([kind, noun]) => followUp(kind, rows, noun))}
     ${
       rows.length
         ? html`<div class="card k-scroll">
@@ -153,7 +157,11 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
               </tbody>
             </table>
           </div>`
-        : empty(list.empty)
+        : !isUnread
+          ? empty(list.empty)
+          : book.problem
+            ? nothing
+            : skeleton()
     }`
 }
 
