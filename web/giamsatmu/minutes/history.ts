@@ -7,7 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { kept } from '#components/place'
 import { table } from '#components/plain-table'
-import { redraw, skeleton } from '#components/screens'
+import { failure, redraw, skeleton } from '#components/screens'
 import { _dtn, doiName, fmt, kpi, kpis, toNameHT, TOS } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import { daysBetween, showDay, thisMonth, today } from '#utils/dates'
@@ -168,7 +168,7 @@ const showMonth = (month: string) => month.replace(/^(\d{4})-(\d\d)$/, '$2/$1')
 
 export async function lsExport() {
   const rows = [...(state.rows ?? [])].sort((a, b) => (a.ngay < b.ngay ? -1 : a.ngay > b.ngay ? 1 : 0))
-  if (!rows.length) return showAlert('Chưa có dữ liệu tháng này.')
+  if (!rows.length) return showAlert(state.rows ? 'Chưa có dữ liệu tháng này.' : 'Chưa tải được dữ liệu tháng này.')
   await BaoCaoExcel.xuat({
     tenTep: `Cong_tac_giam_sat_${state.shownMonth}.xlsx`,
     sheet: 'Cong tac giam sat',
@@ -229,7 +229,7 @@ export const history = () =>
     <div id="lsBody">
       ${
         state.error
-          ? html`<p class="text-danger">Lỗi tải: ${state.error}</p>`
+          ? failure('Không tải được lịch sử giám sát.', state.error, lsLoad)
           : state.rows
             ? lsRender()
             : html`<p>Đang tải…</p>`
