@@ -29,6 +29,7 @@ import {
   CAR_NGUON_TAY,
   CAR_TRANGTHAI,
   isLocked,
+  isPending,
 } from '#chatluong/assurance/core/corrections-rules'
 import { presentPeople } from '#chatluong/frame/organisation'
 import { copyOf } from '#chatluong/register-frame/register-book'
@@ -400,7 +401,6 @@ const trimmed = (row: CorrectiveAction) =>
     Object.entries(row).map(([field, value]) => [field, typeof value === 'string' ? value.trim() : value]),
   ) as unknown as CorrectiveAction
 
-const isClosed = (sheet?: CorrectiveAction) => sheet?.status === 'closed' || sheet?.status === 'accepted'
 /** What an auditor looks for on a request that is done. */
 const lackingOf = ({ rootCauseAnalysis, bienPhap, actionsText, evidence, tepBangChung }: CorrectiveAction) =>
   [
@@ -419,7 +419,8 @@ async function save(sheet: Open, silent: boolean) {
     return false
   }
   const locked = isLocked(before)
-  const lacking = !silent && !locked && kind === 'yhk' && isClosed(written) && !isClosed(before) && lackingOf(written)
+  const closes = kind === 'yhk' && !isPending(written) && (!before || isPending(before))
+  const lacking = !silent && !locked && closes && lackingOf(written)
   if (lacking && !(await ask({ title: `Phiếu chưa có ${lacking}. Vẫn đóng phiếu?`, yes: 'Vẫn đóng', no: 'Xem lại' })))
     return false
   dialog.changed = false
