@@ -23,7 +23,11 @@ test('a storage lot follows what the laboratory corrects; the result by which la
   correct(58.33)
   expect(Object.values(stored().kn!)).toEqual([expect.objectContaining({ ngay: day, drc: 58.33 })])
   expect(exportCheck(stored())!.verdict.dat).toBe(false)
+  // The factory adds what the laboratory does not measure: the result is its own, and still follows.
+  const { pkn: _, ...edited } = { ...taken, drc: 58.33, mg: 20 }
+  documents.update(place, { kn: { [`kQLCL${number}`]: edited } })
   correct(60.5)
+  expect(stored().kn).toMatchObject({ [`kQLCL${number}`]: { drc: 60.5, mg: 20 } })
   expect(exportCheck(stored())!.verdict.dat).toBe(true)
 
   documents.update(place, { xuat: { slip: { ngay: addDays(now, -1), kg: 5000 } } })

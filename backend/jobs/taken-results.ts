@@ -11,29 +11,33 @@ import { today } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
-function follow({ documents }: Backend, number: string) {
-  const sample = documents.get<LatexSample & { lyTamLoId?: string }>(`${LATEX_SAMPLES}/${number}`)
+const OWN = 'kQLCL' // with the sample's number behind it: the entry of a lot into which its results were taken
+
+/** `sheet` as it was. A value that the factory has typed over is its own. */
+function follow({ documents }: Backend, number: string, id: string, sheet: TestSheet | null) {
+  const sample = documents.get<LatexSample>(`${LATEX_SAMPLES}/${number}`)
   const place = `${STORAGE_LOTS}/${sample?.lyTamLoId}`
   const lot = sample?.lyTamLoId && isDocumentId(sample.lyTamLoId) ? documents.get<StorageLot>(place) : null
-  const taken = lot && resultsOf(lot).find(({ pkn }) => pkn === number)
-  if (!taken) return
-  const sheets = documents.list<TestSheet>(TESTS_LATEX, {
-    where: [['testDate', '==', sample!.prepDate || sample!.sampleDate]],
-  })
-  const measured = takenOver(
-    meansOf(
-      sheets.map(({ data }) => data),
-      number,
-    ),
-  )
-  const keys = Object.keys(measured) as (keyof Means)[]
-  if (keys.every((key) => (taken[key] ?? null) === measured[key])) return
-  const { id, ...before } = taken
-  const result: LotResult = { ...before, ...measured, suaLuc: new Date().toISOString(), suaBoi: 'Phòng QLCL' }
-  // Latex left by the old one, which stays: for the rest of the lot the new one counts.
-  const isHeld = !!resultHeld(lot, taken, today())
-  if (isHeld) Object.assign(result, { ngay: today(), ghiChu: `Phòng QLCL sửa kết quả mã ${number} sau khi đã xuất` })
-  documents.set(place, { kn: { [isHeld ? `kQLCL${number}_${today()}` : id]: result } }, { merge: true })
+  const own = lot ? resultsOf(lot).filter((one) => one.pkn === number || one.id.split('_')[0] === OWN + number) : []
+  if (!lot || !own.length) return
+  const day = sample!.prepDate || sample!.sampleDate
+  const stored = documents.list<TestSheet>(TESTS_LATEX, { where: [['testDate', '==', day]] })
+  const others = stored.flatMap((one) => (one.id === id ? [] : [one.data]))
+  const measured = (sheets: TestSheet[]) => takenOver(meansOf(sheets, number))
+  const before = measured(sheet && sheet.testDate === day ? [...others, sheet] : others)
+  const now = measured(stored.map(({ data }) => data))
+  const corrected = (Object.keys(now) as (keyof Means)[]).filter((key) => now[key] !== before[key])
+  for (const { id: entry, ...taken } of own) {
+    const changes = corrected.filter((key) => (taken[key] ?? null) === before[key]).map((key) => [key, now[key]])
+    if (!changes.length) continue
+    const stamps = { suaLuc: new Date().toISOString(), suaBoi: 'Phòng QLCL' }
+    const result: LotResult = { ...taken, ...Object.fromEntries(changes), ...stamps }
+    // Latex left by the old one, which stays: for the rest of the lot the new one counts.
+    const isHeld = !!resultHeld(lot, taken, today())
+    if (isHeld) Object.assign(result, { ngay: today(), ghiChu: `Phòng QLCL sửa kết quả mã ${number} sau khi đã xuất` })
+    const at = isHeld ? `${OWN}${number}_${today()}` : entry
+    documents.set(place, { kn: { [at]: result } }, { merge: true })
+  }
 }
 
 /** What the sheet says of each sample on its day; nothing once it is in the bin. */
@@ -42,9 +46,9 @@ const said = (sheet: TestSheet | null) =>
     (sheet && !sheet.deletedAt ? (sheet.rows ?? []) : []).map((row) => JSON.stringify([row.lot, sheet!.testDate, row])),
   )
 
-onWrite(TESTS_LATEX, ({ backend, before, after }) => {
+onWrite(TESTS_LATEX, ({ backend, id, before, after }) => {
   const [was, is] = [before, after].map((sheet) => said(sheet as TestSheet | null)) as [Set<string>, Set<string>]
   const changed = [...was, ...is].filter((row) => !was.has(row) || !is.has(row))
   const numbers = new Set(changed.map((row) => String((JSON.parse(row) as unknown[])[0])))
-  for (const number of numbers) if (isDocumentId(number)) follow(backend, number)
+  for (const number of numbers) if (isDocumentId(number)) follow(backend, number, id, before as TestSheet | null)
 })
