@@ -23,6 +23,7 @@ const press = (title: string) => document.querySelector<HTMLElement>(`[title="${
 test('an annex with a form is filled in on the page, and may still be a file', async () => {
   const annex: Annex = { id: 'a', code: 'BM-05', name: 'Sổ cân', formSchema }
   allDocs.push({ id: 'd', docCode: 'TT-01', title: 'Cân', status: 'active', attachments: [annex] })
+  loaded.delete('records')
   openRecordModalForAttachment('d', 'a')
   drawNow()
   expect(byId('recordCode')!.value).toBe('') // the records are still on their way
