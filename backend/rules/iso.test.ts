@@ -308,6 +308,7 @@ test('who withdraws a signature or brings in a revision changes nothing else on 
     const approval = { approvedBy: 'an', pendingFor: null }
     batch.update(place('p'), { title, pdfUrl, currentVersion, ...approval, mergedFromRevision: 'r', ...more })
     if (done) batch.update(place('r'), { ...approval, status: 'merged', mergedInto: 'p', ...done })
+    if (done) batch.set(doc(db, 'isoApprovalSteps/r'), { documentId: 'r', step: 'approve', fromUid: 'an' })
     return batch.commit()
   }
   await expect(merge({ pdfUrl: '/other.pdf' }, {}), 'a file that nobody reviewed').rejects.toMatchObject(refused)
@@ -340,9 +341,13 @@ test('what people have approved stays the file that they saw, in their own names
   const draft = { docCode: 'TT-KT-03', createdBy: 'an', status: 'draft', ...own }
   const write = (path: string, data: object) => setDoc(doc(db, path), data)
   const revision = { ...draft, docCode: 'TT-KT-01', revisionOfDocId: 'p' }
-  const approve = (data: object) =>
-    updateDoc(doc(db, 'isoDocuments/mine'), { status: 'active', pendingFor: null, approvedBy: 'an', ...data })
   const step = { documentId: 'mine', step: 'update', fromUid: 'an' }
+  const approve = (data: object, told = 'approve') => {
+    const batch = writeBatch(db)
+    batch.update(doc(db, 'isoDocuments/mine'), { status: 'active', pendingFor: null, approvedBy: 'an', ...data })
+    batch.set(doc(db, 'isoApprovalSteps/told'), { ...step, step: told })
+    return batch.commit()
+  }
   const notice = {
     targetIds: ['binh'],
     title: '🎉 ISO: Tài liệu đã được ban hành',
@@ -372,6 +377,7 @@ test('what people have approved stays the file that they saw, in their own names
     ],
     ['a revision with the number in force', () => write('isoDocuments/r', { ...revision, currentVersion: '01' })],
     ['a revision with an earlier number', () => write('isoDocuments/r', { ...revision, currentVersion: '00' })],
+    ['an approval without its entry', () => approve({}, 'update')],
     ['an approval dated back', () => approve({ approvedAt: new Date('2020-01-05') })],
     ['an entry in another name', () => write('isoApprovalSteps/x', { ...step, fromName: 'Phan Quốc Trị' })],
     ['an entry of last year', () => write('isoApprovalSteps/x', { ...step, timestamp: new Date('2020-01-05') })],

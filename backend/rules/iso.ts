@@ -40,7 +40,7 @@ import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, positionOf, staff } from './people'
 import { docAt, hasNewVersion, isFiled, isNow, isOwnName, keepsDecisions, keptFor, namesOwnFiles } from './iso-traces'
 import { isFromBefore, isOwnSignature, keepsSignatures } from './iso-signatures'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 export const isIsoAdmin = (ask: Asker) => isAdmin(ask) || (mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_admin'))
 export const isIsoOwner = (ask: Asker) => mayWrite(ask) && !!ask.may?.('role.iso-hoso.iso_owner')
@@ -251,6 +251,16 @@ export const wasInForce = (find: Ask['find'], id: unknown) =>
     ({ step }) => step === 'approve' || step === 'create_active',
   )
 
+/** From its entry on, a document's files and versions outlive it; a revision's stands with its document. */
+const isTold = ({ id, stored }: Ask) =>
+  noted(
+    (stored(ISO_STEPS) as Partial<IsoStep>[]).some(
+      ({ documentId, revisionId, step }) =>
+        (documentId === id && step === 'approve') || (revisionId === id && step === 'revision_merged'),
+    ),
+    'an approval without its entry in the history',
+  )
+
 /** The ordinary way of a document, each step by whose turn it is. */
 function takesStep(ask: Ask) {
   const doc = ask.doc as IsoDocument | null
@@ -290,6 +300,7 @@ function takesStep(ask: Ask) {
   }
   if (mayTake('approve', doc, actor)) {
     if (next.status === 'rejected') return only(SENT)
+    if (!isTold(ask)) return false
     if (next.approvedBy !== actor.uid || next.pendingFor || !isSigned(ask, doc, 'approver')) return false
     if (!isIndependent(ask, doc, actor.uid)) return false // a password may have been set since he was named
     if (!doc.revisionOfDocId) return next.status === 'active' && only(SENT, PDF, APPROVED)
