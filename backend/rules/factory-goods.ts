@@ -4,9 +4,10 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
-import { BLENDING, type Tank } from '#records/blending'
+import { BLENDING, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { WorkbookDay } from '#records/latex-workbook'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { AROUND } from '#eudr/blending/core/tanks'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -59,13 +60,23 @@ export const mayWriteTank = (ask: Ask) =>
 /** For trucks that are typed in beside the weighbridge's. */
 export const mayFillTanks = (ask: Ask) => keepsTank({ ...ask, doc: null, next: {} } as Ask)
 
-/** Did a tank take latex from this truck? Its day is no further away than the trucks that a tank's form offers. */
-export const isInTank = ({ id, doc, find }: Ask) =>
-  Array.from({ length: 2 * AROUND + 1 }, (_, at) => addDays(String(doc?.importDate), at - AROUND)).some((day) =>
-    (find(BLENDING, 'date', '==', day) as unknown as Tank[]).some(
-      ({ deletedAt, allocations }) => !deletedAt && allocations?.some(({ deliveryId }) => deliveryId === id),
-    ),
+/**
+ * Did a tank, a compartment or the centrifuge take anything from this truck? A tank's day is no further away than the trucks
+ * that its form offers; the centrifuge takes trucks over on their own day.
+ */
+export function isInTank({ id, doc, find, get }: Ask): boolean {
+  const day = String(doc?.importDate)
+  const tanks = Array.from({ length: 2 * AROUND + 1 }, (_, at) => addDays(day, at - AROUND)).flatMap((around) =>
+    find(BLENDING, 'date', '==', around),
+  ) as unknown as Tank[]
+  const compartments = find(BLENDING, 'lastInputDate', '>=', day) as unknown as Tank[]
+  const { xe = {} } = (get(`${CENTRIFUGE_DAYS}/A2_${day}`) ?? {}) as WorkbookDay
+  return (
+    tanks.some((tank) => !tank.deletedAt && tank.allocations?.some(({ deliveryId }) => deliveryId === id)) ||
+    compartments.some(({ fills }) => fills?.some((fill) => fill.vehicleRefs?.some((ref) => ref.deliveryId === id))) ||
+    Object.values(xe).some(({ wex }) => wex?.id === id)
   )
+}
 
 /** For lots and for their running numbers. */
 export const mayMakeLots = (ask: Ask) =>
