@@ -10,11 +10,13 @@ const busy = new Pace(AT_ONCE, 4)
 /** Does the work and remembers how long it took; answers `refuse` to whoever has kept everybody waiting for too long. */
 export function atPace<Result>(uid: string, work: () => Result, refuse: () => Error): Result {
   if (!hasTime(uid)) throw refuse()
-  const start = performance.now()
+  const [start, used] = [performance.now(), process.cpuUsage()]
   try {
     return work()
   } finally {
-    busy.spend(uid, performance.now() - start)
+    // On a machine that has other work, too, much of the time passes without any for this one.
+    const { user, system } = process.cpuUsage(used)
+    busy.spend(uid, Math.min(performance.now() - start, (user + system) / 1000))
   }
 }
 /** When so much of the process's memory is taken, only whoever has used little time goes on: milliseconds. */
