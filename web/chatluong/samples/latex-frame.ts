@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { failure, skeleton } from '#components/screens'
+import { isKnown } from '#components/server-list'
 import { searchField } from '#components/search-field'
 import { showToast } from '#components/toast'
 import { unroll } from '#components/unroll'
@@ -43,10 +44,10 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
         }
       </span>
     </div>
-    ${list.problem && failure(`Không đọc được ${book.name}.`, 'Số liệu dưới đây là bản trên máy.', () => void list.load())}
+    ${list.problem && failure(`Không đọc được ${book.name}.`, list.rows.length ? 'Số liệu dưới đây là bản trên máy.' : 'Kiểm tra mạng rồi thử lại.', () => void list.load())}
     <div class="card">
       ${
-        list.rows.length || list.fresh || list.problem
+        isKnown(list)
           ? html`<div class="k-scroll" style="max-height:70vh">
                 <table class="table table-hover k-table k-stack k-led k-named">
                   <thead>
@@ -67,7 +68,9 @@ export function latexBook<Row extends LabRow>(book: LatexBook<Row>) {
                 </table>
               </div>
               <div class="card-footer bg-white">${shown.length} dòng</div>`
-          : skeleton()
+          : list.problem
+            ? nothing
+            : skeleton()
       }
     </div>
   </div>`

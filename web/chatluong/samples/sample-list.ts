@@ -6,6 +6,7 @@ import { dayPicker } from '#components/day-picker'
 import { type MenuItem, menuButton } from '#components/menu'
 import { kept } from '#components/place'
 import { failure, redraw, skeleton, type View } from '#components/screens'
+import { isKnown } from '#components/server-list'
 import { searchField } from '#components/search-field'
 import { selectField } from '#components/select-field'
 import { unroll } from '#components/unroll'
@@ -203,10 +204,10 @@ export function bookView() {
     <div class="k-bar">
       ${filters()}<span class="k-push d-flex gap-2 flex-wrap">${bookButtons.map((button) => button())}</span>
     </div>
-    ${sampleList.problem && failure('Không đọc được sổ soạn mẫu.', 'Số liệu dưới đây là bản trên máy.', () => void loadSamples())}
+    ${sampleList.problem && failure('Không đọc được sổ soạn mẫu.', samples.length ? 'Số liệu dưới đây là bản trên máy.' : 'Kiểm tra mạng rồi thử lại.', () => void loadSamples())}
     <div class="card">
       ${
-        samples.length || sampleList.fresh || sampleList.problem
+        isKnown(sampleList)
           ? html`<div class="k-scroll" style="max-height:70vh">
                 <table class="table table-hover k-table k-stack k-led">
                   <thead>
@@ -230,7 +231,9 @@ export function bookView() {
                 </table>
               </div>
               <div class="card-footer bg-white">${shown.length} mẫu</div>`
-          : skeleton()
+          : sampleList.problem
+            ? nothing
+            : skeleton()
       }
     </div>
   </div>`

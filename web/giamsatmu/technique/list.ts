@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
-import { redraw } from '#components/screens'
+import { failure, redraw } from '#components/screens'
 import { newestEntries } from '#giamsatmu/entries/save'
 import { _dtn, cnList, DOIS, fmt, kpi, kpis, toast, WORKERS } from '#giamsatmu/page'
 import type { InspectionEntry } from '#records/supervision-entries'
@@ -240,7 +240,7 @@ export const inspections = () =>
         >
       </div>
       <div id="ktList">
-        ${state.error ? html`<p class="card-body m-0 text-danger">Lỗi tải: ${state.error}</p>` : nothing}
+        ${state.error ? failure('Không tải được phiếu kiểm tra.', state.error, ktLoadList) : nothing}
         ${
           _ktRows
             ? _ktRows.length

@@ -106,6 +106,7 @@ function figures() {
       },
     ],
     'Giám sát bón phân',
+    { read: !held.problem || held.minutes.length > 0 },
   )
 }
 
@@ -194,7 +195,9 @@ export function list(readOnly: boolean) {
               rows.length
                 ? more(rows, 14, (listedRow) => row(listedRow, readOnly), 'biên bản')
                 : html`<tr>
-                    <td colspan="14">Không có biên bản nào khớp bộ lọc.</td>
+                    <td colspan="14">
+                      ${held.problem && !held.minutes.length ? 'Chưa đọc được biên bản.' : 'Không có biên bản nào khớp bộ lọc.'}
+                    </td>
                   </tr>`
             }
           </tbody>
