@@ -1,6 +1,7 @@
 // The register of measuring equipment as people see it: counters, search, filters and the table.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { isKnown } from '#components/server-list'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -196,6 +197,7 @@ function counters() {
       tile('broken'),
     ],
     'Thiết bị đo',
+    { read: isKnown(devices) },
   )}
   ${undated ? html`<p class="my-2">⚠️ ${undated} thiết bị chưa khai hạn — chưa đánh giá được</p>` : nothing}`
 }

@@ -51,10 +51,15 @@ export async function readTogether(path: string): Promise<Stored | undefined> {
   }
 }
 
+/** By path. A page that has not read its settings shows the device's copy, or the usual values. */
+const known = new Set<string>()
+export const isUnread = (path: string) => !known.has(path)
+
 /** Reads a settings document into what it holds. */
 export async function readSettings(path: string, take: (stored: Stored) => void) {
   try {
     const stored = await readTogether(path)
+    known.add(path)
     if (stored) take(stored)
     redraw()
   } catch (error) {
@@ -64,6 +69,9 @@ export async function readSettings(path: string, take: (stored: Stored) => void)
 
 /** Writes the whole document; says what became of it. A refusal is thrown: the form keeps what was typed. */
 export async function writeSettings(path: string, data: object, said: string) {
+  // What stands there unread would be replaced by the usual values.
+  if (isUnread(path) && (await readTogether(path)))
+    throw new Error('Chưa đọc được cài đặt đang dùng nên chưa lưu. Tải lại trang rồi sửa.')
   const saved = await whenSaved(setDoc(doc(db, path), data))
   showToast(saved ? said : 'Đã lưu offline!', saved ? 'success' : 'warning')
 }

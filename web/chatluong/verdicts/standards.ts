@@ -19,7 +19,7 @@ import {
   standardLabels,
   standardOf,
 } from './core/standards-rules'
-import { labSetting, readSettings, writeSettings } from '#chatluong/frame/setting'
+import { isUnread, labSetting, readSettings, writeSettings } from '#chatluong/frame/setting'
 
 const active = labSetting<string>('qualityActiveStandard', () => 'TCCS112')
 const defaults: Record<Standard, GradeTable> = {
@@ -85,6 +85,7 @@ function loadLatexSpecs() {
   )
 }
 
+export const areTablesUnread = () => (Object.keys(tables) as Standard[]).some((standard) => isUnread(pathOf(standard)))
 const pathOf = (standard: Standard) => `${LAB_SETTINGS}/standardSpecs_${standard}`
 
 export async function loadStandardSpecs() {

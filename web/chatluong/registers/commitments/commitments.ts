@@ -1,5 +1,6 @@
 // Commitments to confidentiality: of the staff, of contractors and of others who work for the laboratory.
 import { html, nothing } from 'lit-html'
+import { isKnown } from '#components/server-list'
 import { choices } from '#components/choices'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -68,7 +69,9 @@ const nameOf = ({ hoTen, name }: Person) => hoTen || name || ''
 const titleOf = ({ chucDanh, assignments = [], position }: Person) =>
   chucDanh || (assignments.find(({ isPrimary }) => isPrimary) ?? assignments[0])?.positionName || position
 
-const notSigned = () => withoutCommitment(personnelList, register.ds()).map(nameOf)
+/** Nobody before the commitments have been read. */
+const notSigned = () =>
+  isKnown(register.options.book) ? withoutCommitment(personnelList, register.ds()).map(nameOf) : []
 /** By group, then by name. */
 const sorted = () =>
   [...register.ds()].sort((a, b) =>
