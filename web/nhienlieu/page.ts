@@ -46,6 +46,9 @@ export const page = {
   cfgIPS: {} as SourceSettings,
 }
 
+/** Nobody knows the station's figures: their absence says nothing of them. */
+export const isStationUnread = () => page.tomTatHong && !Object.keys(page.tomTat).length
+
 /** The day records, if they are those of the period in front. */
 export const dayRecords = () => {
   const { chiTiet, khoang } = page

@@ -14,7 +14,7 @@ import { fold } from '#utils/text'
 import { fmtL } from '#nhienlieu/core/format'
 import { isOverdrawn, loaiTrongVi, tongHopVi, tongLoai, trangThaiVi, vuot } from '#nhienlieu/core/wallets'
 import { page, tenLoaiTheoId, toast, type Wallet } from '#nhienlieu/page'
-import { walletTrouble } from '#nhienlieu/wallets/load'
+import { areWalletsUnread, walletTrouble } from '#nhienlieu/wallets/load'
 import { soDu } from '#nhienlieu/wallets/marks'
 import { moXemVi } from '#nhienlieu/wallets/statement'
 
@@ -55,6 +55,7 @@ function chosen() {
 
 function veBangTK() {
   const { dsVi, quyen, cfgVi } = page
+  if (areWalletsUnread()) return nothing
   if (!dsVi.length)
     return empty(
       'Chưa có ví nào.',
@@ -172,6 +173,7 @@ export function view() {
         },
       ],
       'Ví nhiên liệu',
+      { read: !areWalletsUnread() },
     )}
     <section class="card">
       <div class="card-header k-bar align-items-center">

@@ -9,7 +9,7 @@ import { showShortDay, today } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { ddmmyy, fmtLit, fmtTien } from '#nhienlieu/core/format'
 import { chuoiDu, type DimensionRow, gomChieu, periodLook, shiftsOf } from '#nhienlieu/core/period'
-import { page, tenLoaiTheoId } from '#nhienlieu/page'
+import { isStationUnread, page, tenLoaiTheoId } from '#nhienlieu/page'
 import { nhanDonut, nhanSo } from './chart-marks'
 import { detail } from './load'
 
@@ -94,6 +94,7 @@ export function chartNgay() {
   const caption = `${showShortDay(tu)} – ${showShortDay(den)} · ngày không cấp tính 0`
   const tag = top && `Cao nhất ${showNumber(top.lit, 0)} L · ${showShortDay(top.d)}`
   const title = 'Cấp phát theo ngày'
+  if (isStationUnread()) return nothing
   if (!top)
     return card(
       title,

@@ -7,7 +7,7 @@ import { addDays, showShortDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { fmtTienGon } from '#nhienlieu/core/format'
 import { type Change, chuoiDu, delta, periodBefore, periodLook, soNgayGiua, tongKhoang } from '#nhienlieu/core/period'
-import { page } from '#nhienlieu/page'
+import { isStationUnread, page } from '#nhienlieu/page'
 
 function sparkline(id: string, label: string, values: number[], line: boolean) {
   const config = {
@@ -112,5 +112,5 @@ export function veKPI() {
       ),
     },
   ]
-  return html`<div id="kpis">${tiles(all, 'Cấp phát nhiên liệu')}</div>`
+  return html`<div id="kpis">${tiles(all, 'Cấp phát nhiên liệu', { read: !isStationUnread() })}</div>`
 }

@@ -1,7 +1,7 @@
 // How the link to the pumps stands: a banner when it is lost, the time of the last synchronisation, and a badge.
 import { html, nothing } from 'lit-html'
 import { instantOf, showDayTime, showShortDay, timeOf } from '#utils/dates'
-import { page } from '#nhienlieu/page'
+import { isStationUnread, page } from '#nhienlieu/page'
 
 /** The summary's words; '' when the link stands. */
 function lostLink() {
@@ -15,6 +15,7 @@ function lostLink() {
 
 export function linkState() {
   const { capNhat } = page.tomTat
+  if (isStationUnread()) return nothing // which is said above
   const lost = lostLink()
   const known = Object.keys(page.tomTat).length > 0
   const [look, state] = !known

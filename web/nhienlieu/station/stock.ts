@@ -7,7 +7,7 @@ import type { StationSummary, StockVoucher } from '#records/fuel'
 import { showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { ddmmyy } from '#nhienlieu/core/format'
-import { page, tenLoaiTheoId } from '#nhienlieu/page'
+import { isStationUnread, page, tenLoaiTheoId } from '#nhienlieu/page'
 
 /** Litres below which a fuel type is running out. */
 const NGUONG_TON_THAP = 100
@@ -87,6 +87,7 @@ const liters = (vouchers: StockVoucher[], received: boolean) =>
 
 function vouchers() {
   const newest = page.tomTat.kho?.ledger?.[0]
+  if (isStationUnread()) return nothing
   if (!newest)
     return empty(
       'Chưa có phiếu nhập / xuất kho.',

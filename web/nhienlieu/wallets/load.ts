@@ -63,6 +63,9 @@ export async function lamMoiVi() {
   redraw()
 }
 
+/** Before they have been read, nobody has none. */
+export const areWalletsUnread = () => hong.dsVi && !page.dsVi.length
+
 /** Said wherever wallets are shown or chosen. */
 export const walletTrouble = (...names: (keyof typeof hong)[]) =>
   names.some((name) => hong[name])

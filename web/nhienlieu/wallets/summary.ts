@@ -5,7 +5,7 @@ import { tiles } from '#components/tiles'
 import { sum } from '#utils/numbers'
 import { tongHopVi } from '#nhienlieu/core/wallets'
 import { page } from '#nhienlieu/page'
-import { walletTrouble } from './load'
+import { areWalletsUnread, walletTrouble } from './load'
 
 function startBand() {
   const { cfgVi, cfgViHong, quyen } = page
@@ -68,5 +68,6 @@ export function veTomTatVi() {
       },
     ],
     'Ví nhiên liệu',
+    { read: !areWalletsUnread() },
   )}`
 }
