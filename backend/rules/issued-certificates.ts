@@ -81,6 +81,8 @@ function tankWeight({ get }: Reader, sample: LatexSample | undefined) {
 export function issueFault(from: Reader, order: Order, certDate: string): string {
   const { selectedLots, grade, productType, quantity } = order
   if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
+  // The paper would name the kind of rubber in its place, and no limit that a lot could fail.
+  if (!grade) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn hạng.'
   const named = productType === 'Latex' ? selectedLots : keysOf(from, selectedLots)
   const twice = named.find((lot, at) => named.indexOf(lot) !== at)
   if (twice) return `Không cấp được chứng chỉ: lô ${numberOf(twice)} có hai lần trong chỉ thị.`
@@ -101,6 +103,7 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
+      else if (!Object.keys(specs).length) failed.push(`${number} có hạng chưa có giới hạn (${grade})`)
       else {
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
         if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
@@ -119,12 +122,11 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       }
       know(sample)
       weights.push(weightOf(sample, from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') as never))
-      const wanted = grade || sample.grade || ''
       const { lot, status } = statusOfLot(key)
-      if (gradeKey(sample.grade) !== gradeKey(wanted)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
+      if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)
-      else if (!isInternalGrade(wanted) && judge(lot, wanted).status === 'RH')
-        failed.push(`${numberOf(key)} rớt hạng ${wanted}`)
+      else if (!isInternalGrade(grade) && judge(lot, grade).status === 'RH')
+        failed.push(`${numberOf(key)} rớt hạng ${grade}`)
       // The results that are still to come may fail it.
       else if (status === 'pending') failed.push(`${numberOf(key)} còn chờ kết quả`)
     }

@@ -136,6 +136,11 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     [`${SAMPLES}/a`]: { ...sample, batchPKN: '1', chkCB: true, qtyCB: 1 },
     [`${SAMPLES}/b`]: { ...sample, batchPKN: '2', chkCB: true, qtyCB: 1 },
     [`${TESTS_SVR}/s`]: sheet(0.01, 0.5, 0.01),
+    [`${TESTS_SVR}/practice`]: {
+      indicator: 'CB',
+      testDate: '2026-10-02',
+      rows: [{ lot: '2', sampleNo: 1, result: 0.01, generated: true }],
+    },
     [`${SAMPLES}/c`]: { ...sample, batchPKN: '3', chkCB: true, qtyCB: 1, chkTRO: true, qtyTRO: 1 },
     [`${SHIPPING_ORDERS}/good`]: order('CT-1', { lotNamePallet: 'Lô 683' }),
     [`${SHIPPING_ORDERS}/waits`]: order('CT-8', { selectedLots: ['2026/3'] }),
@@ -145,6 +150,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     [`${SHIPPING_ORDERS}/unknown`]: order('CT-5', { selectedLots: ['2026/2 '] }),
     [`${SHIPPING_ORDERS}/latex`]: order('CT-6', { productType: 'Latex', selectedLots: ['2026/2'] }),
     [`${SHIPPING_ORDERS}/empty`]: order('CT-7', { selectedLots: [], lotNamePallet: '2' }),
+    [`${SHIPPING_ORDERS}/ungraded`]: order('CT-11', { productType: 'Latex', grade: '', selectedLots: ['LTX1'] }),
     [`${SHIPPING_ORDERS}/tank`]: order('CT-10', { ...latex, selectedLots: ['LTX1'], quantity: 30 }),
     [`${LATEX_SAMPLES}/LTX1`]: {
       batchPKN: 'LTX1',
@@ -169,6 +175,13 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await expect(issue('unknown', typed)).rejects.toThrow('không có trong sổ mẫu')
   await expect(issue('latex', typed)).rejects.toThrow('không có trong sổ mẫu')
   await expect(issue('empty', typed)).rejects.toThrow('chưa chọn lô nào')
+  await expect(issue('ungraded', typed)).rejects.toThrow('chưa chọn hạng')
+  const regrade = (grade: string) => {
+    for (const path of [`${SHIPPING_ORDERS}/tank`, `${LATEX_SAMPLES}/LTX1`]) documents.update(path, { grade })
+  }
+  regrade('Latex HA') // which no standard knows
+  await expect(issue('tank', typed)).rejects.toThrow('LTX1 có hạng chưa có giới hạn')
+  regrade(latex.grade)
   await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn chờ kết quả')
   documents.update(`${LATEX_SAMPLES}/LTX1`, { chkViscosity: false })
   await expect(issue('tank', typed)).rejects.toThrow('chỉ thị ghi 30 tấn, các lô không quá 25,93 tấn')

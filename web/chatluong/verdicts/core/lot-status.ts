@@ -50,6 +50,8 @@ interface Sheets {
   every?: boolean
 }
 type Row = NonNullable<TestSheet['rows']>[number]
+/** What was measured counts before what was filled in for practice, that before an empty row. */
+const weightOf = ({ result, generated }: Row) => (!hasValue(result) ? 0 : generated ? 1 : 2)
 
 /** The lots with their results, from the sheets of all days. */
 export function gatherLots({ sheets, book, needed, only, every = false }: Sheets): Map<LotKey, SvrLot> {
@@ -66,7 +68,7 @@ export function gatherLots({ sheets, book, needed, only, every = false }: Sheets
       if (only && !only.has(key)) continue
       const place = every ? `${sheet}|${line}` : `${key}|${row.sampleNo}`
       const there = own.get(place)
-      if (there && (hasValue(there.result) || !hasValue(row.result))) continue
+      if (there && weightOf(there) >= weightOf(row)) continue
       own.set(place, row)
       keys.set(row, key)
     }
