@@ -90,15 +90,18 @@ function asksEnough(ask: Ask) {
   })
 }
 
+/** By these the quantity table says how many samples a lot needs. */
+const BY_TABLE = ['grade', 'factory', 'materialSource', 'sampleDate', 'batchNM'] as const
 /**
- * Only so many results count as a lot needs samples: with fewer, set at once or by way of another grade, one that failed
- * would be forgotten.
+ * Only so many results count as a lot needs samples: with fewer, set at once or by what the table asks of another grade,
+ * source or day, one that failed would be forgotten.
  */
 function countsFailures(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!old || !sample || mayInLaboratory(ask, 'canEditSampleQty')) return true
   const isLess = (flag: SvrFlag) => (sample[quantityOf(flag)] ?? Infinity) < (old[quantityOf(flag)] ?? Infinity)
-  if ((old.grade === sample.grade && !INDICATOR_KEYS.some(isLess)) || !isTested(ask, old)) return true
+  const isSame = BY_TABLE.every((field) => (old[field] ?? '') === (sample[field] ?? ''))
+  if ((isSame && !INDICATOR_KEYS.some(isLess)) || !isTested(ask, old)) return true
   const { id, get, earlier } = ask
   const withThis: Reader['earlier'] = (name, ...where) =>
     earlier(name, ...where).map((one) => (name === SAMPLES && one.id === id ? { ...sample, id } : one))

@@ -103,6 +103,9 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   backend.documents.update(`${TESTS_SVR}/svr_CB_20260512`, { rows })
   await updateDoc(tested, { qtyCB: null })
   await expect(updateDoc(tested, { qtyCB: 6 })).rejects.toThrow('không đạt sẽ không được tính')
+  const table = { factory: 'A3', grade: 'SVR 5', materialSource: 'muangoai', fromDate: '2026-01-01', fromBatchNM: 0 }
+  backend.documents.set(`${QTY_RULES}/few`, { ...table, indicator: 'chkCB', qty: 6 })
+  await expect(updateDoc(tested, { materialSource: 'muangoai' })).rejects.toThrow('không đạt sẽ không được tính')
 
   // Over New Year a sheet belongs to the nearer lot of its number.
   const newYear = { indicator: 'CB', testDate: '2026-01-02', rows: [{ lot: '300', sampleNo: 1, result: 0.5 }] }
