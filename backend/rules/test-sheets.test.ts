@@ -132,10 +132,11 @@ test('who only sees the page writes nothing; an entry of the trash ends when its
 test('a stored result counts until somebody says why not: no mark, second row, second sheet or other lot takes its place', async () => {
   const sample = (batchPKN: string) => ({ batchPKN, sampleDate: '2026-05-10', prepDate: '2026-05-12', grade: 'SVR 3L' })
   const backend = await start()
+  const measured = row(1, 20.05, { testers: { an: 'An' } })
   backend.documents.commit([
     { set: `${SAMPLES}/91`, data: sample('91') },
     { set: `${SAMPLES}/92`, data: sample('92') },
-    { update: path, data: { rows: [row(1, 20.05), row(2, 20.002, { lot: '92' }), { lot: '91', sampleNo: 3 }] } },
+    { update: path, data: { rows: [measured, row(2, 20.002, { lot: '92' }), { lot: '91', sampleNo: 3 }] } },
   ])
   const [failed, good, empty] = backend.documents.get(path)!.rows as [object, object, object]
   const sheet = doc(db, path)
@@ -160,4 +161,6 @@ test('a stored result counts until somebody says why not: no mark, second row, s
   // The same, when its sample was prepared anew, and one more that was tested the day after.
   await other('svr_CB_20260513', '2026-05-13', row(1, 20.05), row(4, 20.001))
   await say([failed, good, { ...empty, archived: true }])
+  // A colleague finds the same figure at another sample.
+  await say([failed, good, { ...empty, archived: true }, row(5, 20.05)])
 })

@@ -287,8 +287,10 @@ function answersFor(ask: Ask, kind: Kind) {
   const names = ({ testers = {} }: TestRow) => Object.entries(testers).map(String).sort().join()
   const before = new Set<string>()
   const ofLot = new Set<string>()
+  /** Another sample of the lot may well have the same colour, measured by somebody else. */
+  const ofSample = (one: TestRow) => `${rowKey(one)} ${read(one)}`
   for (const one of [...live(doc).filter(row), ...binnedRows(ask, kind)]) {
-    before.add(`${one.lot} ${read(one)}`).add(`${one.lot} ${read(one)} ${isOut(one) ? 'any' : names(one)}`)
+    before.add(ofSample(one)).add(`${one.lot} ${read(one)} ${isOut(one) ? 'any' : names(one)}`)
     for (const uid of Object.keys(one.testers ?? {})) ofLot.add(`${one.lot} ${uid}`)
   }
   /** Samples that move take their rows along, with the names: to another number, or to the sheet of another day. */
@@ -307,7 +309,7 @@ function answersFor(ask: Ask, kind: Kind) {
       if (before.has(`${key} any`) || before.has(`${key} ${names(one)}`) || hasMoved(one)) return true
       // Beside him stand those who typed other readings of the lot.
       const { [caller!.uid]: own, ...others } = one.testers ?? {}
-      return !before.has(key) && !!own && Object.keys(others).every((uid) => ofLot.has(`${one.lot} ${uid}`))
+      return !before.has(ofSample(one)) && !!own && Object.keys(others).every((uid) => ofLot.has(`${one.lot} ${uid}`))
     })
 }
 
