@@ -62,10 +62,10 @@ const issued = ({ certNo = '', certDate = '', certRecipient = '' }: Partial<Ship
   certRecipient,
 ]
 
-/** Issued without its line in the book, nobody could ever print it. */
-const hasLine = ({ id, stored }: Ask) =>
+/** Issued without its line in the book, nobody could ever print it. One from the trash, of another day, says nothing of its lots. */
+const hasLine = ({ id, next, stored }: Ask) =>
   [CERTIFICATES_SVR, CERTIFICATES_LATEX].some((name) =>
-    stored(name).some(({ shippingOrderId }) => shippingOrderId === id),
+    stored(name).some(({ shippingOrderId, certDate }) => shippingOrderId === id && certDate === next?.certDate),
   )
 
 /** Step by step; what the certificate says of itself is written when it is issued, and then stays. */

@@ -12,7 +12,7 @@ import { restoreFromTrash } from '#chatluong/trash/trash'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { addDays, today } from '#utils/dates'
-import { db, doc, setDoc, updateDoc } from '#utils/db'
+import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { shippableLots } from './shipping-lots'
 import { issue, orders, removeOrder } from './shipping-store'
@@ -75,6 +75,7 @@ test('past the page an order goes its way step by step, and a line of the book c
   }
   const issued = { status: 'certified', certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa' }
   const line = { shippingOrderId: 'done', certDate: issued.certDate, customer: 'Lốp Bình Tân', quantity: 4.8 }
+  const older = { ...line, shippingOrderId: 'new', certDate: '2026-11-04' }
   const { documents } = await withBackend(
     {
       ...lab,
@@ -82,6 +83,7 @@ test('past the page an order goes its way step by step, and a line of the book c
       [`${SHIPPING_ORDERS}/new`]: order('CT-1'),
       [`${SHIPPING_ORDERS}/done`]: order('CT-2', issued as Partial<ShippingOrder>),
       [`${TRASH_COLLECTION}/t`]: { originalCollection: CERTIFICATES_SVR, originalId: 'line', originalData: line },
+      [`${TRASH_COLLECTION}/u`]: { originalCollection: CERTIFICATES_SVR, originalId: 'older', originalData: older },
     },
     { as: { uid: 'lan', role: 'user', department: 'lab' } },
   )
@@ -92,6 +94,10 @@ test('past the page an order goes its way step by step, and a line of the book c
   await expect(updateDoc(at('done'), { status: 'pending' })).rejects.toEqual(refused)
   await expect(setDoc(at('made-up'), order('CT-3', issued as Partial<ShippingOrder>))).rejects.toEqual(refused)
   await expect(setDoc(doc(db, CERTIFICATES_SVR, 'line'), { ...line, quantity: 48 })).rejects.toEqual(refused)
+  const batch = writeBatch(db) // its lots would not be judged
+  batch.update(at('new'), issued)
+  batch.set(doc(db, CERTIFICATES_SVR, 'older'), older)
+  await expect(batch.commit()).rejects.toEqual(refused)
   await updateDoc(at('done'), { note: 'giao sớm', status: 'signed' })
   await restoreFromTrash('t')
   expect(documents.get(`${CERTIFICATES_SVR}/line`)).toMatchObject(line)
