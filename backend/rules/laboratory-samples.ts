@@ -241,6 +241,19 @@ const keepsOwnFields = (ask: Ask) =>
     [ask.doc, ...binned(ask, SAMPLES)].some((one) => isDeepStrictEqual(one?.[name], ask.next?.[name])),
   )
 
+/** Who lowered the number of samples afterwards, and why, stays told, each time in one's own name. */
+function tellsAdjustments(ask: Ask) {
+  const logOf = (one: Data | null | undefined) => (one?.qtyAdjustLog ?? []) as Data[]
+  const now = logOf(ask.next)
+  const goesOn = (before: readonly Data[]) =>
+    isDeepStrictEqual(now.slice(0, before.length), before) &&
+    now.slice(before.length).every(({ uid, by }) => signs(ask, uid, by))
+  return (
+    isAdmin(ask) ||
+    noted(goesOn(logOf(ask.doc)) || binned(ask, SAMPLES).some((one) => goesOn(logOf(one))), 'adjustments by another')
+  )
+}
+
 /** By name, too, nobody hides a record as somebody else. */
 const hidesAsHimself = (ask: Ask, name: string) => {
   const { deletedBy, deletedByName } = ask.next ?? {}
@@ -282,6 +295,7 @@ const sample: Rule = {
     worksInLab(ask) &&
     (!ask.doc || ask.next?.batchPKN === ask.doc.batchPKN || mayInLaboratory(ask, 'canDelete')) &&
     noted(!ask.next || keepsOwnFields(ask), 'a weight, or former grades') &&
+    (!ask.next || tellsAdjustments(ask)) &&
     hasGrade(ask) &&
     hasOwnNumber(ask) &&
     leavesOthersResults(ask) &&

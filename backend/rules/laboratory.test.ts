@@ -85,6 +85,9 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   ])
     await expect(updateDoc(tested, other)).rejects.toThrow('Lô đã có kết quả')
   await expect(updateDoc(tested, { lotWeightTon: 900 })).rejects.toEqual(refused)
+  await expect(updateDoc(tested, { qtyAdjustLog: [{ uid: 'an', by: 'An' }] })).rejects.toEqual(refused)
+  await updateDoc(tested, { qtyAdjustLog: [{ uid: 'lan', by: 'Lan' }] })
+  await expect(updateDoc(tested, { qtyAdjustLog: [] })).rejects.toEqual(refused)
   const unlimited = { grade: 'SVR CV40', chkML: true, qtyML: 13 } // there no result fails
   await expect(updateDoc(tested, unlimited)).rejects.toThrow('chưa có giới hạn')
   await updateDoc(tested, { grade: 'SVR 10', chkML: true, qtyML: 2 })
