@@ -106,8 +106,12 @@ function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string,
   return insist(!hidden, `Đã có container ${String(code)}.`)
 }
 
+const sourcesOf = ({ get }: Ask) =>
+  (get(`${MATERIAL_SOURCES}/default`) as { sources?: MaterialSource[] } | null)?.sources ?? []
+
 /** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
-function hasOwnNumber({ id, doc, next, find, after }: Ask) {
+function hasOwnNumber(ask: Ask) {
+  const { id, doc, next, find, after } = ask
   const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
   if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
   // Another grade follows from the tank, whatever numbers that grade has.
@@ -116,12 +120,14 @@ function hasOwnNumber({ id, doc, next, find, after }: Ask) {
   const isSame = gradeKey(lotGrade(was ?? {})) === gradeKey(lotGrade(is)) || grades.includes(gradeKey(lotGrade(is)))
   if (was && !was.deletedAt && isSame && named(was) === named(is)) return true
   const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
+  const sources = sourcesOf(ask)
+  const series = ({ materialSource }: FinishedLot) => sources.find((source) => source.id === materialSource)?.id
   const twin = (find(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[]).find(
     (lot) =>
       !lot.latexStorage &&
       lot.origin !== 'external' &&
-      // Each source has numbers of its own, and two may go without a suffix.
-      (!lot.materialSource || !is.materialSource || lot.materialSource === is.materialSource) &&
+      // Each source of the company's list has numbers of its own, and two may go without a suffix.
+      (!series(lot) || !series(is) || series(lot) === series(is)) &&
       isDouble(lot, name),
   )
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
@@ -129,17 +135,15 @@ function hasOwnNumber({ id, doc, next, find, after }: Ask) {
 
 const NUMBERS = ['batchNM', 'fromBatchNM', 'toBatchNM', 'code', 'lotCode'] as const
 /** Under "7 " or "07" neither vouchers nor results nor a second lot 7 would be held against it: pages write plain numbers. */
-function isPlain(is: FinishedLot, touched: ReadonlySet<string>, sources: readonly MaterialSource[]) {
+function isPlain(is: FinishedLot, touched: ReadonlySet<string>) {
   const isOdd = (text: unknown) => /^0\d|\s/.test(String(text ?? ''))
   const odd = NUMBERS.find((name) => touched.has(name) && isOdd(is[name]))
-  const { factory, materialSource } = is
-  const isSource = !materialSource || !sources.length || sources.some(({ id }) => id === materialSource)
+  const { factory } = is
   // Queries tell 7 from "7".
   if (!noted(!touched.has('batchNM') || typeof is.batchNM === 'string', 'a lot number that is no text')) return false
   return (
     insist(!odd, `Số lô "${String(odd && is[odd])}": viết liền, không có số 0 ở đầu.`) &&
-    insist(!touched.has('factory') || !factory || factoriesOf(factory).length, `Không có nhà máy "${factory}".`) &&
-    insist(!touched.has('materialSource') || isSource, `Không có nguồn nguyên liệu "${materialSource}".`)
+    insist(!touched.has('factory') || !factory || factoriesOf(factory).length, `Không có nhà máy "${factory}".`)
   )
 }
 
@@ -148,14 +152,14 @@ function isLabelled(ask: Ask) {
   const is = ask.next as FinishedLot | null
   if (!is || is.latexStorage) return true
   if (!is.batchNM) return noted(!ask.doc?.batchNM, 'a lot gives up its number')
-  const { sources = [] } = (ask.get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
   const touched = new Set(changed(ask))
-  if (!isPlain(is, touched, sources)) return false
+  if (!isPlain(is, touched)) return false
   const day = lotDay(is)
   const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year
   if (touched.has('year') || touched.has('productionDate'))
     insist(isOfYear, `Lô của năm ${is.year}: ngày ${showDay(day)}`)
   if (!['code', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
+  const sources = sourcesOf(ask)
   const source = touched.has('materialSource') && sources.find(({ id }) => id === is.materialSource)
   const suffix = source ? (source.suffix ?? '') : /\D*$/.exec(lotCode(is))![0]
   const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)

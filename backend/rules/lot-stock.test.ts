@@ -115,6 +115,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'more bales than its tank gave': make('x', lot({ ...packed, hoBanh: { closed: 61 } })),
       'bales of a tank that it does not name': make('x', lot({ hoBanh: { closed: 60 }, batchNM: '9' })),
       'all bales of its tank': make('x', lot({ ...packed, hoBanh: { closed: 60 }, totalBales: 60, totalWeight: 2100 })),
+      'more bales of no weight, which a container would sell': change('x', {
+        totalBales: 200,
+        totalWeight: deleteField(),
+      }),
       'its bales given back to the tank, and kept': change('x', { hoBanh: {} }),
       'an older lot of these bales out of the bin': change('binned', { deletedAt: deleteField() }),
       'a number that ends its series': make('z', lot({ batchNM: '99999999', code: '99999999' })),
@@ -162,7 +166,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'or fewer bales': out,
     'or another spelling, which no voucher names': 'Số lô "7 ": viết liền, không có số 0 ở đầu.',
     'its number is taken once more, spelt anew': 'Số lô "08": viết liền, không có số 0 ở đầu.',
-    'or from a source that there is not': 'Không có nguồn nguyên liệu "x".',
+    'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',
     'a label beside another number': 'Lô 8: mã lô không khớp số lô và nguồn (7).',
     'a grade that has this number': 'Đã có lô 8 năm 2026.',
@@ -175,6 +179,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
     'bales of a tank that it does not name': 'refused',
     'all bales of its tank': 'ok',
+    'more bales of no weight, which a container would sell':
+      '7.000 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 5.125 kg: chọn đủ hồ / ngăn.',
     'its bales given back to the tank, and kept': 'refused',
     'an older lot of these bales out of the bin': 'Hồ H1 chỉ còn 0 bành chưa xếp lô.',
     'a number that ends its series': 'Số 99999999 cách xa số cuối đang có (80).',

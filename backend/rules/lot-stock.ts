@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { dryOf } from '#eudr/blending/core/allocations'
+import { unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -109,7 +110,8 @@ export function comesOutOfTanks(ask: Ask): boolean {
   })
 }
 
-const madeOfTanks = (lot: FinishedLot) => weightOf(lot) - heldBefore(lot)
+/** Containers sell a lot without a weight by its bales. */
+const madeOfTanks = (lot: FinishedLot) => (weightOf(lot) || unitsOf(lot) * unitWeight(lot)) - heldBefore(lot)
 
 /** Each top-up keeps what the lot weighed; only the last one is undone. */
 function keepsTopUps(was: FinishedLot | null, is: FinishedLot | null) {
