@@ -136,7 +136,8 @@ function hasOwnNumber(ask: Ask) {
 const NUMBERS = ['batchNM', 'fromBatchNM', 'toBatchNM', 'code', 'lotCode'] as const
 /** Under "7 " or "07" neither vouchers nor results nor a second lot 7 would be held against it: pages write plain numbers. */
 function isPlain(is: FinishedLot, touched: ReadonlySet<string>) {
-  const isOdd = (text: unknown) => /^0\d|\s/.test(String(text ?? ''))
+  // "Hộ 2" may be what the company writes behind the numbers of a source.
+  const isOdd = (text: unknown) => /^0\d|\s/.test(String(text ?? '').replace((is.materialSuffix ?? '').trim(), ''))
   const odd = NUMBERS.find((name) => touched.has(name) && isOdd(is[name]))
   const { factory } = is
   // Queries tell 7 from "7".
