@@ -15,6 +15,8 @@ export interface LateRecord {
   values: Fields
   /** What stood there, as `textOf` gives it. */
   before: Record<string, string>
+  /** By path, of a document that many fill in: it gets them with any of the values, and may not be there before. */
+  along?: Fields
   /** The weight by which the dry rubber is reckoned, where the record has one. */
   weight?: 'netWeight' | 'grossWeight'
   form?: TypedForm
@@ -29,7 +31,7 @@ export const textOf = (value: unknown): string =>
   })
 
 async function store(record: LateRecord) {
-  const { collection, id, isNew, values, before, weight, by } = record
+  const { collection, id, isNew, values, before, along, weight, by } = record
   const theirs: Fields = {}
   await runTransaction(db, async (transaction) => {
     const ref = doc(db, collection, id)
@@ -39,14 +41,18 @@ async function store(record: LateRecord) {
       if (!stored) transaction.set(ref, { ...values, ...stamps, createdAt: serverTimestamp(), createdBy: by })
       return
     }
-    if (!stored) throw new Error('Bản ghi này vừa bị người khác xóa.')
+    if (!stored && !along) throw new Error('Bản ghi này vừa bị người khác xóa.')
     const fields: Fields = {}
     for (const [path, mine] of Object.entries(values)) {
       const now = at(stored, path)
       if ([before[path], textOf(mine)].includes(textOf(now))) fields[path] = mine ?? deleteField()
       else if (path !== 'dryWeight') theirs[path] = now
     }
-    const next = put(stored, fields)
+    if (along) {
+      if (Object.keys(fields).length) transaction.set(ref, put({}, { ...along, ...fields }), { merge: true })
+      return
+    }
+    const next = put(stored!, fields)
     if (weight && (weight in fields || 'drcPercent' in fields))
       fields.dryWeight = dryRubber(Number(next[weight]) || 0, Number(next.drcPercent) || 0)
     if (Object.keys(fields).length) transaction.update(ref, { ...fields, ...stamps })

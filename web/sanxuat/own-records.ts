@@ -57,14 +57,29 @@ export const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: modules.
 export const sayStored = (saved: boolean, message: string) =>
   saved ? showToast(message) : showToast('Đã lưu offline!', 'warning')
 
+/** The oldest first; what was refused is none of them. */
+const lateOnes = () =>
+  waiting.flatMap(({ kind, problem, data }) => (kind === LATE_RECORDS && !problem ? (data as LateRecord) : []))
+
+interface Held extends Pick<LateRecord, 'weight' | 'along'> {
+  /** The record as the person has it, where it was read past the database client. */
+  seen?: object
+  /** In words, what was entered: as a rule the form says it. */
+  title?: string
+}
 /** Without a line: on the device, with what stands in the form. False while it waits. */
 export async function holdRecord(
   ref: DocumentReference,
   isNew: boolean,
   values: object,
-  weight?: LateRecord['weight'],
+  { weight, along, seen, title }: Held = {},
 ) {
-  const known = isNew ? undefined : (await getDocFromCache(ref).catch(() => undefined))?.data()
+  const stored = isNew ? undefined : (seen ?? (await getDocFromCache(ref).catch(() => undefined))?.data())
+  // What waits already is there before this arrives.
+  const known = lateOnes().reduce<object | undefined>(
+    (record, late) => (`${late.collection}/${late.id}` === ref.path ? put(record ?? {}, late.values) : record),
+    stored,
+  )
   const form = typedNow()
   const before = Object.fromEntries(Object.keys(values).map((path) => [path, textOf(known && at(known, path))]))
   const texts = Object.values(form?.state ?? {}).filter((text) => typeof text === 'string')
@@ -75,23 +90,24 @@ export async function holdRecord(
       isNew,
       values: values as LateRecord['values'],
       before,
+      along,
       weight,
       form: form && { name: form.name, state: form.state },
       by: modules.currentUser?.id ?? null,
     },
-    { title: String(form?.title ?? 'Phiếu'), says: texts, place: location.pathname + location.search },
+    { title: title ?? String(form?.title ?? 'Phiếu'), says: texts, place: location.pathname + location.search },
   )
 }
 
-/** Changes these fields of a record, or adds one with `id` undefined. False while it waits on the device. */
-export async function storeRecord(name: string, values: object, id?: string): Promise<boolean> {
+/** Changes these fields of a record, or adds one with `id` undefined. False while it waits: see `holdRecord`. */
+export async function storeRecord(name: string, values: object, id?: string, held?: Held): Promise<boolean> {
   const ref = id ? doc(db, name, id) : doc(collection(db, name))
   const written = await whileThere(async (transaction) => {
     const record = { ...values, ...stamps() }
     if (id) transaction.update(ref, record)
     else transaction.set(ref, { ...record, createdAt: serverTimestamp(), createdBy: record.updatedBy })
   })
-  return !!written || holdRecord(ref, !id, values)
+  return !!written || holdRecord(ref, !id, values, held)
 }
 
 /** The same, and says so; rejects when the back end refuses. */
@@ -99,23 +115,24 @@ export const saveOwn = async (name: string, values: object, id: string | undefin
   sayStored(await storeRecord(name, values, id), id ? 'Cập nhật thành công!' : added)
 
 function show() {
-  const entries = waiting.filter(({ kind, problem }) => kind === LATE_RECORDS && !problem)
-  const late = entries.map((entry) => entry.data as LateRecord)
-  showWaiting(
-    LATE_RECORDS,
-    new Map(
-      late.map(({ collection: name, id, isNew, values }) => [
-        `${name}/${id}`,
-        (stored?: object) => (stored || isNew ? { ...put(stored ?? {}, values), id } : undefined),
-      ]),
-    ),
-  )
+  const lays = new Map<string, (stored?: object) => { id: string } | undefined>()
+  for (const { collection: name, id, isNew, values, along } of lateOnes()) {
+    const path = `${name}/${id}`
+    const before = lays.get(path) ?? ((stored) => stored)
+    lays.set(path, (stored) => {
+      const record = before(stored)
+      return record || isNew || along ? { ...put(record ?? {}, { ...along, ...values }), id } : undefined
+    })
+  }
+  showWaiting(LATE_RECORDS, lays)
 }
 onChanged('outbox', show)
 show()
 
 /** Deletes the record and says so; rejects when the back end refuses. */
 export async function removeOwn(name: string, id: string) {
+  if (lateOnes().some((late) => late.collection === name && late.id === id))
+    throw new Error('phiếu này còn chờ gửi, hãy xóa khi đã gửi xong.')
   if (await whenSaved(deleteDoc(doc(db, name, id)))) showToast('Đã xóa!')
   else showToast('Mất mạng: sẽ được xóa khi có mạng.', 'warning')
 }

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import { db, doc } from '#utils/db'
 import { type LateRecord, lateRecords, textOf } from '#sanxuat/late-records'
 import { correctReceipt } from './receipt-correction'
@@ -46,4 +47,23 @@ test('what was typed without a line is stored once; a figure that somebody else 
   expect(stored()).toMatchObject({ netWeight: 2000, drcPercent: 28, dryWeight: 560 })
   await send(correction)
   expect(stored()).toMatchObject({ netWeight: 2000, drcPercent: 31, dryWeight: 620 })
+
+  // A month that many fill in, and that nobody has begun.
+  const id = monthId(2026, 5)
+  const month = (used: number, before?: number): LateRecord => ({
+    collection: MATERIALS_SETTLEMENT,
+    id,
+    isNew: false,
+    values: { 'tt.va_do': used },
+    before: { 'tt.va_do': textOf(before) },
+    along: { factory: SETTLED_SITE, nam: 2026, thang: 5, suaBoi: 'tester' },
+    by: 'tester',
+  })
+  await send(month(12))
+  documents.update(`${MATERIALS_SETTLEMENT}/${id}`, { 'tt.lt_nh3': 7 })
+  await send(month(13, 12))
+  const used = () => documents.get<SettledMonth>(`${MATERIALS_SETTLEMENT}/${id}`)
+  expect(used()).toMatchObject({ nam: 2026, thang: 5, tt: { va_do: 13, lt_nh3: 7 } })
+  await expect(send(month(15, 12))).rejects.toThrow('13 (bạn nhập 15)')
+  expect(used()!.tt!.va_do).toBe(13)
 })

@@ -30,5 +30,5 @@ export async function correctReceipt(
     const { [weight]: netWeight, drcPercent } = { ...stored, ...own }
     transaction.update(ref, { ...own, ...(weighs && { dryWeight: dryWeightOf({ netWeight, drcPercent }) }), ...stamps })
   })
-  return !!written || holdRecord(ref, false, changes, weight)
+  return !!written || holdRecord(ref, false, changes, { weight })
 }

@@ -1,5 +1,4 @@
 // The factory's stock and its vouchers: read, saved, deleted, written to Excel.
-import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FinishedLot } from '#records/finished-lots'
@@ -9,12 +8,15 @@ import { loadSources } from '#sanxuat/batches/material-sources'
 import { loadLots, lots } from '#sanxuat/lots/lot-book'
 import { SanxuatFactories } from '#sanxuat/page'
 import { SxPerm } from '#sanxuat/perm'
-import { addDoc, collection, db, deleteDoc, doc, serverTimestamp, updateDoc } from '#utils/db'
+import { deleteOwn, storeRecord } from '#sanxuat/own-records'
+import { collection, db } from '#utils/db'
 import { instantOf, today } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
+import { withWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
-import { whenSaved } from '#utils/when-saved'
 
 export type Voucher = WarehouseVoucher & { id: string }
 
@@ -36,40 +38,65 @@ export const productsHere = (): readonly string[] => {
   return made.length ? made : PRODUCTS
 }
 
-const written = ({ createdAt }: Voucher) => instantOf(createdAt)?.getTime() ?? 0
-
-async function vouchersOf(code: string): Promise<Voucher[]> {
-  const found = await readMany<WarehouseVoucher>(collection(db, WAREHOUSE_VOUCHERS))
-  return found
-    .map(({ id, data }) => ({ ...data, id }))
-    .filter((voucher) => !voucher.factory || voucher.factory === code)
-    .sort((one, other) => written(other) - written(one))
-}
-
-const ofFactory = (code: string) => (lot: FinishedLot) => lot.factory === code && !lot.deletedAt
-
 let shown = ''
 let turn = 0
+/** The lots of the factory in view were read. */
+let booked = false
+
+const written = ({ id, createdAt }: Voucher) => instantOf(createdAt)?.getTime() ?? (isWaiting(id) ? Date.now() : 0)
+
+/** As the server has them, of all factories. */
+let read: Voucher[] = []
+async function readVouchers() {
+  const found = await readMany<WarehouseVoucher>(collection(db, WAREHOUSE_VOUCHERS))
+  return found.map(({ id, data }) => ({ ...data, id }))
+}
+
+/** With those that wait on this device: their goods have moved, too. */
+function reckon() {
+  const isHere = ({ factory: code }: Voucher) => !code || code === shown
+  warehouse.vouchers = withWaiting(
+    read.map((voucher) => [`${WAREHOUSE_VOUCHERS}/${voucher.id}`, voucher]),
+    (_, path) => path.startsWith(`${WAREHOUSE_VOUCHERS}/`),
+  )
+    .filter(isHere)
+    .sort((one, other) => written(other) - written(one))
+  if (booked) warehouse.stock = stockOf(lots.filter(ofFactory(shown)), warehouse.vouchers, productsHere(), today())
+}
+onChanged('outbox', ({ arrived }) => {
+  if (!warehouse.done) return
+  reckon()
+  if (arrived) void loadWarehouse()
+})
+
+const ofFactory = (code: string) => (lot: FinishedLot) => lot.factory === code && !lot.deletedAt
 
 /** A failure leaves what was there: with half of it the stock would be wrong. */
 export async function loadWarehouse(): Promise<void> {
   const code = factory()
   const mine = ++turn
-  if (code !== shown) Object.assign(warehouse, { vouchers: [], stock: undefined, done: false, failed: false })
+  if (code !== shown) {
+    Object.assign(warehouse, { vouchers: [], stock: undefined, done: false, failed: false })
+    booked = false
+  }
   shown = code
   const [vouchers, book] = await Promise.allSettled([
-    vouchersOf(code),
+    readVouchers(),
     loadLots(),
     loadSources().catch((error: Error) => console.warn('[material sources]', error.message)),
   ])
   if (mine !== turn) return
-  if (vouchers.status === 'fulfilled') Object.assign(warehouse, { vouchers: vouchers.value, done: true })
+  if (vouchers.status === 'fulfilled') {
+    read = vouchers.value
+    warehouse.done = true
+  }
   const problem = [vouchers, book].find((one) => one.status === 'rejected')
   warehouse.failed = !!problem
   if (problem) {
     console.error('Error loading warehouse:', problem.reason)
     showToast('Lỗi tải dữ liệu kho', 'error')
-  } else warehouse.stock = stockOf(lots.filter(ofFactory(code)), warehouse.vouchers, productsHere(), today())
+  } else booked = true
+  if (warehouse.done) reckon()
   redraw()
 }
 
@@ -77,14 +104,9 @@ export type VoucherValues = Omit<WarehouseVoucher, 'date' | 'factory'> & { date:
 
 /** Rejects when the back end refuses. */
 export async function saveVoucher({ date, ...values }: Partial<VoucherValues>, id?: string) {
-  const by = modules.currentUser?.id ?? null
-  const stamps = { factory: factory(), updatedAt: serverTimestamp(), updatedBy: by }
-  const record = { ...values, ...(date && { date: new Date(date) }), ...stamps }
-  const saved = await whenSaved(
-    id
-      ? updateDoc(doc(db, WAREHOUSE_VOUCHERS, id), record)
-      : addDoc(collection(db, WAREHOUSE_VOUCHERS), { ...record, createdAt: serverTimestamp(), createdBy: by }),
-  )
+  const record = { ...values, ...(date && { date: new Date(date) }), factory: factory() }
+  const seen = warehouse.vouchers.find((one) => one.id === id)
+  const saved = await storeRecord(WAREHOUSE_VOUCHERS, record, id, { seen })
   if (!saved) return showToast('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
   showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   void loadWarehouse()
@@ -92,16 +114,7 @@ export async function saveVoucher({ date, ...values }: Partial<VoucherValues>, i
 
 export async function deleteWarehouse(id: string) {
   if (!SxPerm.guard('kho', 'delete')) return
-  if (!(await showConfirm('Bạn có chắc muốn xóa phiếu này?'))) return
-  try {
-    if (!(await whenSaved(deleteDoc(doc(db, WAREHOUSE_VOUCHERS, id)))))
-      return showToast('Mất mạng: phiếu sẽ được xóa khi có mạng.', 'warning')
-    showToast('Đã xóa!')
-  } catch (error) {
-    console.error('[warehouse]', error)
-    return showToast('Lỗi xóa dữ liệu', 'error')
-  }
-  await loadWarehouse()
+  if (await deleteOwn(WAREHOUSE_VOUCHERS, id, 'Bạn có chắc muốn xóa phiếu này?')) await loadWarehouse()
 }
 
 export async function exportInventory() {
