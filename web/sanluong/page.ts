@@ -34,6 +34,9 @@ export type Catalog = 'doi' | 'to' | 'workers' | 'phiencao' | 'lo' | 'phancao'
 /** Catalogs whose last reading failed or has not ended: an empty list says nothing then, and nothing may rest on it. */
 export const unread = new Set<Catalog>(['doi', 'to', 'workers', 'phiencao', 'lo', 'phancao'])
 
+/** The catalog is not known at all: nothing can be counted in it. */
+export const isUnread = (catalog: Catalog, rows: readonly unknown[]) => unread.has(catalog) && !rows.length
+
 /** Rises with every refill, for whoever keeps something made from a list. */
 export let generation = 0
 

@@ -150,7 +150,9 @@ export function view() {
         />
         Của tôi
       </label>
-      <span class="text-secondary" id="alCount">${alerts.length} cảnh báo</span>
+      <span class="text-secondary" id="alCount"
+        >${failed && !alerts.length ? nothing : `${alerts.length} cảnh báo`}</span
+      >
       <span class="k-push"></span>
       ${
         _isAdminRole() && !modules.__RO_ACTIVE__

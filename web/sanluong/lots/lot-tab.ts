@@ -11,7 +11,7 @@ import { onChanged } from '#utils/news'
 import { _buildLoEntries, type LotEntry } from '#sanluong/lots/core/lot-entries'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
-import { generation, LOS, unread } from '#sanluong/page'
+import { generation, isUnread, LOS } from '#sanluong/page'
 import { _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
@@ -102,8 +102,7 @@ export const view = () => {
       <div class="card-header k-bar align-items-center">
         <h2 class="h5 m-0">Danh mục lô</h2>
         <span class="text-secondary" role="status"
-          >${showNumber(lots.length, 0)} lô · ${showNumber(hectares, 1)}
-          ha${list.mapFailed ? ' · chưa nạp được bản đồ vườn cây' : ''}</span
+          >${isUnread('lo', LOS) && !lots.length ? nothing : `${showNumber(lots.length, 0)} lô · ${showNumber(hectares, 1)} ha`}${list.mapFailed ? ' · chưa nạp được bản đồ vườn cây' : ''}</span
         >
       </div>
       ${table({
@@ -113,12 +112,13 @@ export const view = () => {
         rest: 'lô',
         key: (lot) => lot.editId ?? `map ${lot.code}`,
         bodyId: 'loRows',
-        none:
-          unread.has('lo') && !LOS.length && !frame.dataReady
-            ? skeleton()
-            : _canViewScope()
-              ? 'Không có lô nào khớp bộ lọc.'
-              : noScope(),
+        none: isUnread('lo', LOS)
+          ? frame.dataReady
+            ? 'Chưa tải được danh mục lô.'
+            : skeleton()
+          : _canViewScope()
+            ? 'Không có lô nào khớp bộ lọc.'
+            : noScope(),
       })}
     </section>`
 }

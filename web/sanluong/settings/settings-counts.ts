@@ -2,14 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { drawNow, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { DOIS, LOS, PHIENS, TOS, unread, WORKERS, type Catalog } from '#sanluong/page'
+import { DOIS, isUnread, LOS, PHIENS, TOS, WORKERS, type Catalog } from '#sanluong/page'
 import { _isSlAdmin } from '#sanluong/rights'
 import { publish } from '#utils/modules'
 
 /** A catalog that could not be read is not an empty one. */
 const count = (label: string, catalog: Catalog, list: readonly unknown[]) => ({
   label,
-  value: unread.has(catalog) && !list.length ? null : list.length,
+  value: isUnread(catalog, list) ? null : list.length,
 })
 
 export const view = () =>

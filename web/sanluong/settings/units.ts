@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { redraw } from '#components/screens'
 import { _isSXDoi } from '#sanluong/core/names'
-import { ALLDOIS, TOS, unread, WORKERS } from '#sanluong/page'
+import { ALLDOIS, isUnread, TOS, WORKERS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
@@ -32,7 +32,7 @@ export function view() {
     points: TOS.filter(({ idphongban }) => idphongban === unit.idphongban).sort(byText((point) => point.ten_to)),
   }))
   const count = units.reduce((sum, { points }) => sum + points.length, 0)
-  const noPoints = unread.has('to') && !TOS.length
+  const noPoints = isUnread('to', TOS)
 
   const block = ({ unit, points }: (typeof units)[number]) => {
     const { idphongban: code, ten_doi: name } = unit
@@ -67,7 +67,7 @@ export function view() {
 
   return html`<div class="k-bar align-items-center">
       <span id="donviCount" role="status"
-        >${units.length || !unread.has('doi') ? `${units.length} đơn vị · ${noPoints ? '–' : count} điểm tiếp nhận` : nothing}</span
+        >${!isUnread('doi', ALLDOIS) ? `${units.length} đơn vị · ${noPoints ? '–' : count} điểm tiếp nhận` : nothing}</span
       >
       <div class="k-push d-flex flex-wrap gap-2" ?hidden=${!modules.CAN_EDIT}>
         <button type="button" class="btn btn-primary" id="doiAddBtn" @click=${() => openDoiForm(undefined, 'sanxuat')}>
@@ -99,7 +99,9 @@ export function view() {
               units.length
                 ? repeat(units, ({ unit }) => unit.id, block)
                 : html`<tr>
-                    <td colspan="6">${unread.has('doi') ? 'Chưa đọc được danh mục đơn vị.' : 'Chưa có đơn vị.'}</td>
+                    <td colspan="6">
+                      ${isUnread('doi', ALLDOIS) ? 'Chưa đọc được danh mục đơn vị.' : 'Chưa có đơn vị.'}
+                    </td>
                   </tr>`
             }
           </tbody>

@@ -6,7 +6,7 @@ import { unroll } from '#components/unroll'
 import { type PlainColumn, table } from '#components/plain-table'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { _isDaidien, doiName, toName } from '#sanluong/core/names'
-import { WORKERS } from '#sanluong/page'
+import { isUnread, WORKERS } from '#sanluong/page'
 import { _canGrantTeams, _canManageDoi, _canViewScope, noScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { callTab } from '#sanluong/frame'
@@ -94,7 +94,9 @@ export function view() {
         <input class="form-check-input" type="checkbox" id="cnHideNghi" @change=${redraw} />
         <span class="form-check-label">Ẩn người đã nghỉ việc</span>
       </label>
-      <span class="pb-2" id="cnCount" role="status">${may ? `${showNumber(workers.length)} công nhân` : nothing}</span>
+      <span class="pb-2" id="cnCount" role="status"
+        >${may && !isUnread('workers', WORKERS) ? `${showNumber(workers.length)} công nhân` : nothing}</span
+      >
       <button
         type="button"
         class="btn btn-outline-secondary k-push"
@@ -115,7 +117,11 @@ export function view() {
         rows: workers,
         more,
         rest: 'công nhân',
-        none: may ? 'Không có công nhân khớp lọc.' : noScope(),
+        none: !may
+          ? noScope()
+          : isUnread('workers', WORKERS)
+            ? 'Chưa tải được danh mục công nhân.'
+            : 'Không có công nhân khớp lọc.',
         bodyId: 'cnRows',
       })}
     </div>`
