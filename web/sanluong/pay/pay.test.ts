@@ -108,7 +108,7 @@ test('the page pays what the server reckons; representative accounts are no tapp
   const records = gardenRecords(smallCompany)
   const [from, to] = [addDays(today(), -6), addDays(today(), -1)]
   const group = { idnhanvien: 'DD1', la_daidien: true }
-  const rinse = { ...rinsed('DV.PB.V.BP.1', 40), ngay: from, idphongban: 'DV.PB.V', idnhanvien: 'DD1', nuoc_tsc: 20 }
+  const rinse = { ...rinsed('DV.PB.V.BP.1', 400), ngay: from, idphongban: 'DV.PB.V', idnhanvien: 'DD1', nuoc_tsc: 20 }
   const backend = await withBackend({
     ...records,
     'cansanluong_workers/DD1': group,
@@ -130,6 +130,9 @@ test('the page pays what the server reckons; representative accounts are no tapp
   await loadPrices()
   Object.assign(tab, { from, to, fundFrom: from, fundTo: to })
   SanluongYield.setCutoff('')
+  await calcLuong()
+  // The point corrects a digit too many, and the office computes again.
+  backend.documents.update('cansanluong_weighings/rinse', { nuoc: 40 })
   await calcLuong()
   expect(tab.problem).toBe('')
 

@@ -175,6 +175,7 @@ export async function calcLuong(period?: { from: string; to: string }) {
     if (unread.has('workers') || unread.has('doi')) throw new Error('Chưa tải được danh mục công nhân và đội.')
     const groups = new Set(WORKERS.filter(_isDaidien).map(({ idnhanvien }) => String(idnhanvien)))
     await loadDongia()
+    SanluongYield.forget() // a weight or TSC may just have been corrected
     const waiting = { trucks: 0, kg: 0 }
     const lists: Parameters<typeof joined>[0][number][] = []
     for (const piece of stretches(tab.prices, from, to)) {
@@ -235,6 +236,7 @@ export async function calcQuy() {
   Object.assign(tab, { fundWorking: true, fundProblem: '' })
   redraw()
   try {
+    SanluongYield.forget()
     const [{ period, rules }] = await Promise.all([SanluongYield.fetchPeriod(from, to), loadDgNguon()])
     tab.fundRows = fundRows(period.weighings, rules)
   } catch (error) {

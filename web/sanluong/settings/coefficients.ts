@@ -34,6 +34,7 @@ import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransactio
 import { faultsOf } from '#utils/declared'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
+import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
@@ -170,6 +171,7 @@ ${changes.map(changeLine).join('\n')}`
         ...current,
       } satisfies DrcFactor)
     await batch.commit()
+    changed('yield')
     page.drcTyped = false
     notify(
       `✅ Đã lưu ${changes.length} hệ số DRC (hiệu lực ${day}): ${edits.length} sửa, ${adds.length} mới, ${closes.length} đóng.
@@ -276,6 +278,7 @@ export async function saveHsTscFactor() {
   if (!value || value <= 0 || value > 1.5) return notify('Hệ số nước không hợp lệ (khoảng 0–1.5)', 'warning')
   try {
     await setDoc(tscRef(), { value, ...stamps() } satisfies TscFactor, { merge: true })
+    changed('yield')
     const stored = (await getDocFromServer(tscRef())).data() as TscFactor | undefined
     if (stored?.value !== value)
       return notify('⚠️ Lưu xong nhưng đọc lại KHÔNG khớp. Kiểm tra quyền/kết nối rồi lưu lại.', 'warning')
@@ -361,6 +364,7 @@ async function switchOff(gone: StoredFactor) {
       }
       transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry('drc_off', detail))
     })
+    changed('yield')
   } catch (error) {
     notify(`Chưa tắt được: ${reasonOf(error)}`, 'error')
   }

@@ -29,5 +29,5 @@ export const SanluongYield = {
     engine.init({ db: sourceOf(context.db), cutoff: context.cutoff }),
 }
 
-onChanged('yield', () => engine.forgetPeriods())
+onChanged('yield', () => engine.forget())
 publish({ SanluongYield })

@@ -90,17 +90,21 @@ export function createYieldEngine() {
     return found.map(({ data }) => data)
   }
 
-  const loadRules = remembered(lifetimes.factors, async () => {
+  async function readRules() {
     const [factors, tsc] = await Promise.all([
       records<DrcFactor>('hệ số DRC', COL.heso),
       reading('hệ số TSC', ({ get }) => get<TscFactor>(`${COL.config}/heso_tsc_drc`)),
     ])
     rules = fieldRules(factors, tsc?.value || undefined)
     return rules
+  }
+  const readGardens = async () =>
+    gardenLookup(await reading('danh mục vườn ngoài', ({ list }) => list<OutsideGarden>(OUTSIDE_GARDENS)))
+  const catalogs = () => ({
+    rules: remembered(lifetimes.factors, readRules),
+    gardens: remembered(lifetimes.gardens, readGardens),
   })
-  const loadGardens = remembered(lifetimes.gardens, async () =>
-    gardenLookup(await reading('danh mục vườn ngoài', ({ list }) => list<OutsideGarden>(OUTSIDE_GARDENS))),
-  )
+  let known = catalogs()
 
   /** Both days included, each only when it is given; nothing from before the cycle start. */
   function bounds(field: string, from: string, to: string): Condition[] {
@@ -116,7 +120,7 @@ export function createYieldEngine() {
     if (!read) {
       read = remembered(lifetimes.period, async () => {
         const [gardens, ...found] = await Promise.all([
-          loadGardens(),
+          known.gardens(),
           records<Weighing>('phiếu cân', WEIGHINGS, bounds('ngay', from, to)),
           readHarvest(from, to),
           records<Handover>('phiếu giao xe', HANDOVERS, bounds('ngay', from, to)),
@@ -128,7 +132,7 @@ export function createYieldEngine() {
     periods.delete(key)
     periods.set(key, read)
     if (periods.size > mostPeriods) periods.delete(periods.keys().next().value!)
-    const [current, period] = await Promise.all([loadRules(), read()])
+    const [current, period] = await Promise.all([known.rules(), read()])
     return { period, rules: current }
   }
 
@@ -141,9 +145,10 @@ export function createYieldEngine() {
     setCutoff(day?: string | null) {
       cutoff = day ?? ''
     },
-    /** Periods are read anew: their records have changed. */
-    forgetPeriods() {
+    /** Everything is read anew: weighings and factors are also corrected elsewhere. */
+    forget() {
       periods.clear()
+      known = catalogs()
     },
 
     // ---- the period on screen
@@ -229,7 +234,7 @@ export function createYieldEngine() {
     async fetchTeam(from: string, to: string, team: string): Promise<Period> {
       const ofTeam: Condition[] = [['idphongban', '==', team]]
       const [gardens, weighings, harvest, handovers] = await Promise.all([
-        loadGardens(),
+        known.gardens(),
         records<Weighing>('phiếu cân', WEIGHINGS, ofTeam),
         readHarvest(from, to),
         records<Handover>('phiếu giao xe', HANDOVERS, ofTeam),
