@@ -39,8 +39,9 @@ export const isLocked = () => !!sheet.stored?.chot
 /** A team's month is accepted by others. */
 export const isOwnMonth = () => isOwnWork(sheet.team)
 export const mayEdit = () => mayWrite() && !isOwnMonth() && (!isLocked() || host.isAdmin())
-export const isChanged = () => !!sheet.team && JSON.stringify(sheet.entries) !== sheet.untouched
-askBeforeLeaving(() => !!sheet.figures && isChanged())
+/** Before the month has come nobody could type anything. */
+export const isChanged = () => !!sheet.figures && JSON.stringify(sheet.entries) !== sheet.untouched
+askBeforeLeaving(isChanged)
 /** The figures in force: a locked sheet keeps those of its locking. */
 export const inForce = (): TeamFigures | undefined => (isLocked() && sheet.stored?.soLieu) || sheet.figures
 const placeOf = (month: string, team: string) => doc(host.db, TEAM_MONTHS, `${month}__${team}`)
@@ -104,7 +105,7 @@ export async function load(force = false): Promise<boolean> {
   const { figures, stored, problems } = found
   const isShut = !!stored?.chot && !host.isAdmin()
   if (isShut && isChanged()) showToast('Báo cáo đã được chốt: phần bạn chưa lưu không còn ghi vào được.', 'warning')
-  const typed = sheet.figures && isChanged() && !isShut
+  const typed = isChanged() && !isShut
   const base = entriesOf(stored)
   // A suggestion that nobody changed gives way to what a colleague stores meanwhile.
   if (!stored) base.cd.canCu = planBasis(figures.khNam)
