@@ -12,7 +12,7 @@ import { PCS, type Row } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { uploadFile } from '#utils/attachments'
-import { dayOf, isDay } from '#utils/dates'
+import { dayOf, isDay, showDay, today } from '#utils/dates'
 import { collection, db, deleteField, doc, getDocFromServer, runTransaction, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { _splitPii, HOSO_FIELDS, isPersonal } from './core/file-fields'
@@ -161,9 +161,9 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
     const panels = PCS.filter(({ idnhanvien, trongChoPhan }) => idnhanvien === code && !trongChoPhan).length
     if (!panels) return
     const yes = await ask({
-      title: `Công nhân ${code} nghỉ việc ngày ${left}.`,
+      title: `Công nhân ${code} nghỉ việc ngày ${showDay(left)}.`,
       text: `Giải phóng ${panels} phần cạo của họ về "chưa phân công"?
-(Phần cạo vẫn còn, chỉ bỏ người cạo — cần phân người mới.)`,
+(Phần cạo vẫn còn, chỉ bỏ người cạo — cần phân người mới.)${left > today() ? '\n\n⚠ Phần cạo trống ngay khi bấm, dù người này còn cạo đến ngày nghỉ.' : ''}`,
       yes: 'Giải phóng phần cạo',
       no: 'Để sau',
     })
