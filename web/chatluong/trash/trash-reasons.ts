@@ -1,14 +1,15 @@
 // Nobody but an administrator changes a stored test value without saying why.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type CellEdit, TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
+import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { editKey, editsOf, fieldLabel, valueText } from '#chatluong/sheets/core/edits'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { userName } from '#utils/current-user'
-import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
+import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 
@@ -19,9 +20,30 @@ export type Reasons = Record<number, string>
 export const byCell = (edits: readonly CellEdit[], reasons: Reasons): CellReasons =>
   Object.fromEntries(edits.map((edit, at) => [editKey(edit), reasons[at] ?? '']))
 
+/** Certificates that were issued by the old values, in words; '' when there are none, or the server does not answer. */
+async function certifiedBy(changes: readonly CellEdit[], testDate: string) {
+  const numbers = [...new Set(changes.map(({ lot }) => String(lot)))]
+  // Lots of latex are named by their numbers, those of rubber with their year.
+  const keys = numbers.flatMap((number) => [number, `${testDate.slice(0, 4)}/${number}`]).slice(0, 30)
+  try {
+    const named = where('selectedLots', 'array-contains-any', keys)
+    const found = await getDocs(query(collection(db, SHIPPING_ORDERS), named))
+    const orders = found.docs.map((one) => one.data() as ShippingOrder).filter(({ certDate }) => certDate)
+    return orders.map(({ certNo, orderNo }) => certNo || `của chỉ thị ${orderNo}`).join(', ')
+  } catch (error) {
+    console.warn('Audit: không đọc được chỉ thị giao hàng:', (error as Error).message)
+    return ''
+  }
+}
+
 /** Nothing when the person leaves. */
-export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '') {
+export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = '', testDate = '') {
   return new Promise<{ reasons: Reasons } | undefined>((answer) => {
+    let certificates = ''
+    void certifiedBy(changes, testDate).then((found) => {
+      certificates = found
+      redraw()
+    })
     let common = ''
     let result: { reasons: Reasons } | undefined
     const own = changes.map(() => '')
@@ -53,7 +75,15 @@ export function _showAuditReasonModal(changes: readonly CellEdit[], indicator = 
       title: 'Lý do sửa số liệu đã lưu',
       size: 'lg',
       body: () =>
-        html`<label class="form-label" for="auditCommonReason">Lý do chung</label>
+        html`${
+            certificates
+              ? html`<div class="alert alert-warning" role="alert">
+                  Đã cấp chứng chỉ ${certificates} theo số cũ. Giấy đã cấp giữ nguyên: nếu kết luận đổi, báo trưởng
+                  phòng và khách hàng.
+                </div>`
+              : nothing
+          }
+          <label class="form-label" for="auditCommonReason">Lý do chung</label>
           <div class="input-group mb-3">
             <input
               class="form-control"
@@ -169,7 +199,7 @@ export async function _runAuditFlow(
   const rows = typeof newRows === 'function' ? newRows(stored) : newRows
   const changes = editsOf(stored, rows, indicator)
   if (!changes.length) return true
-  const answer = await _showAuditReasonModal(changes, indicator)
+  const answer = await _showAuditReasonModal(changes, indicator, testDate)
   if (!answer) return false
   said.set(docId, byCell(changes, answer.reasons))
   return true
