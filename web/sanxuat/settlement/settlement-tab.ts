@@ -14,7 +14,17 @@ import { SEC, SL } from './core/catalogue'
 import { fmt, so } from './core/numbers'
 import { bangQT, coSo, isOver, type SettlementRow } from './core/table'
 import { openNorms } from './norm-dialog'
-import { choose, may, monthsWithData, pulled, type SettlementView, sync, TabVatTu, _taiNam } from './settlement'
+import {
+  choose,
+  may,
+  monthsWithData,
+  pulled,
+  refusedIn,
+  type SettlementView,
+  sync,
+  TabVatTu,
+  _taiNam,
+} from './settlement'
 import { docFile, xuatExcel } from './spreadsheets'
 
 const views: readonly (readonly [SettlementView, string])[] = [
@@ -123,8 +133,11 @@ function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = ''
     else if (answer === 'refused') input.value = stored()
     else if (answer) input.value = fmt(so(input.value), 4)
   }
+  const refused = refusedIn(`${field}.${id}`)
+  const value = refused ? (refused.value as number | null) : _thangs[_thang]?.[field]?.[id]
   return html`<input
-    class="form-control form-control-sm text-end"
+    class=${`form-control form-control-sm text-end ${refused ? 'is-invalid' : ''}`}
+    title=${refused ? `Chưa lưu được: ${refused.problem}` : nothing}
     style="min-width:6.5rem"
     id="vt-${field}-${id}"
     aria-label=${label}
@@ -132,7 +145,7 @@ function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = ''
     autocomplete="off"
     placeholder=${hint}
     ?disabled=${!may('edit')}
-    .value=${unlessTyped(fmt(_thangs[_thang]?.[field]?.[id], 4))}
+    .value=${unlessTyped(fmt(value, 4))}
     @change=${save}
   />`
 }
@@ -223,7 +236,7 @@ function settlement() {
         id="vtGT"
         rows="4"
         ?disabled=${!may('edit')}
-        .value=${unlessTyped(_thangs[month]?.giaiTrinh)}
+        .value=${unlessTyped((refusedIn('giaiTrinh')?.value as string) ?? _thangs[month]?.giaiTrinh)}
         @change=${({ target }: Event) => TabVatTu.luuGT((target as HTMLTextAreaElement).value)}
       ></textarea>
     </div>`

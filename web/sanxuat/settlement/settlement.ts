@@ -14,12 +14,18 @@ import {
   type SettledMonth,
 } from '#records/materials-settlement'
 import { tabLabels } from '#sanxuat/core/rights'
+import { LATE_RECORDS, type LateRecord } from '#sanxuat/late-records'
+import { put } from '#sanxuat/lines/core/late-changes'
 import { readDays } from '#sanxuat/lytam/days'
+import { holdRecord } from '#sanxuat/own-records'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, setDoc, where } from '#utils/db'
+import { withWaiting } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { dropEntry, waiting, whileThere } from '#utils/outbox'
 import { round } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
 import type { Check, ReadMonth } from './core/sheets'
@@ -72,6 +78,40 @@ export const monthRef = (month = TabVatTu._thang, year = TabVatTu._nam) =>
   doc(db, MATERIALS_SETTLEMENT, monthId(year, month))
 export const normsRef = () => doc(db, MATERIALS_SETTLEMENT, NORMS_ID)
 
+type Month = SettledMonth & { id: string }
+/** The year in view as the store has it, by path. */
+let stored: [path: string, month: Month][] = []
+/** What waits on this device stands in its cells. */
+function layWaiting() {
+  const isOfYear = ({ nam }: Month, path: string) =>
+    path.startsWith(`${MATERIALS_SETTLEMENT}/`) && nam === TabVatTu._nam
+  const months = withWaiting(stored, isOfYear)
+  TabVatTu._thangs = Object.fromEntries(months.map(({ id: _id, ...month }) => [month.thang, month]))
+  const held = new Set(waiting.flatMap(({ problem, data }) => (problem ? [] : (data as Partial<LateRecord>).id)))
+  sync.waiting = new Set(months.flatMap(({ id, thang }) => (held.has(id) ? thang : [])))
+}
+onChanged('outbox', () => {
+  if (!listening) return
+  layWaiting()
+  redraw()
+})
+
+const valuesOf = (data: object) => (data as LateRecord).values
+const refusedHere = () => {
+  const { path } = monthRef()
+  return waiting.filter(({ kind, problem, data }) => {
+    const { collection: name, id } = data as LateRecord
+    return kind === LATE_RECORDS && problem && `${name}/${id}` === path
+  })
+}
+/** What the server refused of a cell of the month in view: it stands there until somebody decides. */
+export function refusedIn(path: string) {
+  const entry = refusedHere()
+    .reverse()
+    .find(({ data }) => path in valuesOf(data))
+  return entry && { value: valuesOf(entry.data)[path], problem: entry.problem! }
+}
+
 /** At every opening of the tab. */
 function init() {
   if (!TabVatTu._nam) {
@@ -96,8 +136,9 @@ export function _taiNam() {
   const year = TabVatTu._nam
   if (listening?.year === year) return
   listening?.stop()
-  TabVatTu._thangs = {}
-  Object.assign(sync, { problem: '', waiting: new Set(), answered: false })
+  stored = []
+  layWaiting()
+  Object.assign(sync, { problem: '', answered: false })
   const listener = { year, stop: () => {} }
   listening = listener
   listener.stop = onSnapshot(
@@ -105,9 +146,8 @@ export function _taiNam() {
     { includeMetadataChanges: true },
     ({ docs, metadata }) => {
       if (listening !== listener) return
-      const months = docs.map((one) => ({ data: one.data() as SettledMonth, waits: one.metadata.hasPendingWrites }))
-      TabVatTu._thangs = Object.fromEntries(months.map(({ data }) => [data.thang, data]))
-      sync.waiting = new Set(months.filter(({ waits }) => waits).map(({ data }) => data.thang))
+      stored = docs.map((one) => [one.ref.path, { ...(one.data() as SettledMonth), id: one.id }])
+      layWaiting()
       // Without a network the device cannot tell whether there is nothing.
       sync.answered ||= docs.length > 0 || !metadata.fromCache
       redraw()
@@ -136,18 +176,30 @@ export const stamps = () => ({
   suaBoi: userName() || (modules.currentUser?.id ?? ''),
 })
 
-const write = (fields: object) =>
-  whenSaved(
-    setDoc(
-      monthRef(),
-      { factory: SETTLED_SITE, nam: TabVatTu._nam, thang: TabVatTu._thang, ...stamps(), ...fields },
-      { merge: true },
-    ),
-  )
+/** One after the other: the last of two values typed into one cell stays. */
+let turn: Promise<unknown> = Promise.resolve()
+/** By path; null takes a value away. What was refused in these places before is settled with it. */
+function write(values: Record<string, unknown>, title: string) {
+  const { _nam: nam, _thang: thang } = TabVatTu
+  const along = { factory: SETTLED_SITE, nam, thang, ...stamps() }
+  const fields = Object.fromEntries(Object.entries(values).map(([path, value]) => [path, value ?? deleteField()]))
+  const [ref, seen] = [monthRef(), TabVatTu._thangs[thang]]
+  const earlier = refusedHere().filter(({ data }) => Object.keys(valuesOf(data)).some((path) => path in values))
+  const mine = turn.then(async () => {
+    const there = await whileThere(async (transaction) => {
+      transaction.set(ref, put({}, { ...along, ...fields }), { merge: true })
+    })
+    const heading = `Quyết toán vật tư ${thang}/${nam}: ${title}`
+    if (!there) await holdRecord(ref, false, values, { along, seen, title: heading })
+    for (const entry of earlier) await dropEntry(entry)
+  })
+  turn = mine.catch(() => {})
+  return mine
+}
 
-async function saved(fields: object, failure = 'Lỗi lưu') {
+async function saved(values: Record<string, unknown>, title: string, failure = 'Lỗi lưu') {
   try {
-    await write(fields)
+    await write(values, title)
     return true
   } catch (error) {
     console.error('[VatTu]', error)
@@ -179,11 +231,12 @@ async function luuO(truong: 'sl' | 'tt' | 'dmTay', id: string, v: string): Promi
   }
   const doubts = [fault?.text ?? '', truong === 'tt' ? farFromNorm(id, number) : ''].filter(Boolean)
   if (!(await askOnce(doubts, {}))) return 'refused'
-  return saved({ [truong]: { [id]: number ?? deleteField() } })
+  const name = bangQT(TabVatTu._thangs, TabVatTu._thang, TabVatTu._ch).find((one) => one.id === id)?.t ?? id
+  return saved({ [`${truong}.${id}`]: number }, `${name} ${fmt(number, 4)}`)
 }
 
 async function luuGT(v: string) {
-  return chan('edit') && saved({ giaiTrinh: v.trim() || deleteField() })
+  return chan('edit') && saved({ giaiTrinh: v.trim() || null }, v)
 }
 
 // ---- output from the centrifuge workbook
@@ -222,7 +275,7 @@ async function layLyTam() {
     if (year !== TabVatTu._nam || month !== TabVatTu._thang) return
     if (!count) return tell(` Sổ bồn trung chuyển tháng ${month}/${year} chưa có lượt nào — nhập tay.`)
     const [ha, la] = [round(kg.HA / 1000, 3), round(kg.LA / 1000, 3)]
-    await write({ sl: { ha, la } })
+    await write({ 'sl.ha': ha, 'sl.la': la }, `HA ${fmt(ha)} t · LA ${fmt(la)} t`)
     tell(` ✓ ${count} ngày có số: HA ${fmt(ha)} t · LA ${fmt(la)} t`)
   } catch (error) {
     console.error('[VatTu]', error)
