@@ -17,6 +17,8 @@ export interface LateRecord {
   before: Record<string, string>
   /** By path, of a document that many fill in: it gets them with any of the values, and may not be there before. */
   along?: Fields
+  /** What people call coded values. */
+  words?: Record<string, string>
   /** The weight by which the dry rubber is reckoned, where the record has one. */
   weight?: 'netWeight' | 'grossWeight'
   form?: TypedForm
@@ -31,7 +33,7 @@ export const textOf = (value: unknown): string =>
   })
 
 async function store(record: LateRecord) {
-  const { collection, id, isNew, values, before, along, weight, by } = record
+  const { collection, id, isNew, values, before, along, words = {}, weight, by } = record
   const theirs: Fields = {}
   await runTransaction(db, async (transaction) => {
     const ref = doc(db, collection, id)
@@ -61,7 +63,8 @@ async function store(record: LateRecord) {
   if (!open.length) return
   // Sent again, they have been seen: then mine goes over them.
   record.before = Object.fromEntries(open.map((path) => [path, textOf(theirs[path])]))
-  const said = open.map((path) => `${String(theirs[path] ?? '')} (bạn nhập ${String(values[path] ?? '')})`)
+  const say = (value: unknown) => words[String(value)] ?? String(value ?? '')
+  const said = open.map((path) => `${say(theirs[path])} (bạn nhập ${say(values[path])})`)
   record.values = Object.fromEntries(open.map((path) => [path, values[path]]))
   throw new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said.join('; ')}.`)
 }

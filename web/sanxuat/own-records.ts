@@ -61,7 +61,7 @@ export const sayStored = (saved: boolean, message: string) =>
 const lateOnes = () =>
   waiting.flatMap(({ kind, problem, data }) => (kind === LATE_RECORDS && !problem ? (data as LateRecord) : []))
 
-interface Held extends Pick<LateRecord, 'weight' | 'along'> {
+interface Held extends Pick<LateRecord, 'weight' | 'along' | 'words'> {
   /** The record as the person has it, where it was read past the database client. */
   seen?: object
   /** In words, what was entered: as a rule the form says it. */
@@ -72,7 +72,7 @@ export async function holdRecord(
   ref: DocumentReference,
   isNew: boolean,
   values: object,
-  { weight, along, seen, title }: Held = {},
+  { weight, along, words, seen, title }: Held = {},
 ) {
   const stored = isNew ? undefined : (seen ?? (await getDocFromCache(ref).catch(() => undefined))?.data())
   // What waits already is there before this arrives.
@@ -91,6 +91,7 @@ export async function holdRecord(
       values: values as LateRecord['values'],
       before,
       along,
+      words,
       weight,
       form: form && { name: form.name, state: form.state },
       by: modules.currentUser?.id ?? null,

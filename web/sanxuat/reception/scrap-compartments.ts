@@ -27,6 +27,7 @@ import {
   miscStorageLogs,
   partnersRubber,
   reopenCompartment,
+  stateWords,
   storage,
 } from './scrap-storage'
 
@@ -34,17 +35,18 @@ const kg = (value: number) => showNumber(value, 0)
 
 // ---- cards
 
-const states: Record<ScrapCompartment['status'], [look: string, text: string]> = {
-  filling: ['k-st info', 'Đang nhập'],
-  full: ['k-st ok', 'Đã đầy'],
-  processing: ['k-st warn', 'Đang chế biến'],
+const looks: Record<ScrapCompartment['status'], string> = {
+  filling: 'k-st info',
+  full: 'k-st ok',
+  processing: 'k-st warn',
 }
 
 function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compartment) {
-  const [look, text] = states[status] ?? states.filling
+  const state = status in looks ? status : 'filling'
   return html`<div class="k-kpi" data-compartment=${id}>
     <div class="d-flex flex-wrap justify-content-between gap-1">
-      <strong class="text-nowrap">Ngăn ${id}</strong><span class="${look} text-nowrap">${text}</span>
+      <strong class="text-nowrap">Ngăn ${id}</strong
+      ><span class="${looks[state]} text-nowrap">${stateWords[state]}</span>
     </div>
     <b>${kg(totalWeight)}<small> kg</small></b>
     Khô ${kg(totalDry)} kg · DRC ${percent(totalWeight > 0 ? (totalDry / totalWeight) * 100 : 0)}

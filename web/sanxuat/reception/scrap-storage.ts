@@ -6,6 +6,7 @@ import { redraw } from '#components/screens'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { SCRAP_COMPARTMENTS, SCRAP_ENTRIES, type ScrapCompartment, type ScrapEntry } from '#records/scrap-storage'
+import { storeRecord } from '#sanxuat/own-records'
 import { SanxuatFactories } from '#sanxuat/page'
 import { SxPerm } from '#sanxuat/perm'
 import {
@@ -19,14 +20,14 @@ import {
   query,
   runTransaction,
   serverTimestamp,
-  updateDoc,
   where,
 } from '#utils/db'
 import { today } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
+import { withWaiting } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
 import { holderOf, kindOf, scrapTrucks } from './core/scrap-storage'
 import { followDay } from './reception-day'
 
@@ -88,7 +89,9 @@ export async function loadMiscStorage() {
     const read = entries!.map((one) => ({ ...(one.data() as ScrapEntry), id: one.id }))
     miscStorageLogs.splice(0, Infinity, ...read.sort((a, b) => (a.date < b.date ? -1 : a.date > b.date ? 1 : 0)))
     for (const name of Object.keys(miscCompartmentStatus)) delete miscCompartmentStatus[name]
-    for (const one of compartments!) miscCompartmentStatus[one.id] = { ...(one.data() as ScrapCompartment), id: one.id }
+    const stored = compartments!.map((one) => ({ ...(one.data() as ScrapCompartment), id: one.id }))
+    const known = stored.map((one) => [`${SCRAP_COMPARTMENTS}/${one.id}`, one] as const)
+    for (const one of withWaiting(known, () => false)) miscCompartmentStatus[one.id] = one
     storage.state = 'quiet'
   } catch (error) {
     console.warn('[scrap storage]', (error as Error).message)
@@ -209,11 +212,22 @@ export async function deleteMiscLog(id: string) {
 
 // ---- compartments
 
+export const stateWords: Record<ScrapCompartment['status'], string> = {
+  filling: 'Đang nhập',
+  full: 'Đã đầy',
+  processing: 'Đang chế biến',
+}
 const turn = (name: string, status: ScrapCompartment['status'], said: string) =>
   run(async () => {
-    const change = { status, fullDate: status === 'full' ? today() : null, ...stamps() }
-    return (await whenSaved(updateDoc(compartmentAt(name), change))) ? said : 'Đã lưu offline!'
+    const change = { status, fullDate: status === 'full' ? today() : null }
+    const title = `Ngăn ${name}: ${stateWords[status]}`
+    const held = { title, seen: miscCompartmentStatus[name], words: stateWords }
+    return (await storeRecord(SCRAP_COMPARTMENTS, change, name, held)) ? said : 'Đã lưu offline!'
   })
+// A state that waited has arrived, or was refused: then the stored one holds.
+onChanged('outbox', ({ arrived, refused }) => {
+  if (storage.factory && (arrived || refused)) void loadMiscStorage()
+})
 
 export async function markCompartmentFull(name: string) {
   if (!SxPerm.guard('tiepnhan', 'edit')) return

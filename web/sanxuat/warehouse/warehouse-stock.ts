@@ -2,7 +2,7 @@
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FinishedLot } from '#records/finished-lots'
-import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
+import { voucherTypes, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { type Stock, stockOf } from '#sanxuat/warehouse/core/stock'
 import { loadSources } from '#sanxuat/batches/material-sources'
 import { loadLots, lots } from '#sanxuat/lots/lot-book'
@@ -106,7 +106,7 @@ export type VoucherValues = Omit<WarehouseVoucher, 'date' | 'factory'> & { date:
 export async function saveVoucher({ date, ...values }: Partial<VoucherValues>, id?: string) {
   const record = { ...values, ...(date && { date: new Date(date) }), factory: factory() }
   const seen = warehouse.vouchers.find((one) => one.id === id)
-  const saved = await storeRecord(WAREHOUSE_VOUCHERS, record, id, { seen })
+  const saved = await storeRecord(WAREHOUSE_VOUCHERS, record, id, { seen, words: voucherTypes })
   if (!saved) return showToast('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
   showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   void loadWarehouse()
