@@ -4,6 +4,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PACKAGES } from '#records/packages'
 import { SHIFT_SCHEDULES, type ShiftSchedule, shiftScheduleId } from '#records/shift-schedules'
+import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { addDays, showDay, today } from '#utils/dates'
 import { useSuite } from './journey'
 
@@ -303,4 +304,43 @@ test('what a shift saved without a line and the server refuses comes back into i
   await save.click()
   await expect.poll(entries).toContain('06:05:07')
   await page.getByText('1 mục bị máy chủ từ chối').waitFor({ state: 'hidden' })
+})
+
+test('a voucher typed and corrected without a line arrives once; where somebody else has corrected it, too, it comes back into its form', async () => {
+  const page = await suite.open('/app-sanxuat?nm=A1', { as: 'admin' })
+  const stored = () =>
+    suite.backend.documents
+      .list<WarehouseVoucher>(WAREHOUSE_VOUCHERS)
+      .flatMap(({ id, data }) => (data.location === 'Kho 9' ? { id, quantity: data.quantity } : []))
+  const row = page.locator('tr', { hasText: 'Kho 9' })
+  const save = async (quantity: string) => {
+    await page.locator('#warehouseQuantity').fill(quantity)
+    await inDialog(page, '💾 Lưu')
+    await row.getByText(quantity).waitFor()
+  }
+  await page.locator('[data-tab=kho]').click()
+  await page.locator('#totalInventory').getByText(/\d/).waitFor()
+  await page.context().setOffline(true)
+  await page.getByText('+ Tạo Phiếu').click()
+  await page.locator('#warehouseProduct').selectOption({ index: 1 })
+  await page.locator('#warehouseLocation').fill('Kho 9')
+  await save('500')
+  await row.getByTitle('Sửa').click()
+  await save('600')
+  expect(stored()).toEqual([])
+  await page.context().setOffline(false)
+  await expect.poll(() => stored().map(({ quantity }) => quantity)).toEqual([600])
+  await page.getByText('chờ gửi').waitFor({ state: 'hidden' })
+
+  await page.context().setOffline(true)
+  await row.getByTitle('Sửa').click()
+  await save('700')
+  suite.backend.documents.update(`${WAREHOUSE_VOUCHERS}/${stored()[0]!.id}`, { quantity: 550 })
+  await page.context().setOffline(false)
+  await page.reload()
+  await page.getByText('Xem', { exact: true }).click()
+  await page.getByText('✎ Sửa').click()
+  await row.getByTitle('Sửa').click()
+  await expect.poll(() => page.locator('#warehouseQuantity').inputValue()).toBe('700')
+  expect(stored()).toMatchObject([{ quantity: 550 }])
 })
