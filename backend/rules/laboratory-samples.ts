@@ -379,7 +379,8 @@ function tellsVerdict(ask: Ask) {
   const samples = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).filter(
     (one) => productionYear(one) === year,
   )
-  if (!samples.length) return true
+  if (!samples.length)
+    return noted(next.result !== 'A' || binned(ask, SAMPLING_TRACKING).length > 0, 'a lot that passed without a sample')
   // One that is hidden for a while, or has another grade for a while, would have no results against it.
   const sample = samples.find((one) => !one.deletedAt && one.grade === next.grade)
   if (!sample) return noted(false, 'the verdict of a hidden sample, or of another grade')
