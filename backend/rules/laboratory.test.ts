@@ -271,7 +271,7 @@ test('a device is calibrated until the day that its certificate says', async () 
 
 test('a daily report is approved for its own day, and goes back or out', async () => {
   const report = { auto: true, status: 'PENDING_APPROVAL', sampleDate: '2026-05-10', standard: 'TCCS 112:2022' }
-  await start({
+  const backend = await start({
     [APPROVAL_SETTINGS]: { tpknUids: ['lan'] },
     [`${QUALITY_REPORTS}/r`]: { ...report, lotsSnapshot: [], history: [] },
     [`${REPORT_NUMBERS}/2026`]: { last: 1 },
@@ -287,5 +287,13 @@ test('a daily report is approved for its own day, and goes back or out', async (
       .set(doc(db, REPORT_NUMBERS, '2026'), { last: 2 })
       .commit()
   await expect(publish('KN-2026-0003')).rejects.toEqual(refused)
+  // Whatever the report says of its lots.
+  const lot = { pkn: '715', nm: '107', grade: 'SVR 5', missing: [], ketLuan: 'A' }
+  backend.documents.commit([
+    { set: `${SAMPLES}/a`, data: sample('715', '107') },
+    { update: `${QUALITY_REPORTS}/r`, data: { lotsSnapshot: [lot] } },
+  ])
+  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 (CB, TRO, BH, NITO, PRI) còn thiếu kết quả')
+  backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [] })
   await publish('KN-2026-0002')
 })

@@ -15,12 +15,13 @@ import {
   REPORT_NUMBERS,
   type ReportStep,
 } from '#records/quality-reports'
-import { isOtherLot, numberOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { isOtherLot, numberOfReport, reportedKey, reportedLot } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { WITH_LISTS, worksInLab } from './laboratory'
+import { judgeLots } from './lot-verdicts'
 import { type Asker, changed, isAdmin, isLately, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import { hasSigned } from './signatures'
@@ -117,6 +118,22 @@ function holdsOwnLots({ doc, next, earlier }: Ask) {
   return insist(!others.length, `Số P.KN ${numbers} nay là của lô khác. Trả lại báo cáo để lập lại.`)
 }
 
+/** Buyers would read that a lot has passed, and what is still to come could not be stored any more. */
+function areTested({ doc, next, get, earlier }: Ask) {
+  if (!has(doc!, 'PENDING_APPROVAL')) return true
+  const report = next as unknown as QualityReport
+  const keys = report.lotsSnapshot.flatMap((lot) => (lot.withdrawn ? [] : [reportedKey(report, lot)]))
+  const { sampleOf, statusOfLot } = judgeLots({ get, earlier }, new Set(keys))
+  const waiting = keys.flatMap((key) => {
+    const sample = sampleOf(key)
+    const { lot, status } = statusOfLot(key)
+    // One that has its verdict may lack what its grade does not ask for.
+    const { pkn = '', missing = [] } = sample && status === 'pending' ? reportedLot(sample, lot) : {}
+    return missing.length ? `${pkn} (${missing.join(', ')})` : []
+  })
+  return insist(!waiting.length, `Lô ${waiting.join('; ')} còn thiếu kết quả. Trả lại báo cáo để lập lại.`)
+}
+
 /** The number that the same commit takes from the year's. */
 function takesNumber({ next, get, after }: Ask) {
   const number = String(next!.certNumber)
@@ -164,7 +181,12 @@ function writes(ask: Ask) {
   if (!isNamed(ask, 'tpknUids') || (approves && answers(ask))) return false
   if (approves) {
     const signs = has(doc, 'PENDING_APPROVAL') || next.finalPdfUrl !== doc.finalPdfUrl
-    return (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) && keepsTerms(ask) && holdsOwnLots(ask)
+    return (
+      (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) &&
+      keepsTerms(ask) &&
+      holdsOwnLots(ask) &&
+      areTested(ask)
+    )
   }
   if (!isOut) return has(next, String(doc.status), 'REJECTED') && changed(ask).every((field) => returned.has(field))
   return changed(ask).every((field) => afterwards.has(field)) && staysOut(ask) && keepsLots(ask)
