@@ -61,7 +61,7 @@ export const sayStored = (saved: boolean, message: string) =>
 const lateOnes = () =>
   waiting.flatMap(({ kind, problem, data }) => (kind === LATE_RECORDS && !problem ? (data as LateRecord) : []))
 
-interface Held extends Pick<LateRecord, 'weight' | 'along' | 'words'> {
+interface Held extends Pick<LateRecord, 'weight' | 'along' | 'row' | 'words'> {
   /** The record as the person has it, where it was read past the database client. */
   seen?: object
   /** In words, what was entered: as a rule the form says it. */
@@ -72,7 +72,7 @@ export async function holdRecord(
   ref: DocumentReference,
   isNew: boolean,
   values: object,
-  { weight, along, words, seen, title }: Held = {},
+  { weight, along, row, words, seen, title }: Held = {},
 ) {
   const stored = isNew ? undefined : (seen ?? (await getDocFromCache(ref).catch(() => undefined))?.data())
   // What waits already is there before this arrives.
@@ -80,7 +80,7 @@ export async function holdRecord(
     (record, late) => (`${late.collection}/${late.id}` === ref.path ? put(record ?? {}, late.values) : record),
     stored,
   )
-  const form = typedNow()
+  const form = title ? undefined : typedNow()
   const before = Object.fromEntries(Object.keys(values).map((path) => [path, textOf(known && at(known, path))]))
   const texts = Object.values(form?.state ?? {}).filter((text) => typeof text === 'string')
   return lateRecords.save(
@@ -91,6 +91,7 @@ export async function holdRecord(
       values: values as LateRecord['values'],
       before,
       along,
+      row,
       words,
       weight,
       form: form && { name: form.name, state: form.state },
@@ -130,10 +131,16 @@ function show() {
 onChanged('outbox', show)
 show()
 
+/** What this device alone has: a deletion would arrive before it. `row`: in a document that many fill in. */
+export function mustBeSent(name: string, id: string, row = '') {
+  const isOf = (late: LateRecord) =>
+    late.collection === name && late.id === id && Object.keys(late.values).some((path) => path.startsWith(row))
+  if (lateOnes().some(isOf)) throw new Error('mục này còn chờ gửi, hãy xóa khi đã gửi xong.')
+}
+
 /** Deletes the record and says so; rejects when the back end refuses. */
 export async function removeOwn(name: string, id: string) {
-  if (lateOnes().some((late) => late.collection === name && late.id === id))
-    throw new Error('phiếu này còn chờ gửi, hãy xóa khi đã gửi xong.')
+  mustBeSent(name, id)
   if (await whenSaved(deleteDoc(doc(db, name, id)))) showToast('Đã xóa!')
   else showToast('Mất mạng: sẽ được xóa khi có mạng.', 'warning')
 }

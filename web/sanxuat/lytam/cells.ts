@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
-import { type Dialog, openDialog } from '#components/dialog'
+import { type Dialog, type DialogOptions, openDialog } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { reasonOf } from '#utils/reason'
 import { markField, type Objection } from '#components/field-marks'
 import { numberField, typedNumber } from '#components/number-field'
@@ -174,8 +175,26 @@ export interface ModalOptions {
   saveLabel?: string
   buttons?: unknown
   size?: 'lg' | 'xl'
+  /** What is typed lies on the device under this name, until it is saved or dropped: the row's book, day and id. */
+  kept?: string
   /** In front of the reason when saving fails. */
   failed?: string
+}
+
+type Cells = Record<string, string>
+const cellsHere = () => [...document.querySelectorAll<HTMLInputElement>('#ltModalB :is(input, select, textarea)[id]')]
+/** What was typed: others may have corrected the rest when it comes back. */
+let touched = new Set<string>()
+const readCells = (): Cells =>
+  Object.fromEntries(cellsHere().flatMap(({ id: name, value }) => (touched.has(name) ? [[name, value]] : [])))
+/** Twice: one cell may have reckoned another one. */
+function putCells(kept: Cells) {
+  const changed = cellsHere().filter(({ id: name, value }) => name in kept && kept[name] !== value)
+  const put = () => changed.forEach((cell) => (cell.value = kept[cell.id]!))
+  put()
+  for (const cell of changed)
+    for (const type of ['input', 'change']) cell.dispatchEvent(new Event(type, { bubbles: true }))
+  put()
 }
 
 /**
@@ -184,12 +203,17 @@ export interface ModalOptions {
  */
 export function moModal(title: unknown, body: () => unknown, options: ModalOptions = {}) {
   dongModal()
-  const { save, saveLabel = 'Lưu', buttons, size = 'lg', failed = 'Lỗi lưu: ' } = options
-  const dialog = openDialog({
+  const { save, saveLabel = 'Lưu', buttons, size = 'lg', failed = 'Lỗi lưu: ', kept } = options
+  touched = new Set()
+  const touch = ({ target }: Event) => {
+    touched.add((target as HTMLElement).id)
+    redraw()
+  }
+  const settings: DialogOptions = {
     title,
     size,
     cancel: 'Đóng',
-    body: () => html`<div class="row g-2" id="ltModalB" @input=${redraw} @change=${redraw}>${body()}</div>`,
+    body: () => html`<div class="row g-2" id="ltModalB" @input=${touch} @change=${touch}>${body()}</div>`,
     buttons: () => buttons,
     save: save && {
       label: saveLabel,
@@ -207,7 +231,9 @@ export function moModal(title: unknown, body: () => unknown, options: ModalOptio
     closed: () => {
       if (open === dialog) open = undefined
     },
-  })
+  }
+  const typed = { name: `lytam/${kept}`, read: readCells, restore: putCells }
+  const dialog = kept ? openFieldForm(typed, settings) : openDialog(settings)
   open = dialog
   redraw()
   return dialog

@@ -2,10 +2,10 @@
 import { reasonOf } from '#utils/reason'
 import { db, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { whenSaved } from '#utils/when-saved'
-import { toast } from './cells'
+import { dmy, toast } from './cells'
 import type { LabRun } from '#records/latex-workbook'
 import { _ptnTB, dayFields, leftBy, OTHER, sampleOf, split, taken } from './lab-tests'
-import { _docNgay, loById, lotRef, nguoi, refNgay, rowStamps, TabLyTam } from './workbook'
+import { _docNgay, _giuNgay, loById, lotRef, nguoi, refNgay, rowStamps, TabLyTam } from './workbook'
 
 const pairs = (fields: readonly (readonly [string[], unknown])[]) =>
   fields.flatMap(([path, value]) => [new FieldPath(...path), value]) as [FieldPath, unknown, ...unknown[]]
@@ -28,9 +28,10 @@ export async function _apKQ(
   }
   let stored
   if (offline) {
-    stored = await _docNgay(day)
-    const changes = stored && changesOf(stored)
-    if (changes) await whenSaved(updateDoc(refNgay(day), ...changes))
+    stored = day === TabLyTam._ngay ? TabLyTam._doc : await _docNgay(day)
+    const fields = stored ? dayFields(stored, keys, gone) : []
+    const values = Object.fromEntries(fields.map(([path, value]) => [path.join('.'), value]))
+    if (fields.length) await _giuNgay(day, values, { title: `Kết quả kiểm nghiệm ngày ${dmy(day)}` })
   } else
     stored = await runTransaction(db, async (transaction) => {
       const now = (await transaction.get(refNgay(day))).data()

@@ -16,6 +16,7 @@ import {
 } from '#records/latex-workbook'
 import { BOOKS_HELD } from '#records/latex-workbook-held'
 import { bookLabels, tabLabels } from '#sanxuat/core/rights'
+import { holdRecord, mustBeSent } from '#sanxuat/own-records'
 import { newCode } from '#utils/codes'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
@@ -32,15 +33,16 @@ import {
   onSnapshot,
   query,
   type QuerySnapshot,
-  runTransaction,
   serverTimestamp,
-  setDoc,
   updateDoc,
   where,
 } from '#utils/db'
+import { withWaiting } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { isOffline, whenSaved } from '#utils/when-saved'
+import { onChanged } from '#utils/news'
+import { whileThere } from '#utils/outbox'
+import { whenSaved } from '#utils/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
 import { rowFault } from './row-faults'
 import { applySettings } from './specification'
@@ -221,8 +223,43 @@ export async function _ghiDong<Book extends keyof BookRows>(
   const fields = (shown ? changesOf(row, shown) : row) as typeof row
   if (shown && !Object.keys(fields).length) return true
   canBe(book, shown, { ...shown, ...row })
-  return whenSaved(setDoc(...rowWrite(book, id, fields, day)))
+  return _ghiCacDong(book, { [id]: fields }, day, !!shown)
 }
+
+/** By path, the values inside. */
+const leaves = (path: string, value: unknown): [path: string, value: unknown][] =>
+  isMap(value) ? Object.entries(value).flatMap(([name, one]) => leaves(`${path}.${name}`, one)) : [[path, value]]
+
+/** Several rows at once. `corrects`: one that is stored, and must still be there. */
+export async function _ghiCacDong<Book extends keyof BookRows>(
+  book: Book,
+  rows: Record<string, Partial<BookRows[Book]>>,
+  day: string,
+  corrects = false,
+): Promise<boolean> {
+  const all = Object.entries(rows)
+  const there = await whileThere(async (transaction) => {
+    for (const [id, row] of all) transaction.set(...rowWrite(book, id, row, day))
+  })
+  if (there) return true
+  const signed = all.flatMap(([id]) => leaves(`${book}.${id}`, rowStamps()))
+  return _giuNgay(day, Object.fromEntries(leaves(book, rows)), {
+    along: Object.fromEntries(signed),
+    row: corrects ? `${book}.${all[0]![0]}` : undefined,
+  })
+}
+
+/** Without a line: values of a day, by path, wait on the device. */
+export const _giuNgay = (
+  day: string,
+  values: Record<string, unknown>,
+  { along, ...held }: NonNullable<Parameters<typeof holdRecord>[3]> = {},
+) =>
+  holdRecord(refNgay(day), false, values, {
+    ...held,
+    along: { factory: FAC, ngay: day, updatedBy: nguoi().uid, ...along },
+    seen: day === TabLyTam._ngay && TabLyTam._docOk ? TabLyTam._doc : undefined,
+  })
 
 /**
  * Corrects a row that has figures which follow from its cells. `follows` reckons them from the row as it is stored at that
@@ -238,20 +275,18 @@ export async function _suaDong<Book extends keyof BookRows>(
   const changes = changesOf(row, shown) as typeof row
   if (!Object.keys(changes).length) return true
   const whole = (stored: object) => ({ ...changes, ...follows({ ...stored, ...changes } as BookRows[Book]) })
-  try {
-    if (globalThis.navigator?.onLine === false) throw Object.assign(new Error('offline'), { code: 'unavailable' })
-    await runTransaction(db, async (transaction) => {
-      const stored = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, object> | undefined
-      if (!stored?.[id]) throw new Error('Dòng này vừa bị người khác xoá.')
-      const now = whole(stored[id])
-      canBe(book, stored[id], { ...stored[id], ...now })
-      transaction.set(...rowWrite(book, id, now, day))
-    })
-    return true
-  } catch (error) {
-    if (!isOffline(error)) throw error
-    return _ghiDong(book, id, whole(findRow(book, id) ?? shown), day)
-  }
+  const there = await whileThere(async (transaction) => {
+    const stored = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, object> | undefined
+    if (!stored?.[id]) throw new Error('Dòng này vừa bị người khác xoá.')
+    const now = whole(stored[id])
+    canBe(book, stored[id], { ...stored[id], ...now })
+    transaction.set(...rowWrite(book, id, now, day))
+  })
+  if (there) return true
+  const known = findRow(book, id) ?? shown
+  const now = whole(known)
+  canBe(book, known, { ...known, ...now })
+  return _ghiCacDong(book, { [id]: now }, day, true)
 }
 
 /** The arguments of an update that takes a row out, for batches and transactions. */
@@ -263,8 +298,10 @@ export const rowRemoval = (book: keyof BookRows, id: string, day = TabLyTam._nga
     ...Object.entries(dayStamps()).flat(),
   ] as const
 
-export const _xoaDong = (book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> =>
-  whenSaved(updateDoc(...rowRemoval(book, id, day)))
+export async function _xoaDong(book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> {
+  mustBeSent(WORKBOOK_DAYS, refNgay(day).id, `${book}.${id}.`)
+  return whenSaved(updateDoc(...rowRemoval(book, id, day)))
+}
 
 // ---- trucks and lots of the state
 
@@ -298,6 +335,26 @@ function failed(what: string) {
   return (error: FirestoreError) => console.error(`[LyTam] ${what}`, error)
 }
 
+/** The chosen day as the store has it. */
+let stored: WorkbookDay | undefined
+/** The database client still holds writes of it. */
+let pending = false
+/** With what waits on this device. */
+function layWaiting() {
+  const { path, id } = refNgay(TabLyTam._unDay?.day)
+  const known = stored && { ...stored, id }
+  const [day] = withWaiting<WorkbookDay & { id: string }>(known ? [[path, known]] : [], (_, one) => one === path)
+  const { id: _id, ...now } = day ?? { id }
+  TabLyTam._doc = now
+  TabLyTam._docOk ||= !!day
+  sync.waiting = pending || day !== known
+}
+onChanged('outbox', () => {
+  if (!TabLyTam._unDay) return
+  layWaiting()
+  redraw()
+})
+
 export function _ngheNgay(day: string) {
   if (TabLyTam._unDay?.day === day) return
   try {
@@ -309,15 +366,19 @@ export function _ngheNgay(day: string) {
   Object.assign(sync, { problem: '', waiting: false, answered: false })
   const listener = { day, stop: () => {} }
   TabLyTam._unDay = listener
+  stored = undefined
+  pending = false
+  layWaiting()
   listener.stop = onSnapshot(
     refNgay(day),
     { includeMetadataChanges: true },
     (snapshot) => {
       if (TabLyTam._unDay !== listener) return
-      TabLyTam._doc = snapshot.data({ serverTimestamps: 'estimate' }) ?? {}
+      pending = snapshot.metadata.hasPendingWrites
+      stored = snapshot.data({ serverTimestamps: 'estimate' })
+      layWaiting()
       // Without a network the device cannot tell whether a day is empty.
       TabLyTam._docOk ||= snapshot.exists() || !snapshot.metadata.fromCache
-      sync.waiting = snapshot.metadata.hasPendingWrites
       sync.answered ||= !snapshot.metadata.fromCache
       redraw()
     },

@@ -285,7 +285,10 @@ export function moHo(id?: string) {
     </p>`,
     _o('hGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`${id ? 'Sửa' : 'Thêm'} hồ tiếp liệu — ngày SX ${dmy(day)}`, body, { save: () => luuHo(id, shown, day) })
+  moModal(`${id ? 'Sửa' : 'Thêm'} hồ tiếp liệu — ngày SX ${dmy(day)}`, body, {
+    save: () => luuHo(id, shown, day),
+    kept: `ho/${day}/${id ?? ''}`,
+  })
 }
 
 async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {

@@ -4,9 +4,7 @@ import type { ByProduct } from '#records/latex-workbook'
 import { BY_PRODUCT_HELD } from '#records/latex-workbook-held'
 import { _kl, _n, _o, dmy, moModal, section } from '#sanxuat/lytam/cells'
 import { told } from '#sanxuat/lytam/parts'
-import { addToWorkbook, chan, changesOf, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
-import { db, writeBatch } from '#utils/db'
-import { whenSaved } from '#utils/when-saved'
+import { _ghiCacDong, addToWorkbook, chan, changesOf, TabLyTam } from '#sanxuat/lytam/workbook'
 
 type Kind = 'skim' | 'dong'
 const kinds: readonly (readonly [Kind, string])[] = [
@@ -37,19 +35,22 @@ export function moPP() {
         }),
       ),
     ])
-  moModal(`Mủ skim / mủ đông — ngày ly tâm ${dmy(day)}`, body, { save: () => _luuPP(shown, day), failed: 'Lỗi: ' })
+  moModal(`Mủ skim / mủ đông — ngày ly tâm ${dmy(day)}`, body, {
+    save: () => _luuPP(shown, day),
+    failed: 'Lỗi: ',
+    kept: `phuPham/${day}`,
+  })
 }
 
 /** Both in one batch, and of each only what was changed. */
 async function _luuPP(shown: Partial<Record<Kind, ByProduct>>, day: string) {
-  const batch = writeBatch(db)
-  for (const [kind] of kinds) {
+  const rows = kinds.map(([kind]) => {
     const row = Object.fromEntries(
       fields.map(([field]) => [field, (field.endsWith('Drc') ? _n : _kl)(cell(kind, field))]),
     )
-    batch.set(...rowWrite('phuPham', kind, changesOf(row, shown[kind] ?? {}), day))
-  }
-  told(await whenSaved(batch.commit()), 'Đã lưu')
+    return [kind, changesOf(row, shown[kind] ?? {})]
+  })
+  told(await _ghiCacDong('phuPham', Object.fromEntries(rows), day), 'Đã lưu')
   return true
 }
 

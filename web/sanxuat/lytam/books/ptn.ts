@@ -227,6 +227,7 @@ export function moPTN(id?: string) {
   }
   moModal(`${id ? 'Sửa' : 'Thêm'} lần thử ${ten} — ${dmy(day)}`, body, {
     save: () => luuPTN(id, test, { day, shown, names: new Map(samples) }),
+    kept: `ptn/${day}/${test}/${id ?? ''}`,
   })
 }
 

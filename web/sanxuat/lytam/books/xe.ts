@@ -196,7 +196,10 @@ export function moXe(id?: string) {
       _o('xGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
     ]
   }
-  moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${dmy(day)}`, body, { save: () => luuXe(id, shown, day) })
+  moModal(`${id ? 'Sửa' : 'Thêm'} xe — ${dmy(day)}`, body, {
+    save: () => luuXe(id, shown, day),
+    kept: `xe/${day}/${id ?? ''}`,
+  })
 }
 
 /** What the factory received by the weighings. Only a truck of the weighbridge may be without both. */
