@@ -129,6 +129,9 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
   /** What the fields got at the opening, and how that reads in them. */
   let start: Data = {}
   let errors = new Map<string, string>()
+  /** What somebody typed, or the form for him. */
+  let touched = new Set<string>()
+  let isStored = false
   let dialog: Dialog | undefined
 
   const idOf = (key: string) => inputs.find((field) => field.key === key)?.id ?? `${containerId}_${key}`
@@ -240,6 +243,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     if (type === 'hidden') return html`<input type="hidden" id=${idOf(key)} .value=${unlessTyped(start[key])} />`
     const error = errors.get(key)
     const notice = (event: Event) => {
+      touched.add(key)
       const late = type === 'select' || type === 'checkbox'
       if ((event.type === 'change') === late) changed(field)
       // What is wrong is said when the field is left, and gone with the first key: a press on the button that saves
@@ -281,16 +285,19 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     </div>`
   }
 
-  /** As the fields show it, also what cannot be read: it comes back when the page was closed with the form open. */
-  const texts = () =>
+  /**
+   * As the fields show it, also what cannot be read: it comes back when the page was closed with the form open. Of a stored
+   * record only what was typed: others may have corrected the rest by then.
+   */
+  const texts = (all = !isStored) =>
     Object.fromEntries(
       inputs.flatMap(({ key, type }) => {
-        const input = type === 'hidden' ? null : inputOf(key)
+        const input = type === 'hidden' || !(all || touched.has(key)) ? null : inputOf(key)
         return input ? [[key, type === 'checkbox' ? input.checked : input.value]] : []
       }),
     )
   function putTexts(kept: ReturnType<typeof texts>) {
-    const changes = Object.entries(texts()).filter(([key, now]) => kept[key] !== undefined && kept[key] !== now)
+    const changes = Object.entries(texts(true)).filter(([key, now]) => kept[key] !== undefined && kept[key] !== now)
     const put = () => {
       for (const [key] of changes) {
         const input = inputOf(key)!
@@ -312,6 +319,8 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       dialog?.close()
       const id = (record as Data | undefined)?.[idField] as string | undefined
       errors = new Map()
+      touched = new Set()
+      isStored = !!id
       start = Object.fromEntries(
         inputs.map((field) => {
           if (record) return [field.key, (record as Data)[field.key]]
@@ -319,7 +328,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
           return [field.key, ask(field.defaultValue)]
         }),
       )
-      const typed = { name: `form/${containerId}/${id ?? ''}`, read: texts, restore: putTexts }
+      const typed = { name: `form/${containerId}/${id ?? ''}`, read: () => texts(), restore: putTexts }
       const mine = open(typed, {
         id: `${containerId}_overlay`,
         title: id ? ask(config.titleConfig.edit, record) : ask(config.titleConfig.create),
@@ -372,6 +381,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       const field = inputs.find((one) => one.key === key)
       const input = inputOf(key)
       if (!field || !input) return
+      touched.add(key)
       if (field.type === 'checkbox') input.checked = !!value
       else input.value = textOf(value, field)
       if (field.type === 'date') showDate(input)
