@@ -61,9 +61,12 @@ test('numbers and lots are looked up where others store them; a change leaves th
       .list<SvrSample>(SAMPLES)
       .map(({ data }) => `${data.batchNM}: ${data.batchPKN}`)
       .sort()
+  samples.length = 0
   const unread = vi.spyOn(sampleList, 'load').mockResolvedValue(false)
+  const notYet = vi.spyOn(sampleList, 'fresh', 'get').mockReturnValue(false)
   await expect(saveBatch(batch('10', '11'))).rejects.toThrow('Chưa đọc được sổ mẫu') // the number 1 would look free
   unread.mockRestore()
+  notYet.mockRestore()
   await Promise.all([loadSamples(), loadSampleQtyRules()])
   // Meanwhile a colleague has entered a lot.
   backend.documents.set(`${SAMPLES}/b`, stored({ batchNM: '2', batchPKN: '5' }))
