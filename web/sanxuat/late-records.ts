@@ -3,7 +3,7 @@
 import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { dryRubber } from '#utils/dry-rubber'
 import { entryOf, type TypedForm } from '#utils/outbox'
-import { at, put } from './lines/core/late-changes'
+import { at, put, theirsStays } from './lines/core/late-changes'
 
 type Fields = Record<string, unknown>
 
@@ -71,12 +71,12 @@ async function store(record: LateRecord) {
   const open = Object.keys(theirs)
   if (!open.length) return
   const say = (value: unknown) => words[String(value)] ?? String(value ?? '')
-  const said = open.map((path) => `${say(theirs[path])} (bạn nhập ${say(values[path])})`).join('; ')
-  if (row) throw new Error(`Máy khác vừa sửa dòng này: ${said}. Bấm "Sửa" để xem lại.`)
+  const said = open.map((path) => `${say(theirs[path])} (bạn nhập ${say(values[path])})`)
+  if (row) throw new Error(`Máy khác vừa sửa dòng này: ${said.join('; ')}. Bấm "Sửa" để xem lại.`)
   // Sent again, they have been seen: then mine goes over them.
   record.before = Object.fromEntries(open.map((path) => [path, textOf(theirs[path])]))
   record.values = Object.fromEntries(open.map((path) => [path, values[path]]))
-  throw new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said}.`)
+  throw theirsStays(said)
 }
 
 export const LATE_RECORDS = 'phieunhamay'

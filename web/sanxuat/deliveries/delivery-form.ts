@@ -465,11 +465,18 @@ export function openDelivery(id?: string) {
       .map((plot) => plot.id))
     selected.add(one)
   opened = stored && noteNow()
+  const before: Values = stored ? { ...values } : {}
+  const plotsBefore = [...selected].join()
   const typed = {
     name: `sanxuat/giaonhan/${stored?.id ?? ''}`,
-    read: () => ({ values, plots: [...selected] }),
-    restore(kept: { values: Values; plots: string[] }) {
-      values = kept.values
+    // Of a stored note only what was typed: others may have corrected the rest by the time that it comes back.
+    read: () => ({
+      values: Object.fromEntries(Object.entries(values).filter(([name, text]) => text !== before[name])),
+      plots: [...selected].join() === plotsBefore ? undefined : [...selected],
+    }),
+    restore(kept: { values: Values; plots: string[] | undefined }) {
+      Object.assign(values, kept.values)
+      if (!kept.plots) return
       selected.clear()
       for (const id of kept.plots) selected.add(id)
     },

@@ -18,7 +18,7 @@ import {
   where,
 } from '#utils/db'
 import { entryOf } from '#utils/outbox'
-import { arrived, type Choose, type LateChanges, laidOver, put } from './core/late-changes'
+import { arrived, type Choose, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
 import { FILLED, givenAway, withoutStrangers } from './core/late-trolleys'
 
 export interface LateSheet extends LateChanges {
@@ -171,7 +171,7 @@ async function store(data: LateSheets) {
       Array.isArray(rows) ? [[name, rows.filter(isOpen)]] : [],
     ),
   )
-  throw new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${clashes.map(({ said }) => said).join('; ')}.`)
+  throw theirsStays(clashes.map(({ said }) => said))
 }
 
 export const LATE_SHEETS = 'phieudaychuyen'

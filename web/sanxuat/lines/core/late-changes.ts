@@ -153,3 +153,7 @@ function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
 }
 const byNumber = (one: DryingTrolley, other: DryingTrolley) =>
   (one.date ?? '').localeCompare(other.date ?? '') || Number(one.trolleyNo) - Number(other.trolleyNo)
+
+/** Where two people entered the same: to the one who comes second. */
+export const theirsStays = (said: readonly string[]) =>
+  new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said.join('; ')}.`)
