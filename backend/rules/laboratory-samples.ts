@@ -1,33 +1,17 @@
-// The samples of the laboratory: their numbers, what they are tested for and how often, and which lots may be sampled less.
+// The samples of the laboratory: their numbers, their lots, and what these are tested for.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEPARTMENTS } from '#records/departments'
 import { factoriesOf, sameFactory } from '#records/factories'
 import { TRASH_COLLECTION } from '#records/lab-trash'
-import {
-  LATEX_RECEIVE_LOG,
-  LATEX_SAMPLES,
-  RECEIVE_LOG,
-  SAMPLES,
-  SAMPLING_TRACKING,
-  TESTS_LATEX,
-} from '#records/laboratory'
-import {
-  LATEX_RECEIPT_HELD,
-  LATEX_SAMPLE_HELD,
-  QTY_RULE_HELD,
-  RECEIPT_OF_DAY_HELD,
-  SAMPLE_HELD,
-  SEASON_HELD,
-  TRACKING_HELD,
-} from '#records/laboratory-held'
+import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import { LATEX_RECEIPT_HELD, LATEX_SAMPLE_HELD, RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import type { LatexSample, SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
-import { lotOfTracking } from '#chatluong/sampling/core/sampling-chain'
 import {
   getGradeIndicatorsAt,
   INTERNAL_QTY,
@@ -37,14 +21,7 @@ import {
 } from '#chatluong/terms/core/constants'
 import { hasValue, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { LotBook, lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
-import {
-  LAB_STATS,
-  QTY_RULES,
-  type QtyRule,
-  QTY_SETTINGS,
-  SAMPLING_SEASONS,
-  type Tracking,
-} from '#records/laboratory-plan'
+import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import { filedAs } from '#chatluong/sheets/core/latex'
 import { daysBetween, showDay } from '#utils/dates'
 import { codeKey } from '#utils/text'
@@ -53,12 +30,12 @@ import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
 import { hasLimits, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
-import { areFew, isAdmin, isLately, staff } from './people'
+import { isAdmin } from './people'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
-import { assignmentsOf, intoTrash, isInTrash, mayInLaboratory, record, WITH_LISTS, worksInLab } from './laboratory'
+import { hidesAsHimself, intoTrash, mayInLaboratory, record, WITH_LISTS, worksInLab } from './laboratory'
 
 /** Where nothing else was agreed: no plan asks for fewer samples. */
 function leastOf(flag: SvrFlag, grade: string | undefined) {
@@ -254,13 +231,6 @@ function tellsAdjustments(ask: Ask) {
   )
 }
 
-/** By name, too, nobody hides a record as somebody else. */
-const hidesAsHimself = (ask: Ask, name: string) => {
-  const { deletedBy, deletedByName } = ask.next ?? {}
-  const isSame = !deletedByName || [ask.doc, ...binned(ask, name)].some((one) => one?.deletedByName === deletedByName)
-  return noted(isSame || isAdmin(ask) || signs(ask, deletedBy, deletedByName), 'hidden in the name of somebody else')
-}
-
 /** Buyers find the results of a lot by its factory and number: a second sample's would take their place. */
 function hasOwnLot(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
@@ -363,72 +333,11 @@ const latexSample: Rule = {
   },
 }
 
-/** Pages write them one by one; each is held against the results of its lot. */
-const MOST_TOLD = 5
-/** Ten lots that passed let the next ones be sampled less: the results say which did, as far as they say anything yet. */
-function tellsVerdict(ask: Ask) {
-  const { doc, next, earlier } = ask
-  if (!next || mayInLaboratory(ask, 'canDelete')) return true
-  if (!noted(!next.archived || !!doc?.archived, 'a lot that the plan would forget')) return false
-  // Under a grade that the lot has not any verdict would pass, and come back with the record.
-  const [was, is] = [doc, next].map((one) => one && lotOfTracking(one as unknown as Tracking))
-  if (doc && !noted(was === is, 'the verdict of another lot')) return false
-  if (doc?.result === next.result) return true
-  const number = String(next.lotPKN ?? '')
-  const year = productionYear({ sampleDate: String(next.sampleDate ?? ''), prepDate: String(next.date ?? '') })
-  const samples = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).filter(
-    (one) => productionYear(one) === year,
-  )
-  if (!samples.length)
-    return noted(next.result !== 'A' || binned(ask, SAMPLING_TRACKING).length > 0, 'a lot that passed without a sample')
-  // One that is hidden for a while, or has another grade for a while, would have no results against it.
-  const sample = samples.find((one) => !one.deletedAt && one.grade === next.grade)
-  if (!sample) return noted(false, 'the verdict of a hidden sample, or of another grade')
-  if (!noted(areFew(ask, SAMPLING_TRACKING, MOST_TOLD), 'verdicts of so many lots')) return false
-  const { status } = judgeLots(ask, new Set([lotKey(sample)])).statusOfLot(lotKey(sample))
-  const isRight = status === 'pending' || (status === 'A') === (next.result === 'A')
-  return noted(isRight, `the results of the lot say ${status}`)
-}
-
-/** Who may delete gives lots other numbers, and their records other names. */
-const tracking: Rule = {
-  read: record.read,
-  write: (ask) =>
-    worksInLab(ask) &&
-    (!!ask.next || mayInLaboratory(ask, 'canDelete') || isInTrash(SAMPLING_TRACKING, ask)) &&
-    hidesAsHimself(ask, SAMPLING_TRACKING) &&
-    tellsVerdict(ask),
-}
-
-const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName', '_syncAt']
-/** Who may issue quantities does it for his own indicators. A version is never changed: only withdrawn. */
-function issues(ask: Ask) {
-  const { doc, next } = ask
-  const indicator = String((next ?? doc)?.indicator ?? '').slice('chk'.length)
-  const isOwn = () => assignmentsOf(ask).some(({ svrIndicators }) => !!svrIndicators?.[indicator])
-  if (!next || !mayInLaboratory(ask, 'canEditSampleQty') || !(isAdmin(ask) || isOwn())) return false
-  // The latest version is in force, and says who issued it.
-  if (!doc) return signs(ask, next.createdBy, next.createdByName) && isLately(next.createdAt)
-  const fields = Object.keys({ ...doc, ...next })
-  return (
-    signs(ask, next.archivedBy, next.archivedByName) &&
-    fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field]))
-  )
-}
-
 export const rules: Rules = {
   [SAMPLES]: intoTrash(SAMPLES, sample),
   [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
   [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),
   [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...record, holds: LATEX_RECEIPT_HELD }),
-  [SAMPLING_TRACKING]: { holds: TRACKING_HELD, ...tracking },
-  [QTY_RULES]: { holds: QTY_RULE_HELD, read: (ask) => !!staff(ask), write: issues },
-  [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   // The server counts the samples itself; who works here tells which lots wait.
   [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask, WITH_LISTS) && !!ask.next && ask.id !== 'summary' },
-  [SAMPLING_SEASONS]: {
-    holds: SEASON_HELD,
-    read: (ask) => !!staff(ask),
-    write: (ask) => mayInLaboratory(ask, 'canApprove'),
-  },
 }

@@ -57,6 +57,7 @@ import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/valida
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { approvesHimself, signs } from './authors'
+import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
 import { type Asker, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from './people'
@@ -151,6 +152,13 @@ const issuesJobs = (ask: Ask) =>
 export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
 
 export const record: Rule = { read: (ask) => !!staff(ask), write: worksInLab }
+
+/** By name, too, nobody hides a record as somebody else. */
+export const hidesAsHimself = (ask: Ask, name: string) => {
+  const { deletedBy, deletedByName } = ask.next ?? {}
+  const isSame = !deletedByName || [ask.doc, ...binned(ask, name)].some((one) => one?.deletedByName === deletedByName)
+  return noted(isSame || isAdmin(ask) || signs(ask, deletedBy, deletedByName), 'hidden in the name of somebody else')
+}
 
 /** Deleted only together with its copy in the trash; that is as it stands now, `isCopy` sees to it. */
 export const intoTrash = (name: string, { write, ...rest }: Rule): Rule => ({

@@ -22,6 +22,7 @@ import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { originIn } from './latex-lots'
 import { changed } from './people'
+import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
 import { type Drawn, shared } from './tank-supply'
 
@@ -147,12 +148,10 @@ export function keepsItsSources({ doc, next }: Ask): boolean {
 
 /** Tanks whose lots are looked at. What is made of those further off, they may give as well. */
 const NEAR = 40
-/** Hundreds of lots in one commit ask for the same tanks. */
-const known = new WeakMap<Ask['earlier'], Map<string, number>>()
+const rubberKnown = perCommit<number>()
 /** What a tank gives, kg. Where nothing tells, that is no reason to refuse a lot. */
 function givenBy(ask: Ask, tank: string): number {
-  const rubber = known.get(ask.earlier) ?? new Map<string, number>()
-  known.set(ask.earlier, rubber)
+  const rubber = rubberKnown(ask)
   if (!rubber.has(tank))
     rubber.set(tank, rubberIn(ask, (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>) || Infinity)
   return rubber.get(tank)!

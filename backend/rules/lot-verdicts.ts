@@ -32,6 +32,7 @@ import { lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
+import { perCommit } from './per-commit'
 import { insist } from './refusal'
 
 /** Rules read through `ask`, jobs through `reader(documents)`. */
@@ -111,12 +112,10 @@ export function testDays(samples: readonly SvrSample[]): string[] {
   const ends = [addDays(first.at(-1)!, TESTED_FOR), addDays(today(), 7)].sort()
   return daysFrom(first[0]!, ends[0]!)
 }
-/** Hundreds of samples in one commit ask for the same days. */
-const known = new WeakMap<Reader['earlier'], Map<string, TestSheet[]>>()
+const sheetsKnown = perCommit<TestSheet[]>()
 function sheetsOf(from: Reader, samples: readonly SvrSample[]): TestSheet[] {
   const days = testDays(samples)
-  const byDay = known.get(from.earlier) ?? new Map<string, TestSheet[]>()
-  known.set(from.earlier, byDay)
+  const byDay = sheetsKnown(from)
   const fresh = days.filter((day) => !byDay.has(day))
   for (const day of fresh) byDay.set(day, [])
   for (const one of oneOf<TestSheet>(from, TESTS_SVR, 'testDate', fresh))

@@ -4,6 +4,7 @@ import type { Data } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
 import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
 import type { Ask } from './index'
+import { perCommit } from './per-commit'
 import { insist } from './refusal'
 
 /** "KHN-2026-": 8 */
@@ -21,11 +22,9 @@ export interface NumberBook {
   begins?: number
 }
 
-/** By what a commit sees of the documents before it: hundreds of its records ask for the same series. */
-const known = new WeakMap<Ask['earlier'], Map<string, number>>()
+const highestKnown = perCommit<number>()
 function highestOf({ earlier, get }: Ask, { name, ofSeries, placeOf }: NumberBook, series: string): number {
-  const found = known.get(earlier) ?? new Map<string, number>()
-  known.set(earlier, found)
+  const found = highestKnown({ earlier })
   const key = `${name} ${series}`
   let highest = found.get(key)
   if (highest !== undefined) return highest

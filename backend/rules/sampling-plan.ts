@@ -1,0 +1,79 @@
+// How often lots are sampled: the quantity table, the seasons, and the verdicts by which the next lots may be sampled less.
+import { isDeepStrictEqual } from 'node:util'
+import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
+import { QTY_RULE_HELD, SEASON_HELD, TRACKING_HELD } from '#records/laboratory-held'
+import type { SvrSample } from '#records/laboratory-samples'
+import { lotOfTracking } from '#chatluong/sampling/core/sampling-chain'
+import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
+import { QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS, type Tracking } from '#records/laboratory-plan'
+import { signs } from './authors'
+import { binned } from './bin'
+import type { Ask, Rule, Rules } from './index'
+import { judgeLots } from './lot-verdicts'
+import { areFew, isAdmin, isLately, staff } from './people'
+import { noted } from './refusal'
+import { assignmentsOf, hidesAsHimself, isInTrash, mayInLaboratory, record, worksInLab } from './laboratory'
+
+/** Pages write them one by one; each is held against the results of its lot. */
+const MOST_TOLD = 5
+/** Ten lots that passed let the next ones be sampled less: the results say which did, as far as they say anything yet. */
+function tellsVerdict(ask: Ask) {
+  const { doc, next, earlier } = ask
+  if (!next || mayInLaboratory(ask, 'canDelete')) return true
+  if (!noted(!next.archived || !!doc?.archived, 'a lot that the plan would forget')) return false
+  // Under a grade that the lot has not any verdict would pass, and come back with the record.
+  const [was, is] = [doc, next].map((one) => one && lotOfTracking(one as unknown as Tracking))
+  if (doc && !noted(was === is, 'the verdict of another lot')) return false
+  if (doc?.result === next.result) return true
+  const number = String(next.lotPKN ?? '')
+  const year = productionYear({ sampleDate: String(next.sampleDate ?? ''), prepDate: String(next.date ?? '') })
+  const samples = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).filter(
+    (one) => productionYear(one) === year,
+  )
+  if (!samples.length)
+    return noted(next.result !== 'A' || binned(ask, SAMPLING_TRACKING).length > 0, 'a lot that passed without a sample')
+  // One that is hidden for a while, or has another grade for a while, would have no results against it.
+  const sample = samples.find((one) => !one.deletedAt && one.grade === next.grade)
+  if (!sample) return noted(false, 'the verdict of a hidden sample, or of another grade')
+  if (!noted(areFew(ask, SAMPLING_TRACKING, MOST_TOLD), 'verdicts of so many lots')) return false
+  const { status } = judgeLots(ask, new Set([lotKey(sample)])).statusOfLot(lotKey(sample))
+  const isRight = status === 'pending' || (status === 'A') === (next.result === 'A')
+  return noted(isRight, `the results of the lot say ${status}`)
+}
+
+/** Who may delete gives lots other numbers, and their records other names. */
+const tracking: Rule = {
+  read: record.read,
+  write: (ask) =>
+    worksInLab(ask) &&
+    (!!ask.next || mayInLaboratory(ask, 'canDelete') || isInTrash(SAMPLING_TRACKING, ask)) &&
+    hidesAsHimself(ask, SAMPLING_TRACKING) &&
+    tellsVerdict(ask),
+}
+
+const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName', '_syncAt']
+/** Who may issue quantities does it for his own indicators. A version is never changed: only withdrawn. */
+function issues(ask: Ask) {
+  const { doc, next } = ask
+  const indicator = String((next ?? doc)?.indicator ?? '').slice('chk'.length)
+  const isOwn = () => assignmentsOf(ask).some(({ svrIndicators }) => !!svrIndicators?.[indicator])
+  if (!next || !mayInLaboratory(ask, 'canEditSampleQty') || !(isAdmin(ask) || isOwn())) return false
+  // The latest version is in force, and says who issued it.
+  if (!doc) return signs(ask, next.createdBy, next.createdByName) && isLately(next.createdAt)
+  const fields = Object.keys({ ...doc, ...next })
+  return (
+    signs(ask, next.archivedBy, next.archivedByName) &&
+    fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field]))
+  )
+}
+
+export const rules: Rules = {
+  [SAMPLING_TRACKING]: { holds: TRACKING_HELD, ...tracking },
+  [QTY_RULES]: { holds: QTY_RULE_HELD, read: (ask) => !!staff(ask), write: issues },
+  [QTY_SETTINGS.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
+  [SAMPLING_SEASONS]: {
+    holds: SEASON_HELD,
+    read: (ask) => !!staff(ask),
+    write: (ask) => mayInLaboratory(ask, 'canApprove'),
+  },
+}
