@@ -4,8 +4,17 @@ import { toFields } from '#backend/documents/plain'
 import type { Declaration } from '#records/declaration'
 import { Holdings } from './held'
 
-const SAMPLES: Declaration<{ kg: number; verdict: string; signedAt: Date; place: string; photos: string[] }> = {
+interface Sample {
+  kg: number
+  verdict: string
+  signedAt: Date
+  createdAt: Date
+  place: string
+  photos: string[]
+}
+const SAMPLES: Declaration<Sample> = {
   name: 'samples',
+  orderedBy: 'createdAt',
   holds: { kg: { is: 'number', label: 'Khối lượng', min: 0, max: 100 } },
   texts: ['place'],
   lists: ['photos'],
@@ -16,6 +25,7 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   const document = (data: Data) => ({ path: 'samples/a', fields: toFields(data), created: 1, updated: 1 })
   const passed = { kg: -2, verdict: 'Đạt' }
   const bin = [{ originalCollection: 'samples', originalId: 'a', originalData: passed }]
+  const late = 'createdAt: không phải là giờ của máy chủ'
   const ways: [what: string, before: Data | null, after: Data, bin: Data[], offence?: string][] = [
     ['an old value stays', passed, { ...passed, note: 'x' }, []],
     ['an impossible one', { kg: 5 }, { kg: 101 }, [], 'Khối lượng: từ 0 đến 100'],
@@ -27,6 +37,9 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     ['a date by hand', { kg: 5 }, { kg: 5, signedAt: new Date(0) }, [], 'signedAt'],
     ['a verdict taken out', passed, { kg: 5 }, [], 'verdict'],
     ['empty fields of a form', { kg: 5 }, { kg: 6, verdict: '' }, []],
+    ['first in all lists for ever', null, { createdAt: new Date('2099-01-01') }, [], late],
+    ['behind which no time stands', null, { createdAt: '2026-01-01' }, [], late],
+    ['made long ago', null, { createdAt: new Date(0) }, []],
     ['back from the bin', null, passed, bin],
     ['back with another verdict', null, { ...passed, verdict: 'Rớt' }, bin, 'verdict'],
     ['back with a worse value', null, { ...passed, kg: -3 }, bin, 'Khối lượng: từ 0 đến 100'],

@@ -9,6 +9,7 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther } from '#utils/declared'
+import { isNotAhead } from './people'
 
 /** The documents as the commit leaves them, and what a collection held before. */
 interface Seen {
@@ -112,6 +113,10 @@ export class Holdings {
     if (jump) return { text: `${jump}: không tiếp theo số trước` }
     const { orderedBy = '' } = declaration
     if (isEmpty(now[orderedBy]) && !isEmpty(old?.[orderedBy])) return { text: `${orderedBy}: không được xóa` }
+    // Lists begin with the newest, and some end there: only the server's times compare, and none lies ahead.
+    const made = orderedBy === 'createdAt' && differ(old?.createdAt, now.createdAt) && plain(now.createdAt)
+    if (made && !(made instanceof Date && isNotAhead(+made)))
+      return { text: 'createdAt: không phải là giờ của máy chủ' }
     // Pages ask for what is newer than the newest stamp that they know.
     const stamp = plain(now._syncAt)
     if (stamp instanceof Date && +stamp > Date.now() + 1000 && differ(old?._syncAt, now._syncAt))

@@ -71,6 +71,7 @@ export interface TappingSession {
 const reading = { is: 'number', min: 0 } as const
 export const DELIVERY_HELD: Declaration<DeliveryNote> = {
   name: DELIVERY_NOTES,
+  orderedBy: 'createdAt',
   holds: {
     tappingTime: { is: 'day', label: 'Ngày cạo', from: '2010-01-01', ahead: 0, usualPast: 60 },
     grossWeight: { ...reading, label: 'Trọng lượng thô', unit: 'kg', max: 60_000, usual: [0, 30_000] },

@@ -99,6 +99,7 @@ export interface ProductionBatch {
 const weight = { is: 'number', unit: 'kg', min: 0, max: 300_000, usual: [0, 60_000] } as const
 export const BATCH_HELD: Declaration<ProductionBatch> = {
   name: PRODUCTION_BATCHES,
+  orderedBy: 'createdAt',
   holds: {
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 2 },
     inputWeight: { ...weight, label: 'KL đầu vào' },

@@ -25,6 +25,7 @@ export interface SupplierGarden {
 
 export const GARDEN_HELD: Declaration<SupplierGarden> = {
   name: SUPPLIER_GARDENS,
+  orderedBy: 'createdAt',
   holds: {
     area: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0.001, max: 5000, usual: [0.05, 300] },
     eudrCertDate: { is: 'day', label: 'Ngày chứng nhận', from: '2015-01-01', ahead: 0 },
