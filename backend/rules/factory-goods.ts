@@ -14,7 +14,7 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays } from '#utils/dates'
 import { codeKey } from '#utils/text'
-import { mayInFactory, mayOnTabs } from './factory-rights'
+import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask } from './index'
 import { changed } from './people'
 import { type NumberBook, runsOn } from './running-numbers'
@@ -44,13 +44,16 @@ const isGiven = (ask: Ask, area: string) =>
     ask.doc ?? ask.next,
   )
 
+/** In traceability lots and tanks may wait for their factory. */
+const isFound = (ask: Ask, area: string) => isFactoryAdmin(ask) || isGiven(ask, area) || isPlaced(ask)
+
 const keepsTank = (ask: Ask) =>
   isGiven(ask, 'blending') ||
   actionsOf(ask).some((action) => mayInFactory(atHome(ask), 'mes', action, stageOf(ask.doc ?? ask.next)))
 
 /** A tank's state follows what is made of it, at whatever stage; its gardens are looked up anew for the lots. */
 export const mayWriteTank = (ask: Ask) =>
-  keepsTank(ask) ||
+  (keepsTank(ask) && isFound(ask, 'blending')) ||
   (only(ask, 'status') &&
     (mayOnTabs(atHome(ask), 'edit', 'mes', 'donggoi', 'lytam') ||
       mayOnTabs(atHome(ask), 'create', 'mes', 'donggoi', 'lytam') ||
@@ -157,4 +160,4 @@ export function namesakes({ find }: Ask, number: string) {
 }
 
 export const mayWriteLot = (ask: Ask) =>
-  mayMakeLots(ask) || (onlyPacks(ask) && mayTrace(ask, 'containers')) || takesGrade(ask)
+  (mayMakeLots(ask) && isFound(ask, 'lots')) || (onlyPacks(ask) && mayTrace(ask, 'containers')) || takesGrade(ask)

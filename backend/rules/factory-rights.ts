@@ -15,7 +15,7 @@ import { factoriesOfStore } from '#sanxuat/lots/core/finished-lots'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { type Asker, isAdmin, mayWrite, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 
 type About = Asker & Partial<Pick<Ask, 'doc' | 'next' | 'id'>>
 
@@ -60,6 +60,10 @@ export const isFactoryAdmin = (ask: Asker) =>
 /** As `SxPerm.can`; for rules of what the factory page writes. */
 export const mayInFactory = (ask: About, tab: string, action: 'create' | 'edit' | 'delete', stage?: string) =>
   isFactoryAdmin(ask) || allows(rightsHere(ask, tab === 'donggoi'), tab, action, stage)
+
+/** Every factory lists a record that names none; older ones may stay so. */
+export const isPlaced = ({ doc, next }: Pick<Ask, 'doc' | 'next'>) =>
+  noted(!next || next.factory || (doc && !doc.factory), 'every factory would list it')
 
 /** For what belongs to the whole page: somebody who works at the factories, not only watches. */
 export const worksInFactory = (ask: Asker) =>

@@ -58,7 +58,12 @@ const writes = {
     await both.commit()
   },
   'moves a sheet on to drying': sheet('a', { currentStage: 'say', 'stageData.taohat.completedBy': 'an' }),
-  'runs the oven': begin(OVEN_DAYS, 'oven', { factoryId: 'A1', tempLog: [] }),
+  'runs the oven': begin(OVEN_DAYS, 'LO1_2026-03-07', {
+    factoryId: 'A1',
+    ovenId: 'LO1',
+    date: '2026-03-07',
+    tempLog: [],
+  }),
   'works on a campaign': sheet('campaign', { 'stageData.taohat.params.x': 1, 'stageData.say.exitInterval': 5 }),
   'plans the crates of what was pressed': sheet('a', { 'stageData.baogoi.cratePack': {} }),
   'gives a sheet of rolling another day': sheet('rolling', { date: '2026-03-07' }),

@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import { COAGULUM_STORAGE, FROTH_HELD } from '#records/coagulum-storage'
+import { isFactory, ovens } from '#records/factories'
 import {
   type DryingStage,
   type DryingTrolley,
@@ -10,7 +11,7 @@ import {
   LINE_RECORDS,
   type LineRecord,
 } from '#records/line-records'
-import { OVEN_DAY_HELD, OVEN_DAYS } from '#records/oven-days'
+import { OVEN_DAY_HELD, OVEN_DAYS, type OvenDay, ovenDayId } from '#records/oven-days'
 import { BALE_TYPES } from '#records/packaging'
 import { BATCH_HELD, PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import {
@@ -31,7 +32,7 @@ import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
-import { isFactoryAdmin, mayInFactory, mayOnTabs } from './factory-rights'
+import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { isNameOf, signs, signsLastChange } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, rollsOwnBatches } from './factory-uses'
 import { isSigned } from './garden'
@@ -197,9 +198,7 @@ const record = (mayChange: (ask: Ask, field: string) => boolean, keeps: (ask: As
   write(ask) {
     const { doc, next } = ask
     if (!isSigned(ask)) return false
-    const isPlaced = !next || !!next.factory || (!!doc && !doc.factory)
-    const isSound = () =>
-      noted(isPlaced, 'every factory would list it') && isPossible(ask) && countsBales(ask) && isOpen(ask) && keeps(ask)
+    const isSound = () => isPlaced(ask) && isPossible(ask) && countsBales(ask) && isOpen(ask) && keeps(ask)
     if (isFactoryAdmin(ask)) return isSound()
     if (!next || (doc?.deletedAt && !next.deletedAt)) return false
     const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))
@@ -315,10 +314,24 @@ const beside = (stages: readonly Stage[], ...actions: Action[]): Rule => ({
   write: (ask) => isFactoryAdmin(ask) || (!!ask.next && mayAt(ask, stages, ...actions) && signsLastChange(ask)),
 })
 
+const ovenRuns = beside(['say'], 'create', 'edit')
+/** Everybody finds the run of an oven by its id: under that of another factory it would keep those who dry there out. */
+function isOfOwnOven(ask: Ask) {
+  const { factoryId = '', ovenId = '', date = '', coagDate } = (ask.next ?? {}) as Partial<OvenDay>
+  const isKept = !ask.next || !changed(ask).some((name) => /^(factoryId|ovenId|date|coagDate)$/.test(name))
+  return noted(
+    isKept ||
+      (ask.id === ovenDayId(ovenId, date, coagDate) &&
+        isFactory(factoryId) &&
+        ovens[factoryId].some(({ id }) => id === ovenId)),
+    'the run of another oven',
+  )
+}
+
 export const rules: Rules = {
   [PRODUCTION_BATCHES]: { holds: BATCH_HELD, ...batch },
   [LINE_RECORDS]: { holds: LINE_RECORD_HELD, ...line },
   // A batch brings its froth, also when it is deleted.
   [COAGULUM_STORAGE]: { holds: FROTH_HELD, ...beside(BATCH_STAGES, 'create', 'edit', 'delete') },
-  [OVEN_DAYS]: { holds: OVEN_DAY_HELD, ...beside(['say'], 'create', 'edit') },
+  [OVEN_DAYS]: { holds: OVEN_DAY_HELD, ...ovenRuns, write: (ask) => ovenRuns.write(ask) && isOfOwnOven(ask) },
 }

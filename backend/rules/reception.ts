@@ -18,7 +18,7 @@ import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { dryRubber } from '#utils/dry-rubber'
 import { showNumber, sum } from '#utils/numbers'
 import { signs } from './authors'
-import { isStamped, mayInFactory, mayOnTabs } from './factory-rights'
+import { isPlaced, isStamped, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
@@ -100,13 +100,18 @@ const entries = ofTab('tiepnhan')
 const decided = new Set(['status', 'startDate', 'fullDate', 'factory'])
 
 export const rules: Rules = {
-  [FACTORY_RECEIPTS]: { holds: FACTORY_RECEIPT_HELD, ...received },
+  [FACTORY_RECEIPTS]: {
+    holds: FACTORY_RECEIPT_HELD,
+    ...received,
+    write: (ask) => received.write(ask) && isPlaced(ask),
+  },
   [MATERIAL_RECEIPTS]: { holds: MATERIAL_RECEIPT_HELD, ...received },
   [SCRAP_ENTRIES]: {
     holds: SCRAP_ENTRY_HELD,
     read: entries.read,
     write: (ask) =>
       entries.write(ask) &&
+      isPlaced(ask) &&
       isStamped(ask) &&
       (!ask.next || (ask.doc ? isCorrected(ask) : isOpen(ask) && isFree(ask))) &&
       followsEntries(ask, String((ask.next ?? ask.doc)!.compartment), ask.next as ScrapEntry | null),

@@ -20,7 +20,7 @@ import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/w
 import { round, showNumber } from '#utils/numbers'
 import { signs, signsLastChange } from './authors'
 import { mayHoldNumber, mayMakeLots, namesakes, spellings } from './factory-goods'
-import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
+import { isFactoryAdmin, isPlaced, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
@@ -140,7 +140,10 @@ export const rules: Rules = {
     holds: VOUCHER_HELD,
     read,
     write: (ask) =>
-      mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') && isStamped(ask) && isInStore(ask),
+      mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') &&
+      isPlaced(ask) &&
+      isStamped(ask) &&
+      isInStore(ask),
   },
   [SHIFT_SCHEDULES]: {
     read,
