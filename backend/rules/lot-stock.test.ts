@@ -39,11 +39,20 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     baleWeight: 35,
     ...more,
   })
-  const voucher = { type: 'out', date: new Date(day), product: 'SVR3L', batchNo: '7', quantity: 3500, factory: 'A1' }
+  const voucher = {
+    type: 'out',
+    date: new Date('2026-12-05'),
+    product: 'SVR3L',
+    batchNo: '7',
+    quantity: 3500,
+    factory: 'A1',
+  }
   await withBackend(
     {
       ...rights,
-      'materialSourceSettings/default': { sources: [{ id: 'congty', suffix: '' }] },
+      'materialSourceSettings/default': {
+        sources: ['congty', 'thumua'].map((id) => ({ id, suffix: '' })),
+      },
       'eudrBlending/tank': { factory: 'A1', date: day, totalWeight: 15_000, inputDryKg: 4100 },
       'harvestData/w': { importDate: day, muNuoc: 9000, qkMuNuoc: 2700, drc: 30 },
       'eudrBlending/rich': {
@@ -61,9 +70,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         hoChot: true,
         soBanhThucTe: 60,
       },
+      'eudrBlending/drop': { factory: 'A1', date: day, totalWeight: 20 },
       'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
       'eudrFinishedLots/opening': lot({ batchNM: '13', code: '13' }),
-      'eudrFinishedLots/given': lot({ batchNM: '7', code: '7' }),
+      'eudrFinishedLots/given': lot({ batchNM: '7', code: '7', materialSource: 'congty' }),
       'eudrFinishedLots/own': lot({ batchNM: '8', code: '8' }),
       'eudrFinishedLots/binned': lot({ batchNM: '11', code: '11', hoBanh: { closed: 60 }, deletedAt: new Date(day) }),
       'eudrFinishedLots/other': lot({ batchNM: '8', code: '8', product: 'SVR5' }),
@@ -88,6 +98,19 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'or another grade': change('given', { product: 'SVR5' }),
       'or fewer bales': change('given', { totalBales: 50, totalWeight: 1750 }),
       'or another spelling, which no voucher names': change('given', { code: '7 ' }),
+      'or a small lot of this number takes over its voucher': make(
+        'x',
+        lot({
+          batchNM: '7',
+          code: '7',
+          materialSource: 'thumua',
+          productionDate: '2026-12-02',
+          totalBales: 1,
+          totalWeight: 35,
+        }),
+      ),
+      'goods of a store that nobody names': () =>
+        setDoc(at('warehouseItems/x'), { ...voucher, batchNo: '8', factory: '', createdBy: 'lan' }),
       'its number is taken once more, spelt anew': make('x', lot({ batchNM: '08', code: '08' })),
       'or from a source that there is not': make('x', lot({ batchNM: '8', code: '8', materialSource: 'x' })),
       'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
@@ -135,6 +158,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'y',
         lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 90, totalWeight: 3150 }),
       ),
+      'half a tonne of a tank of 20 kg': make(
+        'z',
+        lot({ blendingRefs: ['drop'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
+      ),
       'that truck is taken out for another tank': () =>
         updateDoc(at('eudrBlending/rich'), {
           allocations: [{ deliveryId: 'w', allocatedKg: 90, drc: 30 }],
@@ -165,6 +192,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'or another grade': out,
     'or fewer bales': out,
     'or another spelling, which no voucher names': 'Số lô "7 ": viết liền, không có số 0 ở đầu.',
+    'or a small lot of this number takes over its voucher':
+      'Phiếu kho của lô 7 ngày 01/12/2026 sẽ tính vào lô này: chọn số lô khác.',
+    'goods of a store that nobody names': 'refused',
     'its number is taken once more, spelt anew': 'Số lô "08": viết liền, không có số 0 ở đầu.',
     'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',
@@ -189,6 +219,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'rubber that only the tank speaks of':
       '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.375 kg: chọn đủ hồ / ngăn.',
     'as much as its truck brought': 'ok',
+    'half a tonne of a tank of 20 kg': '490 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 24 kg: chọn đủ hồ / ngăn.',
     'that truck is taken out for another tank': 'Đã làm lô 10: mủ còn lại không đủ cho các lô này.',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
@@ -245,6 +276,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
   const bin = { deletedAt: new Date(), deletedBy: 'lan' }
   const entry = (userId: string) => ({ action: 'stage_saved', userId })
   const [begun] = [{ action: 'batch_created', userId: 'an' }]
+  const run = { factoryId: 'A1', date: day }
   expect(
     await outcomes({
       'a compartment that is filled for the thousandth time': () =>
@@ -293,7 +325,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         linkedBatches: [{ batchId: 'far', muongs: [1] }],
       }),
       'the oven’s day in a colleague’s name': () =>
-        setDoc(at('ovenDailyOps/o'), { factoryId: 'A1', date: day, updatedBy: 'an' }),
+        setDoc(at(`ovenDailyOps/LO1_${day}`), { ...run, ovenId: 'LO1', updatedBy: 'an' }),
+      'the day of another factory’s oven': () =>
+        setDoc(at(`ovenDailyOps/LO3_${day}`), { ...run, ovenId: 'LO3', updatedBy: 'lan' }),
       'a history without its beginning': change('productionBatches/b', { timeline: [entry('lan')] }),
       'an entry in a colleague’s name': change('productionBatches/b', { timeline: [begun, entry('an')] }),
       'an entry of one’s own': change('productionBatches/b', { timeline: [begun, entry('lan')] }),
@@ -314,7 +348,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     }),
   ).toEqual({
     'a compartment that is filled for the thousandth time': 'Số 1000 cách xa số cuối đang có (0).',
-    'more bales than its latex gives': '100 bành, mà mủ của hồ / ngăn chỉ đủ 43: xem lại số bành và DRC.',
+    'more bales than its latex gives': '100 bành, mà mủ của hồ / ngăn chỉ đủ 36: xem lại số bành và DRC.',
     'a tank of so high a number that its day shows no cards': 'Số hồ: từ 0 đến 200',
     'a copy of a tank': 'Xe 1-10A chỉ còn 300 kg.',
     'a truck that nobody weighed': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
@@ -342,6 +376,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'troughs that its batch never had': 'refused',
     'troughs of another factory': 'refused',
     'the oven’s day in a colleague’s name': 'refused',
+    'the day of another factory’s oven': 'refused',
     'a history without its beginning': 'refused',
     'an entry in a colleague’s name': 'refused',
     'an entry of one’s own': 'ok',

@@ -10,11 +10,12 @@ import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotBales, lotCode } from '#sanxuat/lots/core/finished-lots'
+import { lotBales, lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { mirrorId } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
+import { showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { namesakes } from './factory-goods'
@@ -30,11 +31,25 @@ import { type Drawn, shared } from './tank-supply'
 const TOLD =
   /^(code|lotCode|batchNM|materialSuffix|product|grade|factory|productionDate|packDate|total|weightKg|deletedAt)/
 
+/** Nor does another lot of this number take over what was written for them. */
+function takesNoVouchers(ask: Ask): boolean {
+  const { id } = ask
+  const [was, is] = [held(ask.doc), held(ask.next)].map((lot) => (lot ? [{ ...lot, id } as FinishedLot] : []))
+  if (!is?.[0]) return true
+  const { lots, vouchers } = namesakes(ask, lotCode(is[0]))
+  const out = (lot: FinishedLot, own: FinishedLot[] = []) => outByVouchers(lot, vouchers, [...lots, ...own])
+  const robbed = vouchers.length ? lots.find((lot) => out(lot, is) < out(lot, was) - 1) : undefined
+  const words = `Phiếu kho của lô ${lotCode(robbed ?? {})} ngày ${showDay(lotDay(robbed ?? {}))} sẽ tính vào lô này: chọn số lô khác.`
+  return insist(!robbed, words)
+}
+
 /** Goods that left by a voucher do not come back by another name of their lot, nor by another weight. */
 export function keepsGivenOut(ask: Ask): boolean {
   const { id, doc, next } = ask
   const was = doc as FinishedLot | null
-  if (!was || was.deletedAt || was.latexStorage || !changed(ask).some((name) => TOLD.test(name))) return true
+  if (next?.latexStorage || was?.latexStorage || !changed(ask).some((name) => TOLD.test(name))) return true
+  if (!takesNoVouchers(ask)) return false
+  if (!was || was.deletedAt) return true
   const { lots, vouchers } = namesakes(ask, lotCode(was))
   const outOf = (lot: object | null) => {
     const one = { ...lot, id } as FinishedLot
@@ -47,7 +62,7 @@ export function keepsGivenOut(ask: Ask): boolean {
   return insist(stays, `Kho đã xuất ${showNumber(out)} kg của lô ${lotCode(was)} theo phiếu: sửa phiếu kho trước.`)
 }
 
-/** Scales and DRC differ; and the last trough of a tank is filled up with latex of the next one, kg dry. */
+/** Scales and DRC differ; and the last trough of a tank is filled up with latex of the next one, kg dry: half of it at most. */
 const DIFFERS = 1.25
 const TROUGH = 500
 /** Field latex is never richer in rubber. */
@@ -66,7 +81,7 @@ function dryIn({ get }: Ask, { allocations = [], inputDryKg = 0, totalWeight = 0
 function rubberIn(ask: Ask, tank: Partial<BlendingTank>) {
   const { materialType, inputDryKg, totalWeight = 0 } = tank
   const dry = materialType === 'coagulum' ? inputDryKg || totalWeight : dryIn(ask, tank)
-  return dry && Math.max(dry * DIFFERS, dry + TROUGH)
+  return dry && Math.max(dry * DIFFERS, dry + Math.min(TROUGH, dry))
 }
 
 /** The same of a batch; what somebody typed counts only where its tank does not say. */
