@@ -51,6 +51,10 @@ test('past the page nobody stores what cannot be measured, signs for another, or
   await expect(updateDoc(sheet, { testDate: '2025-05-12' })).rejects.toEqual(refused) // where nothing was published
   await updateDoc(sheet, { tester: 'Lan' })
   await expect(updateDoc(sheet, { tester: '' })).rejects.toEqual(refused) // older rows name nobody else
+  // Nor do readings lose their name by way of a row that does not count yet.
+  await expect(write(...kept, row(3, 20.003, { testers: {}, archived: true }))).rejects.toEqual(refused)
+  await write(...kept, row(3, 20.003, { testers: {}, generated: true }))
+  await expect(write(...kept, row(3, 20.003, { testers: {} }))).rejects.toEqual(refused)
   await write(...kept, row(3, 20.003))
 
   for (const rows of [
@@ -155,12 +159,37 @@ test('a stored result counts until somebody says why not: no mark, second row, s
     setDoc(doc(db, TESTS_SVR, id), { indicator: 'CB', testDate, rows })
   await expect(other('a', '2026-05-12', row(1, 20.001))).rejects.toEqual(refused)
   await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
-  const binned = { originalCollection: TESTS_SVR, originalId: 'svr_CB_20260513', originalData: { rows: [] } }
+  const binned = {
+    originalCollection: TESTS_SVR,
+    originalId: 'svr_CB_20260513',
+    originalData: { rows: [] as object[] },
+  }
   backend.documents.set(`${TRASH_COLLECTION}/t`, binned)
+  await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
+  // By way of the bin: the sheet of another day, and a row that did not count there.
+  binned.originalData = { rows: [row(1, 20.001, { archived: true })] }
+  backend.documents.set(`${TRASH_COLLECTION}/t`, binned)
+  await expect(other('svr_CB_20260513', '2026-05-12', row(1, 20.001))).rejects.toEqual(refused)
   await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
   // The same, when its sample was prepared anew, and one more that was tested the day after.
   await other('svr_CB_20260513', '2026-05-13', row(1, 20.05), row(4, 20.001))
   await say([failed, good, { ...empty, archived: true }])
   // A colleague finds the same figure at another sample.
   await say([failed, good, { ...empty, archived: true }, row(5, 20.05)])
+})
+
+test('P₀, which decides with the result, follows its readings, too', async () => {
+  const backend = await start({ ...assigned, svrIndicators: { PRI: 'chinh' } })
+  const po = (value: number | null, more = {}) => {
+    const readings = { Po1: 12, Po2: 12, Po3: 12, P30_1: 12, P30_2: 12, P30_3: 12, P30: 12 }
+    return { lot: '91', sampleNo: 1, ...readings, Po: value, result: 100, testers: { lan: 'Lan' }, ...more }
+  }
+  const name = `${TESTS_SVR}/svr_PRI_20260512`
+  const say = (...rows: object[]) => updateDoc(doc(db, name), { rows })
+  backend.documents.set(name, { indicator: 'PRI', testDate: '2026-05-12', rows: [po(12)] })
+  for (const other of [po(40), po(null)]) await expect(say(other)).rejects.toThrow('không khớp số đọc')
+  // An older row has no readings.
+  const older = (value: number) => ({ lot: '92', sampleNo: 1, Po: value, result: 80, testers: { lan: 'Lan' } })
+  await say(po(12), older(12))
+  await expect(say(po(12), older(40))).rejects.toThrow('không khớp số đọc')
 })

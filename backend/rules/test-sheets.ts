@@ -189,7 +189,7 @@ function hasOwnPlace(ask: Ask, kind: Kind) {
   if (doc || !next) return true
   const { indicator, testDate } = next
   const own = isDay(testDate) && id === sheetName(kind === 'svr' ? 'SVR' : 'LATEX', String(indicator), testDate)
-  return own || binned(ask, nameOf[kind]).length > 0
+  return own || binned(ask, nameOf[kind]).some((one) => one.indicator === indicator && one.testDate === testDate)
 }
 
 /** Pages look for a lot in these lists. */
@@ -239,7 +239,8 @@ function isMeasurable(ask: Ask, kind: Kind) {
     const before = (field: string) => (isPractice(was, field) ? null : (was?.[field] ?? null))
     const fields = numbers.filter((field) => !isDeepStrictEqual(before(field), one[field] ?? null))
     const fault = rowFaults(definition, one, fields).find(({ unlikely }) => !unlikely)
-    const why = fault?.text ?? (fields.length && !followsReadings(definition, one) ? 'kết quả không khớp số đọc.' : '')
+    const why =
+      fault?.text ?? (fields.length && !followsReadings(definition, one, was) ? 'kết quả không khớp số đọc.' : '')
     const numbered = kind === 'latex' || !hasValue(one.result) || isNumbered(one)
     const isOld = () => binnedRows(ask, kind).some((kept) => withoutLot(kept) === withoutLot(one))
     insist((!why && numbered) || isOld(), `${name}: ${why || 'số mẫu đếm từ 1.'}`)
@@ -290,7 +291,7 @@ function answersFor(ask: Ask, kind: Kind) {
   /** Another sample of the lot may well have the same colour, measured by somebody else. */
   const ofSample = (one: TestRow) => `${rowKey(one)} ${read(one)}`
   for (const one of [...live(doc).filter(row), ...binnedRows(ask, kind)]) {
-    before.add(ofSample(one)).add(`${one.lot} ${read(one)} ${isOut(one) ? 'any' : names(one)}`)
+    if (!one.generated) before.add(ofSample(one)).add(`${one.lot} ${read(one)} ${names(one)}`)
     for (const uid of Object.keys(one.testers ?? {})) ofLot.add(`${one.lot} ${uid}`)
   }
   /** Samples that move take their rows along, with the names: to another number, or to the sheet of another day. */
@@ -304,9 +305,8 @@ function answersFor(ask: Ask, kind: Kind) {
   return live(next)
     .filter(row)
     .every((one) => {
-      if (isOut(one) || !(isMeasured(definition, one) || hasValue(one.result))) return true
-      const key = `${one.lot} ${read(one)}`
-      if (before.has(`${key} any`) || before.has(`${key} ${names(one)}`) || hasMoved(one)) return true
+      if (one.generated || !(isMeasured(definition, one) || hasValue(one.result))) return true
+      if (before.has(`${one.lot} ${read(one)} ${names(one)}`) || hasMoved(one)) return true
       // Beside him stand those who typed other readings of the lot.
       const { [caller!.uid]: own, ...others } = one.testers ?? {}
       return !before.has(ofSample(one)) && !!own && Object.keys(others).every((uid) => ofLot.has(`${one.lot} ${uid}`))
@@ -352,13 +352,13 @@ const told = (edit: CellEdit) => [editKey(edit), edit.oldValue, edit.newValue ??
  * was prepared anew has the same on both.
  */
 function isFirst(ask: Ask) {
-  const { doc, next, find, after } = ask
+  const { id, doc, next, find, after } = ask
   const rows = (sheet: Data | null) => live(sheet).filter((one) => hasValue(one.result) && !isOut(one))
   const places = placesIn(ask, 'svr')
   const known = new Set(rows(doc).flatMap((one) => [rowKey(one), ...places(one)]))
   const day = String(next?.testDate)
-  // What comes back from the bin was judged in its time; whatever else stands on that sheet was not.
-  const back = new Set(binnedRows(ask, 'svr').map(readings))
+  // What comes back from the bin was judged in its time; whatever else stands on that sheet was not, nor rows that did not count.
+  const back = new Set(binnedRows(ask, 'svr').flatMap((one) => (isOut(one) ? [] : readings(one))))
   const fresh = rows(next).filter(
     (one) => !known.has(rowKey(one)) && !known.has(`${day} ${readings(one)}`) && !back.has(readings(one)),
   )
@@ -370,8 +370,9 @@ function isFirst(ask: Ask) {
   const samples = new Map(fresh.map((one) => [rowKey(one), sampleOf(day, String(one.lot))]))
   const results = new Map(fresh.map((one) => [rowKey(one), Number(one.result)]))
   for (const testDate of testDays([...samples.values()].filter((one) => one !== undefined))) {
-    if (testDate === day) continue
-    const other = after(`${TESTS_SVR}/${sheetName('SVR', String(next?.indicator), testDate)}`)
+    const name = sheetName('SVR', String(next?.indicator), testDate)
+    if (name === id) continue
+    const other = after(`${TESTS_SVR}/${name}`)
     for (const one of rows(other)) {
       const sample = samples.get(rowKey(one))
       const isOther = Number(one.result) !== results.get(rowKey(one))

@@ -46,8 +46,17 @@ export function rowFaults(definition: IndicatorDefinition, row: TestRow, fields:
   return faults
 }
 
-/** Does the stored result say what the readings say? Rows from before formulas have a result alone. */
-export function followsReadings(definition: IndicatorDefinition, row: TestRow) {
+/**
+ * Does the stored result say what the readings say, and what is reckoned beside it (P₀)? Rows from before formulas have their
+ * results alone: these stay as they `was`.
+ */
+export function followsReadings(definition: IndicatorDefinition, row: TestRow, was?: TestRow) {
+  const isSame = (one: unknown, other: unknown) =>
+    hasValue(one) === hasValue(other) && Math.abs(Number(one ?? 0) - Number(other ?? 0)) < 0.001
+  for (const [field, value] of Object.entries(definition.calcExtra?.(row) ?? {})) {
+    const expected = value ?? was?.[field]
+    if (hasValue(expected) && !isSame(expected, row[field])) return false
+  }
   const result = formulaResult(definition, row)
   if (result === null) return true
   return hasValue(row.result) ? Math.abs(Number(row.result) - result) < 0.001 : !hasResult(definition, { result })

@@ -108,6 +108,14 @@ test('practice and measuring at the same time: no made-up reading ever passes fo
     m2: 21.002,
     result: 0.04,
   })
+  const [lan, an] = ['lan', 'an'].map((id) => ({ id, name: id }))
+  const [first] = mergeRows(CB, [made], [type(made, { m0: 5 })], lan).rows
+  const [signed] = mergeRows(CB, [first!], [type(first!, { m1: 20, m2: 20.001 })], an).rows
+  expect([first!.testers, signed!.testers, signed!.generated]).toEqual([
+    { lan: 'lan' },
+    { lan: 'lan', an: 'an' },
+    undefined,
+  ])
   // Nobody is asked why a made-up reading was replaced, but why a measured one was.
   expect(_auditDiffRows([half], [{ ...half, m0: 6, m1: 21 }], 'CB').map(({ field }) => field)).toEqual(['m0'])
 })

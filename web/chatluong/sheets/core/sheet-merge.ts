@@ -161,7 +161,10 @@ export function mergeRows(
       delete row.measured
     }
     if (row.generated && measured?.now) joinMeasured(definition, row, measured.now as string[])
-    if (tester?.id && !generated?.now) signRow(definition, row, typed, tester)
+    // What somebody measured may be the very value that was made up.
+    for (const field of made) if (hasValue(row[field]) && !isPractice(row, field)) typed.add(field)
+    const own = new Set([...typed].filter((field) => !isPractice(row, field)))
+    if (tester?.id) signRow(definition, row, own, tester)
     if (row.testers && !isMeasured(definition, row)) delete row.testers
     if (typed.size && row.archived) {
       delete row.archived
