@@ -15,6 +15,8 @@ import {
   PRODUCTS,
   SYNC_EPOCH,
   ASSIGNMENTS_HELD,
+  TESTS_LATEX,
+  TESTS_SVR,
 } from '#records/laboratory'
 import { CHANGES_HELD, TEST_CHANGES } from '#records/laboratory-audit'
 import { ISSUED_JOBS, JOBS_HELD } from '#records/laboratory-jobs'
@@ -60,7 +62,8 @@ import { approvesHimself, signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
-import { type Asker, isAdmin, isJustNow, isLight, mayWrite, opens, staff } from './people'
+import { type Asker, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
+import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 
@@ -208,8 +211,34 @@ const log: Rule = {
   write: (ask) =>
     worksInLab(ask, WITH_LISTS) && !ask.doc && !!ask.next && signs(ask, ask.next.userId, ask.next.userName),
 }
+const changedSheets = perCommit<Data | null>()
+/** The log is read by the days of the sheets: an entry of another day, or one with which nothing changes, would hide what others did. */
+function tellsOfItsSheet(ask: Ask) {
+  const { collection, docId, indicator, testDate } = ask.next!
+  const path = `${String(collection)}/${String(docId)}`
+  const known = changedSheets(ask)
+  if (!known.has(path)) {
+    const [before, now] = [ask.get(path), ask.after(path)]
+    known.set(path, isDeepStrictEqual(before, now) ? null : (before ?? now))
+  }
+  const sheet = known.get(path)
+  const isSheet = collection === TESTS_SVR || collection === TESTS_LATEX
+  return isSheet && !!sheet && sheet.indicator === indicator && sheet.testDate === testDate
+}
 /** People are shown the newest: entries of another time would hide the others, or be hidden. */
-const changes: Rule = { ...log, write: (ask) => log.write(ask) && isJustNow(ask.next!.timestamp) }
+const changes: Rule = {
+  ...log,
+  write(ask) {
+    if (!log.write(ask) || !isJustNow(ask.next!.timestamp)) return false
+    const { userEmail, timestampLocal } = ask.next!
+    const own = [ask.caller?.email, staff(ask)?.email]
+    return (
+      noted(!userEmail || own.includes(userEmail as string), 'an entry with the address of another') &&
+      noted(tellsOfItsSheet(ask), 'an entry of no change') &&
+      (!timestampLocal || isLately(timestampLocal))
+    )
+  },
+}
 
 /**
  * A register: one of the rights is needed to write. That a step after a record is done may be said by everybody who

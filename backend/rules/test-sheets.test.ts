@@ -65,7 +65,10 @@ test('past the page nobody stores what cannot be measured, signs for another, or
     await expect(write(...rows)).rejects.toThrow('có lý do')
   const entry = (field: string, oldValue: unknown, newValue: unknown, more = {}) => ({
     userId: 'lan',
+    collection: TESTS_SVR,
     docId: 'svr_CB_20260512',
+    indicator: 'CB',
+    testDate: '2026-05-12',
     lot: '91',
     sampleNo: 1,
     field,
@@ -84,6 +87,12 @@ test('past the page nobody stores what cannot be measured, signs for another, or
   const weighed = entry('m2', 20.001, 20.003)
   const late = entry('result', 0.01, 0.03, { timestamp: new Date('2099-01-01') }) // it would hide all others
   await expect(explained(weighed, late)).rejects.toEqual(refused)
+  // People look for it by the day of its sheet, and see the address where there is no name.
+  const result = (more: object) => entry('result', 0.01, 0.03, more)
+  for (const other of [{ testDate: '2020-05-12' }, { userName: '', userEmail: 'an@example.com' }])
+    await expect(explained(weighed, result(other))).rejects.toEqual(refused)
+  await expect(explained(weighed, result({ timestampLocal: '2020-05-12T07:00:00Z' }))).rejects.toThrow('đồng hồ')
+  await expect(setDoc(doc(db, TEST_CHANGES, 'alone'), weighed)).rejects.toEqual(refused)
   for (const other of [[], [entry('result', 0.01, 0.03, { reason: ' ' })], [entry('result', 0.01, 0.02)]])
     await expect(explained(weighed, ...other)).rejects.toThrow('có lý do')
   await explained(weighed, entry('result', 0.01, 0.03))
