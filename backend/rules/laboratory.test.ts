@@ -193,9 +193,10 @@ test('the sampling plan hears of a lot what its results say', async () => {
     [`${SAMPLES}/s`]: sample('9', '107', quantities),
     [`${TESTS_SVR}/svr_CB_20260512`]: sheet,
   })
-  const tell = (result: string, grade = 'SVR 5') =>
-    setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade, sampleDate: '2026-05-10', result })
+  const tell = (result: string, grade = 'SVR 5', createdBy = '_auto') =>
+    setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade, sampleDate: '2026-05-10', result, createdBy })
   await expect(tell('A')).rejects.toEqual(refused)
+  await expect(tell('NA', 'SVR 5', 'lan')).rejects.toEqual(refused) // no page would correct it
   await tell('NA')
   await expect(tell('NA', 'SVR 10')).rejects.toEqual(refused) // there it could pass, and come back
   backend.documents.update(`${SAMPLES}/s`, { deletedAt: new Date() })

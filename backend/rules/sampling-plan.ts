@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import { QTY_RULE_HELD, SEASON_HELD, TRACKING_HELD } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
-import { lotOfTracking } from '#chatluong/sampling/core/sampling-chain'
+import { isAutomatic, lotOfTracking } from '#chatluong/sampling/core/sampling-chain'
 import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS, type Tracking } from '#records/laboratory-plan'
 import { signs } from './authors'
@@ -20,18 +20,20 @@ const MOST_TOLD = 5
 function tellsVerdict(ask: Ask) {
   const { doc, next, earlier } = ask
   if (!next || mayInLaboratory(ask, 'canDelete')) return true
+  const isBack = () => binned(ask, SAMPLING_TRACKING).length > 0
   if (!noted(!next.archived || !!doc?.archived, 'a lot that the plan would forget')) return false
   // Under a grade that the lot has not any verdict would pass, and come back with the record.
   const [was, is] = [doc, next].map((one) => one && lotOfTracking(one as unknown as Tracking))
   if (doc && !noted(was === is, 'the verdict of another lot')) return false
+  const isOwn = next.createdBy !== doc?.createdBy && !isAutomatic(next as unknown as Tracking)
+  if (!noted(!isOwn || isBack(), 'a verdict that later results would not correct')) return false
   if (doc?.result === next.result) return true
   const number = String(next.lotPKN ?? '')
   const year = productionYear({ sampleDate: String(next.sampleDate ?? ''), prepDate: String(next.date ?? '') })
   const samples = (earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).filter(
     (one) => productionYear(one) === year,
   )
-  if (!samples.length)
-    return noted(next.result !== 'A' || binned(ask, SAMPLING_TRACKING).length > 0, 'a lot that passed without a sample')
+  if (!samples.length) return noted(next.result !== 'A' || isBack(), 'a lot that passed without a sample')
   // One that is hidden for a while, or has another grade for a while, would have no results against it.
   const sample = samples.find((one) => !one.deletedAt && one.grade === next.grade)
   if (!sample) return noted(false, 'the verdict of a hidden sample, or of another grade')
