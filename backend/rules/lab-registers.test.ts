@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
 import { LAB_ASSESSMENTS } from '#records/laboratory-people'
 import {
   CHEMICALS,
@@ -7,13 +8,15 @@ import {
   CONTROL_SAMPLES,
   CONTROL_SHEETS,
   ENV_AREAS,
+  type EnvArea,
   ENV_SHEETS,
   RISK_ROUNDS,
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
 import { PERSONNEL } from '#records/personnel'
-import { db, deleteDoc, deleteField, doc, setDoc, updateDoc } from '#utils/db'
+import { copyOfArea } from '#chatluong/registers/environment/core/environment-rules'
+import { arrayUnion, db, deleteDoc, deleteField, doc, setDoc, updateDoc } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
@@ -46,6 +49,36 @@ test('a room and a control sample have one open sheet, and stay while sheets res
   for (const path of [`${ENV_AREAS}/can`, `${CONTROL_SAMPLES}/po`])
     await expect(deleteDoc(at(path)), path).rejects.toMatchObject(refused)
   await deleteDoc(at(`${ENV_AREAS}/kho`))
+})
+
+test('readings of a room are judged by what was measured, and by the limits of the room', async () => {
+  const area = { ten: 'Phòng cân', tMin: 20, tMax: 25, shcNhiet: 0.5, thietBiId: 'nhiet-ke' }
+  await withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true } },
+      [`${ENV_AREAS}/can`]: area,
+      [`${LAB_EQUIPMENT}/nhiet-ke`]: { code: 'NK-01', nextCalibDate: '2026-03-01' },
+    },
+    { as: { uid: 'u', role: 'user', department: 'lab' } },
+  )
+  const sheet = at(`${ENV_SHEETS}/a`)
+  const begin = (more: object, hanHC = '2026-03-01') => {
+    const ts = { ...copyOfArea({ ...area, id: 'can' } as EnvArea, hanHC, 'Lan'), ...more }
+    return setDoc(sheet, { maPhieu: 'MT', ngayBatDau: '2026-02-01', ts, dongDo: [], createdAt: now() })
+  }
+  await expect(begin({ tMax: 40 })).rejects.toMatchObject(refused)
+  await expect(begin({}, '2099-01-01')).rejects.toMatchObject(refused)
+  await begin({})
+  const read = (more: object) => {
+    const reading = { ngay: '2026-02-02', buoi: '1', nhietDoDo: 24, doAmDo: null, nhietDo: 24.5, doAm: null, xuLy: '' }
+    return updateDoc(sheet, { dongDo: arrayUnion({ ...reading, ...more }) })
+  }
+  await expect(read({ nhietDoDo: 30 })).rejects.toThrow('không khớp số đọc')
+  await expect(read({ nhietDoDo: 30, nhietDo: 30.5 })).rejects.toThrow('xử lý thế nào')
+  await expect(read({ ngay: '2026-03-02' })).rejects.toThrow('quá hiệu lực hiệu chuẩn')
+  await expect(updateDoc(sheet, { 'ts.tMax': 40, updatedBy: 'u' })).rejects.toMatchObject(refused)
+  await read({})
 })
 
 test('steps are confirmed in one’s own name, and taken back by everybody', async () => {

@@ -2,31 +2,46 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import type { LabDevice } from '#records/laboratory-devices'
 import {
   type Complaint,
   COMPLAINTS,
   COMPLAINTS_HELD,
   CONTROL_SAMPLES,
   CONTROL_SAMPLES_HELD,
+  type ControlSample,
   CONTROL_SHEETS,
   CONTROL_SHEETS_HELD,
   type ControlSheet,
   ENV_AREAS,
   ENV_AREAS_HELD,
+  type EnvArea,
   ENV_SHEETS,
   ENV_SHEETS_HELD,
   type EnvSheet,
 } from '#records/laboratory-registers'
 import { complaintLacks, placeOfNumber } from '#chatluong/registers/complaints/core/complaints-rules'
-import { hasEnded } from '#chatluong/registers/environment/core/environment-rules'
-import { controlEnded } from '#chatluong/registers/stability/core/stability-rules'
+import {
+  copyOfArea,
+  corrected,
+  hasEnded,
+  quantities,
+  refusalOf,
+} from '#chatluong/registers/environment/core/environment-rules'
+import {
+  controlEnded,
+  controlRefusal,
+  correctedValue,
+  snapshotOf,
+} from '#chatluong/registers/stability/core/stability-rules'
 import { today } from '#utils/dates'
 import { approvesHimself } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { keeps, tellsWho } from './laboratory'
 import { changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 import { LABORATORY_FOLDERS } from './own-files'
-import { noted } from './refusal'
+import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 
 /** A record goes only when no sheet names it in this field. */
@@ -35,15 +50,25 @@ const namedBy = (sheets: string, field: string): Rule => ({
   write: (ask) => keeps.write(ask) && (!!ask.next || !ask.find(sheets, field, '==', ask.id).length),
 })
 
+interface Register<Sheet extends EnvSheet | ControlSheet> {
+  subject: (sheet: Sheet) => string
+  ended: (sheet: Sheet, day: string) => boolean
+  /** What the sheet copies when it begins, and judges all its readings by. */
+  terms: (ask: Ask, sheet: Sheet) => Sheet['ts'] | undefined
+  /** Why the reading cannot go on the sheet; with the others it was compared where it was typed. */
+  fault: (sheet: Sheet, reading: Sheet['dongDo'][number]) => string | undefined
+}
+
 /** Whoever begins a sheet finds no open one of the same. A backup brings its sheets as they were. */
 function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   name: string,
-  subject: (sheet: Sheet) => string,
-  ended: (sheet: Sheet, day: string) => boolean,
+  { subject, ended, terms, fault }: Register<Sheet>,
 ): Rule {
-  function isFirst({ id, doc, next, find }: Ask) {
+  const begins = ({ doc, next }: Ask) => !doc && !!next?.createdAt && isJustNow(new Date(String(next.createdAt)))
+  function isFirst(ask: Ask) {
+    const { id, next, find } = ask
     const sheet = next as Sheet | null
-    if (doc || !sheet?.createdAt || !isJustNow(new Date(String(sheet.createdAt)))) return true
+    if (!sheet || !begins(ask)) return true
     const others = (find(name, 'maPhieu', '>', '') as unknown as Sheet[]).filter((other) => !!other.ts)
     return !others.some((other) => other.id !== id && subject(other) === subject(sheet) && !ended(other, today()))
   }
@@ -53,13 +78,35 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
       !next || ['ts', 'dongDo'].every((name) => !!next[name] || (!!doc && !doc[name])),
       'a sheet without its limits',
     )
+  /** Wider limits, or a later day of calibration, would make its readings good ones. */
+  function keepsTerms(ask: Ask) {
+    const sheet = ask.next as Sheet | null
+    if (!sheet || isAdmin(ask) || (!ask.doc && !begins(ask))) return true
+    const known = ask.doc ? ask.doc.ts : (terms(ask, sheet) ?? sheet.ts)
+    return noted(isDeepStrictEqual(sheet.ts, known), 'a sheet that is judged by other limits')
+  }
+  /** Whatever was measured, the corrected value decides. */
+  function areRead(ask: Ask) {
+    const sheet = ask.next as Sheet | null
+    if (!sheet || isAdmin(ask) || (!ask.doc && !begins(ask))) return true
+    const before = readings(ask.doc)
+    const fresh = sheet.dongDo.filter((one) => !before.some((other) => isDeepStrictEqual(one, other)))
+    const [why] = fresh.flatMap((one) => fault({ ...sheet, dongDo: [] }, one) ?? [])
+    return insist(!why, why ?? '')
+  }
   const readings = (sheet: Data | null) => (Array.isArray(sheet?.dongDo) ? (sheet.dongDo as unknown[]) : [])
   const isOnlyLonger = (ask: Ask) =>
     changed(ask).every((field) => ['dongDo', 'updatedAt'].includes(field)) &&
     readings(ask.doc).every((one) => readings(ask.next).some((other) => isDeepStrictEqual(one, other)))
   return {
     read: keeps.read,
-    write: (ask) => keeps.write(ask) && isWhole(ask) && isFirst(ask) && (isOnlyLonger(ask) || tellsWho(ask)),
+    write: (ask) =>
+      keeps.write(ask) &&
+      isWhole(ask) &&
+      isFirst(ask) &&
+      (isOnlyLonger(ask) || tellsWho(ask)) &&
+      keepsTerms(ask) &&
+      areRead(ask),
   }
 }
 
@@ -78,6 +125,34 @@ export function staysWhole({ doc, next }: Ask, lacks: (record: Data) => readonly
 }
 const lacksOf = (complaint: Data) => complaintLacks(complaint as unknown as Complaint)
 
+const OTHER_VALUE = 'Giá trị sau hiệu chính không khớp số đọc'
+const isNear = (one: number | null | undefined, other: number | null) =>
+  (one ?? null) === null || other === null ? (one ?? null) === other : Math.abs(one! - other) < 1e-3
+
+const environment: Register<EnvSheet> = {
+  subject: ({ ts }) => ts.khuVucId,
+  ended: hasEnded,
+  terms({ get }, { ts }) {
+    const area = get(`${ENV_AREAS}/${ts.khuVucId}`) as EnvArea | null
+    const device = area?.thietBiId ? (get(`${LAB_EQUIPMENT}/${area.thietBiId}`) as LabDevice | null) : null
+    return area ? copyOfArea({ ...area, id: ts.khuVucId }, device?.nextCalibDate ?? '', ts.nguoiTheoDoi) : undefined
+  },
+  fault: (sheet, reading) =>
+    quantities.every((one) => isNear(reading[one.key], corrected(reading[one.read] ?? null, one, sheet.ts)))
+      ? refusalOf(sheet, reading)?.[0]
+      : OTHER_VALUE,
+}
+const stability: Register<ControlSheet> = {
+  subject: ({ thietBiId, ts }) => `${thietBiId} ${ts.mauId}`,
+  ended: controlEnded,
+  terms({ get }, { ts }) {
+    const sample = get(`${CONTROL_SAMPLES}/${ts.mauId}`) as ControlSample | null
+    return sample ? snapshotOf({ ...sample, id: ts.mauId }) : undefined
+  },
+  fault: (sheet, reading) =>
+    isNear(reading.giaTri, correctedValue(reading.soDoc, sheet.ts)) ? controlRefusal(sheet, reading)?.[0] : OTHER_VALUE,
+}
+
 export const rules: Rules = {
   [COMPLAINTS]: {
     holds: COMPLAINTS_HELD,
@@ -89,11 +164,11 @@ export const rules: Rules = {
       approvesHimself(ask, COMPLAINTS, 'nguoiPheDuyet'),
   },
   [ENV_AREAS]: { holds: ENV_AREAS_HELD, ...namedBy(ENV_SHEETS, 'ts.khuVucId') },
-  [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, ({ ts }) => ts.khuVucId, hasEnded) },
+  [ENV_SHEETS]: { holds: ENV_SHEETS_HELD, ...oneOpen<EnvSheet>(ENV_SHEETS, environment) },
   [CONTROL_SAMPLES]: { holds: CONTROL_SAMPLES_HELD, ...namedBy(CONTROL_SHEETS, 'ts.mauId') },
   [CONTROL_SHEETS]: {
     holds: CONTROL_SHEETS_HELD,
-    ...oneOpen<ControlSheet>(CONTROL_SHEETS, ({ thietBiId, ts }) => `${thietBiId} ${ts.mauId}`, controlEnded),
+    ...oneOpen<ControlSheet>(CONTROL_SHEETS, stability),
   },
 }
 
