@@ -221,7 +221,7 @@ test('nothing leaves twice, whoever stores the container', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   const { documents } = await withBackend({ 'eudrFinishedLots/l': { code: '7', totalBales: 144 } })
   const packed = (code: string, bales: number) => ({
-    containerCode: code,
+    containerCode: code.toUpperCase(),
     lotIds: ['l'],
     lotEntries: [{ lotId: 'l', bales }],
   })
@@ -235,7 +235,7 @@ test('nothing leaves twice, whoever stores the container', async () => {
   expect(await outcome(pack('b', 44))).toBe('ok')
   documents.update('eudrFinishedLots/l', { totalBales: 140 }) // as if it had been wrong before
   expect(await outcome(updateDoc(doc(db, 'eudrContainers/b'), { billNo: 'BL' }))).toBe('ok')
-  await expect(setDoc(doc(db, 'eudrContainers/c'), packed('a', 0))).rejects.toThrow('Đã có container a.')
+  await expect(setDoc(doc(db, 'eudrContainers/c'), packed('a', 0))).rejects.toThrow('Đã có container A.')
   const hidden = setDoc(doc(db, 'eudrContainers/c'), { lotEntries: [{ lotId: 'l', bales: 1 }] })
   expect(await outcome(hidden)).toBe('permission-denied')
 })

@@ -13,7 +13,7 @@ import { AROUND } from '#eudr/blending/core/tanks'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays } from '#utils/dates'
-import { codeKey } from '#utils/text'
+import { withCode } from './codes'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask } from './index'
 import { changed } from './people'
@@ -146,18 +146,11 @@ export function tellsContainers(ask: Ask) {
 /** Whoever packs a container writes that into its lots. */
 export const onlyPacks = (ask: Ask) => only(ask, `packVersion ${SHIPMENTS}`) && tellsContainers(ask)
 
-/** How people write one code. */
-export const spellings = (code: string) => [...new Set([code, codeKey(code), codeKey(code).toLowerCase()])]
-
 /** Lots of this number, and the store's vouchers that name it. */
-export function namesakes({ find }: Ask, number: string) {
-  return {
-    lots: spellings(number).flatMap((one) => find(FINISHED_LOTS, 'code', '==', one)) as unknown as FinishedLot[],
-    vouchers: spellings(number).flatMap((one) =>
-      find(WAREHOUSE_VOUCHERS, 'batchNo', '==', one),
-    ) as unknown as WarehouseVoucher[],
-  }
-}
+export const namesakes = (ask: Ask, number: string) => ({
+  lots: withCode(ask, FINISHED_LOTS, 'code', number) as unknown as FinishedLot[],
+  vouchers: withCode(ask, WAREHOUSE_VOUCHERS, 'batchNo', number) as unknown as WarehouseVoucher[],
+})
 
 export const mayWriteLot = (ask: Ask) =>
   (mayMakeLots(ask) && isFound(ask, 'lots')) || (onlyPacks(ask) && mayTrace(ask, 'containers')) || takesGrade(ask)

@@ -38,7 +38,7 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
   screen(verdict('VA-1', 'low'), verdict('VA-2', 'high'))
 
   const packed = (id: string, more = {}) => ({
-    containerCode: id,
+    containerCode: id.toUpperCase(),
     lotIds: [id],
     lotEntries: [{ lotId: id, bales: 1 }],
     ...more,
@@ -49,7 +49,7 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
   for (const id of ['unchecked', 'lost', 'silent', 'half']) await expect(pack(id)).rejects.toThrow('chưa đủ điều kiện')
   const both = writeBatch(db)
   for (const id of ['good', 'cut'])
-    both.set(doc(db, 'eudrContainers', `${id}2`), packed(id, { containerCode: `${id}2` }))
+    both.set(doc(db, 'eudrContainers', `${id}2`), packed(id, { containerCode: `${id.toUpperCase()}2` }))
   await expect(both.commit()).rejects.toThrow('EUDR: 2.')
 
   // Elsewhere it is sold; it does not come to Europe by another contract.

@@ -16,7 +16,6 @@ import {
 import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
-import { factoriesOf } from '#records/factories'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
@@ -35,7 +34,7 @@ import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { showDay } from '#utils/dates'
 import { outByVouchers } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
-import { codeKey } from '#utils/text'
+import { codeKey, plainCode } from '#utils/text'
 import {
   isNextLot,
   mayMakeLots,
@@ -43,10 +42,10 @@ import {
   mayWriteTank,
   namesakes,
   onlyPacks,
-  spellings,
   tellsContainers,
 } from './factory-goods'
 import { isStampedByCaller } from './authors'
+import { isRenamed, withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'
 import { keepsUsedTank } from './factory-uses'
 import { channelRuleOf, mayHold } from './garden-gate'
@@ -87,23 +86,17 @@ function keepsShipped(ask: Ask) {
 }
 
 /** Buyers find contract and container by their codes. A partner's may be called like one of the company's. */
-function hasOwnCode({ doc, next, find }: Ask, collection: string, field: string, what: string) {
-  const code = next?.[field]
-  const key = codeKey(code)
-  if (!key || key === codeKey(doc?.[field])) return true
-  const owner = next!.tollPartnerId || ''
-  const alike = spellings(String(code)).flatMap((one) => find(collection, field, '==', one))
-  // There are few contracts, and their numbers are typed: all are compared.
-  if (collection === ORDERS) alike.push(...find(ORDERS, 'tollPartnerId', '==', owner))
-  const twin = alike.find((one) => (one.tollPartnerId || '') === owner && codeKey(one[field]) === key)
+function hasOwnCode(ask: Ask, collection: string, field: string, what: string) {
+  const { doc, next } = ask
+  const ownerOf = (one: Ask['doc']) => one?.tollPartnerId || ''
+  if (!next || (!isRenamed(ask, field) && (!doc || ownerOf(doc) === ownerOf(next)))) return true
+  const isOfOwner = (one: Ask['doc']) => ownerOf(one) === ownerOf(next)
+  // There are few contracts, and their numbers are typed.
+  const twin = withCode(ask, collection, field, next[field], collection === ORDERS).find(isOfOwner)
   insist(!twin, `Đã có ${what} ${String(twin?.[field])}.`)
   // Who asks for a code is shown the contract first.
-  const hidden =
-    collection === ORDERS &&
-    spellings(String(code))
-      .flatMap((one) => find(CONTAINERS, 'containerCode', '==', one))
-      .some((one) => (one.tollPartnerId || '') === owner)
-  return insist(!hidden, `Đã có container ${String(code)}.`)
+  const hidden = collection === ORDERS && withCode(ask, CONTAINERS, 'containerCode', next[field]).some(isOfOwner)
+  return insist(!hidden, `Đã có container ${String(next[field])}.`)
 }
 
 const sourcesOf = ({ get }: Ask) =>
@@ -133,28 +126,12 @@ function hasOwnNumber(ask: Ask) {
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
 }
 
-const NUMBERS = ['batchNM', 'fromBatchNM', 'toBatchNM', 'code', 'lotCode'] as const
-/** Under "7 " or "07" neither vouchers nor results nor a second lot 7 would be held against it: pages write plain numbers. */
-function isPlain(is: FinishedLot, touched: ReadonlySet<string>) {
-  // "Hộ 2" may be what the company writes behind the numbers of a source.
-  const isOdd = (text: unknown) => /^0\d|\s/.test(String(text ?? '').replace((is.materialSuffix ?? '').trim(), ''))
-  const odd = NUMBERS.find((name) => touched.has(name) && isOdd(is[name]))
-  const { factory } = is
-  // Queries tell 7 from "7".
-  if (!noted(!touched.has('batchNM') || typeof is.batchNM === 'string', 'a lot number that is no text')) return false
-  return (
-    insist(!odd, `Số lô "${String(odd && is[odd])}": viết liền, không có số 0 ở đầu.`) &&
-    insist(!touched.has('factory') || !factory || factoriesOf(factory).length, `Không có nhà máy "${factory}".`)
-  )
-}
-
 /** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */
 function isLabelled(ask: Ask) {
   const is = ask.next as FinishedLot | null
   if (!is || is.latexStorage) return true
   if (!is.batchNM) return noted(!ask.doc?.batchNM, 'a lot gives up its number')
   const touched = new Set(changed(ask))
-  if (!isPlain(is, touched)) return false
   const day = lotDay(is)
   const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year
   if (touched.has('year') || touched.has('productionDate'))
@@ -162,12 +139,11 @@ function isLabelled(ask: Ask) {
   if (!['code', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
   const sources = sourcesOf(ask)
   const source = touched.has('materialSource') && sources.find(({ id }) => id === is.materialSource)
-  const suffix = source ? (source.suffix ?? '') : /\D*$/.exec(lotCode(is))![0]
+  const suffix = plainCode(source ? source.suffix : is.materialSuffix || /\D*$/.exec(lotCode(is))![0])
   const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)
-  return insist(
-    codeKey(label) === codeKey(lotCode(is)),
-    `Lô ${lotCode(is)}: mã lô không khớp số lô và nguồn (${label}).`,
-  )
+  // Samples and vouchers find it by these very letters.
+  if (!noted(typeof is.batchNM === 'string', 'a lot number that is no text')) return false
+  return insist(label === is.code, `Lô ${lotCode(is)}: mã lô không khớp số lô và nguồn (${label}).`)
 }
 
 /** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */

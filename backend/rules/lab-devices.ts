@@ -4,8 +4,8 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/control-plan'
-import { codeKey } from '#utils/text'
 import { binned } from './bin'
+import { isRenamed, withCode } from './codes'
 import type { Ask, Rules } from './index'
 import { intoTrash, mayInLaboratory, tellsWho, worksInLab } from './laboratory'
 import { staff } from './people'
@@ -19,12 +19,12 @@ const binnedAs = ({ earlier }: Ask, code = '') =>
   null
 
 /** Sheets and the yearly list name a device by its code. */
-function hasOwnCode({ doc, next, find }: Ask) {
-  const code = codeKey(next?.code)
-  if (!code || code === codeKey(doc?.code)) return true
-  const isTaken = find(LAB_EQUIPMENT, 'code', '>', '').some((one) => codeKey(one.code) === code)
-  return insist(!isTaken, `Mã ${String(next!.code)} đã có thiết bị khác.`)
-}
+const hasOwnCode = (ask: Ask) =>
+  !isRenamed(ask, 'code') ||
+  insist(
+    !withCode(ask, LAB_EQUIPMENT, 'code', ask.next!.code, true).length,
+    `Mã ${String(ask.next!.code)} đã có thiết bị khác.`,
+  )
 
 /**
  * A device that is calibrated gets a later day, or none, with the certificate that says so. Who approves may enter it before

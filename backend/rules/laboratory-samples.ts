@@ -27,6 +27,7 @@ import { daysBetween, showDay } from '#utils/dates'
 import { codeKey } from '#utils/text'
 import { signs } from './authors'
 import { binned } from './bin'
+import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
 import { hasLimits, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
@@ -315,17 +316,11 @@ const latexSample: Rule = {
   holds: LATEX_SAMPLE_HELD,
   read: record.read,
   write: (ask) => {
-    const { doc, next, find } = ask
-    const number = next?.batchPKN
-    // "ltx261224-179" and "LTX 261224-179" are the same number: a new one is written in one way only.
-    const same = [...new Set([number, codeKey(number)])]
-    const isFree = () =>
-      !number || number === doc?.batchPKN || !same.some((one) => find(LATEX_SAMPLES, 'batchPKN', '==', one).length)
-    const isPlain = !number || number === doc?.batchPKN || number === codeKey(number)
+    const number = ask.next?.batchPKN
+    const isFree = () => !isRenamed(ask, 'batchPKN') || !withCode(ask, LATEX_SAMPLES, 'batchPKN', number).length
     return (
       (worksInLab(ask) || sendsSample(ask)) &&
       insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
-      insist(isPlain, `Số P.KN viết liền, bằng chữ hoa: ${codeKey(number)}.`) &&
       runsOn(ask, latexBook) &&
       takesResultsAlong(ask) &&
       keepsSettled(ask, latexSettled)

@@ -28,6 +28,7 @@ import { meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
 import { isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
+import { isRenamed, withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import {
@@ -116,10 +117,9 @@ function staysLot(ask: Ask) {
     const fault = statusFault({ ...is, id: ask.id, status: was.status }, is.status, lotsOfTank(ask, is.bon))
     insist(!fault, fault)
   }
-  const namesakes =
-    is.code === was.code ? [] : (ask.find(STORAGE_LOTS, 'code', '==', is.code) as unknown as StorageLot[])
-  const isTaken = !is.code || namesakes.some(({ id, nam }) => id !== ask.id && nam === is.nam)
-  return insist(is.code === was.code || !isTaken, `Mã lô ${is.code} đã dùng trong năm`)
+  const isTaken =
+    isRenamed(ask, 'code') && withCode(ask, STORAGE_LOTS, 'code', is.code, true).some(({ nam }) => nam === is.nam)
+  return insist(is.code === was.code || (is.code && !isTaken), `Mã lô ${is.code} đã dùng trong năm`)
 }
 
 /** Tests and treatments say when they were, a treatment takes no more than there is, and results by which latex left stay. */
@@ -284,8 +284,7 @@ function mayWriteLot(ask: Ask) {
 }
 
 /** Two people who write a slip at once are proposed the same number. */
-const isOnlyNumber = ({ id, doc, next, find }: Ask) =>
-  !next || next.so === doc?.so || !find(EXPORT_SLIPS, 'so', '==', next.so).some((other) => other.id !== id)
+const isOnlyNumber = (ask: Ask) => !isRenamed(ask, 'so') || !withCode(ask, EXPORT_SLIPS, 'so', ask.next!.so).length
 
 const read: Rule['read'] = (ask) => !!staff(ask)
 /** What stands in a lot itself, beside its maps. */

@@ -12,15 +12,15 @@ const lot = `${STORAGE_LOTS}/A2_2026_B03_1`
 const by = { suaBoi: 'an' }
 
 const loId = 'A2_2026_B03_1'
-const slipOf = (so: string, kg: number, more: object = {}) => {
+const slipOf = (slip: string, kg: number, more: object = {}) => {
   const rows = [{ id: 'd', loId, loai: 'HA', code: '3.1', kg }]
-  return { factory: 'A2', ngay: date, so, rows, ...by, taoBoi: 'an', ...more }
+  return { factory: 'A2', ngay: date, so: slip.toUpperCase(), rows, ...by, taoBoi: 'an', ...more }
 }
 /** `told`: what the lot says otherwise than the slip. */
 function ship(slip: string, kg: number, { more, told }: { more?: object; told?: object } = {}) {
   const batch = writeBatch(db)
   batch.set(doc(db, EXPORT_SLIPS, slip), slipOf(slip, kg, more))
-  batch.update(doc(db, lot), new FieldPath('xuat', slip), { ngay: date, kg, so: slip, ...told })
+  batch.update(doc(db, lot), new FieldPath('xuat', slip), { ngay: date, kg, so: slip.toUpperCase(), ...told })
   return batch.commit()
 }
 /** A transfer with the fill of its lot, which may be a new one. */

@@ -191,11 +191,11 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'what went out by voucher gets another number': out,
     'or another grade': out,
     'or fewer bales': out,
-    'or another spelling, which no voucher names': 'Số lô "7 ": viết liền, không có số 0 ở đầu.',
+    'or another spelling, which no voucher names': 'Lô 7 : mã lô không khớp số lô và nguồn (7).',
     'or a small lot of this number takes over its voucher':
       'Phiếu kho của lô 7 ngày 01/12/2026 sẽ tính vào lô này: chọn số lô khác.',
     'goods of a store that nobody names': 'refused',
-    'its number is taken once more, spelt anew': 'Số lô "08": viết liền, không có số 0 ở đầu.',
+    'its number is taken once more, spelt anew': 'Số lô: viết là "8"',
     'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',
     'a label beside another number': 'Lô 8: mã lô không khớp số lô và nguồn (7).',

@@ -3,7 +3,7 @@
 import { html, nothing, type TemplateResult } from 'lit-html'
 import type { Declaration } from '#records/declaration'
 import { completeTime, dayOf, type StoredDate } from '#utils/dates'
-import { faultOf } from '#utils/declared'
+import { codeIn, faultOf } from '#utils/declared'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { choices, type Choice } from './choices'
@@ -149,7 +149,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     const text = input?.value ?? textOf(start[field.key], field)
     if (field.type === 'date') return text || null
     if (field.type === 'time') return completeTime(text)
-    if (field.type !== 'number') return text
+    if (field.type !== 'number') return config.holds ? codeIn(config.holds, field.key, text, start[field.key]) : text
     // Untouched numbers stay as they are stored, also where the field shows fewer decimals.
     const stored = start[field.key]
     if (typeof stored === 'number' && text === textOf(stored, field)) return stored

@@ -62,6 +62,7 @@ const weight = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max
 export const CONTAINER_HELD: Declaration<Container> = {
   name: CONTAINERS,
   holds: {
+    containerCode: { is: 'code', label: 'Mã container', written: 'joined' },
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(containerStatus) as ContainerStatus[] },
     lotEntries: { is: 'rows', label: 'Lô', of: { bales: { ...units, label: 'số bành' }, weight } },
     totalBales: { ...units, label: 'Số bành' },

@@ -48,6 +48,13 @@ export interface ReferenceHeld extends Named {
   to: string
 }
 
+/** By it people and other records find this one: spelt otherwise it would be a second one (`plainCode` of `utils/text`). */
+export interface CodeHeld extends Named {
+  is: 'code'
+  /** Capitals: "TT-QL 04"; joined: without a blank, too; a number has no 0 before it. */
+  written?: 'capitals' | 'joined' | 'number'
+}
+
 /** Entries of a list, each with fields of its own. */
 export interface RowsHeld extends Named {
   is: 'rows'
@@ -56,10 +63,12 @@ export interface RowsHeld extends Named {
 
 /** What suits a member of the record's type: a text is no number, a closed list holds the type's own words. */
 export type Held<Value = unknown> = unknown extends Value
-  ? NumberHeld | YearHeld | DayHeld | ChoiceHeld<unknown> | ReferenceHeld | RowsHeld
+  ? NumberHeld | YearHeld | DayHeld | ChoiceHeld<unknown> | ReferenceHeld | CodeHeld | RowsHeld
   : | (Extract<Value, number> extends never ? never : NumberHeld | YearHeld)
     | (Extract<Value, readonly unknown[]> extends never ? never : RowsHeld | (NumberHeld & { many: true }))
-    | (Extract<Value, string> extends never ? never : DayHeld | ChoiceHeld<Extract<Value, string>> | ReferenceHeld)
+    | (Extract<Value, string> extends never
+        ? never
+        : DayHeld | ChoiceHeld<Extract<Value, string>> | ReferenceHeld | CodeHeld)
 
 export interface Declaration<Record extends object = any> {
   /** The collection. */

@@ -2,6 +2,7 @@
 // factory as one unit. Factory, traceability and laboratory write it; some fields exist under two names: read them
 // through `sanxuat/lots/core/finished-lots`. Days are texts `YYYY-MM-DD`.
 import type { Declaration } from './declaration'
+import { factories } from './factories'
 import type { StoredDate } from './values'
 
 export const FINISHED_LOTS = 'eudrFinishedLots'
@@ -163,10 +164,15 @@ export interface LotCounter {
 const units = { is: 'number', min: 0, max: 1_000_000, whole: true } as const
 const weight = { is: 'number', label: 'Khối lượng', unit: 'kg', min: 0, max: 40_000_000 } as const
 const day = { is: 'day', from: '2010-01-01', ahead: 1 } as const
+const number = { is: 'code', label: 'Số lô', written: 'number' } as const
 /** One document may stand for a range of lots, or for a tank of latex, whose units are kilograms. */
 export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
   name: FINISHED_LOTS,
   holds: {
+    factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
+    batchNM: number,
+    fromBatchNM: number,
+    toBatchNM: number,
     totalBales: { ...units, label: 'Số bành' },
     soBanh: { ...units, label: 'Số bành' },
     totalWeight: weight,

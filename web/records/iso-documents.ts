@@ -149,6 +149,7 @@ export interface IsoDocument extends DocumentFiles {
 export const DOCUMENT_HELD: Declaration<IsoDocument> = {
   name: 'isoDocuments',
   holds: {
+    docCode: { is: 'code', label: 'Mã tài liệu', written: 'capitals' },
     effectiveDate: { is: 'day', label: 'Ngày ban hành', from: '1975-01-01', ahead: 731, usual: 366 },
     reviewCycleMonths: { is: 'number', label: 'Rà lại sau', unit: 'tháng', min: 0, max: 120, whole: true },
     attachments: {

@@ -46,7 +46,10 @@ export const RECEIPT_OF_DAY_HELD: Declaration<SampleDelivery> = {
 export const LATEX_SAMPLE_HELD: Declaration<LatexSample> = {
   name: LATEX_SAMPLES,
   orderedBy: 'createdAt',
-  holds: { sampleDate: { ...day('Ngày soạn'), usualPast: 60 } },
+  holds: {
+    batchPKN: { is: 'code', label: 'Số P.KN', written: 'joined' },
+    sampleDate: { ...day('Ngày soạn'), usualPast: 60 },
+  },
   others: 'text',
 }
 export const LATEX_RECEIPT_HELD: Declaration<LatexReceipt> = {

@@ -145,7 +145,11 @@ export const DAY_HELD: Declaration<WorkbookDay> = { name: WORKBOOK_DAYS, holds: 
 
 export const STORAGE_LOT_HELD: Declaration<StorageLot> = {
   name: STORAGE_LOTS,
-  holds: { loai: kind, status: { is: 'choice', label: 'Trạng thái', of: ['nap', 'day', 'xuat', 'het'] } },
+  holds: {
+    code: { is: 'code', label: 'Mã lô' },
+    loai: kind,
+    status: { is: 'choice', label: 'Trạng thái', of: ['nap', 'day', 'xuat', 'het'] },
+  },
 }
 
 const millilitres = (label: string): Held<number> => number(label, 'ml', 20_000, [50, 3000])
@@ -181,6 +185,7 @@ export const SLIP_ROW_HELD: Declaration<SlipRow> = {
 export const SLIP_HELD: Declaration<ExportSlip> = {
   name: 'latexLyTamXuat',
   holds: {
+    so: { is: 'code', label: 'Số phiếu', written: 'joined' },
     ngay: day('Ngày xuất', 60, 7),
     hanNgay: { ...day('Hoàn tất trước ngày', 366, 60), usualPast: 60 },
     rows: { is: 'rows', label: 'Dòng', of: SLIP_ROW_HELD.holds },

@@ -144,6 +144,7 @@ const deliveryDate = { is: 'day', label: 'Ngày giao', from: '2010-01-01', ahead
 export const ORDER_HELD: Declaration<Order> = {
   name: ORDERS,
   holds: {
+    orderCode: { is: 'code', label: 'Số hợp đồng' },
     tons,
     contractDate,
     deliveryDate,
@@ -172,6 +173,7 @@ const count = (label: string, max: number) => ({ is: 'number', label, min: 0, ma
 export const INSTRUCTION_HELD: Declaration<Instruction> = {
   name: INSTRUCTIONS,
   holds: {
+    diCode: { is: 'code', label: 'Số chỉ thị' },
     tons: { ...tons, usual: [0.5, 300] },
     contractDate,
     deliveryDate,

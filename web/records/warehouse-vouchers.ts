@@ -29,6 +29,8 @@ export interface WarehouseVoucher {
 export const VOUCHER_HELD: Declaration<WarehouseVoucher> = {
   name: WAREHOUSE_VOUCHERS,
   holds: {
+    code: { is: 'code', label: 'Mã phiếu' },
+    batchNo: { is: 'code', label: 'Số lô' },
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 0, usualPast: 60 },
     quantity: { is: 'number', label: 'Số lượng', unit: 'kg', min: 0.001, max: 2_000_000, usual: [10, 200_000] },
     type: { is: 'choice', label: 'Loại phiếu', of: ['in', 'out'] },

@@ -1,7 +1,8 @@
 // What a declaration (`records/declaration`) says of values: for forms, workbooks, the server and readers alike.
-import type { Declaration, Held } from '#records/declaration'
+import type { CodeHeld, Declaration, Held } from '#records/declaration'
 import { addDays, dayOf, isDay, showDay, type StoredDate, today } from './dates'
 import { readNumber, showNumber } from './numbers'
+import { codeKey, plainCode } from './text'
 
 export interface Fault {
   field: string
@@ -66,12 +67,37 @@ function dayIn(value: unknown) {
   }
 }
 
+const spelt = {
+  capitals: (code: unknown) => plainCode(code).toUpperCase(),
+  joined: codeKey,
+  number: (code: unknown) => codeKey(code).replace(/^0+(?=\d)/, ''),
+}
+const plainAs = ({ written }: CodeHeld, typed: unknown) => (written ? spelt[written] : plainCode)(typed)
+/** What somebody typed, as the collection keeps its codes: "0107 " as "107". What stood there stays as it is. */
+export function codeIn({ holds }: Declaration, field: string, typed: string, stored?: unknown) {
+  const held = (holds as Helds)[field]
+  return held?.is === 'code' && typed !== stored ? plainAs(held, typed) : typed
+}
+/** Letters of other alphabets look like ours: a second "TT-KT-01" would pass for the first. */
+const FOREIGN = /[^\p{Script=Latin}\p{Script=Han}\p{Script=Common}\p{Script=Inherited}]/u
+function codeFault(held: CodeHeld, code: unknown) {
+  if (typeof code === 'number') return '' // of which kind a member is says the record's type
+  const plain = plainAs(held, code)
+  const [foreign] = FOREIGN.exec(plain) ?? []
+  if (foreign) return `chữ "${foreign}" không phải chữ Latinh`
+  return code === plain ? '' : `viết là "${plain}"`
+}
+
 /** Undefined: nothing is wrong. An empty value never is: what is required, the form says. */
 export function faultOf(declaration: Declaration, field: string, value: unknown, now = today()): Fault | undefined {
   const held = (declaration.holds as Helds)[field]
   if (!held || value === null || value === undefined || value === '') return undefined
   const wrong = (text: string): Fault => ({ field, text: `${held.label}: ${text}` })
   if (held.is === 'choice') return held.of.includes(value) ? undefined : wrong(`chỉ nhận ${held.of.join(', ')}`)
+  if (held.is === 'code') {
+    const fault = codeFault(held, value)
+    return fault ? wrong(fault) : undefined
+  }
   if (held.is === 'reference') return typeof value === 'string' ? undefined : wrong('không phải là mã')
 
   if (held.is === 'number' && held.many && Array.isArray(value)) {

@@ -1,5 +1,7 @@
 import { expect, test } from 'vitest'
-import { byText, documentId, fileName, fold, isDocumentId, matches } from './text'
+import type { Declaration } from '#records/declaration'
+import { codeIn, faultOf } from './declared'
+import { byText, codeKey, documentId, fileName, fold, isDocumentId, matches, spellings } from './text'
 
 test('search knows neither accents nor the order of words', () => {
   expect(fold('  Đội  Bến Cát ')).toBe('doi ben cat')
@@ -41,3 +43,34 @@ test.each([
   ['', 'tep'],
   [`${'a'.repeat(300)}.pdf`, `${'a'.repeat(120)}.pdf`],
 ])('file name of "%s"', (typed, name) => expect(fileName(typed)).toBe(name))
+
+const codeHeld: Declaration = {
+  name: 'codes',
+  holds: {
+    plain: { is: 'code', label: 'Hợp đồng' },
+    joined: { is: 'code', label: 'Phiếu', written: 'joined' },
+    number: { is: 'code', label: 'Lô', written: 'number' },
+  },
+}
+test.each([
+  ['plain', ' HĐ  7/ab ', 'HĐ 7/ab'],
+  ['plain', 'Tô\u0309 1\u00a0', 'Tổ 1'],
+  ['plain', 'To\u0302\u034f\u0309', 'Tổ'],
+  ['plain', '\u00adＡ\u200b1\ufe0f\u2800', 'A1'],
+  ['plain', 'HĐ\u20107 − ②', 'HĐ-7 - 2'],
+  ['joined', 'px- 12\n', 'PX-12'],
+  ['number', '0107 ', '107'],
+  ['number', '０', '0'],
+])('typed as %s "%s" is the code "%s", and stored no other way', (field, typed, code) => {
+  expect(codeIn(codeHeld, field, typed)).toBe(code)
+  expect(codeIn(codeHeld, field, typed, typed)).toBe(typed) // an old record may stay as it is
+  expect(faultOf(codeHeld, field, typed)?.text).toContain(`viết là "${code}"`)
+  expect(faultOf(codeHeld, field, code)).toBeUndefined()
+  if (field !== 'number') expect(codeKey(typed)).toBe(codeKey(code))
+  expect(spellings(code.toLowerCase())).toContain(codeKey(code))
+})
+
+test('letters that only look like ours are none', () => {
+  for (const code of ['РХ-12', 'ΑΒ-1'])
+    expect(faultOf(codeHeld, 'plain', code)?.text).toContain('không phải chữ Latinh')
+})

@@ -1,4 +1,4 @@
-// Vietnamese texts: searching without accents, ordering, and typed text as document id or file name.
+// Vietnamese texts: searching without accents, ordering, the one spelling of codes, and typed text as document id or file name.
 
 /** Lower case, without accents, đ as d, single blanks: "Đội  Bến Cát" → "doi ben cat". */
 export const fold = (text: unknown) =>
@@ -33,18 +33,38 @@ export function pairIn(line: string, sign: RegExp): [name: string, value: string
 export const normCode = (value: unknown) =>
   value
     ? String(value)
-        .normalize('NFD')
+        .normalize('NFKD')
         .replace(/\p{M}/gu, '')
         .replace(/[đĐ]/g, 'D')
         .toUpperCase()
         .replace(/[^A-Z0-9]/g, '')
     : ''
 
-/** "hd 7/ab" and "HD7/AB" are one code, "HD-1/12" and "HD-11/2" are two. */
-export const codeKey = (code: unknown) =>
-  String(code ?? '')
-    .replace(/\s+/g, '')
-    .toUpperCase()
+/** What nobody sees: signs that come along from Word, a joiner between letters. Braille has a blank of its own. */
+const UNSEEN = /[\p{DI}\p{Cf}\u2800]/gu
+/**
+ * One code has one spelling: "HĐ  7 " is "HĐ 7", "Ａ1" is "A1", and letters and accents stand together. Codes are stored so (`is:
+ * 'code'` of `records/declaration`) and looked up so.
+ */
+export function plainCode(code: unknown): string {
+  const text = String(code ?? '')
+  if (/^[!-~]*$/.test(text)) return text
+  const seen = text.normalize('NFKC').replace(UNSEEN, '').normalize('NFKC')
+  return seen
+    .replace(/[\p{Pd}−]/gu, '-')
+    .replace(/[\s\p{Cc}]+/gu, ' ')
+    .trim()
+}
+
+/** The key under which codes are compared: "hd 7/ab" and "HD7/AB" are one, "HD-1/12" and "HD-11/2" are two. */
+export const codeKey = (code: unknown) => plainCode(code).replaceAll(' ', '').toUpperCase()
+
+/** How one code may stand in older records, for who looks it up letter by letter. */
+export function spellings(code: string): string[] {
+  const [plain, key] = [plainCode(code), codeKey(code)]
+  const range = (text: string) => text.replace(/(\d)-(?=\d)/g, '$1–') // lots "200–203K"
+  return [...new Set([code, plain, plain.toUpperCase(), key, key.toLowerCase(), range(plain), range(key)])]
+}
 
 /** Vietnamese letters as plain ones, "Đội" as "Doi"; all else stays. For fonts and readers that know no Vietnamese. */
 export const plainLetters = (value: unknown) =>

@@ -23,7 +23,6 @@ import { isLocal } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
-import { codeKey } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 
 /** Numbers of samples, and of results whose sample was deleted. */
@@ -60,8 +59,6 @@ async function refuseTaken(number: string | undefined) {
 
 /** A new sample, or what was changed in a stored one. */
 export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample) {
-  // "ltx261224-179" is no other number.
-  if (record.batchPKN) record = { ...record, batchPKN: codeKey(record.batchPKN) }
   const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
   await refuseTaken(number)
   const updatedBy = modules.currentUser?.id ?? null

@@ -2,7 +2,7 @@
 import { askOnce, showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import type { Container, ContainerStatus } from '#records/containers'
+import { type Container, CONTAINER_HELD, type ContainerStatus } from '#records/containers'
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Instruction } from '#records/orders'
@@ -19,6 +19,7 @@ import { storageTanks } from '#eudr/latex-storage/storage-store'
 import { syncOrderContainers } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
+import { codeIn } from '#utils/declared'
 import { modules } from '#utils/modules'
 import { readAmount, round } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
@@ -250,7 +251,7 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
   const before = draft.saved
   const sum = (of: 'bales' | 'weight') => lotEntries.reduce((total, one) => total + one[of], 0)
   const data = {
-    containerCode: draft.code.trim(),
+    containerCode: codeIn(CONTAINER_HELD, 'containerCode', draft.code, before?.containerCode),
     sealCode: draft.seal.trim(),
     containerNo: draft.contNo.trim().toUpperCase(),
     billNo: draft.bill.trim().toUpperCase(),

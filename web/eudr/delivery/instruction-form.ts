@@ -33,6 +33,7 @@ import { book as lotBook } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { newCode } from '#utils/codes'
 import { showDay, today } from '#utils/dates'
+import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
 import { changes, mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
@@ -324,7 +325,7 @@ async function save(dialog: Dialog) {
     showToast(message, 'error')
     return false
   }
-  const diCode = mine.diCode?.trim() ?? ''
+  const diCode = codeIn(INSTRUCTION_HELD, 'diCode', mine.diCode ?? '', mine.stored?.diCode)
   if (!diCode) return stop('Nhập số chỉ thị')
   if (!mine.orderId) return stop('Chọn hợp đồng trước')
   if (!mine.factory) return stop('Chọn nhà máy giao hàng')

@@ -3,7 +3,7 @@
 import { askOnce, type Dialog } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrAudit } from '#eudr/audit'
 import { fewerThanShipped } from '#eudr/containers/xuat-kho'
 import type { LotPlan } from '#eudr/lots/core/lot-plan'
@@ -16,6 +16,7 @@ import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { showDay } from '#utils/dates'
+import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
 import { round, showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/settled'
@@ -188,8 +189,7 @@ async function create(form: LotForm) {
 async function edit(form: LotForm) {
   const lot = form.lot!
   const common = shared(form)
-  const typed = form.number.trim()
-  const number = typed === String(lot.batchNM ?? '') ? typed : codeKey(typed)
+  const number = codeIn(FINISHED_LOT_HELD, 'batchNM', form.number, String(lot.batchNM ?? ''))
   const now: Record<string, unknown> = {
     ...common,
     ...numbered(number, common.materialSuffix),

@@ -29,6 +29,7 @@ import { field } from '#eudr/field'
 import { lotStore } from '#eudr/lots/lot-store'
 import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
+import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
 import { changes, mergedRows } from '#utils/merged-members'
@@ -327,6 +328,7 @@ async function save(dialog: Dialog) {
       return false
     }
     for (const key of declared) data[key] = trimmed(mine[key]) ?? (key === 'tons' ? 0 : '')
+    data.orderCode = codeIn(ORDER_HELD, 'orderCode', mine.orderCode, stored?.orderCode)
     if (EudrChannels.profile(mine.channel).requireEori && !data.buyerEori)
       showToast('Chưa có số EORI của khách hàng: cần có trước khi lập DDS', 'warning')
   }

@@ -51,13 +51,8 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
     if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return false
     const text = (key: string) => String(data[key] ?? '').trim()
     const { type, date, product, quantity } = data
-    const texts = {
-      code: text('code'),
-      batchNo: text('batchNo').replace(/\s+/g, ''),
-      location: text('location'),
-      notes: text('notes'),
-    }
-    const values = { type, date, product, quantity, ...texts }
+    const { code, batchNo } = data
+    const values = { code, batchNo, type, date, product, quantity, location: text('location'), notes: text('notes') }
     // Of a stored voucher only what was changed: somebody else may have corrected the rest.
     const changes = Object.entries(values).filter(([key, value]) => !id || value !== (shown[key] ?? ''))
     const before = shown.type === 'out' && shown.product === product ? Number(shown.quantity) || 0 : 0

@@ -1,27 +1,18 @@
 // Codes of controlled documents, as TT-QL-04: kind, department, running number.
-import type { IsoDocument } from '#records/iso-documents'
+import { DOCUMENT_HELD, type IsoDocument } from '#records/iso-documents'
 import { DOC_TYPE_PREFIX } from '#iso/constants'
+import { codeIn, faultOf } from '#utils/declared'
 
 type Coded = Pick<IsoDocument, 'docCode' | 'department'>
 
-/** One code has one spelling: "tt-kt-01 " is TT-KT-01, also with the invisible signs that come along from Word. */
-export const codeOf = (typed: unknown) =>
-  String(typed ?? '')
-    .normalize('NFC')
-    .replace(/\p{Cf}/gu, '')
-    .trim()
-    .replace(/\s+/g, ' ')
-    .toUpperCase()
+/** "tt-kt-01 " is TT-KT-01. */
+export const codeOf = (typed: unknown) => codeIn(DOCUMENT_HELD, 'docCode', String(typed ?? ''))
 
 const LONGEST_CODE = 60
 /** Digits: a date or a slip is no running number, after which everybody would go on. */
 const LONGEST_NUMBER = 4
-/** Letters of another alphabet look like ours: a second "TT-KT-01" would pass for the first. */
 export const isCode = (code: string) =>
-  !!code &&
-  code === codeOf(code) &&
-  code.length <= LONGEST_CODE &&
-  !/[^\p{Script=Latin}\p{Script=Common}\p{Script=Inherited}]/u.test(code)
+  !!code && code.length <= LONGEST_CODE && !faultOf(DOCUMENT_HELD, 'docCode', code)
 
 /** The letters by which a department's codes go: those most of its documents have. */
 export function _deptCodeAbbr(department: string, docs: readonly Coded[]): string {

@@ -10,7 +10,7 @@ import {
   STORAGE_LOTS,
   type StorageLot,
 } from '#records/latex-workbook'
-import { ADJUSTMENT_HELD, LOT_RESULT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
+import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
 import { firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section, toast } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
@@ -44,6 +44,8 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
+import { codeIn } from '#utils/declared'
+import { codeKey } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 
 const failed = 'Lỗi: '
@@ -111,12 +113,13 @@ function suaMaLo(id: string) {
 }
 
 async function _luuMaLo(id: string, shown: StorageLot) {
-  const code = _s('loMa')
+  const code = codeIn(STORAGE_LOT_HELD, 'code', _v('loMa'), shown.code)
   if (!code) return refuse('Mã lô không được trống')
   if (code !== shown.code) {
     const sameYear = [where('factory', '==', FAC), where('nam', '==', Number(shown.nam))]
     const { docs } = await getDocsFromServer(query(collection(db, STORAGE_LOTS), ...sameYear))
-    if (docs.some((one) => one.id !== id && one.data().code === code)) return refuse(`Mã lô ${code} đã dùng trong năm`)
+    if (docs.some((one) => one.id !== id && codeKey(one.data().code) === codeKey(code)))
+      return refuse(`Mã lô ${code} đã dùng trong năm`)
   }
   const changes = changesOf({ code, ghiChu: _s('loGhi') }, shown)
   const sent = !Object.keys(changes).length || (await whenSaved(updateDoc(lotRef(id), changes)))

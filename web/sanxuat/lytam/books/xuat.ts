@@ -32,6 +32,7 @@ import { mirror } from '#sanxuat/lytam/fills'
 import { notKnown, removing } from '#sanxuat/lytam/parts'
 import { BAO_BI } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
+import { codeIn } from '#utils/declared'
 import { lostRows } from '#utils/lost-numbers'
 import { sum } from '#utils/numbers'
 import { removeSlip, saveSlip, type SlipFields } from '#sanxuat/lytam/slips'
@@ -262,7 +263,7 @@ export function moXuat(id = '') {
 async function luuXuat(id = '', shown?: ExportSlip) {
   if (!chan(id ? 'edit' : 'create', 'xuat')) return false
   const fields: SlipFields = {
-    so: _s('x_so'),
+    so: codeIn(SLIP_HELD, 'so', _v('x_so'), shown?.so),
     ngay: _v('x_ngay'),
     chiThi: _s('x_chiThi'),
     khachHang: _s('x_khach'),

@@ -1,0 +1,21 @@
+// Codes by which people find a record: of a second contract "HD 7" nobody would know which one is meant.
+import type { Data } from '#backend/contract'
+import { codeKey, spellings } from '#utils/text'
+import type { Ask } from './index'
+
+/**
+ * The other records with this code, however it is spelt there. `few`: the collection is small, and all of it is compared; else
+ * those are found that are written as codes usually are.
+ */
+export function withCode({ find }: Ask, collection: string, field: string, code: unknown, few = false): Data[] {
+  const key = codeKey(code)
+  if (!key) return []
+  const found = few
+    ? find(collection, field, '>', '')
+    : spellings(String(code)).flatMap((one) => find(collection, field, '==', one))
+  return found.filter((one) => codeKey(one[field]) === key)
+}
+
+/** Does this write give the record another code than it had? */
+export const isRenamed = ({ doc, next }: Ask, field: string) =>
+  !!codeKey(next?.[field]) && codeKey(next![field]) !== codeKey(doc?.[field])
