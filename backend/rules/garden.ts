@@ -15,7 +15,7 @@ import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/cor
 import { faultsOf } from '#utils/declared'
 import { WORKER_DAYS } from '#records/workers'
 import type { Right } from '#utils/rights'
-import { isDocumentId } from '#utils/text'
+import { isDocumentId, spellings } from '#utils/text'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
@@ -134,7 +134,7 @@ const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || 
 function isCodeTaken({ id, next, after, find, may }: Ask) {
   const written = String(next!.idnhanvien ?? '') || id
   // Faces and files lie under the code in capital letters: "cn00003" would reach those of CN00003.
-  const codes = [...new Set([written, written.trim().toUpperCase()])]
+  const codes = spellings(written)
   const places = codes.flatMap((code) => [code, fileId(code)]).filter((one) => isDocumentId(one) && one !== id)
   return (
     places.some((place) => after(`${COL.workers}/${place}`)) ||

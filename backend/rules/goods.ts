@@ -139,7 +139,7 @@ function isLabelled(ask: Ask) {
   if (!['code', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
   const sources = sourcesOf(ask)
   const source = touched.has('materialSource') && sources.find(({ id }) => id === is.materialSource)
-  const suffix = plainCode(source ? source.suffix : is.materialSuffix || /\D*$/.exec(lotCode(is))![0])
+  const suffix = source ? (source.suffix ?? '') : plainCode(is.materialSuffix || /\D*$/.exec(lotCode(is))![0])
   const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)
   // Samples and vouchers find it by these very letters.
   if (!noted(typeof is.batchNM === 'string', 'a lot number that is no text')) return false

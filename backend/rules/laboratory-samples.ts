@@ -198,10 +198,13 @@ function isNamedPlainly(ask: Ask) {
     factoriesOf(factory).length > 0 || (!!factory && ask.find(DEPARTMENTS, 'code', '==', factory).length > 0)
   const { sources } = (ask.get(`${MATERIAL_SOURCES}/default`) ?? {}) as { sources?: MaterialSource[] }
   const source = sources?.find(({ id }) => id === sample.materialSource)
+  const isOld = (['materialSource', 'materialSuffix'] as const).every(
+    (field) => !!old && (old[field] ?? '') === (sample[field] ?? ''),
+  )
   const isSuffix =
     !sources ||
-    (!!old && (old.materialSuffix ?? '') === (sample.materialSuffix ?? '')) ||
-    codeKey(sample.materialSuffix) === codeKey(source?.suffix)
+    isOld ||
+    ((!!source || !sample.materialSource) && (sample.materialSuffix ?? '') === (source?.suffix ?? ''))
   return (
     insist(isNumber, `Số lô NM "${batchNM}": chỉ nhận số, từ 1.`) &&
     insist(isSuffix, 'Ký hiệu nguồn nguyên liệu không đúng: chọn lại nguồn.') &&

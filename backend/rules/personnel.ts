@@ -14,6 +14,7 @@ import {
   roleOf,
 } from '#records/personnel'
 import { PERMISSION_LOG, PERMISSION_REQUESTS, type RightsChange, USER_ROLES } from '#records/rights'
+import { withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'
 import { VISITS } from '#records/sessions'
 import { keepsPeople, keepsPositions, organises } from './hr-rights'
@@ -35,8 +36,9 @@ function isWritable(ask: Ask) {
   const isNew = names.includes('employeeCode')
   if (code && isEmployed(next) && ['employeeCode', 'status', 'disabled'].some((name) => names.includes(name))) {
     insist(!isNew || code === up(code), 'Mã NV viết chữ in hoa, không có khoảng trắng ở đầu và cuối.')
-    const others = [up(code), code, code.toLowerCase()].flatMap((one) => ask.find(PERSONNEL, 'employeeCode', '==', one))
-    const taken = others.find((one) => one.id !== ask.id && isEmployed(one as Personnel)) as Personnel | undefined
+    const taken = withCode(ask, PERSONNEL, 'employeeCode', code).find(
+      (one) => one.id !== ask.id && isEmployed(one as Personnel),
+    ) as Personnel | undefined
     const twice = ask.stored(PERSONNEL).filter((one) => one.employeeCode === code && isEmployed(one as Personnel))
     const whose = taken?.hoTen || taken?.name || 'người khác'
     insist(!taken && twice.length < 2, `Mã NV ${code} đã là của ${whose}.`)

@@ -35,7 +35,7 @@ import { holdsOn } from '#chatluong/frame/core/assignments'
 import { applications, mayOpen } from '#utils/applications'
 import { today } from '#utils/dates'
 import { ALL, holds, type Rights } from '#utils/rights'
-import { documentId } from '#utils/text'
+import { documentId, plainCode } from '#utils/text'
 import { positionOf } from './people'
 
 /** The documents as they stand, or as a commit leaves them. */
@@ -266,10 +266,7 @@ const sound = (person: Personnel): Personnel => ({
   ),
 })
 
-const numberOf = ({ employeeCode, code }: Personnel) =>
-  text(employeeCode || code)
-    .trim()
-    .toUpperCase()
+const numberOf = ({ employeeCode, code }: Personnel) => plainCode(text(employeeCode || code)).toUpperCase()
 
 /**
  * `record`: of an account that is about to be made. `generously`: also by what stands in the person's own record and by

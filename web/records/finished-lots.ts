@@ -170,6 +170,7 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
   name: FINISHED_LOTS,
   holds: {
     factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
+    product: { is: 'code', label: 'Hạng' },
     batchNM: number,
     fromBatchNM: number,
     toBatchNM: number,

@@ -45,7 +45,12 @@ export const leavingDay = { is: 'day', label: 'Ngày nghỉ việc', from: '1955
 
 export const WORKER_DAYS: Declaration<Worker> = {
   name: 'cansanluong_workers',
-  holds: { ngay_sinh: birthDay, ngay_vao_lam: firstDay, ngay_nghi_viec: leavingDay },
+  holds: {
+    idnhanvien: { is: 'code', label: 'Mã nhân viên' },
+    ngay_sinh: birthDay,
+    ngay_vao_lam: firstDay,
+    ngay_nghi_viec: leavingDay,
+  },
   rising: [
     ['ngay_sinh', 'ngay_vao_lam'],
     ['ngay_vao_lam', 'ngay_nghi_viec'],

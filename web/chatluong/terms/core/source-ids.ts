@@ -1,5 +1,6 @@
 // Ids of material sources. Lots, samples, rules and tracking hold them, so a source keeps its id for good.
 import type { MaterialSource } from '#records/material-sources'
+import { plainCode } from '#utils/text'
 
 export interface SourceRow extends Partial<MaterialSource> {
   name: string
@@ -20,7 +21,7 @@ export function sourcesOf(rows: readonly SourceRow[]): MaterialSource[] {
     return id
   }
   return named.map(({ row, name, at }) => {
-    const suffix = (row.suffix ?? '').trim()
+    const suffix = plainCode(row.suffix)
     return {
       id: row.id || idOf(name, suffix, at),
       name,

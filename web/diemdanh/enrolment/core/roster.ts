@@ -5,7 +5,7 @@ import type { FaceEnrolment } from '#records/faces'
 import type { Personnel } from '#records/personnel'
 import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
 import type { Worker } from '#records/workers'
-import { byText, fold } from '#utils/text'
+import { byText, fold, plainCode } from '#utils/text'
 
 type Stored<Row> = Partial<Row> & { id: string }
 
@@ -36,10 +36,7 @@ export interface Catalogue {
   codeOf: Map<string, string>
 }
 
-export const up = (code: unknown) =>
-  String(code ?? '')
-    .trim()
-    .toUpperCase()
+export const up = (code: unknown) => plainCode(code).toUpperCase()
 
 const givenName = (name: string) => name.trim().split(/\s+/).at(-1) ?? ''
 

@@ -1,7 +1,7 @@
 // The register of gardens that outsiders tap: their codes, their order, and what is asked of a garden before it is saved.
 import type { Lot } from '#records/lots'
 import type { OutsideGarden } from '#records/outside-gardens'
-import { compareText, normCode } from '#utils/text'
+import { compareText, normCode, plainCode } from '#utils/text'
 import { NOT_GARDENS } from '#sanluong/transport/core/wex-vehicle'
 
 /** A garden with the code that its document's id gives where the field is missing. */
@@ -15,11 +15,7 @@ export const inRegisterOrder = (a: Partial<RegisteredGarden>, b: Partial<Registe
   Number(a.active === false) - Number(b.active === false) || compareText(a.ma, b.ma)
 
 /** A typed code as it is stored: "vđ4" → "VĐ4". */
-export const standardCode = (typed: unknown) =>
-  String(typed ?? '')
-    .normalize('NFC')
-    .trim()
-    .toUpperCase()
+export const standardCode = (typed: unknown) => plainCode(typed).toUpperCase()
 
 /** Further codes under which the weighbridge may write the garden, from free text. */
 export const furtherCodes = (typed: string, own: string) => [

@@ -56,10 +56,7 @@ export const mayGrow = (lot: FinishedLot, capacity: number) => {
 }
 
 /** Grades are written with and without blanks. */
-export const gradeKey = (grade: unknown) =>
-  String(grade ?? '')
-    .replace(/\s+/g, '')
-    .toUpperCase()
+export const gradeKey = codeKey
 
 /** By year, number and code, as the paper book goes. */
 export const bookOrder = (one: FinishedLot, other: FinishedLot) =>
