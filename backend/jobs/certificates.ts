@@ -18,20 +18,30 @@ function keepPaper({ documents }: Backend, path: string, row: Row) {
   const order = documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/${row.shippingOrderId}`)
   if (order) documents.update(path, { printed: paperOf(reader(documents), row, order) })
 }
+/** Its order may get other lots afterwards. */
+function tellOrder({ documents }: Backend, { shippingOrderId, selectedLots }: Row) {
+  const path = `${SHIPPING_ORDERS}/${shippingOrderId}`
+  const order = documents.get<ShippingOrder>(path)
+  if (selectedLots && order && !order.certifiedLots) documents.update(path, { certifiedLots: selectedLots })
+}
 
 const books = [CERTIFICATES_SVR, CERTIFICATES_LATEX]
 for (const book of books)
   onWrite(book, ({ backend, path, before, after }) => {
     const row = after as unknown as Row | null
-    if (row && !before && !row.printed) keepPaper(backend, path, row)
+    if (!row || before) return
+    if (!row.printed) keepPaper(backend, path, row)
+    tellOrder(backend, row)
   })
 
 /** Those from before they did: from now on. */
 daily('printedCertificates', '03:50', async (backend) => {
   for (const book of books)
-    for (const { path, data } of backend.documents.list<Row>(book))
+    for (const { path, data } of backend.documents.list<Row>(book)) {
+      tellOrder(backend, data)
       if (!data.printed) {
         keepPaper(backend, path, data)
         await new Promise(setImmediate) // others get their answers in between
       }
+    }
 })

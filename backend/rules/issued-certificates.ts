@@ -7,8 +7,16 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import type { LatexTable, StandardDocument } from '#records/laboratory-standards'
 import { gradeKey } from '#records/factories'
 import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
-import type { LatexCertificate, PrintedCertificate, ShippingOrder, SvrCertificate } from '#records/quality-shipping'
-import { latexLots, latexStatuses, latexVerdict } from '#chatluong/sheets/core/latex'
+import {
+  CERTIFICATES_LATEX,
+  CERTIFICATES_SVR,
+  type LatexCertificate,
+  type PrintedCertificate,
+  SHIPPING_ORDERS,
+  type ShippingOrder,
+  type SvrCertificate,
+} from '#records/quality-shipping'
+import { latexLacks, latexLots, latexStatuses, latexVerdict } from '#chatluong/sheets/core/latex'
 import {
   certificateRows,
   deliveredLatex,
@@ -19,7 +27,7 @@ import {
   printedCertificate,
 } from '#chatluong/shipping/core/certificate'
 import { isInternalGrade } from '#chatluong/terms/core/constants'
-import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { LotBook, type LotKey, lotKey, namesOf, numberOf } from '#chatluong/terms/core/lot-identity'
 import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
@@ -28,6 +36,7 @@ import { tonLo } from '#sanxuat/lytam/calculations'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
+import type { Ask } from './index'
 import { judgeLots, type Reader } from './lot-verdicts'
 
 type Order = Omit<ShippingOrder, 'id'>
@@ -77,8 +86,52 @@ function tankWeight({ get }: Reader, sample: LatexSample | undefined) {
   return (nhap + dieuChinh) / 1000
 }
 
+/** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. */
+function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonnes: number; names: string[] } {
+  if (!latex) {
+    const number = numberOf(lot)
+    const sample = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).get(lot)
+    const made = sample ? from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') : []
+    return { id: lot, tonnes: sample ? weightOf(sample, made as never) : 0, names: [lot, number] }
+  }
+  const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
+  const tank = sample?.lyTamLoId
+  const same = tank ? (from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank) as unknown as LatexSample[]) : []
+  const names = new Set([lot, ...same.flatMap(({ batchPKN }) => batchPKN ?? [])])
+  return { id: tank || lot, tonnes: tankWeight(from, sample), names: [...names] }
+}
+
+/** Several deliveries may get their parts of a lot, each with its certificate, but all together no more than there is. */
+function soldTwice(from: Certified, { productType, quantity }: Order, lots: readonly string[]): string {
+  const latex = productType === 'Latex'
+  const book = latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR
+  const lotsOf = ({ selectedLots = [] }: SvrCertificate) => (latex ? selectedLots : keysOf(from, selectedLots))
+  const others = new Map<string, SvrCertificate>()
+  const own = lots.map((lot) => ({ ...stockOf(from, latex, lot), lot }))
+  const shared = own.filter(({ lot, names }) => {
+    const rows = names.flatMap((name) => from.find(book, 'selectedLots', 'array-contains', name)) as never[]
+    const holding = (rows as SvrCertificate[]).filter((row) => latex || lotsOf(row).includes(lot))
+    for (const row of holding) others.set(row.id, row)
+    return holding.length > 0
+  })
+  if (!shared.length) return ''
+  const theirs = [...others.values()].flatMap(lotsOf).map((lot) => stockOf(from, latex, lot))
+  const stocks = new Map([...own, ...theirs].map(({ id, tonnes }) => [id, tonnes || HEAVIEST_LOT]))
+  const most = round(sum([...stocks.values()]), 2)
+  const sold = round(sum([quantity, ...[...others.values()].map((row) => row.quantity)]), 2)
+  if (sold <= most + 0.01 + 1e-9) return ''
+  const orders = [...others.values()].map(
+    ({ shippingOrderId: id }) => from.get(`${SHIPPING_ORDERS}/${id}`)?.orderNo ?? id,
+  )
+  const names = namesOf(shared.map(({ lot }) => lot)).join(', ')
+  return `Không cấp được chứng chỉ: lô ${names} đã có chứng chỉ theo CTGH ${orders.join(', ')}. Cộng lại là ${showNumber(sold)} tấn, các lô chỉ có ${showNumber(most)} tấn.`
+}
+
+/** Also sees what else the commit issues. */
+type Certified = Reader & Pick<Ask, 'find'>
+
 /** Why an order gets no certificate of this day; '' if it may. */
-export function issueFault(from: Reader, order: Order, certDate: string): string {
+export function issueFault(from: Certified, order: Order, certDate: string): string {
   const { selectedLots, grade, productType, quantity } = order
   if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
   // The paper would name the kind of rubber in its place, and no limit that a lot could fail.
@@ -108,12 +161,13 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
         if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
         else if (everFailed(number)) failed.push(`${number} còn dòng kết quả không đạt trên phiếu`)
-        else if (verdict === 'pending' || waits(sample)) failed.push(`${number} còn chờ kết quả`)
+        else if (verdict === 'pending') failed.push(`${number} còn thiếu ${latexLacks(lot, specs)}`)
+        else if (waits(sample)) failed.push(`${number} còn chờ kết quả`)
       }
     }
   } else {
     const keys = named
-    const { sampleOf, statusOfLot, judge } = judgeLots(from, new Set(keys))
+    const { sampleOf, statusOfLot, judge, lackOf } = judgeLots(from, new Set(keys))
     for (const key of keys) {
       const sample = sampleOf(key)
       if (!sample || sample.deletedAt) {
@@ -128,7 +182,7 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
       else if (!isInternalGrade(grade) && judge(lot, grade).status === 'RH')
         failed.push(`${numberOf(key)} rớt hạng ${grade}`)
       // The results that are still to come may fail it.
-      else if (status === 'pending') failed.push(`${numberOf(key)} còn chờ kết quả`)
+      else if (status === 'pending') failed.push(`${numberOf(key)} còn thiếu ${lackOf(key)}`)
     }
   }
   if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
@@ -139,6 +193,8 @@ export function issueFault(from: Reader, order: Order, certDate: string): string
   const [off, words] = isPart ? [quantity - most, 'không quá'] : [Math.abs(weight - quantity), 'nặng']
   if (off > 0.01 + 1e-9)
     return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô ${words} ${showNumber(most)} tấn.`
+  const twiceSold = soldTwice(from, order, named)
+  if (twiceSold) return twiceSold
   if (certDate < made) return `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).`
   return certDate < prepared ? `Ngày cấp ${showDay(certDate)} trước ngày soạn mẫu của lô (${showDay(prepared)}).` : ''
 }

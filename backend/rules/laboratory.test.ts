@@ -294,7 +294,7 @@ test('a daily report is approved for its own day, and goes back or out', async (
     { set: `${SAMPLES}/a`, data: sample('715', '107') },
     { update: `${QUALITY_REPORTS}/r`, data: { lotsSnapshot: [lot] } },
   ])
-  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 (CB, TRO, BH, NITO, PRI) còn thiếu kết quả')
+  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 còn thiếu CB 0/13')
   backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [] })
   await publish('KN-2026-0002')
 })

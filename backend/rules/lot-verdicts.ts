@@ -15,8 +15,8 @@ import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
 import { INTERNAL_QTY, isInternalGrade, SVR10_ML_FIXED_QTY } from '#chatluong/terms/core/constants'
 import { flagOf, hasValue, quantityOf } from '#chatluong/terms/core/indicators'
 import { LotBook, type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
-import { evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
-import { gatherLots, type Needed, statusOf } from '#chatluong/verdicts/core/lot-status'
+import { emptyLot, evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { gatherLots, missingOf, type Needed, statusOf, waitsFor } from '#chatluong/verdicts/core/lot-status'
 import {
   DEFAULT_ALLOWABLE_RANGE,
   DEFAULT_ALLOWABLE_RANGE_TCVN,
@@ -192,7 +192,12 @@ export function judgeLots(from: Reader, keys: ReadonlySet<LotKey>, label?: strin
     const lot = lots.get(key)
     return { lot, status: lot ? statusOf(lot, book.get(key), required, judges.judge) : ('pending' as const) }
   }
+  /** What a lot without a verdict still lacks. */
+  const lackOf = (key: LotKey) => {
+    const lot = lots.get(key) ?? emptyLot(numberOf(key))
+    return waitsFor(lot, missingOf(lot, book.get(key), required))
+  }
   /** With every result of every sheet, as certificates name them. */
   const allResults = () => gatherLots({ ...own, every: true })
-  return { ...judges, sampleOf: book.get, statusOfLot, allResults }
+  return { ...judges, sampleOf: book.get, statusOfLot, lackOf, allResults }
 }

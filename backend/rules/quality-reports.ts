@@ -15,8 +15,8 @@ import {
   REPORT_NUMBERS,
   type ReportStep,
 } from '#records/quality-reports'
-import { isOtherLot, numberOfReport, reportedKey, reportedLot } from '#chatluong/reports/core/report-lots-rules'
-import { lotKey } from '#chatluong/terms/core/lot-identity'
+import { isOtherLot, numberOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
@@ -123,15 +123,11 @@ function areTested({ doc, next, get, earlier }: Ask) {
   if (!has(doc!, 'PENDING_APPROVAL')) return true
   const report = next as unknown as QualityReport
   const keys = report.lotsSnapshot.flatMap((lot) => (lot.withdrawn ? [] : [reportedKey(report, lot)]))
-  const { sampleOf, statusOfLot } = judgeLots({ get, earlier }, new Set(keys))
-  const waiting = keys.flatMap((key) => {
-    const sample = sampleOf(key)
-    const { lot, status } = statusOfLot(key)
-    // One that has its verdict may lack what its grade does not ask for.
-    const { pkn = '', missing = [] } = sample && status === 'pending' ? reportedLot(sample, lot) : {}
-    return missing.length ? `${pkn} (${missing.join(', ')})` : []
-  })
-  return insist(!waiting.length, `Lô ${waiting.join('; ')} còn thiếu kết quả. Trả lại báo cáo để lập lại.`)
+  const { sampleOf, statusOfLot, lackOf } = judgeLots({ get, earlier }, new Set(keys))
+  const waiting = keys
+    .filter((key) => sampleOf(key) && statusOfLot(key).status === 'pending')
+    .map((key) => `${numberOf(key)} còn thiếu ${lackOf(key)}`)
+  return insist(!waiting.length, `Lô ${waiting.join('; ')}. Trả lại báo cáo để lập lại.`)
 }
 
 /** The number that the same commit takes from the year's. */

@@ -27,6 +27,8 @@ export interface ShippingOrder {
   certNo?: string
   certDate?: string
   certRecipient?: string
+  /** The lots that its certificate names: the order may have others by now. Written by the server. */
+  certifiedLots?: string[]
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
@@ -110,6 +112,7 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
     quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   },
+  server: ['certifiedLots'],
   lists: ['selectedLots'],
   others: 'text',
 }

@@ -20,7 +20,7 @@ import { loadQualityReports } from './report-store'
 
 let type: QualityReport['type'] = 'SVR'
 let chosen: Chosen = { sampleDate: '', factory: '', materialSource: '' }
-let scan: { eligible: ReportedLot[]; skipped: ReportedLot[] } | undefined
+let scan: Awaited<ReturnType<typeof scanLots>> | undefined
 let loading = false
 let problem = ''
 let turn = 0
@@ -75,7 +75,7 @@ function found() {
       skipped.length
         ? html`<p class="mb-0">
             <b class="text-danger">⚠ Bị bỏ qua (CT chưa Submit):</b>
-            ${skipped.slice(0, 50).map((lot) => html`<br />• ${named(lot)}: thiếu <b>${lot.missing.join(', ')}</b>`)}
+            ${skipped.slice(0, 50).map((lot) => html`<br />• ${named(lot)}: thiếu <b>${lot.waits}</b>`)}
             ${skipped.length > 50 ? html`<br />…` : nothing}
           </p>`
         : nothing

@@ -12,7 +12,7 @@ import {
 } from '#records/quality-reports'
 import { logWith } from '#chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
-import { type Chosen, isComplete, lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
+import { type Chosen, lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import type { SummaryPaper } from '#chatluong/reports/core/summary-paper'
@@ -23,7 +23,7 @@ import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { sourceName } from '#chatluong/samples/sources'
 import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { _getLotStatus, missingResults } from '#chatluong/verdicts/verdict'
 import { removeFile } from '#utils/attachments'
 import {
   collection,
@@ -62,19 +62,15 @@ export async function _qrGenDraftPDF(report: DraftLots, approved?: SummaryPaper[
 
 const standardNow = () => standardLabels[activeStandard()]
 
-/** The lots of a production day as the server has them: complete ones with their verdict, and those that still lack results. */
+/** The lots of a production day as the server has them: those that can be reported, and those that still wait. */
 export async function scanLots(chosen: Chosen) {
   if (!(await planLoaded({ again: true })))
     throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
   const own = samples.filter(({ sampleDate }) => sampleDate === chosen.sampleDate)
-  const tested = testedLots(new Set(own.map(lotKey)))
-  const all = lotsOfDay(own, tested, chosen)
-  const judged = all.filter(isComplete).map((item): ReportedLot => {
-    const lot = tested.get(reportedKey(chosen, item))
-    const ketLuan = lot ? _getLotStatus(lot) : 'pending'
-    return ketLuan === 'pending' ? item : { ...item, ketLuan }
-  })
-  return { eligible: judged, skipped: all.filter((lot) => !isComplete(lot)) }
+  return lotsOfDay(own, testedLots(new Set(own.map(lotKey))), chosen, (lot) => ({
+    status: _getLotStatus(lot),
+    missing: missingResults(lot),
+  }))
 }
 
 export const NOT_COMPILER = '⛔ Chỉ TKKL/Admin mới tạo báo cáo được'

@@ -5,7 +5,7 @@ import type { DateKind } from '#chatluong/sheets/core/gathering'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { inWords, type JudgedLot, type ReportLot, reportLotOf } from '#chatluong/reports/core/summary-report'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
-import { _getLotStatus, missingResults } from '#chatluong/verdicts/verdict'
+import { _getLotStatus, lacksLimits, missingResults, NO_LIMITS } from '#chatluong/verdicts/verdict'
 
 export type { JudgedLot }
 
@@ -20,9 +20,8 @@ export function reportLots(samples: readonly SvrSample[], by?: DateKind): Report
   return found.sort((one, other) => year(one).localeCompare(year(other)) || number(one) - number(other))
 }
 
-export const judgeLot = (lot: ReportLot, standard?: Standard): JudgedLot =>
-  inWords(
-    lot,
-    _getLotStatus(lot, standard),
-    missingResults(lot).map(({ indicator }) => indicator),
-  )
+export function judgeLot(lot: ReportLot, standard?: Standard): JudgedLot {
+  const missing = missingResults(lot).map(({ indicator }) => indicator)
+  const judged = inWords(lot, _getLotStatus(lot, standard), missing)
+  return lacksLimits(lot, standard) ? { ...judged, verdict: NO_LIMITS, state: 'Đủ KQ' } : judged
+}

@@ -10,7 +10,8 @@ import {
 } from '#records/quality-reports'
 import { signingPurpose } from '#records/signing'
 import { changeApproval, qualityApprovalConfig, readApproval } from './approval'
-import { emptyLot } from '#chatluong/verdicts/core/evaluate'
+import { emptyLot, evaluate, type SvrLot } from '#chatluong/verdicts/core/evaluate'
+import { missingOf, statusOf } from '#chatluong/verdicts/core/lot-status'
 import { lotsOfDay } from '#chatluong/reports/core/report-lots-rules'
 import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc } from '#utils/db'
@@ -27,7 +28,7 @@ afterEach(() => {
 const report = (more: Partial<QualityReport>) =>
   ({ type: 'SVR', status: 'DRAFT', lotsSnapshot: [], history: [], createdAt: '', ...more }) as unknown as QualityReport
 
-test('a lot can stand in a report once every indicator that it is tested for has a result', () => {
+test('a lot can stand in a report once it has all results that it is tested for, and limits', () => {
   const sample = (batchPKN: string, more: Partial<SvrSample> = {}): SvrSample => ({
     id: batchPKN,
     batchPKN,
@@ -39,17 +40,34 @@ test('a lot can stand in a report once every indicator that it is tested for has
   })
   const samples = [
     sample('1'),
-    sample('2', { chkCB: false, chkPRI: false }),
+    sample('2', { chkPRI: false }),
     sample('3', { factory: 'NMMO' }),
     sample('4', { factory: 'A1' }),
     sample('5', { deletedAt: 'now' }),
+    sample('6', { chkPRI: false, grade: 'SVR CV40' }),
+    sample('7', { chkCB: false, chkPRI: false }),
   ]
   const results = new Map([
-    ['2026/1', emptyLot('1', { CB: [0.02] })],
+    ['2026/1', emptyLot('1', { CB: [0.02], PRI_pri: [70, 71] })],
+    ['2026/2', emptyLot('2', { CB: [0.02, 0.03] })],
+    ['2026/6', emptyLot('6', { CB: [0.02, 0.03] })],
     ['2025/3', emptyLot('3', { CB: [0.02], PRI_pri: [70] })], // the same number a year ago
   ])
-  const found = lotsOfDay(samples, results, { sampleDate: '2026-12-01', factory: 'A3', materialSource: '' })
-  expect(found.map(({ pkn, missing }) => [pkn, ...missing])).toEqual([['1', 'PRI'], ['2'], ['3', 'CB', 'PRI']])
+  const chosen = { sampleDate: '2026-12-01', factory: 'A3', materialSource: '' }
+  const { eligible, skipped } = lotsOfDay(samples, results, chosen, (lot) => {
+    const own = samples.find(({ batchPKN }) => batchPKN === lot.lot)!
+    const judging = { rules: [], range: {}, uncertainty: {} }
+    const judge = (one: SvrLot) =>
+      evaluate(one, { ...judging, spec: own.grade === 'SVR CV40' ? {} : { dirtMax: 0.05 } })
+    return { status: statusOf(lot, own, () => 2, judge), missing: missingOf(lot, own, () => 2) }
+  })
+  expect(eligible.map(({ pkn, ketLuan }) => [pkn, ketLuan])).toEqual([['2', 'A']])
+  expect(skipped.map(({ pkn, waits }) => `${pkn}: ${waits}`)).toEqual([
+    '1: CB 1/2',
+    '3: CB 0/2, PRI 0/2',
+    '6: giới hạn của hạng',
+    '7: kết quả',
+  ])
 })
 
 test('the list has the period, newest first, then what else waits for approval', () => {

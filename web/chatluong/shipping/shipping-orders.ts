@@ -15,7 +15,7 @@ import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
-import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
+import { nextStatus, offCertificate, statusOf } from '#chatluong/shipping/core/order-status'
 import { issue, moveOn, orders, removeOrder, statuses } from './shipping-store'
 
 const filter = { text: '', status: '' }
@@ -107,7 +107,10 @@ function row(one: ShippingOrder, at: number, may: boolean) {
     <td>${one.grade}</td>
     <td class="k-num" data-label="Tấn">${one.quantity ? showNumber(one.quantity) : ''}</td>
     <td>${{ withCert: 'Có CC', noCert: 'Không CC' }[one.shippingType] ?? one.shippingType}</td>
-    <td><span class=${statuses[status].look}>${statuses[status].label}</span></td>
+    <td class="k-wrap">
+      <span class=${statuses[status].look}>${statuses[status].label}</span>
+      ${offCertificate(one).map((text) => html`<small class="d-block text-danger">⚠ ${text}</small>`)}
+    </td>
     <td class="text-nowrap k-acts">
       ${
         may
@@ -133,7 +136,8 @@ function row(one: ShippingOrder, at: number, may: boolean) {
 
 async function advance(one: ShippingOrder, next: NonNullable<ReturnType<typeof nextStatus>>) {
   const title = `Chuyển trạng thái sang "${statuses[next].done}"?`
-  if (!(await ask({ title, text: `CTGH ${one.orderNo} — ${one.customer}`, yes: 'Chuyển' }))) return
+  const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...offCertificate(one).map((fault) => `⚠️ ${fault}.`)]
+  if (!(await ask({ title, text: text.join('\n'), yes: 'Chuyển' }))) return
   try {
     await moveOn(one.id, next)
     showToast('Đã cập nhật trạng thái')

@@ -59,15 +59,16 @@ export async function issue(id: string, typed: Issue) {
   const place = doc(db, SHIPPING_ORDERS, id)
   const { certNo, certDate, certRecipient } = typed
   const fields = { status: 'certified', certNo, certDate, certRecipient } as const
-  await runTransaction(db, async (transaction) => {
+  const certifiedLots = await runTransaction(db, async (transaction) => {
     const order = (await transaction.get(place)).data() as ShippingOrder | undefined
     if (!order) throw new Error('Không tìm thấy chỉ thị')
     if (statusOf(order) !== 'pending' || order.shippingType === 'noCert') throw moved()
     const [book, line] = bookLine(order, id, typed)
     transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
     transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })
+    return order.selectedLots
   })
-  orders.put(id, fields)
+  orders.put(id, { ...fields, certifiedLots }) // as the server has it now, too
   redraw()
 }
 

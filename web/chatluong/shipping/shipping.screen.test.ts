@@ -4,7 +4,13 @@ import { withBackend } from '#backend/testing'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { LAB_ASSIGNMENTS, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { STORAGE_LOTS } from '#records/latex-workbook'
-import { CERTIFICATES_SVR, SHIPPING_ORDERS, type ShippingOrder, type SvrCertificate } from '#records/quality-shipping'
+import {
+  CERTIFICATES_LATEX,
+  CERTIFICATES_SVR,
+  SHIPPING_ORDERS,
+  type ShippingOrder,
+  type SvrCertificate,
+} from '#records/quality-shipping'
 import '#chatluong/frame/rights'
 import { loadSamples } from '#chatluong/samples/samples'
 import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
@@ -14,6 +20,7 @@ import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { addDays, today } from '#utils/dates'
 import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
+import { offCertificate } from '#chatluong/shipping/core/order-status'
 import { shippableLots } from './shipping-lots'
 import { issue, orders, removeOrder } from './shipping-store'
 
@@ -175,7 +182,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   })
   await orders.load()
   await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
-  await expect(issue('waits', typed)).rejects.toThrow('lô 3 còn chờ kết quả')
+  await expect(issue('waits', typed)).rejects.toThrow('lô 3 còn thiếu TRO 0/1')
   await expect(issue('other', typed)).rejects.toThrow('1 nay là SVR 3L')
   await expect(issue('respelt', typed)).rejects.toThrow('lô 2 rớt hạng')
   await expect(issue('unknown', typed)).rejects.toThrow('không có trong sổ mẫu')
@@ -192,7 +199,25 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.update(`${LATEX_SAMPLES}/LTX1`, { chkViscosity: false })
   await expect(issue('tank', typed)).rejects.toThrow('chỉ thị ghi 30 tấn, các lô không quá 25,93 tấn')
   await expect(issue('good', { ...typed, certDate: '2016-11-05' })).rejects.toThrow('trước ngày sản xuất')
+  // The tank was sampled twice, and its latex is sold only once.
+  documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 20 })
+  documents.update(`${TESTS_LATEX}/MST`, { rows: [] })
+  await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn thiếu MST')
+  documents.update(`${TESTS_LATEX}/MST`, { rows: [{ lot: 'LTX1', sampleNo: 1, result: 900 }] })
+  documents.set(`${LATEX_SAMPLES}/LTX2`, { batchPKN: 'LTX2', lyTamLoId: 'B06' })
+  documents.set(`${CERTIFICATES_LATEX}/sold`, { selectedLots: ['LTX2'], quantity: 10, shippingOrderId: 'respelt' })
+  await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4. Cộng lại là 30 tấn, các lô chỉ có 25,93 tấn')
+  documents.update(`${CERTIFICATES_LATEX}/sold`, { quantity: 5 })
+  await issue('tank', typed)
   await issue('good', typed)
+  documents.set(`${SHIPPING_ORDERS}/again`, order('CT-12'))
+  documents.update(`${SAMPLES}/a`, { lotWeightTon: 4.8 })
+  await expect(issue('again', typed)).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
+  documents.update(`${SHIPPING_ORDERS}/good`, { selectedLots: ['2026/2'] })
+  expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/good`)!)).toEqual([
+    'Chứng chỉ không có lô 2',
+    'Chứng chỉ còn ghi lô 1',
+  ])
   const printed = () => documents.list<SvrCertificate>(CERTIFICATES_SVR)[0]!.data.printed!
   expect(printed()).toMatchObject({ orderNo: 'CT-1', certNo: '7', names: '1', columns: ['1\n12'] })
   expect(printed().rows[0]!.values).toEqual(['0.010'])

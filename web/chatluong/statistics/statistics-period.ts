@@ -13,7 +13,7 @@ import { lots, samples } from '#chatluong/samples/samples'
 import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { _scGetCsIndex } from '#chatluong/sheets/sheets'
 import { gradeTable } from '#chatluong/verdicts/standards'
-import { _evalLotChecks, _getLotStatus } from '#chatluong/verdicts/verdict'
+import { _evalLotChecks, _getLotStatus, lacksLimits } from '#chatluong/verdicts/verdict'
 import { publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 
@@ -80,7 +80,7 @@ const reached = (lot: ReportLot) =>
 
 export function outcomeOf(lot: ReportLot): { outcome: Outcome; target?: string } {
   const status = _getLotStatus(lot, 'TCCS112')
-  if (status === 'pending') return { outcome: 'pending' }
+  if (status === 'pending' && !lacksLimits(lot, 'TCCS112')) return { outcome: 'pending' }
   if (!gradeTable('TCCS112')[lot.grade]) return { outcome: 'nl' }
   if (status !== 'RH') return { outcome: 'pass' }
   const target = reached(lot)

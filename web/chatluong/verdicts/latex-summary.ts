@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import type { LatexSpec } from '#records/laboratory-standards'
 import { hasValue } from '#chatluong/terms/core/indicators'
 import {
+  latexLacks,
   type LatexLot,
   latexLots,
   type LatexValue,
@@ -42,10 +43,18 @@ function cell(lot: LatexLot, { value, label, decimals, limit }: Column) {
   </td>`
 }
 
-const verdicts: Record<LatexVerdict, unknown> = {
-  pending: html`<span class="text-secondary">Chờ KN</span>`,
+const verdicts: Record<Exclude<LatexVerdict, 'pending'>, unknown> = {
   passed: html`<b class="text-success">ĐẠT</b>`,
   failed: html`<b class="text-danger">KHÔNG ĐẠT</b>`,
+}
+
+function verdict(lot: LatexLot) {
+  const specs = getLatexSpecs(lot.grade)
+  const found = latexVerdict(lot, specs)
+  if (found !== 'pending') return verdicts[found]
+  return html`<span class="text-secondary"
+    >Chờ KN <small class="d-block">(thiếu ${latexLacks(lot, specs)})</small></span
+  >`
 }
 
 /** Lots with their results, marked by the limits of their grade. `none` stands in the place of the rows. */
@@ -69,7 +78,7 @@ export const latexTable = (lots: readonly LatexLot[], none: unknown = '') =>
                     <td><b>${lot.lot}</b></td>
                     <td>${lot.grade}</td>
                     ${columns.map((column) => cell(lot, column))}
-                    <td class="k-lead">${verdicts[latexVerdict(lot, getLatexSpecs(lot.grade))]}</td>
+                    <td class="k-lead">${verdict(lot)}</td>
                   </tr>`,
               )
             : html`<tr>

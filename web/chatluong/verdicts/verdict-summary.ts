@@ -10,7 +10,7 @@ import { lots } from '#chatluong/samples/samples'
 import { day, sampleOf as sampleOfDay, SUMMARY, svr, svrSheetState } from '#chatluong/sheets/svr'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { activeStandard, getActiveSpecs } from './standards'
-import { _getLotStatus, neededResults } from './verdict'
+import { _getLotStatus, lacksLimits, neededResults, NO_LIMITS } from './verdict'
 import { showRecommendation } from './verdict-recommendation'
 import { standardSelect } from './verdict-tables'
 import { syncSummaryToTracking } from '#chatluong/sampling/sampling-records'
@@ -90,7 +90,7 @@ function cells(lot: SvrLot, [key, figures]: (typeof shown)[number]) {
 
 function verdict(lot: SvrLot, at: number) {
   const status = _getLotStatus(lot)
-  if (status === 'pending') return html`<span class="text-secondary">Chờ KN</span>`
+  if (status === 'pending') return html`<span class="text-secondary">${lacksLimits(lot) ? NO_LIMITS : 'Chờ KN'}</span>`
   if (status === 'A') return html`<b class="text-success">${lot.grade} (A)</b>`
   if (status === 'B') return html`<b class="text-warning-emphasis">${lot.grade} (B)</b>`
   return html`<b class="text-danger">Rớt hạng</b> ${html`<button

@@ -1,5 +1,5 @@
 // The verdict on a lot under the active standard: waiting for results, its grade, its grade with a warning, or failed.
-import { type Check, evaluate, type SvrLot, type Verdict } from './core/evaluate'
+import { type Check, evaluate, hasResults, type SvrLot, type Verdict } from './core/evaluate'
 import { flagOf, quantityOf } from '#chatluong/terms/core/indicators'
 import { type LotStatus, missingOf, statusOf } from './core/lot-status'
 import type { SvrIndicator, SvrSample } from '#records/laboratory-samples'
@@ -36,6 +36,11 @@ export const missingResults = (lot: SvrLot) => missingOf(lot, sampleOfLot(lot), 
 
 export const _getLotStatus = (lot: SvrLot, standard = activeStandard()): LotStatus =>
   statusOf(lot, sampleOfLot(lot), requiredResults, (one, grade) => _evalLotChecks(one, grade, standard))
+
+/** It has all its results, but nothing to be held against: administrators have entered no limits of its grade. */
+export const lacksLimits = (lot: SvrLot, standard = activeStandard()) =>
+  hasResults(lot) && !missingResults(lot).length && !lot.generated && _getLotStatus(lot, standard) === 'pending'
+export const NO_LIMITS = 'Chưa có giới hạn'
 
 /** Why a lot failed. */
 export const failures = (lot: SvrLot): Check[] => _evalLotChecks(lot).items.filter(({ status }) => status === 'RH')

@@ -1,11 +1,11 @@
-// Which lots of a production day can stand in a quality report: those with a result of every indicator they are tested for.
+// Which lots of a production day can stand in a quality report: those that have all their results, and so a verdict.
 import { gradeKey, sameFactory } from '#records/factories'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { QualityReport, ReportedLot } from '#records/quality-reports'
-import { resultsOf, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
+import { emptyLot, type SvrLot, valuesOf } from '#chatluong/verdicts/core/evaluate'
 import { INDICATOR_KEYS, indicatorOf } from '#chatluong/terms/core/indicators'
-import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
-import type { LotStatus } from '#chatluong/verdicts/core/lot-status'
+import { type LotKey, lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
+import { type LotStatus, type Missing, waitsFor } from '#chatluong/verdicts/core/lot-status'
 import { judged } from '#chatluong/verdicts/core/standards-rules'
 
 export interface Chosen {
@@ -72,33 +72,46 @@ export function changeOf(
 }
 
 /** One sample as an entry of a report. */
-export function reportedLot(sample: SvrSample, found: SvrLot | undefined): ReportedLot {
+export function reportedLot(
+  sample: SvrSample,
+  found: SvrLot | undefined,
+  missing: readonly Missing[] = [],
+): ReportedLot {
   const { batchPKN = '', batchNM = '', materialSuffix = '', grade = '', factory = '', materialSource = '' } = sample
-  const required = INDICATOR_KEYS.filter((flag) => sample[flag]).map(indicatorOf)
   return {
     pkn: String(batchPKN),
     nm: `${batchNM}${materialSuffix}`,
     grade,
     factory,
     source: materialSource,
-    required,
-    missing: required.filter((indicator) => !found || !resultsOf(found, indicator).length),
+    required: INDICATOR_KEYS.filter((flag) => sample[flag]).map(indicatorOf),
+    missing: missing.map(({ indicator }) => indicator),
     ...(found && { seal: sealOf(found) }),
   }
 }
 
-/** Every lot of the day, those that still lack results with what is `missing`. */
+/** A lot that cannot be reported yet, with what it `waits` for. */
+export type SkippedLot = ReportedLot & { waits: string }
+
+/** The lots of the day: with their verdict those that have one. */
 export function lotsOfDay(
   samples: readonly SvrSample[],
   results: ReadonlyMap<LotKey, SvrLot>,
   chosen: Chosen,
-): ReportedLot[] {
-  return samples
-    .filter((sample) => sample.sampleDate === chosen.sampleDate && isChosen(chosen, sample))
-    .map((sample) => reportedLot(sample, results.get(lotKey(sample))))
+  judge: (lot: SvrLot) => { status: LotStatus; missing: readonly Missing[] },
+) {
+  const [eligible, skipped]: [ReportedLot[], SkippedLot[]] = [[], []]
+  for (const sample of samples) {
+    if (sample.sampleDate !== chosen.sampleDate || !isChosen(chosen, sample)) continue
+    const key = lotKey(sample)
+    const lot = results.get(key) ?? emptyLot(numberOf(key), { key, grade: sample.grade ?? '' })
+    const { status, missing } = judge(lot)
+    const item = reportedLot(sample, lot, missing)
+    if (status === 'pending') skipped.push({ ...item, waits: waitsFor(lot, missing) })
+    else eligible.push({ ...item, ketLuan: status })
+  }
+  return { eligible, skipped }
 }
 
 /** "KN-2026-0007" */
 export const numberOfReport = (number: number, year: string) => `KN-${year}-${String(number).padStart(4, '0')}`
-
-export const isComplete = ({ missing }: ReportedLot) => !missing.length

@@ -27,8 +27,11 @@ test('a number that is in use is not proposed', () => {
   expect(nextLatexNumber(999, new Set(), '2026-11-20')).toBe('LTX261120-1000')
 })
 
+const good = { TSC: 62, DRC: 60.5, NH3_PH: 0.7, KOH: 0.5, MST: 900 }
 const verdictOf = (rows: Partial<Record<LatexIndicator, TestRow[]>>) => {
-  const lots = latexLots(Object.entries(rows).map(([indicator, own]) => ({ indicator, rows: own })))
+  const measured = Object.entries(good).map(([indicator, result]) => [indicator, [row({ result })]] as const)
+  const all = { ...Object.fromEntries(measured), ...rows }
+  const lots = latexLots(Object.entries(all).map(([indicator, own]) => ({ indicator, rows: own })))
   return latexVerdict(lots.get(LOT)!, limits)
 }
 test.each([
@@ -36,7 +39,8 @@ test.each([
   ['above its highest value', { KOH: [row({ result: 0.71 })] }, 'failed'],
   ['an empty row takes no result away', { TSC: [row({ result: 60 }), row({ sampleNo: 2 })] }, 'failed'],
   ['the last result counts', { TSC: [row({ result: 60 }), row({ sampleNo: 2, result: 62 })] }, 'passed'],
-  ['nobody has tested it', { TSC: [row()], VFA: [row({ result: 0.02 })] }, 'pending'],
+  ['what has a limit is not measured yet', { MST: [row()], VFA: [row({ result: 0.02 })] }, 'pending'],
+  ['not measured, and failed already', { MST: [], KOH: [row({ result: 0.71 })] }, 'failed'],
   ['practice does not count', { TSC: [row({ result: 62, generated: true })] }, 'pending'],
 ])('verdict: %s', (_, rows, verdict) => expect(verdictOf(rows)).toBe(verdict))
 
@@ -75,7 +79,12 @@ test('the year counts its samples, also those without a number', () => {
     sheet('2026-11-21', row({ result: 62 })),
     sheet('2026-11-20', row({ result: 60 }), row({ lot: 'b', result: 60 }), row({ lot: 'old', result: 62 })),
   ]
-  expect(latexYear(samples, sheets, () => limits, '2026-12-01')).toEqual({ total: 3, passed: 1, failed: 1, waiting: 1 })
+  expect(latexYear(samples, sheets, () => ({ tscMin: 61.5 }), '2026-12-01')).toEqual({
+    total: 3,
+    passed: 1,
+    failed: 1,
+    waiting: 1,
+  })
 })
 
 test('results follow their sample to another number and day, with their instruments', () => {

@@ -131,16 +131,34 @@ const deciding = [
   ['mst', 'mstMin', 1],
 ] as const
 
+/** What a grade has a limit for, by the heads of the columns. */
+const limited = ({ tscMin, drcMin, alkalinityMin, alkalinityMax, kohMax, mstMin }: LatexSpec) =>
+  (
+    [
+      ['tsc', 'TSC', tscMin],
+      ['drc', 'DRC', drcMin],
+      ['nh3', 'NH₃', alkalinityMin ?? alkalinityMax],
+      ['koh', 'KOH', kohMax],
+      ['mst', 'MST', mstMin],
+    ] as const
+  ).filter(([, , limit]) => hasValue(limit))
+/** What a lot still lacks: the certificate names the limits of its grade, whatever the sample was to be tested for. */
+export function latexLacks(lot: LatexLot | undefined, specs: LatexSpec): string {
+  const own = limited(specs)
+  const missing = own.flatMap(([value, label]) => (lot?.[value] === undefined ? label : []))
+  return own.length ? missing.join(', ') : 'giới hạn của hạng'
+}
+
 export type LatexVerdict = 'pending' | 'passed' | 'failed'
 
-/** "pending": none of its results says anything yet. */
+/** "pending": nothing has failed, and something is still to be measured. */
 export function latexVerdict(lot: LatexLot, specs: LatexSpec): LatexVerdict {
   const fails = deciding.some(([value, limit, sign]) => {
     const [found, bound] = [lot[value], specs[limit]]
     return found !== undefined && hasValue(bound) && (found - bound!) * sign < 0
   })
   if (fails) return 'failed'
-  return lot.nh3 !== undefined || deciding.some(([value]) => lot[value] !== undefined) ? 'passed' : 'pending'
+  return latexLacks(lot, specs) ? 'pending' : 'passed'
 }
 
 // ---- what is still to be tested

@@ -19,8 +19,13 @@ export function isRequired(sample: SvrSample, indicator: SvrIndicator) {
   return !!sample[flag] && (!set || set[flag])
 }
 
+export interface Missing {
+  indicator: SvrIndicator
+  done: number
+  needed: number
+}
 /** Indicators that wait for results, with how many there are and how many it takes. */
-export const missingOf = (lot: SvrLot, sample: SvrSample | undefined, neededOf: Needed) =>
+export const missingOf = (lot: SvrLot, sample: SvrSample | undefined, neededOf: Needed): Missing[] =>
   !sample
     ? []
     : svrIndicators.flatMap((indicator) => {
@@ -29,6 +34,12 @@ export const missingOf = (lot: SvrLot, sample: SvrSample | undefined, neededOf: 
         return done < needed ? [{ indicator, done, needed }] : []
       })
 
+/** Why a lot has no verdict yet, for those who can change it: "CB 4/13, PRI 0/13". */
+export const waitsFor = (lot: SvrLot, missing: readonly Missing[]) =>
+  missing.map(({ indicator, done, needed }) => `${indicator} ${done}/${needed}`).join(', ') ||
+  (hasResults(lot) ? 'giới hạn của hạng' : 'kết quả')
+
+/** Only a lot that has all its results, and limits to be held against, has a verdict: nothing else passes. */
 export function statusOf(
   lot: SvrLot,
   sample: SvrSample | undefined,
@@ -39,7 +50,9 @@ export function statusOf(
   if (!hasResults(lot) || missingOf(lot, sample, needed).length) return 'pending'
   // Readings that nobody measured do not make a verdict.
   if (lot.generated && !sample) return 'pending'
-  return isInternalGrade(grade) ? 'A' : judge(lot, grade).status
+  if (isInternalGrade(grade)) return 'A'
+  const { status, items } = judge(lot, grade)
+  return items.every((one) => one.status === 'skip') ? 'pending' : status
 }
 
 interface Sheets {
