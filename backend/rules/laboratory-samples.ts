@@ -22,7 +22,7 @@ import {
 import { hasValue, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { LotBook, lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
-import { filedAs } from '#chatluong/sheets/core/latex'
+import { type FiledAs, filedAs, latexTests } from '#chatluong/sheets/core/latex'
 import { daysBetween, showDay } from '#utils/dates'
 import { codeKey } from '#utils/text'
 import { signs } from './authors'
@@ -294,8 +294,29 @@ const latexBook: NumberBook = {
   skips: 10_000,
 }
 
+/** Has anybody measured something of this sample of latex? */
+const isMeasured = ({ find }: Ask, { lot, day }: FiledAs) =>
+  (find(TESTS_LATEX, 'testDate', '==', day) as unknown as TestSheet[]).some(({ deletedAt, rows = [] }) =>
+    rows.some((row) => !deletedAt && String(row.lot) === lot && hasValue(row.result)),
+  )
+
+/** A test that is under way could fail: the certificate waits for it until somebody who answers for it drops it. */
+function keepsTests(ask: Ask) {
+  const { doc, next } = ask
+  const dropped = doc && next ? latexTests.filter(([flag]) => doc[flag] === true && !next[flag]) : []
+  return (
+    !dropped.length ||
+    mayInLaboratory(ask, 'canApprove') ||
+    insist(
+      !isMeasured(ask, filedAs(doc as Partial<LatexSample>)),
+      `Mẫu đã có kết quả: nhờ người có quyền phê duyệt bỏ chỉ tiêu ${dropped.map(([, label]) => label).join(', ')}.`,
+    )
+  )
+}
+
 /** With another number or day a sample would leave its results behind, for better ones: they go along in the same commit. */
-function takesResultsAlong({ doc, next, find, earlier }: Ask) {
+function takesResultsAlong(ask: Ask) {
+  const { doc, next, earlier } = ask
   const to = next && filedAs(next as Partial<LatexSample>)
   if (!to) return true
   // Deleted and entered anew it is the same sample.
@@ -306,10 +327,7 @@ function takesResultsAlong({ doc, next, find, earlier }: Ask) {
   const left = (doc ? [doc] : binned()).some((one) => {
     const from = filedAs(one as Partial<LatexSample>)
     const isSame = !from.lot || (from.lot === to.lot && from.day === to.day)
-    if (isSame) return false
-    return (find(TESTS_LATEX, 'testDate', '==', from.day) as unknown as TestSheet[]).some(({ deletedAt, rows = [] }) =>
-      rows.some(({ lot, result }) => !deletedAt && String(lot) === from.lot && hasValue(result)),
-    )
+    return !isSame && isMeasured(ask, from)
   })
   return insist(!left, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
 }
@@ -326,6 +344,7 @@ const latexSample: Rule = {
       insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
       runsOn(ask, latexBook) &&
       takesResultsAlong(ask) &&
+      keepsTests(ask) &&
       keepsSettled(ask, latexSettled)
     )
   },

@@ -143,11 +143,13 @@ test('no record of the laboratory has a member of another kind, by which its pag
     // as pages read it, both are that far
     await expect(add(COMPLAINTS, { so })).rejects.toThrow('cách xa số cuối')
   await expect(add(LATEX_SAMPLES, { batchPKN: `LTX261224-${far}` })).rejects.toThrow('cách xa số cuối')
-  const latex = { batchPKN: 'LTX261224-179', sampleDate: '2026-05-12' }
+  const latex = { batchPKN: 'LTX261224-179', sampleDate: '2026-05-12', chkDRC: true, chkVFA: true, chkPH: true }
   await add(LATEX_SAMPLES, latex)
+  await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false }) // a slip, before anything is measured
   const rows = [{ lot: latex.batchPKN, sampleNo: 1, result: 60 }]
   backend.documents.set(`${TESTS_LATEX}/s`, { indicator: 'DRC', testDate: latex.sampleDate, rows })
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkVFA: false })).rejects.toThrow('bỏ chỉ tiêu VFA')
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })

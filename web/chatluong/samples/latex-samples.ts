@@ -1,14 +1,18 @@
 // The sample book of centrifuged latex: what was prepared, for which tests, and how far they are.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
+import { askReason } from '#components/dialog'
 import { goTo } from '#components/frame'
 import { ModalForm } from '#components/modal-form'
 import { selectField } from '#components/select-field'
+import { LATEX_SAMPLES } from '#records/laboratory'
 import { LATEX_SAMPLE_HELD } from '#records/laboratory-held'
 import type { LatexSample } from '#records/laboratory-samples'
 import { latexTests } from '#chatluong/sheets/core/latex'
 import { statusTexts } from '#chatluong/samples/core/sample-book'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
+import { mayInLab } from '#chatluong/frame/rights'
+import { logAuditAction } from '#chatluong/trash/action-log'
 import { latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
 import { typedChanges } from '#chatluong/frame/core/merge'
@@ -56,7 +60,12 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     if (!stored || !shown) return saveLatexSample(record)
     // An older sample gets its marks.
     const marks = latexTests.filter(([flag]) => stored[flag] === undefined).map(([flag]) => [flag, !!typed[flag]])
+    const dropped = latexTests.filter(([flag]) => stored[flag] && !typed[flag]).map(([, label]) => label)
+    const isAnswered = dropped.length > 0 && stored.status !== 'pending' && mayInLab('canApprove')
+    const reason = isAnswered ? await askReason(`Bỏ chỉ tiêu ${dropped.join(', ')} của mẫu ${stored.batchPKN}?`) : ''
+    if (reason === null) return false
     await saveLatexSample({ ...typedChanges(record, shown), ...Object.fromEntries(marks) }, stored)
+    if (reason) await logAuditAction('drop_tests', LATEX_SAMPLES, stored.id, { reason, metadata: { dropped } })
   },
 })
 
