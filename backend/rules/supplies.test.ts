@@ -82,6 +82,7 @@ test('an employee changes his own waiting order and confirms what he got, nothin
     ],
     ['into a session closed long ago', () => setDoc(at('other'), order({ sessionId: 'closed' }))],
     ['for another department', () => setDoc(at('other'), order({ department: 'Phòng khác' }))],
+    ['for a department of the same name', () => setDoc(at('other'), order({ departmentId: 'kt2' }))],
     ['into a session that has ended', () => setDoc(at('other'), order({ sessionId: 'ended' }))],
     ['born accepted', () => setDoc(at('other'), order(accepted))],
     ['after the acceptance', () => updateDoc(at('ready'), { items: more, itemCount: 5 })],
@@ -131,11 +132,15 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
       ...documents,
       'categoryPersonnel/chi': { name: 'Chi', status: 'active', department: 'kt' },
       'categoryPersonnel/dung': { name: 'Dũng', status: 'active', department: 'kho' },
+      'categoryPersonnel/em': { name: 'Em', status: 'active', department: 'kt2' },
+      'categoryDepartments/kt2': { name: 'Phòng Kỹ thuật' },
+      'vpp_orders/ready': order({ ...waiting, departmentId: 'kt' }),
     },
     { as: person('kho') },
   )
   await expect(updateDoc(at('ready'), { ...issue, receiverId: 'dung' }), 'a stranger').rejects.toMatchObject(refused)
   await expect(updateDoc(at('taken'), issue), 'a colleague’s to himself').rejects.toThrow('chọn người nhận khác')
+  await expect(updateDoc(at('ready'), { ...issue, receiverId: 'em' }), 'a namesake').rejects.toMatchObject(refused)
   await updateDoc(at('ready'), { ...issue, receiverId: 'chi' })
   const recall = { status: 'Chờ Xuất Kho', deliveryStatus: deleteField(), 'approvals.warehouse': deleteField() }
   await updateDoc(at('ready'), { ...recall, recallHistory: [{ recalledBy: 'an' }] })

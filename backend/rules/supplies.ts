@@ -42,7 +42,7 @@ import {
   TT_SAU_KY,
 } from '#vpp/constants'
 import { levels } from '#vpp/core/approval-levels'
-import { executiveScope, isInScope, unitScope } from '#vpp/core/department-scope'
+import { executiveScope, isInScope, isOfDepartment, unitScope } from '#vpp/core/department-scope'
 import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
@@ -174,21 +174,17 @@ const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Ste
     isSigned(ask, order, next, ...stages),
 })
 
-const key = (text: unknown) =>
-  String(text ?? '')
-    .trim()
-    .toLowerCase()
 /**
  * Goods go to who asked for them, or to somebody of the order's department. Who hands them out would otherwise also confirm
  * that a colleague's have arrived.
  */
-function isOfOrder(ask: Ask, { requesterId, department }: SupplyOrder, receiver: string | undefined) {
-  if (!receiver || receiver === requesterId) return true
+function isOfOrder(ask: Ask, order: SupplyOrder, receiver: string | undefined) {
+  if (!receiver || receiver === order.requesterId) return true
   insist(receiver !== uidOf(ask), 'Hàng của đồng nghiệp thì người khác nhận: chọn người nhận khác.')
   const place = (ask.get(`${PERSONNEL}/${receiver}`) as Personnel | null)?.department
   const unit = place ? (ask.get(`${DEPARTMENTS}/${place}`) as Department | null) : null
   return insist(
-    !!place && [unit?.name, unit?.tenDonVi, place].some((name) => key(name) === key(department)),
+    !!place && [unit?.name, unit?.tenDonVi, place].some((name) => !!name && isOfDepartment(order, { id: place, name })),
     'Người nhận phải là người đăng ký hoặc thuộc đơn vị của đơn.',
   )
 }
@@ -287,8 +283,19 @@ function isRecalled(ask: Ask, { recallHistory: before = [] }: SupplyOrder, { rec
 }
 
 /** The letter's record names the clerk who took it in, and its file, by which it counts once. */
-function isTakenIn(ask: Ask, { vanBanKy, vbHash }: SupplyOrder) {
-  return !!vanBanKy && !!vbHash && signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen)
+function isTakenIn(ask: Ask, { vanBanKy, vbHash, department, departmentId }: SupplyOrder) {
+  const { doc } = ask
+  const isSame = doc?.department === department && doc.departmentId === departmentId
+  const unit = departmentId && !isSame ? (ask.get(`${DEPARTMENTS}/${departmentId}`) as Department | null) : null
+  return (
+    !!vanBanKy &&
+    !!vbHash &&
+    noted(
+      !departmentId || isSame || [unit?.name, unit?.tenDonVi].includes(department),
+      'the id and the name of two departments',
+    ) &&
+    signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen)
+  )
 }
 
 /** One signed letter is one order, also when two clerks take it in at the same time. */
@@ -298,8 +305,9 @@ const isTakenOnce = (ask: Ask, { vbHash }: SupplyOrder) =>
   ask.find(SUPPLY_ORDERS, 'vbHash', '==', vbHash).every(({ status }) => status === 'Đã hủy')
 
 /** The clerk finds the order of a signed letter by its code and its department. */
-function isOfOwnDepartment(ask: Ask, { department }: SupplyOrder) {
+function isOfOwnDepartment(ask: Ask, { department, departmentId }: SupplyOrder) {
   const person = staff(ask)!
+  if (departmentId !== undefined && departmentId !== person.department) return false
   const own = person.department ? (ask.get(`${DEPARTMENTS}/${person.department}`) as Department | null) : null
   return [own?.name, own?.tenDonVi, person.department || NO_UNIT].includes(department)
 }
@@ -352,6 +360,7 @@ const SENT = [
   'requesterName',
   'requesterEmail',
   'department',
+  'departmentId',
   'items',
   'itemCount',
   'status',
@@ -361,7 +370,7 @@ const SENT = [
 ]
 
 /** What the signed letter adds to it. */
-const TAKEN_IN = ['vanBanKy', 'vbSo', 'vbHash', 'departmentId', 'history']
+const TAKEN_IN = ['vanBanKy', 'vbSo', 'vbHash', 'history']
 
 /** Of now, with a code of its own, and with nothing that belongs to later steps. */
 const isNew = (ask: Ask, next: SupplyOrder, more: readonly string[] = []) =>

@@ -156,6 +156,7 @@ export function sample(): SampleRecords {
       requesterName,
       requesterEmail: '',
       department: departmentNames[department]!,
+      departmentId: department,
       items: lines,
       itemCount: countOf(lines),
       status,

@@ -80,6 +80,7 @@ export interface Colleague {
   position: string
   status?: string
 }
+export const unitOf = ({ departmentId: id, department: name }: Colleague) => ({ id, name })
 // The next three: `loadPersonnelData` of `vpp/people`.
 export const allPersonnel: Colleague[] = []
 export const allDepartments: (Department & { id: string; name: string })[] = []

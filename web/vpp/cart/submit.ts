@@ -39,6 +39,7 @@ async function store(): Promise<SupplyOrder> {
     requesterName: user.name,
     requesterEmail: user.email,
     department: user.department || 'Chưa xác định',
+    ...(user.departmentId && { departmentId: user.departmentId }),
     items,
     itemCount: countOf(items),
     status: TT_CHO_KY,

@@ -2,16 +2,24 @@
 import type { AppRights } from '#records/personnel'
 import type { SupplyOrder } from '#records/supplies'
 
-export interface Scope {
-  ids: string[]
-  names: string[]
-}
 interface Named {
   id: string
   name: string
 }
+/** An entry that names no department of today has no id. */
+type Unit = Partial<Named>
+export type Scope = readonly Unit[]
 
 const scopeKey = (text?: string) => (text ?? '').trim().toLowerCase()
+
+/**
+ * Departments are renamed, and two may have one name: an order that knows the id of its department is no other one's. Older
+ * orders have the name alone.
+ */
+export function isOfDepartment(order: Partial<SupplyOrder>, { id, name }: Unit) {
+  const own = order.departmentId || order.requesterDeptId
+  return own && id ? own === id : scopeKey(order.department) === scopeKey(name)
+}
 
 /** Of an executive, by his rights on this page. Undefined: all departments. */
 export function executiveScope(rights: AppRights | undefined, departments: readonly Named[]): Scope | undefined {
@@ -21,16 +29,12 @@ export function executiveScope(rights: AppRights | undefined, departments: reado
 }
 
 /** The entries are ids or names. */
-function named(entries: readonly string[], departments: readonly Named[]): Scope {
-  const scope: Scope = { ids: [], names: [] }
-  for (const entry of entries) {
-    const known =
-      departments.find(({ id }) => id === entry) ?? departments.find(({ name }) => scopeKey(name) === scopeKey(entry))
-    if (known) scope.ids.push(known.id)
-    scope.names.push(known?.name ?? entry)
-  }
-  return scope
-}
+const named = (entries: readonly string[], departments: readonly Named[]): Scope =>
+  entries.map(
+    (entry) =>
+      departments.find(({ id }) => id === entry) ??
+      departments.find(({ name }) => scopeKey(name) === scopeKey(entry)) ?? { name: entry },
+  )
 
 export interface UnitHead {
   /** Administrators and the chief of the office. */
@@ -56,11 +60,5 @@ export function unitScope({ seesAll, heads, rights, department }: UnitHead, depa
   return entries && named(entries, departments)
 }
 
-export function isInScope(order: Partial<SupplyOrder>, scope?: Scope) {
-  if (!scope) return true
-  const { department, departmentId, requesterDeptId } = order
-  const id = departmentId || requesterDeptId
-  return (
-    scope.names.some((name) => scopeKey(name) === scopeKey(department)) || (id !== undefined && scope.ids.includes(id))
-  )
-}
+export const isInScope = (order: Partial<SupplyOrder>, scope?: Scope) =>
+  !scope || scope.some((unit) => isOfDepartment(order, unit))

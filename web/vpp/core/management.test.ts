@@ -108,6 +108,7 @@ test('an executive sees the departments of his scope, by id or by name', () => {
   const scope = executiveScope({ scopes: { departments: ['kho', 'Đội xe'] } }, departments)
   const seen = [{ department: ' KHO ' }, { departmentId: 'kho' }, { department: 'đội xe' }, { department: 'Bếp' }, {}]
   expect(seen.map((one) => isInScope(one, scope))).toEqual([true, true, true, false, false])
+  expect(isInScope({ departmentId: 'bep', department: 'Kho' }, scope), 'another one, renamed').toBe(false)
 })
 
 test('products from a sheet are new, known or without a name', () => {

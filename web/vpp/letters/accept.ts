@@ -2,7 +2,7 @@
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
-import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
 import { TT_CHO_VAN_BAN, TT_SAU_KY } from '#vpp/constants'
@@ -49,17 +49,16 @@ function requesterOf({ kq, donVi }: Letter) {
 async function store(letter: Letter) {
   const { donVi, hash, kq, donKhop, newId } = letter
   const items = acceptedLines(letter)
-  const departmentId = allDepartments.find(({ name }) => name === donVi)?.id
   const taken = {
     status: TT_SAU_KY,
     items,
     itemCount: countOf(items),
     department: donVi,
-    ...(departmentId && { departmentId }),
     vbHash: hash,
     vbSo: kq!.so_van_ban,
     vanBanKy: signedLetter(letter),
   }
+  const departmentId = allDepartments.find(({ name }) => name === donVi)?.id
   const entry = (stored?: SupplyOrder) =>
     historyEntry('approved', {
       level: 'Văn thư',
@@ -73,7 +72,9 @@ async function store(letter: Letter) {
     await takeStep(donKhop, (stored) => {
       if (!TT_CHO_VAN_BAN.includes(stored.status)) return 'Đơn này không còn chờ văn bản ký: có thể đã nhận ở máy khác.'
       code = codeOf(stored)
-      return { ...taken, history: arrayUnion(entry(stored)) }
+      // Of two departments of one name the order itself knows which it is.
+      const unit = stored.department === donVi ? stored.departmentId : departmentId
+      return { ...taken, departmentId: unit ?? departmentId ?? deleteField(), history: arrayUnion(entry(stored)) }
     })
     return code
   }
@@ -85,7 +86,14 @@ async function store(letter: Letter) {
     // An answer may have got lost on the way.
     if ((await transaction.get(place)).exists()) return
     const about = { sessionId, sessionName, ...requesterOf(letter), requesterEmail: '', maDK }
-    transaction.set(place, { ...about, ...taken, history: [entry()], createdAt: now, updatedAt: now })
+    transaction.set(place, {
+      ...about,
+      ...taken,
+      ...(departmentId && { departmentId }),
+      history: [entry()],
+      createdAt: now,
+      updatedAt: now,
+    })
   })
   return maDK
 }

@@ -14,9 +14,10 @@ import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { READY } from '#vpp/constants'
 import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
+import { isOfDepartment } from '#vpp/core/department-scope'
 import { calculateItemChanges, getAggregatedItemsForDept } from '#vpp/core/lines'
 import { leftOut, readOrders, takeSteps, type Taken } from '#vpp/orders/steps'
-import { allDepartments, allPersonnel, mayWrite, me, showToast } from '#vpp/page'
+import { allPersonnel, mayWrite, me, showToast, unitOf } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { departmentNote } from './delivery-note'
@@ -67,21 +68,16 @@ async function printDeptSlip(department: string) {
   else printInFrame('deliveryNote', departmentNote(group))
 }
 
-const key = (text?: string) => (text ?? '').trim().toLowerCase()
-
 /** Somebody else than the person who hands the goods out. */
-function representatives(department: string) {
-  const id = allDepartments.find(({ name }) => key(name) === key(department))?.id
-  return allPersonnel
-    .filter((one) => (id && one.departmentId === id) || key(one.department) === key(department))
-    .filter((one) => one.id !== me().id)
+const representatives = ({ orders }: DepartmentGroup) =>
+  allPersonnel
+    .filter((one) => one.id !== me().id && orders.every((order) => isOfDepartment(order, unitOf(one))))
     .map((one) => ({ value: one.id, name: one.name, label: [one.name, one.position].filter(Boolean).join(' - ') }))
-}
 
 export async function issueToDept(department: string) {
   const group = groupOf(department)
   if (!group || !(await loadPersonnelData())) return
-  const people = representatives(department)
+  const people = representatives(group)
   const none = people.length ? '-- Chọn người đại diện --' : '-- Không tìm thấy nhân sự của đơn vị --'
   openDialog({
     id: 'issueDeptModal',
@@ -117,7 +113,7 @@ async function confirmIssueDept(group?: DepartmentGroup, print = false) {
     return false
   }
   const { department, orders } = group
-  const receiver = representatives(department).find(({ value }) => value === typed('issueDeptDelegate'))
+  const receiver = representatives(group).find(({ value }) => value === typed('issueDeptDelegate'))
   if (!receiver) {
     showToast('error', 'Vui lòng chọn người đại diện nhận hàng')
     return false

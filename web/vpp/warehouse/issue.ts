@@ -11,9 +11,10 @@ import { instantOf } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
+import { isOfDepartment } from '#vpp/core/department-scope'
 import { calculateItemChanges } from '#vpp/core/lines'
 import { orderIn, receiverOf, codeOf, takeStep } from '#vpp/orders/steps'
-import { allPersonnel, me, showToast, userPermissions } from '#vpp/page'
+import { allPersonnel, me, showToast, unitOf, userPermissions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { issued, loadIssuedOrders, reloadWarehouse } from './lists'
 
@@ -44,13 +45,12 @@ export function handOut(receiver?: Receiver, notes?: string) {
 
 const GONE = 'Đơn không còn chờ xuất kho, có thể đã được xuất trên máy khác.'
 
-const key = (text?: string) => (text ?? '').trim().toLowerCase()
-
 /** Who hands goods out takes none of his colleagues': he would confirm to himself that they have arrived. */
-function receivers({ requesterId, requesterName, department }: SupplyOrder) {
+function receivers(order: SupplyOrder) {
+  const { requesterId, requesterName } = order
   const colleagues = allPersonnel.filter(
     (one) =>
-      key(one.department) === key(department) && one.status !== 'inactive' && ![requesterId, me().id].includes(one.id),
+      isOfDepartment(order, unitOf(one)) && one.status !== 'inactive' && ![requesterId, me().id].includes(one.id),
   )
   const requester = requesterId
     ? [{ value: requesterId, label: `👤 ${requesterName} (Người đăng ký)`, name: requesterName }]
