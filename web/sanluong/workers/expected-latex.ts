@@ -38,6 +38,7 @@ export async function loadQkdk(day = tab.day) {
   const mine = ++reading
   let found: Partial<typeof tab>
   try {
+    SanluongYield.forget(day, day) // whoever opens the tab looks for what was just corrected
     // Not the engine's own period: the yield tab shows that one.
     const { period, rules } = await SanluongYield.fetchPeriod(day, day)
     const lines = period.weighings.map((weighing) => expectedLine(weighing, rules, panelPlace))

@@ -42,4 +42,10 @@ test('a page and the server compute the same yield from the same records', async
   expect(onPage).toEqual(onServer)
   expect(onServer!.lots.length).toBe(6)
   expect(SanluongYield.getHesoTsc()).toBe(0.88)
+
+  const { id } = documents.list('cansanluong_weighings', { where: [['ngay', '==', to]] })[0]!
+  documents.delete(`cansanluong_weighings/${id}`)
+  SanluongYield.forget(from, to)
+  const again = await SanluongYield.allocateFor(from, to, {}, teams)
+  expect(again.weighings, 'after a correction').toBe(onPage!.weighings - 1)
 })

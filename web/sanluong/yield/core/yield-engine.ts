@@ -114,8 +114,9 @@ export function createYieldEngine() {
   const readHarvest = (from: string, to: string) =>
     records<HarvestRecord>('nghiệm thu của nhà máy', HARVEST, bounds('importDate', from, to))
 
+  const keyOf = (from: string, to: string) => `${from}~${to}~${cutoff}`
   async function fetchPeriod(from = '', to = ''): Promise<{ period: Period; rules: FieldRules }> {
-    const key = `${from}~${to}~${cutoff}`
+    const key = keyOf(from, to)
     let read = periods.get(key)
     if (!read) {
       read = remembered(lifetimes.period, async () => {
@@ -145,9 +146,10 @@ export function createYieldEngine() {
     setCutoff(day?: string | null) {
       cutoff = day ?? ''
     },
-    /** Everything is read anew: weighings and factors are also corrected elsewhere. */
-    forget() {
-      periods.clear()
+    /** Everything is read anew, or only this period with the factors: weighings and factors are also corrected elsewhere. */
+    forget(from?: string, to = '') {
+      if (from) periods.delete(keyOf(from, to))
+      else periods.clear()
       known = catalogs()
     },
 
