@@ -1,5 +1,6 @@
 // The catalogs and configuration of the garden-and-yield page. Everybody who works here reads them.
 import type { Data } from '#backend/contract'
+import { type AssignmentLine, ASSIGNMENTS } from '#records/assignments'
 import type { Declaration } from '#records/declaration'
 import { COL, type ManagerMap } from '#records/garden'
 import { LOTS } from '#records/lots'
@@ -10,10 +11,12 @@ import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { ownTeams } from '#sanluong/core/rights'
 import { FORMER_UNITS, type Unit } from '#records/units'
+import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
-import { WORKER_DAYS } from '#records/workers'
+import { type Worker, WORKER_DAYS } from '#records/workers'
+import { dayOf } from '#utils/dates'
 import type { Right } from '#utils/rights'
 import { isDocumentId, spellings } from '#utils/text'
 import type { Ask, Rules } from './index'
@@ -125,6 +128,14 @@ const isOwnPoint = ({ doc, next, earlier }: Ask) =>
   !next!.idbophan ||
   next!.idbophan === doc!.idbophan ||
   earlier(COL.to, 'idbophan', '==', next!.idbophan).some((point) => point.idphongban === doc!.idphongban)
+/** The commit that records it may close his lines. */
+function leavesLater({ id, doc, next, earlier }: Ask) {
+  const day = dayOf((next as Partial<Worker> | null)?.ngay_nghi_viec)
+  if (!day || next!.ngay_nghi_viec === doc?.ngay_nghi_viec) return true
+  const code = (next!.idnhanvien as string | undefined) || id
+  const fault = leavingFault(day, earlier(ASSIGNMENTS, 'idnhanvien', '==', code) as unknown as AssignmentLine[])
+  return insist(!fault, fault)
+}
 const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || id
 
 /**
@@ -195,7 +206,7 @@ export const rules: Rules = {
   [COL.doi]: { read, write: (ask) => ask.may('garden.edit') && isOneOfAKind(ask) },
   [COL.to]: by('garden.edit'),
   [COL.lo]: { ...by('garden.edit'), holds: LOTS },
-  [COL.workers]: { holds: WORKER_DAYS, read, write: mayWriteWorker },
+  [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },
   [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
   [COL.phiencao]: by('garden.manage'),
   [COL.heso]: { ...by('garden.manage'), holds: DRC_FACTORS },

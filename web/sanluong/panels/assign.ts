@@ -22,7 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { mustBeNear } from './core/hand-over-day'
+import { leavingFault, mustBeNear } from './core/hand-over-day'
 import { readWhole } from '#utils/whole-collection'
 
 export interface NewAssignment {
@@ -97,12 +97,12 @@ async function allLines(): Promise<Line[]> {
   const rows = await readWhole(collection(store, ASSIGNMENTS))
   return rows.map(({ id, data }) => ({ ...(data as unknown as AssignmentLine), id }))
 }
-/** A question names at most thirty panels; for hundreds of them the whole ledger comes sooner. */
-async function linesOfPanels(codes: readonly string[]) {
-  const panels = [...new Set(codes)]
-  if (panels.length > 300) return allLines()
-  const parts = Array.from({ length: Math.ceil(panels.length / 30) }, (_, at) => panels.slice(at * 30, at * 30 + 30))
-  return (await Promise.all(parts.map((part) => find<AssignmentLine>(ASSIGNMENTS, 'phanCaoId', part)))).flat()
+/** A question names at most thirty panels or workers; for hundreds of them the whole ledger comes sooner. */
+async function linesOfMany(field: 'phanCaoId' | 'idnhanvien', codes: readonly string[]) {
+  const all = [...new Set(codes)]
+  if (all.length > 300) return allLines()
+  const parts = Array.from({ length: Math.ceil(all.length / 30) }, (_, at) => all.slice(at * 30, at * 30 + 30))
+  return (await Promise.all(parts.map((part) => find<AssignmentLine>(ASSIGNMENTS, field, part)))).flat()
 }
 const openLinesOf = async (field: keyof AssignmentLine, value: string) =>
   (await linesOf(field, value)).filter(({ trangThai }) => trangThai === 'active')
@@ -218,7 +218,10 @@ export const SanluongAssign = {
   /** The same for many panels, with few questions to the server; no panel and session twice. */
   async prepareAssignments(entries: readonly NewAssignment[]) {
     const open = new Map<string, Line[]>()
-    for (const line of await linesOfPanels(entries.map(({ phanCaoId }) => phanCaoId)))
+    for (const line of await linesOfMany(
+      'phanCaoId',
+      entries.map(({ phanCaoId }) => phanCaoId),
+    ))
       if (line.trangThai === 'active') open.set(line.phanCaoId, [...(open.get(line.phanCaoId) ?? []), line])
     return entries.map((entry) => prepared(entry, open.get(entry.phanCaoId) ?? []))
   },
@@ -355,6 +358,19 @@ export const SanluongAssign = {
     })
   },
 
+  /** Who would leave before he took over a panel that he still has. */
+  async leavingFaults(leavers: readonly { idnhanvien: string; day: string }[]) {
+    const codes = leavers.map(({ idnhanvien }) => idnhanvien)
+    const lines = await linesOfMany('idnhanvien', codes)
+    return leavers.flatMap(
+      ({ idnhanvien, day }) =>
+        leavingFault(
+          day,
+          lines.filter((line) => line.idnhanvien === idnhanvien),
+        ) || [],
+    )
+  },
+
   /** The leaving day is the last day of the worker's lines. */
   async retireWorker(workerId: string, leavingDay?: string, by = '') {
     const day = leavingDay || today()
@@ -363,6 +379,8 @@ export const SanluongAssign = {
       panelsOf(workerId, day),
       find<Worker>(COL.workers, 'idnhanvien', workerId),
     ])
+    const fault = leavingFault(day, lines)
+    if (fault) throw new Error(fault)
     const batch = writeBatch(store)
     close(batch, lines, day, 'nghi_viec')
     let closedCount = lines.length

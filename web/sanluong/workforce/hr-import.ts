@@ -9,8 +9,10 @@ import { slAudit } from '#sanluong/audit'
 import { loadMaster } from '#sanluong/catalogs'
 import { _findDoiId, _findToId } from '#sanluong/core/names'
 import { unread, WORKERS } from '#sanluong/page'
+import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { inTransactions, inTransactionsThatGo } from '#utils/batches'
+import { dayOf, isDay } from '#utils/dates'
 import { db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -18,7 +20,7 @@ import { changed } from '#utils/news'
 import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
-import { impossibleDays } from './core/worker-sheet'
+import { impossibleDays, notStored } from './core/worker-sheet'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 
@@ -134,6 +136,12 @@ export async function storeFiles(read: readonly FileRecord[]) {
     })),
   )
   if (faults) throw new Error(faults)
+  const leavers = people.flatMap(({ record, worker }, at) => {
+    const day = read[at]!.ngayNghi
+    return worker && isDay(day) && day !== dayOf(worker.ngay_nghi_viec) ? [{ idnhanvien: record.maNV, day }] : []
+  })
+  const early = leavers.length ? notStored(await SanluongAssign.leavingFaults(leavers)) : ''
+  if (early) throw new Error(early)
   say(`Đang ghi ${files.length} hồ sơ…`)
   await _batchWrite(
     COL_HR.nhansu,

@@ -268,7 +268,7 @@ export async function openHoso(id: string) {
           disabled: () => !file,
           async run(opened) {
             try {
-              await saveFile(file!)
+              if (!(await saveFile(file!))) return false
             } catch (error) {
               opened.problem = `✕ Lỗi lưu hồ sơ: ${reasonOf(error)}`
               return false

@@ -4,6 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { AUDIT_LOG } from '#records/audit-log'
 import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile, type WorkPeriod } from '#records/personnel-files'
+import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
 import { auditEntry, slAudit } from '#sanluong/audit'
 import { loadPc } from '#sanluong/catalogs'
@@ -13,7 +14,19 @@ import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { uploadFile } from '#utils/attachments'
 import { dayOf, isDay, showDay, today } from '#utils/dates'
-import { collection, db, deleteField, doc, getDocFromServer, runTransaction, setDoc, updateDoc } from '#utils/db'
+import {
+  collection,
+  db,
+  deleteField,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  setDoc,
+  updateDoc,
+  where,
+} from '#utils/db'
 import { modules } from '#utils/modules'
 import { _splitPii, HOSO_FIELDS, isPersonal } from './core/file-fields'
 import { fileId } from './core/worker-codes'
@@ -98,7 +111,28 @@ export const mergedHistory = (
   stored: readonly WorkPeriod[],
 ) => [...merge({ shown, mine, stored })]
 
-/** Writes what was changed, the personal data into their own part, with an entry in the log. */
+/** His panels, and the latex weighed in his name, tell until when somebody was here. */
+async function stayedUntil({ idnhanvien }: Worker, left: string) {
+  const [fault] = await SanluongAssign.leavingFaults([{ idnhanvien, day: left }])
+  if (fault) throw new Error(fault)
+  const later = [where('idnhanvien', '==', idnhanvien), where('ngay', '>', left)]
+  const { docs } = await getDocsFromServer(query(collection(db, COL.weighings), ...later))
+  const days = docs.map((found) => (found.data() as Weighing).ngay).sort()
+  return (
+    !days.length ||
+    ask({
+      title: `Người này còn ${days.length} phiếu cân sau ngày nghỉ việc.`,
+      text: `Nghỉ việc ${showDay(left)}, phiếu cân cuối cùng ngày ${showDay(days.at(-1)!)}.`,
+      yes: 'Vẫn lưu',
+      no: 'Xem lại',
+    })
+  )
+}
+
+/**
+ * Writes what was changed, the personal data into their own part, with an entry in the log. False: somebody thought better
+ * of it.
+ */
 export async function saveFile(file: OpenFile) {
   const { worker, stored, values, canPii } = file
   if (!maySeeFile(worker) || !mayWrite()) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
@@ -106,6 +140,7 @@ export async function saveFile(file: OpenFile) {
   const { base, pii } = _splitPii(
     Object.fromEntries(trimmed.filter(([key, value]) => key !== 'maNV' && value !== textOf(stored[key]))),
   )
+  if (isDay(base.ngayNghi) && !(await stayedUntil(worker, base.ngayNghi))) return false
   const before = (stored.workHistory ?? []) as WorkPeriod[]
   const mine = filled(file.history)
   const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
@@ -131,6 +166,7 @@ export async function saveFile(file: OpenFile) {
   // The register follows the file as it is now, not as this form first showed it.
   if (meanwhile && !('hoTen' in base)) values.hoTen = textOf(meanwhile.hoTen)
   if (meanwhile && !('ngayNghi' in base)) file.leftBefore = values.ngayNghi = textOf(meanwhile.ngayNghi)
+  return true
 }
 
 /** Leaving day and name go on into the register; who leaves may leave panels behind. */

@@ -39,7 +39,8 @@ async function store(): Promise<SupplyOrder> {
     requesterName: user.name,
     requesterEmail: user.email,
     department: user.department || 'Chưa xác định',
-    ...(user.departmentId && { departmentId: user.departmentId }),
+    // In some older records of people the name stands in the place of the id.
+    ...(user.departmentId && user.departmentId !== user.department && { departmentId: user.departmentId }),
     items,
     itemCount: countOf(items),
     status: TT_CHO_KY,

@@ -1,4 +1,5 @@
-// From when a panel may change hands.
+// From when a panel may change hands, and until when its tapper stays.
+import type { AssignmentLine } from '#records/assignments'
 import { addDays, showDay, today } from '#utils/dates'
 
 interface Objection {
@@ -17,4 +18,14 @@ export function handOverFault(day: string, now = today()): Objection | undefined
 export function mustBeNear(day: string) {
   const fault = handOverFault(day)
   if (fault && !fault.unlikely) throw new Error(fault.text)
+}
+
+/** Nobody leaves before he took over a panel that he still has. Lines from the catalog only guess since when he has it. */
+export function leavingFault(day: string, lines: readonly AssignmentLine[]): string {
+  const later = lines.find(
+    ({ trangThai, source, tuNgay }) => trangThai === 'active' && source !== 'seed' && tuNgay > day,
+  )
+  if (!later) return ''
+  const { tenNhanVien, idnhanvien, phanCaoId, tuNgay } = later
+  return `${tenNhanVien || idnhanvien} nhận phần cạo ${phanCaoId} từ ${showDay(tuNgay)}: ngày nghỉ việc không thể trước đó. Nếu giao nhầm, giao lại phần cạo cho người khác trước.`
 }

@@ -83,6 +83,10 @@ export function impossibleDays(workers: readonly { now: Partial<Worker>; known?:
       .filter(({ unlikely }) => !unlikely)
       .map(({ text }) => `${now.ten_nhanvien || now.idnhanvien || '?'}: ${text}`)
   })
+  return notStored(faults)
+}
+
+export function notStored(faults: readonly string[]): string {
   if (!faults.length) return ''
   const more = faults.length > 8 ? `\n… và ${faults.length - 8} chỗ nữa` : ''
   return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${faults.slice(0, 8).join('\n')}${more}`
