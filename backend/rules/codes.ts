@@ -7,7 +7,13 @@ import type { Ask } from './index'
  * The other records with this code, however it is spelt there. `few`: the collection is small, and all of it is compared; else
  * those are found that are written as codes usually are.
  */
-export function withCode({ find }: Ask, collection: string, field: string, code: unknown, few = false): Data[] {
+export function withCode(
+  { find }: Pick<Ask, 'find'>,
+  collection: string,
+  field: string,
+  code: unknown,
+  few = false,
+): Data[] {
   const key = codeKey(code)
   if (!key) return []
   const found = few

@@ -147,7 +147,7 @@ export function tellsContainers(ask: Ask) {
 export const onlyPacks = (ask: Ask) => only(ask, `packVersion ${SHIPMENTS}`) && tellsContainers(ask)
 
 /** Lots of this number, and the store's vouchers that name it. */
-export const namesakes = (ask: Ask, number: string) => ({
+export const namesakes = (ask: Pick<Ask, 'find'>, number: string) => ({
   lots: withCode(ask, FINISHED_LOTS, 'code', number) as unknown as FinishedLot[],
   vouchers: withCode(ask, WAREHOUSE_VOUCHERS, 'batchNo', number) as unknown as WarehouseVoucher[],
 })

@@ -2,6 +2,7 @@
 // stays.
 import { isDeepStrictEqual } from 'node:util'
 import { profileOf } from '#eudr/channel-profiles'
+import { takenBeside } from '#eudr/containers/core/beside'
 import { linesOf, shippedOf, unitsByHand, unitsInContainers, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import {
   containerSettled,
@@ -20,19 +21,9 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
-import {
-  baleWeightOfLot,
-  gradeKey,
-  isDouble,
-  lotCode,
-  lotDay,
-  lotGrade,
-  lotYear,
-  makeLotCode,
-} from '#sanxuat/lots/core/finished-lots'
+import { gradeKey, isDouble, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { showDay } from '#utils/dates'
-import { outByVouchers } from '#sanxuat/warehouse/core/stock'
 import { showNumber, sum } from '#utils/numbers'
 import { codeKey, plainCode } from '#utils/text'
 import {
@@ -40,7 +31,6 @@ import {
   mayMakeLots,
   mayWriteLot,
   mayWriteTank,
-  namesakes,
   onlyPacks,
   tellsContainers,
 } from './factory-goods'
@@ -51,6 +41,7 @@ import { keepsUsedTank } from './factory-uses'
 import { channelRuleOf, mayHold } from './garden-gate'
 import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
+import { afterCommit, deliveryOf, leavesOnce, leftBeside, storageOf, unitsThere } from './left-once'
 import {
   comesOutOfTanks,
   feedsItsLots,
@@ -190,15 +181,6 @@ const keepsLot = (ask: Ask) =>
   hasOwnNumber(ask) &&
   keepsTestedName(ask)
 
-/** Whole bales that the store gave out by vouchers. Where containers are no shipments for it, they tell of the same goods. */
-function outOfStore(ask: Ask, lot: FinishedLot) {
-  const { globals } = (ask.get(CHANNELS) ?? {}) as ChannelConfig
-  const bale = lot.latexStorage ? 0 : baleWeightOfLot(lot)
-  if (!lot.code || !bale || globals?.containerShipsWarehouse === false) return 0
-  const { lots, vouchers } = namesakes(ask, lot.code)
-  return vouchers.length ? Math.max(0, Math.floor(outByVouchers(lot, vouchers, lots) / bale + 0.01)) : 0
-}
-
 /** Nothing leaves twice: all containers together hold no more of a lot than there is. Lines that stood there may stay. */
 function fitsStock(ask: Ask) {
   const { id: own, doc, next, find, after } = ask
@@ -224,14 +206,21 @@ function fitsStock(ask: Ask) {
     !isCounted ||
     (Math.abs(Number(next.totalWeight ?? total) - total) <= 1 && Number(next.totalBales ?? bales) === bales)
   if (!noted(fresh.every(weighs) && isTotal, 'the lots weigh something else')) return false
+  const books = afterCommit(ask)
   for (const [id, units] of now!) {
-    if (units <= (before!.get(id) ?? 0)) continue
     const lot = lotById(id)
+    const grows = units > (before!.get(id) ?? 0)
+    // Under another delivery it is other latex than that of the slips.
+    if (!grows && (!lot.latexStorage || next.diId === doc?.diId)) continue
+    const beside = leftBeside(books, lot)
+    const out = takenBeside(beside, deliveryOf(books, next))
+    if (!grows && out <= takenBeside(beside, deliveryOf(books, doc ?? {}))) continue
     const others = find(CONTAINERS, 'lotIds', 'array-contains', id) as unknown as Container[]
-    const out = outOfStore(ask, lot)
-    const free = unitsOf(lot) - unitsByHand(lot) - (unitsInContainers(others, lotById).get(id) ?? 0) - out
-    const by = out ? ` (${out} đã xuất theo phiếu kho)` : ''
-    insist(!lot.deletedAt && units <= free, `Lô ${lot.code ?? ''} chỉ còn ${Math.max(0, free)} trong kho${by}.`)
+    const free = unitsThere(books, lot) - unitsByHand(lot) - (unitsInContainers(others, lotById).get(id) ?? 0) - out
+    const papers = lot.latexStorage ? 'phiếu xuất không ghi chỉ thị này' : 'phiếu kho'
+    const by = out > 0 ? ` (${showNumber(out)} đã xuất theo ${papers})` : ''
+    const words = `Lô ${lot.code ?? ''} chỉ còn ${showNumber(Math.max(0, free))} trong kho${by}.`
+    insist(!lot.deletedAt && units <= free, words)
   }
   return true
 }
@@ -340,6 +329,13 @@ const keepsContainer = (ask: Ask) =>
   mayHold(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
   fitsStock(ask)
+/** By its number the slips of latex are held against its containers. */
+function keepsNumber(ask: Ask) {
+  const { id, doc, next, find } = ask
+  if (!doc || codeKey(doc.diCode) === codeKey(next?.diCode)) return true
+  const lots = (find(CONTAINERS, 'diId', '==', id) as unknown as Container[]).flatMap(({ lotIds = [] }) => lotIds)
+  return [...new Set(lots)].map(storageOf).every((lot) => !lot || leavesOnce(ask, lot))
+}
 function keepsInstruction(ask: Ask) {
   const { doc, next, after } = ask
   const { deliveryDate, orderId } = (next ?? {}) as Partial<Instruction>
@@ -347,7 +343,8 @@ function keepsInstruction(ask: Ask) {
   return (
     isUnmarked(ask) &&
     insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
-    keepsSettled(ask, instructionSettled)
+    keepsSettled(ask, instructionSettled) &&
+    keepsNumber(ask)
   )
 }
 const OF_BUYER = 'channel orderCode buyerName buyerCountry tollPartnerId'.split(' ')

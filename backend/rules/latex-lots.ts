@@ -29,6 +29,7 @@ import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
 import { isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isRenamed, withCode } from './codes'
+import { codeKey } from '#utils/text'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import {
@@ -42,6 +43,7 @@ import {
   worksHere,
   worksOn,
 } from './latex-rows'
+import { leavesOnce } from './left-once'
 import { changed, isLight, staff } from './people'
 import { insist, noted } from './refusal'
 
@@ -158,6 +160,18 @@ function mayLeave({ id, doc, next, get }: Ask): boolean {
     check!.verdict.dat !== false,
     `Lô ${lot.code ?? id} chưa đạt TCVN 6314:2013 (${check!.verdict.loi.join('; ')}).`,
   )
+}
+
+const ofStock = ['nhap', 'xuat', 'xuLy']
+/** The factory's administrators put in order what was written wrong in several books. */
+const keepsWhatLeft = (ask: Ask) =>
+  !ask.next || isFactoryAdmin(ask) || !changed(ask).some((name) => ofStock.includes(name)) || leavesOnce(ask, ask.id)
+/** What a slip took may lie in containers of its delivery; under another one it is other latex. */
+function keepsDelivery(ask: Ask) {
+  const { doc, next } = ask
+  if (!doc || !next || codeKey(doc.chiThi) === codeKey(next.chiThi)) return true
+  const lots = new Set(((next as unknown as ExportSlip).rows ?? []).flatMap(({ loId }) => loId || []))
+  return [...lots].every((lot) => leavesOnce(ask, lot))
 }
 
 /** The lots of a slip name it with what it takes, and its rows name them as they are. */
@@ -311,7 +325,8 @@ export const rules: Rules = {
         return areSigned(ask, ...entries) && areLight(...entries) && areReal(declaration, ...entries)
       }) &&
       bearsItsResults(ask) &&
-      mayLeave(ask),
+      mayLeave(ask) &&
+      keepsWhatLeft(ask),
   },
   [EXPORT_SLIPS]: {
     read,
@@ -319,6 +334,6 @@ export const rules: Rules = {
     write: (ask) =>
       may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') &&
       isOnlyNumber(ask) &&
-      (isFactoryAdmin(ask) || (isTaken(ask) && isSigned(ask))),
+      (isFactoryAdmin(ask) || (isTaken(ask) && isSigned(ask) && keepsDelivery(ask))),
   },
 }

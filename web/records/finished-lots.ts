@@ -44,6 +44,14 @@ export interface Shipment {
   nms?: string[]
 }
 
+/** What one book of departures knows of a lot beyond what the other one knows. */
+export interface Beside {
+  /** Bales, or kilograms of latex; less than nothing came back. */
+  units: number
+  /** Number of the delivery instruction, by `codeKey`; none where nobody knows it. */
+  delivery?: string
+}
+
 export interface FinishedLot {
   id: string
   /** A1 to A4; older lots may have none. */
@@ -123,6 +131,8 @@ export interface FinishedLot {
   eudrShippedBales?: number
   eudrShippedWeight?: number
   shipments?: Shipment[]
+  /** What left the store beside its containers: by vouchers, latex by export slips. The server counts. */
+  leftBeside?: Beside[]
   /** Goes up with every change of the containers that hold the lot. */
   packVersion?: number
 

@@ -1,5 +1,6 @@
 // The workbook of the centrifuged-latex factory: a document for each production day, with every book of the day as a map
 // of rows; a record for each filling of a storage tank; one for each export slip; the process parameters.
+import type { Beside } from './finished-lots'
 import type { StoredDate } from './values'
 
 /** One document a day: `A2_YYYY-MM-DD`. */
@@ -275,6 +276,8 @@ export interface StorageLot {
   xuLy?: Record<string, Adjustment>
   /** Samples at the quality laboratory. */
   mauQLCL?: Record<string, { pkn?: Text; ngay?: Text; loaiMau?: Text }>
+  /** What lies in containers, beyond what slips took for the same deliveries. The server counts. */
+  packed?: Beside[]
   /** The last copy for traceability. */
   eudr?: { id?: string; luc?: string; soLoVuon?: number; xeThieuLo?: number }
   ghiChu?: Text

@@ -11,6 +11,7 @@ import { showToast } from '#components/toast'
 import { type ContainerStatus, containerStatus } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
 import { slotQuota } from '#eudr/containers/core/container-plan'
+import { leftBeside } from '#eudr/containers/core/beside'
 import { linesOf, unitsOf } from '#eudr/containers/core/shipped'
 import { book as lotBook, lotById, lotStore, sources } from '#eudr/lots/lot-store'
 import { EudrAccess } from '#eudr/access'
@@ -37,6 +38,7 @@ import {
   offeredInstructions,
   packing as act,
   passes,
+  takenBySlips,
   totals,
   unit,
 } from './container-form'
@@ -171,14 +173,17 @@ function pill(lot: FinishedLot) {
     : html`<span class="badge bg-warning-subtle text-warning-emphasis">⚠ chưa tuân thủ</span>`
 }
 
+const byPapers = (lot: FinishedLot) => (lot.latexStorage ? 'phiếu xuất khác đã lấy' : 'phiếu kho đã xuất')
+
 const row = (lot: FinishedLot, free: number) => {
+  const out = leftBeside(lot, instructionNow()?.diCode)
   const { open } = state!
   const units = open.entries.get(lot.id) ?? 0
   const text = open.typed.get(lot.id) ?? (units ? String(units) : '')
   const refused = isRefused(open, lot.id)
   const shown = units > 0 || refused || passes(lot)
   return guard(
-    [lot, units, text, free, shown, containers.length, open.id],
+    [lot, units, text, free, out, shown, containers.length, open.id],
     () =>
       html`<div
         class="d-flex flex-wrap align-items-center justify-content-end gap-2 px-2 py-1 border-bottom ${units ? 'fw-bold bg-success-subtle' : ''}"
@@ -198,11 +203,7 @@ const row = (lot: FinishedLot, free: number) => {
               .join(' · ')}
           </small>
         </span>
-        ${
-          lot.kgDaXuatLyTam // in this container, or sold elsewhere: only people know
-            ? html`<span class="k-st warn">phiếu xuất đã lấy ${showNumber(lot.kgDaXuatLyTam)} kg</span>`
-            : nothing
-        }
+        ${out > 0 ? html`<span class="k-st warn">${byPapers(lot)} ${showNumber(out)} ${unit()}</span>` : nothing}
         <small class="text-secondary fw-normal">còn ${showNumber(free)}/${showNumber(unitsOf(lot))}</small>
         <button
           type="button"
@@ -341,7 +342,21 @@ function lotList() {
             )
           : html`<div class="p-3 text-secondary">Không còn lô nào trong kho của nhà máy này.</div>`
       }
-    </div>`
+    </div>
+    ${open.settled ? nothing : goneBySlips()}`
+}
+
+const NAMED = 5
+/** Latex whose slip names no delivery, or another one: the slip is corrected, and the lot can be packed. */
+function goneBySlips() {
+  const gone = takenBySlips()
+  if (!gone.length) return nothing
+  const { diCode } = instructionNow() ?? {}
+  const codes = gone.slice(0, NAMED).map(({ code }) => code)
+  return html`<p class="text-secondary mt-2 mb-0">
+    Đã xuất hết theo phiếu xuất của nhà máy: lô ${codes.join(', ')}${gone.length > NAMED ? '…' : ''}. Nếu là hàng của
+    container này, nhà máy ghi số chỉ thị ${diCode} vào phiếu xuất.
+  </p>`
 }
 
 function summary() {
@@ -431,7 +446,7 @@ export async function openModal(id?: string) {
     containerStore.lamTuoi(),
     instructionBook.ensureLoaded(),
     orderBook.ensureLoaded().catch(console.warn),
-    lotBook.ensureLoaded(),
+    lotBook.latest(), // and what has left by the factory's papers
     EudrPlots.ensureLoaded().catch(console.warn),
     sources().length || lotStore.loadMatSources().catch(console.warn), // the filter calls them by name
   ])

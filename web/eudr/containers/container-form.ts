@@ -7,6 +7,7 @@ import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Instruction } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
+import { leftBeside } from '#eudr/containers/core/beside'
 import { type ContainerPlan, containerPlan } from '#eudr/containers/core/container-plan'
 import { linesOf, unitsByHand, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { packable } from '#eudr/delivery/core/grade-stock'
@@ -154,6 +155,7 @@ export const freeUnits = (lot: FinishedLot, held: ReadonlyMap<string, number>) =
     unitsOf(lot) -
       shippedStock.lotShippedBales(lot.id, form?.open.id ?? '') -
       unitsByHand(lot) -
+      leftBeside(lot, instructionNow()?.diCode) -
       (held.get(lot.id) ?? 0),
   )
 
@@ -199,6 +201,12 @@ function offer() {
       if (lot) form!.lots.unshift(lot)
     }
 }
+
+/** Latex that is not offered because slips took it, the latest first. */
+export const takenBySlips = () =>
+  _allLots()
+    .filter((lot) => lot.latexStorage && !form!.lots.includes(lot) && leftBeside(lot, instructionNow()?.diCode) > 0)
+    .sort((one, other) => compareText(other.date, one.date))
 
 async function lookUp(draft: Draft) {
   if (!draft.saved) return

@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type Container, CONTAINERS } from '#records/containers'
 import type { FinishedLot } from '#records/finished-lots'
+import { leftBeside } from '#eudr/containers/core/beside'
 import {
   handShipping,
   linesOf,
@@ -40,7 +41,7 @@ export const containerStore = {
 export const shippedStock = {
   /** Units of a lot in containers, one of them left out. */
   lotShippedBales: (lotId: string, except = '') => unitsIn(except).get(lotId) ?? 0,
-  lotShippedOut: (lot: FinishedLot) => shippedStock.lotShippedBales(lot.id) + unitsByHand(lot),
+  lotShippedOut: (lot: FinishedLot) => shippedStock.lotShippedBales(lot.id) + unitsByHand(lot) + leftBeside(lot),
   lotShippedDetail: (lot: FinishedLot) => shippedOf(lot, containers),
   lotRemainingBales: (lot: FinishedLot) => Math.max(0, unitsOf(lot) - shippedStock.lotShippedOut(lot)),
   warehouseShipped: handShipping,

@@ -1,4 +1,5 @@
 // What may leave the storage tanks: the gate of each lot, and the rows of a slip against what the lots hold.
+import { takenBeside } from '#eudr/containers/core/beside'
 import type { SlipRow, StorageLot } from '#records/latex-workbook'
 import { sum } from '#utils/numbers'
 import { exportCheck, fmtKg, tonLo } from './calculations'
@@ -14,13 +15,17 @@ export interface Gate {
   lo?: StorageLot
   /** Kilograms that this slip may take, with those that it holds already. */
   con: number
+  /** Those that lie in containers of other deliveries. */
+  packed: number
   /** What nobody has measured of the export condition. */
   thieu: readonly string[]
 }
 
-export function gateOf(lot: StorageLot | undefined, slip: string): Gate {
-  if (!lot) return { ok: false, lyDo: 'Không tìm thấy lô', con: 0, thieu: [] }
-  const con = tonLo(lot).ton + (lot.xuat?.[slip]?.kg ?? 0)
+/** `delivery`: what its containers hold is the same latex; that of other deliveries is theirs. */
+export function gateOf(lot: StorageLot | undefined, slip: string, delivery?: string | null): Gate {
+  if (!lot) return { ok: false, lyDo: 'Không tìm thấy lô', con: 0, packed: 0, thieu: [] }
+  const packed = takenBeside(lot.packed, delivery)
+  const con = tonLo(lot).ton + (lot.xuat?.[slip]?.kg ?? 0) - packed
   const check = exportCheck(lot)
   const lyDo =
     lot.status === 'nap'
@@ -30,13 +35,18 @@ export function gateOf(lot: StorageLot | undefined, slip: string): Gate {
         : check.verdict.dat === false
           ? `Lô ${lot.code} — KQ kiểm nghiệm ${dmy(check.test.ngay)} chưa đạt TCVN 6314:2013 (${check.verdict.loi.join('; ')}). Xử lý tại bồn và kiểm lại.`
           : ''
-  return { ok: !lyDo, lyDo, lo: lot, con, thieu: check?.thieu ?? [] }
+  return { ok: !lyDo, lyDo, lo: lot, con, packed, thieu: check?.thieu ?? [] }
 }
 
 export const isFilled = ({ loId, kg, soXe }: SlipRow) => !!(loId || kg || soXe)
 
 /** All that speaks against the rows, and the kilograms that they take of each lot. */
-export function checkRows(rows: readonly SlipRow[], lotOf: (id: string) => StorageLot | undefined, slip: string) {
+export function checkRows(
+  rows: readonly SlipRow[],
+  lotOf: (id: string) => StorageLot | undefined,
+  slip: string,
+  delivery?: string | null,
+) {
   const problems: string[] = []
   const byLot = new Map<string, number>()
   for (const [at, row] of rows.entries()) {
@@ -47,9 +57,10 @@ export function checkRows(rows: readonly SlipRow[], lotOf: (id: string) => Stora
     else byLot.set(loId, (byLot.get(loId) ?? 0) + kg!)
   }
   for (const [id, kg] of byLot) {
-    const { lyDo, con, lo } = gateOf(lotOf(id), slip)
+    const { lyDo, con, packed, lo } = gateOf(lotOf(id), slip, delivery)
     if (lyDo) problems.push(lyDo)
-    if (lo && kg > con + TOLERANCE) problems.push(`Lô ${lo.code}: xuất ${fmtKg(kg)} kg > tồn ${fmtKg(con)} kg`)
+    const held = packed ? ` (container của chỉ thị khác giữ ${fmtKg(packed)} kg)` : ''
+    if (lo && kg > con + TOLERANCE) problems.push(`Lô ${lo.code}: xuất ${fmtKg(kg)} kg > tồn ${fmtKg(con)} kg${held}`)
   }
   return { loi: problems, theoLo: byLot, tong: sum([...byLot.values()]) }
 }

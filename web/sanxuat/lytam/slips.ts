@@ -58,7 +58,7 @@ export async function saveSlip(id: string, fields: SlipFields, typed: readonly S
     if (!merged.length) throw new Refused('Phiếu chưa có dòng xuất nào')
     const lots = await lotsIn(transaction, [...new Set(lotsOf([...(stored?.rows ?? []), ...merged]))])
     const lotOf = (lot: string) => lots.find((one) => one.id === lot)
-    const { loi, theoLo } = checkRows(merged, lotOf, ref.id)
+    const { loi, theoLo } = checkRows(merged, lotOf, ref.id, fields.chiThi)
     if (loi[0]) throw new Refused(loi[0])
 
     const rows = merged.map(({ id: row, soXe, loId, kg, baoBi, moTa, mau }): SlipRow => {

@@ -43,8 +43,9 @@ export function stockByGrade(
   for (const lot of lots) {
     const latex = !!lot.latexStorage || units.latex
     let left = units.remaining(lot)
-    if (latex && left <= 0) {
-      const kg = Math.round(lot.totalKg || lot.totalWeight || lot.totalBales || 0)
+    // Older tanks have no units.
+    if (latex && left <= 0 && !lot.totalBales) {
+      const kg = Math.round(lot.totalKg || lot.totalWeight || 0)
       left = Math.max(0, kg - units.inContainers(lot.id))
     }
     if (left <= 0) continue

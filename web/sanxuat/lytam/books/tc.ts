@@ -3,6 +3,7 @@ import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import { ask } from '#components/dialog'
 import { bounds } from '#components/stands'
+import { takenBeside } from '#eudr/containers/core/beside'
 import type { LatexKind, StorageLot, TransferRow } from '#records/latex-workbook'
 import { TRANSFER_HELD } from '#records/latex-workbook-held'
 import {
@@ -262,13 +263,13 @@ function farFromLitres({ lit, kgTay }: TransferRow) {
   return ratio > 0.8 && ratio < 1.1 ? '' : `${fmtKg(kgTay!)} kg cho ${fmtKg(lit!)} lít`
 }
 
-/** A filling that is lowered, moved or removed may leave its lot with less than it has shipped; '' when it does not. */
+/** What has left was there: a filling that is lowered, moved or removed leaves its lot as much as is out. '' when it does. */
 function belowNothing(shown: TransferRow | undefined, kg: number) {
   const lot = loById(shown?.loId)
-  const ton = lot && tonLo(lot).ton + kg - _tcKg(shown!)
+  const ton = lot && tonLo(lot).ton - takenBeside(lot.packed) + kg - _tcKg(shown!)
   return !ton || ton >= -TOLERANCE || kg >= _tcKg(shown!)
     ? ''
-    : `Lô ${lot.code} đã xuất nhiều hơn: tồn sẽ còn ${fmtKg(ton)} kg. Kiểm lại phiếu xuất và số nạp.`
+    : `Lô ${lot.code} đã xuất nhiều hơn: sẽ thiếu ${fmtKg(-ton)} kg. Kiểm lại phiếu xuất, container và số nạp; đo được nhiều hơn thì ghi điều chỉnh cho lô trước.`
 }
 
 async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
@@ -309,7 +310,7 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
     if (!(await ask({ title: question, yes: 'Đổi lô', no: 'Xem lại' }))) return false
   }
   const less = belowNothing(shown, stays ? _tcKg({ ...row, kg: null }) : 0)
-  if (less && !(await ask({ title: `${less} Vẫn lưu?`, no: 'Xem lại' }))) return false
+  if (less) return refuse(less)
   const { lot, before } = await saveTransfer(id ?? idMoi('t'), row, { shown, day, known })
   toast(`Đã lưu — cộng vào lô ${lot.code} (bồn ${lot.bon})`)
   mirror([lot.id, before])
@@ -358,8 +359,9 @@ async function xoaTC(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('tc', id)
   if (!row || !chan('delete')) return
-  const question =
-    `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(_tcKg(row))} kg) ngày ${dmy(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng. ${belowNothing(row, 0)}`.trim()
+  const less = belowNothing(row, 0)
+  if (less) return toast(less, 'error')
+  const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(_tcKg(row))} kg) ngày ${dmy(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
   let lot = row.loId
   const gone = await removing(question, () =>
     changeDay(day, (book, transaction) => {

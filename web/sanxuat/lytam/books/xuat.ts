@@ -3,7 +3,7 @@ import { guidance } from '#components/narrow'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { choices } from '#components/choices'
+import { choices, suggestions } from '#components/choices'
 import { ask } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
 import { type PlainColumn, table } from '#components/plain-table'
@@ -118,11 +118,15 @@ function lotChoices() {
   return TabLyTam._lots
     .filter(({ id, status }) => status === 'day' || status === 'xuat' || chosen.has(id))
     .map((lot) => {
-      const { ok, con } = gateOf(lot, draft.id)
+      const { ok, con } = gateOf(lot, draft.id, _s('x_chiThi'))
       const label = `Bồn ${lot.bon} · lô ${lot.code} · ${lot.loai} · tồn ${fmtKg(con)} kg${ok ? '' : ' ⛔'}`
       return { value: lot.id, label }
     })
 }
+/** Deliveries whose containers wait for their slip. */
+const packedFor = () => [
+  ...new Set(TabLyTam._lots.flatMap(({ packed = [] }) => packed.flatMap(({ delivery }) => delivery ?? []))),
+]
 const packings = Object.entries(BAO_BI).map(([value, label]) => ({ value, label }))
 
 const cell = (row: Draft, field: 'soXe' | 'kg' | 'moTa' | 'mau', at: number, label: string, placeholder = '') =>
@@ -185,7 +189,7 @@ const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) 
 
 /** Whether the rows may leave as they stand. */
 function _xChk() {
-  const { loi, tong } = checkRows(rowsNow(), loById, draft.id)
+  const { loi, tong } = checkRows(rowsNow(), loById, draft.id, _s('x_chiThi'))
   return html`<p class="m-0 ${loi.length ? 'text-danger' : 'text-success'}" id="xChk" role="status">
     ${loi.length ? `⛔ ${loi.join(' · ')}` : '✓ Hợp lệ'} · Tổng <b>${fmtKg(tong)}</b> kg
   </p>`
@@ -245,7 +249,8 @@ export function moXuat(id = '') {
   const body = () => [
     _o('x_so', 'Số phiếu', shown?.so ?? proposed),
     _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
-    _o('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi),
+    _o('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi, { list: 'xChiThiGoiY' }),
+    html`<datalist id="xChiThiGoiY">${suggestions(packedFor())}</datalist>`,
     _o('x_khach', 'Chuẩn bị cho khách hàng', shown?.khachHang, { wide: true }),
     _o('x_hanGio', 'Hoàn tất trước (giờ)', shown?.hanGio, { type: 'time' }),
     _o('x_hanNgay', 'ngày', shown?.hanNgay, { type: 'date', ...bounds(SLIP_HELD, 'hanNgay') }),
@@ -275,13 +280,13 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   if (!fields.so || !fields.ngay) return refuse('Nhập số phiếu và ngày xuất')
   const rows = rowsNow().filter(isFilled)
   if (!rows.length) return refuse('Phiếu chưa có dòng xuất nào')
-  const { loi, theoLo } = checkRows(rowsNow(), loById, id)
+  const { loi, theoLo } = checkRows(rowsNow(), loById, id, fields.chiThi)
   if (loi[0]) return refuse(loi[0])
   const unborn = [...theoLo.keys()].map(loById).find((lot) => lot && fields.ngay < firstDayOf(lot))
   if (unborn && fields.ngay !== shown?.ngay)
     return refuse(`Ngày xuất ${dmy(fields.ngay)} trước ngày lô ${unborn.code} bắt đầu nạp (${dmy(firstDayOf(unborn))})`)
   const partly = [...theoLo.keys()].flatMap((lot) => {
-    const { lo, thieu } = gateOf(loById(lot), id)
+    const { lo, thieu } = gateOf(loById(lot), id, fields.chiThi)
     return lo && thieu.length && !lo.xuat?.[id] ? `Lô ${lo.code} từ lần nạp cuối chưa kiểm ${thieu.join(', ')}` : []
   })
   const question = `${partly.join('. ')}. TCVN 6314:2013 cần đủ các chỉ tiêu này. Vẫn lập phiếu xuất?`

@@ -1,0 +1,90 @@
+// Goods leave once: what stands in the containers of a lot, and what the factory's own papers gave out of it, are one stock.
+// The job `left-beside` writes these figures into the lots, so that pages offer what is judged by here.
+import { beyond, takenBeside } from '#eudr/containers/core/beside'
+import { shippedOf, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
+import { hasLeft } from '#eudr/settled'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
+import { type Beside, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { type Instruction, INSTRUCTIONS } from '#records/orders'
+import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
+import { tonLo } from '#sanxuat/lytam/calculations'
+import { mirrorId } from '#sanxuat/lytam/origin'
+import { TOLERANCE } from '#sanxuat/lytam/specification'
+import { outByVouchers } from '#sanxuat/warehouse/core/stock'
+import { showNumber } from '#utils/numbers'
+import { codeKey, isDocumentId } from '#utils/text'
+import { namesakes } from './factory-goods'
+import type { Ask } from './index'
+import { insist } from './refusal'
+
+/** Rules look at what a commit leaves, jobs at what is stored. */
+export type Books = Pick<Ask, 'get' | 'find'>
+export const afterCommit = ({ after, find }: Ask): Books => ({ get: after, find })
+
+export const deliveryOf = ({ get }: Books, { diId }: Pick<Container, 'diId'>) =>
+  diId && isDocumentId(diId) ? codeKey((get(`${INSTRUCTIONS}/${diId}`) as Instruction | null)?.diCode) : ''
+
+const holding = ({ find }: Books, lot: string) =>
+  find(CONTAINERS, 'lotIds', 'array-contains', lot) as unknown as Container[]
+
+/** What slips took of a storage lot, and what of it lies in containers, by delivery. */
+export function latexOut(books: Books, id: string) {
+  const lot = books.get(`${STORAGE_LOTS}/${id}`) as Omit<StorageLot, 'id'> | null
+  const copy = { ...books.get(`${FINISHED_LOTS}/${mirrorId(id)}`), id: mirrorId(id) } as FinishedLot
+  const slips = Object.entries(lot?.xuat ?? {}).map(([slip, { kg }]): Beside => {
+    const { chiThi } = (books.get(`${EXPORT_SLIPS}/${slip}`) ?? {}) as Partial<ExportSlip>
+    return { units: kg, delivery: codeKey(chiThi) }
+  })
+  const containers = holding(books, copy.id).map((one): Beside => {
+    const units = unitsInContainers([one], (other) => (other === copy.id ? copy : undefined)).get(copy.id) ?? 0
+    return { units, delivery: deliveryOf(books, one) }
+  })
+  const { nhap, dieuChinh } = tonLo(lot ?? {})
+  return { code: lot?.code ?? id, slips, containers, made: nhap + dieuChinh }
+}
+
+/** The storage lot that a finished lot is the copy of; '' for all others. */
+export const storageOf = (lot: string) => (lot.startsWith(mirrorId('')) ? lot.slice(mirrorId('').length) : '')
+
+/** What left a lot beside its containers. Goods that came back in one that had left may be packed again. */
+export function leftBeside(books: Books, lot: FinishedLot): Beside[] {
+  const storage = storageOf(lot.id)
+  if (storage) {
+    const { slips, containers } = latexOut(books, storage)
+    return beyond(slips, containers)
+  }
+  const { globals } = (books.get(CHANNELS) ?? {}) as ChannelConfig
+  const bale = lot.latexStorage ? 0 : baleWeightOfLot(lot)
+  // Where containers are no shipments for the store, its vouchers tell of the same goods.
+  if (!lot.code || !bale || globals?.containerShipsWarehouse === false) return []
+  const { lots, vouchers } = namesakes(books, lot.code)
+  const kg = vouchers.length ? outByVouchers(lot, vouchers, lots) : 0
+  const bales = Math.floor(Math.abs(kg) / bale + 0.01)
+  const units = kg < 0 ? -Math.min(bales, shippedOf(lot, holding(books, lot.id).filter(hasLeft)).ct) : bales
+  return units ? [{ units }] : []
+}
+
+/** What a lot has to give. The copy of a storage lot may be older than its books. */
+export function unitsThere(books: Books, lot: FinishedLot): number {
+  const storage = storageOf(lot.id)
+  return storage ? Math.min(unitsOf(lot), Math.round(latexOut(books, storage).made)) : unitsOf(lot)
+}
+
+/** Latex that is out, by slips and containers together, was there: no slip takes more, and no correction makes it less. */
+export function leavesOnce(ask: Ask, id: string): boolean {
+  const spare = (books: Books) => {
+    const { code, slips, containers, made } = latexOut(books, id)
+    const packed = beyond(containers, slips)
+    const out = takenBeside(slips) + takenBeside(packed)
+    return { code, made, out, packed: packed.length, left: made - out }
+  }
+  const now = spare(afterCommit(ask))
+  // Slips have whole kilograms in their lots.
+  if (now.left >= -2 * TOLERANCE) return true
+  if (now.left >= spare({ get: ask.get, find: ask.earlier }).left) return true
+  const words = `Lô ${now.code} có ${showNumber(now.made, 0)} kg, mà phiếu xuất và container đã lấy ${showNumber(now.out, 0)} kg.`
+  const mend = now.packed ? ' Cùng một chuyến thì ghi cùng số chỉ thị giao hàng.' : ''
+  return insist(false, words + mend)
+}

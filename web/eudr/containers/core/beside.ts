@@ -1,0 +1,28 @@
+// Two books tell of what leaves a lot: containers, and the papers of the factory (vouchers, for latex export slips). A slip and
+// a container of one delivery instruction are the same trucks, and count once.
+import type { Beside, FinishedLot } from '#records/finished-lots'
+import { round, sum } from '#utils/numbers'
+import { codeKey } from '#utils/text'
+
+function byDelivery(rows: readonly Beside[]) {
+  const sums = new Map<string, number>()
+  for (const { units, delivery = '' } of rows) sums.set(delivery, (sums.get(delivery) ?? 0) + units)
+  return sums
+}
+
+/** What one book has of each delivery beyond the other one. Without a delivery nobody knows that it is the same. */
+export function beyond(book: readonly Beside[], other: readonly Beside[]): Beside[] {
+  const known = byDelivery(other)
+  return [...byDelivery(book)].flatMap(([delivery, all]) => {
+    const units = round(all - (delivery ? (known.get(delivery) ?? 0) : 0), 2)
+    return units > 0 ? [{ units, ...(delivery && { delivery }) }] : []
+  })
+}
+
+/** Units that are gone for this delivery: those of its own papers lie in its containers, or will. */
+export const takenBeside = (rows: readonly Beside[] | undefined, delivery?: string | null) =>
+  sum((rows ?? []).map((one) => (one.delivery && one.delivery === codeKey(delivery) ? 0 : one.units)))
+
+/** Older copies of latex say only what all slips took together. */
+export const leftBeside = ({ leftBeside: rows, kgDaXuatLyTam: kg }: FinishedLot, delivery?: string | null) =>
+  takenBeside(rows ?? (kg ? [{ units: kg }] : []), delivery)
