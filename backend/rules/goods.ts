@@ -26,14 +26,7 @@ import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { codeKey, plainCode } from '#utils/text'
-import {
-  isNextLot,
-  mayMakeLots,
-  mayWriteLot,
-  mayWriteTank,
-  onlyPacks,
-  tellsContainers,
-} from './factory-goods'
+import { isNextLot, mayMakeLots, mayWriteLot, mayWriteTank, onlyPacks, tellsContainers } from './factory-goods'
 import { isStampedByCaller } from './authors'
 import { isRenamed, withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'

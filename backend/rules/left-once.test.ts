@@ -68,23 +68,23 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
   const both = () => {
     const batch = writeBatch(db)
     batch.set(at(`${CONTAINERS}/c2`), container('d2', 5000))
-    return ship('s2', 'CT-3', 5000, batch)
+    return ship('S2', 'CT-3', 5000, batch)
   }
   const told = () => [documents.get(copy)!.leftBeside, documents.get(lot)!.packed]
   const steps: [what: string, write: () => Promise<unknown>, words?: string][] = [
-    ['a slip takes most of it', () => ship('s1', 'ct- 1', 20_000)],
+    ['a slip takes most of it', () => ship('S1', 'ct- 1', 20_000)],
     ['a container of another delivery', pack('c1', 'd2', 5001), 'chỉ còn 5.000 trong kho (20.000 đã xuất theo phiếu'],
     ['that of the slip', pack('c1', 'd1', 20_000)],
     ['it goes to another delivery', () => updateDoc(at(`${CONTAINERS}/c1`), { diId: 'd2' }), 'chỉ còn 5.000'],
-    ['so does its slip', () => updateDoc(at(`${EXPORT_SLIPS}/s1`), { chiThi: null }), 'đã lấy 40.000 kg'],
+    ['so does its slip', () => updateDoc(at(`${EXPORT_SLIPS}/S1`), { chiThi: null }), 'đã lấy 40.000 kg'],
     ['the delivery gets another number', () => updateDoc(at(`${INSTRUCTIONS}/d1`), { diCode: 'CT-9' }), '40.000 kg'],
     ['the rest twice in one write', both, 'chỉ còn 0 trong kho (5.000 đã xuất'],
     ['the rest in a container', pack('c2', 'd2', 5000)],
-    ['and by a slip', () => ship('s2', 'CT-3', 2), 'Cùng một chuyến thì ghi cùng số chỉ thị'],
-    ['by its own slip', () => ship('s2', 'CT-2', 5000)],
+    ['and by a slip', () => ship('S2', 'CT-3', 2), 'Cùng một chuyến thì ghi cùng số chỉ thị'],
+    ['by its own slip', () => ship('S2', 'CT-2', 5000)],
     ['less came than has left', () => pumped(24_000), 'Lô 3.1 có 24.000 kg'],
-    ['a slip is withdrawn, its container stays', () => ship('s1', '', 0)],
-    ['its latex leaves for somebody else', () => ship('s3', 'CT-3', 20_000), 'đã lấy 45.000 kg'],
+    ['a slip is withdrawn, its container stays', () => ship('S1', '', 0)],
+    ['its latex leaves for somebody else', () => ship('S3', 'CT-3', 20_000), 'đã lấy 45.000 kg'],
   ]
   for (const [what, write, words = 'ok'] of steps)
     expect(
