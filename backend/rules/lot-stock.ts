@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { dryOf } from '#eudr/blending/core/allocations'
 import { unitsOf, unitWeight } from '#eudr/containers/core/shipped'
+import { lacksTruck } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -193,21 +194,24 @@ export function weighsLessThanTanks(ask: Ask): boolean {
   const { blendingRefs: tanks = [], latexStorage, deletedAt } = is ?? {}
   const grows = !!is && (!was || madeOfTanks(is) > madeOfTanks(was) || !isDeepStrictEqual(was.blendingRefs, tanks))
   if (!grows || !tanks.length || latexStorage || deletedAt) return true
+  const strange = tanks.find((tank) => !was?.blendingRefs?.includes(tank) && !ask.after(`${BLENDING}/${tank}`))
+  if (!noted(strange === undefined, 'a tank that there is not')) return false
   const others = madeAround(ask, tanks).filter((lot) => lot.id !== id)
-  const own = drawn(is)
+  // An empty one beside others gives nothing.
+  const filled = tanks.filter((tank) => givenBy(ask, tank) < Infinity)
+  const own = { ...drawn(is), tanks: filled.length ? filled : tanks }
   const left = shared([...others.map(drawn), own], (tank) => givenBy(ask, tank)).at(-1)!
   const words = `${showNumber(own.kg, 0)} kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ ${showNumber(left, 0)} kg: chọn đủ hồ / ngăn.`
   return insist(own.kg <= left + 1, words)
 }
 
-const trucksIn = ({ fills = [] }: Pick<BlendingTank, 'fills'>) =>
-  sum(fills.map(({ vehicleRefs = [], shipmentRefs = [] }) => vehicleRefs.length + shipmentRefs.length))
+type Fills = [was: BlendingTank['fills'], is: BlendingTank['fills']]
 /** The rubber of its lots stays in a tank: its trucks are not taken out, and made into lots once more. */
 export function feedsItsLots(ask: Ask): boolean {
   const { id, doc, next } = ask
   if (!doc || !next || next.deletedAt) return true
   // A truck lies in one compartment, whatever it weighs there.
-  if (next.materialType === 'coagulum' && trucksIn(next) >= trucksIn(doc)) return true
+  if (next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
   const [before, now] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
   const lots = before > now ? madeAround(ask, [id]) : []
   const given = (own: number) => sum(shared(lots.map(drawn), (tank) => (tank === id ? own : givenBy(ask, tank))))

@@ -113,14 +113,23 @@ export const tankSettled = ({ id, materialType }: { id: string; materialType?: s
 const before = (fills: readonly Fill[] = [], day: string) => fills.filter(({ date }) => date <= day)
 const trucksIn = (fills: readonly Fill[]) =>
   fills.reduce((sum, { vehicleRefs = [], shipmentRefs = [] }) => sum + 1 + vehicleRefs.length + shipmentRefs.length, 0)
+/** Weighed trucks by what they brought of which kind, and partners' vehicles. */
+const namedIn = (fills: readonly Partial<Fill>[]) =>
+  fills.flatMap(({ subtype = '', vehicleRefs = [], shipmentRefs = [] }) => [
+    ...vehicleRefs.flatMap(({ deliveryId }) => (deliveryId ? `${deliveryId} ${subtype}` : [])),
+    ...shipmentRefs,
+  ])
+/** Has a truck left the compartment? Of those that somebody typed in only the number tells. */
+export function lacksTruck(was: readonly Fill[] = [], is: readonly Fill[] = []): boolean {
+  const now = new Set(namedIn(is))
+  return trucksIn(is) < trucksIn(was) || namedIn(was).some((truck) => !now.has(truck))
+}
 /** What went into a compartment before a lot that has left was made stays there; kilograms may still be reckoned anew. */
 export function intakesStay(id: string, was: readonly Fill[] = [], is: readonly Fill[] = [], find: Find): string {
-  const lost = was.some(({ date }) => trucksIn(before(is, date)) < trucksIn(before(was, date)))
-  if (!lost) return ''
+  const isLost = (day = '') => lacksTruck(before(was, day), before(is, day))
+  if (!was.some(({ date }) => isLost(date))) return ''
   const held = live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).find(
-    (lot) =>
-      lotSettled(lot, find) &&
-      trucksIn(before(is, lot.productionDate ?? '')) < trucksIn(before(was, lot.productionDate ?? '')),
+    (lot) => lotSettled(lot, find) && isLost(lot.productionDate),
   )
   return held ? `lô ${held.code ?? held.id}` : ''
 }
