@@ -7,7 +7,7 @@ import { batchDay, troughsOf } from '#sanxuat/rolling/core/troughs'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
 
-const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
+export const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
 const named = (found: readonly Data[], ...fields: string[]) =>
   [...new Set(found.map((one) => String(fields.map((field) => one[field]).find(Boolean) ?? one.id)))]
     .slice(0, 3)
@@ -75,6 +75,27 @@ export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
   return moves
     ? insist(links.every(isOwn), 'Mương của phiếu thuộc hồ của ngày tạo đông và nhà máy cũ: chọn lại mương.')
     : noted(links.every(isOwn), 'troughs of another batch')
+}
+
+/** What a sheet rolls. Trolleys that stayed in the oven over night bring their origin to the next one, and no troughs. */
+function rolledBy(sheet: Data | null): string[] {
+  const { linkedBatches = [], muongNumbers = [], deletedAt } = (sheet ?? {}) as Partial<LineRecord>
+  return deletedAt
+    ? []
+    : linkedBatches.flatMap(({ batchId, muongs }) =>
+        muongs.filter((trough) => muongNumbers.includes(trough)).map((trough) => `${batchId} ${trough}`),
+      )
+}
+/** A trough is rolled on one sheet: its crumb would fill trolleys twice. */
+export function rollsOnce({ doc, next, find }: Ask): boolean {
+  const known = rolledBy(doc)
+  const fresh = rolledBy(next).filter((trough) => !known.includes(trough))
+  const day = next?.taodongDate
+  for (const other of fresh.length && day ? find(LINE_RECORDS, 'taodongDate', '==', day) : []) {
+    const [taken] = rolledBy(other).filter((trough) => fresh.includes(trough))
+    insist(!taken, `Mương ${taken?.split(' ').at(-1)} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
+  }
+  return true
 }
 
 /** One tank makes one batch, also out of the bin, and keeps it: bales and lots of the batch come from the tank's gardens. */

@@ -70,6 +70,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         hoChot: true,
         soBanhThucTe: 60,
       },
+      'eudrBlending/empty': { factory: 'A1', date: day },
       'eudrBlending/drop': { factory: 'A1', date: day, totalWeight: 20 },
       'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
       'eudrFinishedLots/opening': lot({ batchNM: '13', code: '13' }),
@@ -91,6 +92,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
   const filled = { blendingRefs: ['small'], totalBales: 110, totalWeight: 3850 }
   const drawn = (kg: number) => ({ totalKg: kg, totalBales: kg, dailyFills: [{ date: day, feedingId: 'feeder', kg }] })
   const sizes = (kg: number) => ({ latexStorage: true, factory: 'A2', totalKg: kg, totalBales: kg, totalWeight: kg })
+  const drop = '490 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 24 kg: chọn đủ hồ / ngăn.'
   const out = 'Kho đã xuất 3.500 kg của lô 7 theo phiếu: sửa phiếu kho trước.'
   expect(
     await outcomes({
@@ -158,6 +160,11 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'y',
         lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 90, totalWeight: 3150 }),
       ),
+      'the same with an empty tank beside it': make(
+        'z',
+        lot({ blendingRefs: ['drop', 'empty'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
+      ),
+      'or with one that there is not': make('z', lot({ blendingRefs: ['drop', 'none'], batchNM: '12', code: '12' })),
       'half a tonne of a tank of 20 kg': make(
         'z',
         lot({ blendingRefs: ['drop'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
@@ -219,7 +226,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'rubber that only the tank speaks of':
       '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.375 kg: chọn đủ hồ / ngăn.',
     'as much as its truck brought': 'ok',
-    'half a tonne of a tank of 20 kg': '490 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 24 kg: chọn đủ hồ / ngăn.',
+    'the same with an empty tank beside it': drop,
+    'or with one that there is not': 'refused',
+    'half a tonne of a tank of 20 kg': drop,
     'that truck is taken out for another tank': 'Đã làm lô 10: mủ còn lại không đủ cho các lô này.',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
@@ -244,11 +253,23 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     vehicleRefs: [{ deliveryId: 'w', vehicleNo: '1-10A', ngay: day }],
   }
   const compartment = { factory: 'A1', materialType: 'coagulum', date: day, lastInputDate: day, code: '1/1' }
+  const lumps = (deliveryId: string, kg: number) => ({
+    totalWeight: kg,
+    inputDryKg: kg / 2,
+    fills: [{ ...chen, freshKg: kg, dryKg: kg / 2, vehicleRefs: [{ deliveryId, vehicleNo: deliveryId, ngay: day }] }],
+  })
+  const rolling = { ...sheet, muongNumbers: [1], linkedBatches: [{ batchId: 'b', muongs: [1] }] }
+  const campaign = { ...sheet, storageCompartment: 'lumps' }
   await withBackend(
     {
       ...rights,
       'harvestData/w': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, muChen: 5, source: 'WEX' },
       'harvestData/typed': { importDate: day, soXe: 'K1', manual: true, source: 'WEX_PURCHASE', createdBy: 'lan' },
+      'harvestData/heavy': { importDate: day, soXe: 'heavy', donVi: 'Veloa', muChen: 20_000, source: 'WEX' },
+      'harvestData/light': { importDate: day, soXe: 'light', donVi: 'Veloa', muChen: 10, source: 'WEX' },
+      'eudrBlending/lumps': { ...compartment, ...lumps('heavy', 20_000) },
+      'eudrFinishedLots/m': { code: '8', blendingRefs: ['lumps'], totalBales: 280, totalWeight: 9800 },
+      'productionLineRecords/c': { ...campaign, soBanhByCa: { [`${day}|SX-1`]: 400 } },
       'eudrBlending/p': { ...compartment, fills: [{ date: day, vehicleRefs: [{ deliveryId: 'typed' }] }] },
       'eudrBlending/t': tank,
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
@@ -256,7 +277,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'productionBatches/poured': { factory: 'A1', techParams: { channels: [{ muong: 1 }] } },
       'productionBatches/far': { factory: 'A3' },
       'productionBatches/closed': { ...batch, sourceTankId: '', hoChot: true, soBanhByCa: { x: 5 } },
-      'productionLineRecords/r': { ...sheet, linkedBatches: [{ batchId: 'b', muongs: [1] }] },
+      'productionLineRecords/r': rolling,
       'productionLineRecords/packed': sheet,
       'eudrFinishedLots/l': { code: '7', sourceLineRecordIds: ['packed'] },
     },
@@ -284,6 +305,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'more bales than its latex gives': change('productionBatches/b', { soBanhByCa: { x: 100 } }),
       'a tank of so high a number that its day shows no cards': change('eudrBlending/t', { tankNo: 1e9 }),
       'a copy of a tank': pour('copy', 600),
+      'a truck of packed lumps exchanged for one of ten kilograms': change('eudrBlending/lumps', lumps('light', 10)),
       'a truck that nobody weighed': pour('copy', 5, { deliveryId: 'x' }),
       'a truck of another week': pour('copy', 5, { ngay: '2026-11-01' }),
       'a total of its own': change('eudrBlending/t', { totalWeight: 900 }),
@@ -321,6 +343,17 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'troughs that its batch never had': change('productionLineRecords/r', {
         linkedBatches: [{ batchId: 'poured', muongs: [1, 9] }],
       }),
+      'a trough that another sheet rolls': () =>
+        setDoc(at('productionLineRecords/x'), {
+          ...rolling,
+          createdBy: 'lan',
+        }),
+      'bales of a compartment that another campaign has counted': () =>
+        setDoc(at('productionLineRecords/x'), {
+          ...campaign,
+          soBanhByCa: { [`${day}|SX-2`]: 400 },
+          createdBy: 'lan',
+        }),
       'troughs of another factory': change('productionLineRecords/r', {
         linkedBatches: [{ batchId: 'far', muongs: [1] }],
       }),
@@ -351,6 +384,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'more bales than its latex gives': '100 bành, mà mủ của hồ / ngăn chỉ đủ 36: xem lại số bành và DRC.',
     'a tank of so high a number that its day shows no cards': 'Số hồ: từ 0 đến 200',
     'a copy of a tank': 'Xe 1-10A chỉ còn 300 kg.',
+    'a truck of packed lumps exchanged for one of ten kilograms': 'Đã làm lô 8: mủ còn lại không đủ cho các lô này.',
     'a truck that nobody weighed': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'a truck of another week': 'Xe 1-10A: không phải xe của ngày này.',
     'a total of its own': 'refused',
@@ -374,6 +408,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'another day for a sheet whose lots are packed':
       'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
     'troughs that its batch never had': 'refused',
+    'a trough that another sheet rolls': 'Mương 1 đã nằm ở phiếu MN1.',
+    'bales of a compartment that another campaign has counted':
+      '800 bành, mà mủ của hồ / ngăn chỉ đủ 625: xem lại số bành và DRC.',
     'troughs of another factory': 'refused',
     'the oven’s day in a colleague’s name': 'refused',
     'the day of another factory’s oven': 'refused',

@@ -24,7 +24,7 @@ import {
   STAGES,
   type TimelineEntry,
 } from '#records/production-stages'
-import { balesOf, wholeNumber } from '#sanxuat/bales/core/bales'
+import { balesOf, compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
 import { splitKey } from '#sanxuat/bales/core/tank-balance'
 import { impossibleIn } from '#sanxuat/core/parameter-fields'
 import { mergedStages } from '#sanxuat/core/stages'
@@ -34,7 +34,7 @@ import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { isNameOf, signs, signsLastChange } from './authors'
-import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, rollsOwnBatches } from './factory-uses'
+import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, live, rollsOnce, rollsOwnBatches } from './factory-uses'
 import { isSigned } from './garden'
 import { rubberOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
@@ -136,9 +136,18 @@ type Pressed = Partial<Omit<ProductionBatch, 'id'>> & Pick<LineRecord, 'storageC
 function comesOutOfLatex(ask: Ask) {
   const { doc, next, get } = ask
   const [was, is] = [doc, next] as (Pressed | null)[]
+  // Every campaign of a compartment may count some.
+  const compartment = is?.storageCompartment
+  const others = compartment ? live(ask.find(LINE_RECORDS, 'storageCompartment', '==', compartment)) : []
   const bales = (pressed: typeof is) => {
-    const { hoBanhExtra = [], banhExtra = [] } = pressed ?? {}
-    return balesOf(pressed) + sum([...hoBanhExtra, ...banhExtra].map(({ count }) => wholeNumber(count)))
+    const { ca: soBanhByCa, extra } = compartmentBales([
+      ...others,
+      { ...pressed, id: ask.id },
+    ] as unknown as LineRecord[])
+    const { hoBanhExtra = [], soBanhThucTe } = pressed ?? {}
+    return (
+      balesOf({ soBanhByCa, soBanhThucTe }) + sum([...hoBanhExtra, ...extra].map(({ count }) => wholeNumber(count)))
+    )
   }
   const [before, bale] = [was, is].map(
     (pressed) => Number(get(`${BALE_TYPES}/${pressed?.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE,
@@ -305,7 +314,7 @@ const line = record(
     if (doc && troughs.has(field)) return mayEnter(ask, 'canmu', begun, ...enteredAt(ask, 'canmu'))
     return mayEnter(ask, ...LINE_STAGES)
   },
-  (ask) => comesOutOfLatex(ask) && rollsOwnBatches(ask) && keepsPackedSheet(ask),
+  (ask) => comesOutOfLatex(ask) && rollsOwnBatches(ask) && rollsOnce(ask) && keepsPackedSheet(ask),
 )
 
 /** Kept beside the records, and never deleted by those who enter them. */
