@@ -7,6 +7,7 @@ import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
 import { BLENDING, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { LINE_RECORDS } from '#records/line-records'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { AROUND } from '#eudr/blending/core/tanks'
@@ -14,9 +15,10 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays } from '#utils/dates'
 import { withCode } from './codes'
-import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
+import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs, packsAt } from './factory-rights'
 import type { Ask } from './index'
 import { changed } from './people'
+import { noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { actionOf, isGranted, mayTrace } from './traceability-rights'
 
@@ -152,5 +154,26 @@ export const namesakes = (ask: Pick<Ask, 'find'>, number: string) => ({
   vouchers: withCode(ask, WAREHOUSE_VOUCHERS, 'batchNo', number) as unknown as WarehouseVoucher[],
 })
 
+/** Else the latex and trolleys of another factory would be used up, and its sheets held fast, from outside. */
+function takesFromOwnFactory(ask: Ask): boolean {
+  const namedBy = (record: Data | null) => {
+    const { blendingRefs = [], sourceLineRecordIds = [], packedTrolleys = [] } = (record ?? {}) as Partial<FinishedLot>
+    const sheets = [...sourceLineRecordIds, ...packedTrolleys.map(({ recId }) => recId)]
+    return new Set([...blendingRefs.map((id) => `${BLENDING}/${id}`), ...sheets.map((id) => `${LINE_RECORDS}/${id}`)])
+  }
+  const known = namedBy(ask.doc)
+  const fresh = [...namedBy(ask.next)].filter((path) => !known.has(path))
+  return (
+    !fresh.length ||
+    isGiven(ask, 'lots') ||
+    noted(
+      fresh.every((path) => packsAt(ask, ask.after(path))),
+      'rubber of another factory',
+    )
+  )
+}
+
 export const mayWriteLot = (ask: Ask) =>
-  (mayMakeLots(ask) && isFound(ask, 'lots')) || (onlyPacks(ask) && mayTrace(ask, 'containers')) || takesGrade(ask)
+  (mayMakeLots(ask) && isFound(ask, 'lots') && takesFromOwnFactory(ask)) ||
+  (onlyPacks(ask) && mayTrace(ask, 'containers')) ||
+  takesGrade(ask)

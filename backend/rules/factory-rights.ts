@@ -44,6 +44,10 @@ function worksAt(ask: About, lots: boolean) {
   return codes.every((list) => !list.length || list.flatMap((code) => near(code)).some((code) => mine.includes(code)))
 }
 
+/** Does the caller pack where this tank or sheet is? */
+export const packsAt = (ask: Asker, record: Ask['doc']) =>
+  isFactoryAdmin(ask) || worksAt({ ...ask, id: '', doc: record, next: record }, true)
+
 /** The caller's entry, for a record of his factories. */
 function rightsHere(ask: About, lots: boolean) {
   const rights = mayWrite(ask) ? stored(ask)?.users?.[ask.caller!.uid] : undefined

@@ -378,7 +378,10 @@ function keepsLabel(ask: Ask) {
   const lot = ofLot(ask)
   const settled = ask.doc && lot.doc ? lotSettled({ ...lot.doc, id: lot.id } as FinishedLot, ask.earlier) : undefined
   const stays = !settled || (ask.next && !changed(ask).includes('trolleyAllocations'))
-  return insist(stays, `Kiện phải giữ nguyên: ${settled?.by}.`)
+  return (
+    noted(!ask.next || ask.next.lotId === lot.id, 'the label of another lot') &&
+    insist(stays, `Kiện phải giữ nguyên: ${settled?.by}.`)
+  )
 }
 
 export const rules: Rules = {

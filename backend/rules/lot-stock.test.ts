@@ -70,6 +70,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         hoChot: true,
         soBanhThucTe: 60,
       },
+      'eudrBlending/far': { factory: 'A3', date: day, totalWeight: 20_000 },
       'eudrBlending/empty': { factory: 'A1', date: day },
       'eudrBlending/drop': { factory: 'A1', date: day, totalWeight: 20 },
       'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
@@ -165,6 +166,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         lot({ blendingRefs: ['drop', 'empty'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
       ),
       'or with one that there is not': make('z', lot({ blendingRefs: ['drop', 'none'], batchNM: '12', code: '12' })),
+      'latex of a factory where one does not work': make(
+        'z',
+        lot({ blendingRefs: ['far'], batchNM: '12', code: '12' }),
+      ),
       'half a tonne of a tank of 20 kg': make(
         'z',
         lot({ blendingRefs: ['drop'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
@@ -228,6 +233,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'as much as its truck brought': 'ok',
     'the same with an empty tank beside it': drop,
     'or with one that there is not': 'refused',
+    'latex of a factory where one does not work': 'refused',
     'half a tonne of a tank of 20 kg': drop,
     'that truck is taken out for another tank': 'Đã làm lô 10: mủ còn lại không đủ cho các lô này.',
     'a lot from before this system takes bales of a small tank': 'ok',
