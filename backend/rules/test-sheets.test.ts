@@ -162,7 +162,13 @@ test('a stored result counts until somebody says why not: no mark, second row, s
   const batch = writeBatch(db)
   batch.update(sheet, { rows: swapped })
   batch.update(doc(db, SAMPLES, '91'), { preparer: 'Lan' }) // some sample, as when lots are numbered anew
-  await expect(batch.commit()).rejects.toThrow('có lý do')
+  await expect(batch.commit()).rejects.toEqual(refused)
+  // Nor does a colleague's result stand for another lot, too.
+  const copied = writeBatch(db)
+  const copy = row(2, 20.05, { lot: '92', testers: { an: 'An' } })
+  copied.update(sheet, { rows: [failed, good, empty, copy] })
+  copied.update(doc(db, SAMPLES, '91'), { preparer: 'An' })
+  await expect(copied.commit()).rejects.toEqual(refused)
 
   const other = (id: string, testDate: string, ...rows: object[]) =>
     setDoc(doc(db, TESTS_SVR, id), { indicator: 'CB', testDate, rows })

@@ -278,7 +278,7 @@ function keepsTester(ask: Ask, kind: Kind) {
  * there, and it stays as long as they do.
  */
 function answersFor(ask: Ask, kind: Kind) {
-  const { doc, next, caller, stored, earlier } = ask
+  const { doc, next, caller, stored, earlier, find, get } = ask
   const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
   if (!definition) return true
   const measured = definition.columns.filter(
@@ -294,13 +294,24 @@ function answersFor(ask: Ask, kind: Kind) {
     if (!one.generated) before.add(ofSample(one)).add(`${one.lot} ${read(one)} ${names(one)}`)
     for (const uid of Object.keys(one.testers ?? {})) ofLot.add(`${one.lot} ${uid}`)
   }
-  /** Samples that move take their rows along, with the names: to another number, or to the sheet of another day. */
-  let moved: Set<string> | undefined
+  /** Samples that move take their own rows along, with the names: to another number, or to the sheet of another day. */
+  let sheets: Data[] | undefined
   const hasMoved = (one: TestRow) => {
     if (!stored(samplesOf[kind]).length) return false
-    const sheets = () => earlier(nameOf[kind], 'indicator', '==', next?.indicator)
-    moved ??= new Set(sheets().flatMap((sheet) => rowsOf(sheet).map((old) => `${read(old)} ${names(old)}`)))
-    return moved.has(`${read(one)} ${names(one)}`)
+    // Numbers begin again each year.
+    sheets ??= earlier(nameOf[kind], 'indicator', '==', next?.indicator).filter(
+      ({ testDate }) => Math.abs(Date.parse(String(testDate)) - Date.parse(String(next?.testDate))) <= NEAR,
+    )
+    const from = find(samplesOf[kind], 'batchPKN', '==', String(one.lot)).flatMap(({ id, ...sample }) => {
+      const old = get(`${samplesOf[kind]}/${String(id)}`)
+      const [was, is] = [old ?? sample, sample].map((each) => filedAs(each as Partial<LabSample>))
+      return isDeepStrictEqual(was, is) ? [] : was!.lot
+    })
+    return sheets.some((sheet) =>
+      rowsOf(sheet).some(
+        (old) => from.includes(String(old.lot)) && readings({ ...old, lot: one.lot }) === readings(one),
+      ),
+    )
   }
   return live(next)
     .filter(row)
