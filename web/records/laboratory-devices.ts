@@ -128,6 +128,7 @@ const LONGEST_CYCLE = 120
 export const DEVICES: Declaration<LabDevice> = {
   name: 'qualityEquipment',
   holds: {
+    code: { is: 'code', label: 'Mã thiết bị' },
     year: { is: 'year', label: 'Năm sản xuất', from: 1950, ahead: 1 },
     yearInUse: { is: 'year', label: 'Năm sử dụng', from: 1950, ahead: 1 },
     uValue: { is: 'number', label: 'Độ không đảm bảo đo U', min: 0 },

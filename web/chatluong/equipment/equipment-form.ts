@@ -25,7 +25,7 @@ import { today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { byText, normCode } from '#utils/text'
+import { byText, normCode, plainCode } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 import { changeDevice, recordsOf } from './equipment-records'
 import { mergedPlan, milestonesFrom, type PlanDraft, planDraft, planEditor, planOf } from './plan-editor'
@@ -82,6 +82,7 @@ function recordOf(draft: Draft) {
   const { conclusion, status, parentId, indicators } = draft
   return {
     ...(Object.fromEntries(texts.map((name) => [name, draft[name].trim()])) as Record<TextField, string>),
+    code: plainCode(draft.code),
     ...(Object.fromEntries(numbers.map((name) => [name, draft[name]])) as Record<NumberName, number | null>),
     conclusion,
     status,

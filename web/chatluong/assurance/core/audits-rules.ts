@@ -79,7 +79,7 @@ export const roundLabel = (round: Pick<AuditRound, 'loai' | 'dot' | 'tenDot'>) =
 
 /** "Nội bộ đợt 1/2026" */
 export const auditTitle = (round: AuditRound) =>
-  `${AUDIT_KINDS[kindOf(round)].label} ${roundLabel(round).toLowerCase()}/${round.nam}`
+  `${AUDIT_KINDS[kindOf(round)].label} ${roundLabel(round).toLowerCase()}/${round.nam || '…'}`
 
 /** "Nội bộ đợt 1/2026 — Định kỳ" */
 export function auditName(round: AuditRound) {

@@ -38,7 +38,7 @@ import { printRegister, printTable } from '#chatluong/register-frame/register-pr
 import { showDay, today } from '#utils/dates'
 
 const labelOf = (code: string) => _getIndicator(code)?.label ?? code
-const nameOf = ({ nam, dot, ...one }: PtRound) => `${groupOf(one)} đợt ${dot}/${nam}`
+const nameOf = ({ nam, dot, ...one }: PtRound) => `${groupOf(one)} đợt ${dot}/${nam || '…'}`
 const emptyRow = (ma: string): PtRow => ({
   ma,
   nguoiThucHien: '',

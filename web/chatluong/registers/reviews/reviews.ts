@@ -93,7 +93,7 @@ function list() {
     empty: 'Chưa có cuộc xem xét nào',
     followed: { xemxet: 'cuộc xem xét' },
     columns: [
-      { label: 'Kỳ', show: ({ nam }) => `Kỳ ${nam}` },
+      { label: 'Kỳ', show: ({ nam, ngayHop }) => `Kỳ ${nam || ngayHop?.slice(0, 4) || '…'}` },
       { label: 'Ngày họp', show: ({ ngayHop }) => showDay(ngayHop) },
       { label: 'Chủ trì', show: ({ chuTri }) => chuTri },
       {

@@ -89,7 +89,7 @@ const chosen = () =>
     .sort((a, b) => (a.ngayThucHien < b.ngayThucHien ? 1 : -1))
 
 function list() {
-  const years = [...new Set(book.rows.map(({ nam }) => String(nam)))].sort().reverse()
+  const years = [...new Set(book.rows.flatMap(({ nam }) => (nam ? String(nam) : [])))].sort().reverse()
   return registerList(register, {
     title: 'Đánh giá rủi ro và cơ hội',
     notice: 'ISO/IEC 17025 §8.5, §4.1 — rủi ro của hoạt động thử nghiệm và tính khách quan.',
