@@ -117,14 +117,13 @@ function soldTwice(from: Certified, { productType, quantity }: Order, lots: read
   if (!shared.length) return ''
   const theirs = [...others.values()].flatMap(lotsOf).map((lot) => stockOf(from, latex, lot))
   const stocks = new Map([...own, ...theirs].map(({ id, tonnes }) => [id, tonnes || HEAVIEST_LOT]))
-  const most = round(sum([...stocks.values()]), 2)
-  const sold = round(sum([quantity, ...[...others.values()].map((row) => row.quantity)]), 2)
-  if (sold <= most + 0.01 + 1e-9) return ''
+  const left = round(sum([...stocks.values()]) - sum([...others.values()].map((row) => row.quantity)), 2)
+  if (quantity <= left + 0.01 + 1e-9) return ''
   const orders = [...others.values()].map(
     ({ shippingOrderId: id }) => from.get(`${SHIPPING_ORDERS}/${id}`)?.orderNo ?? id,
   )
   const names = namesOf(shared.map(({ lot }) => lot)).join(', ')
-  return `Không cấp được chứng chỉ: lô ${names} đã có chứng chỉ theo CTGH ${orders.join(', ')}. Cộng lại là ${showNumber(sold)} tấn, các lô chỉ có ${showNumber(most)} tấn.`
+  return `Không cấp được chứng chỉ: lô ${names} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(Math.max(0, left))} tấn cho chỉ thị này.`
 }
 
 /** Also sees what else the commit issues. */

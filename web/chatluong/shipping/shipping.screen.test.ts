@@ -206,7 +206,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.update(`${TESTS_LATEX}/MST`, { rows: [{ lot: 'LTX1', sampleNo: 1, result: 900 }] })
   documents.set(`${LATEX_SAMPLES}/LTX2`, { batchPKN: 'LTX2', lyTamLoId: 'B06' })
   documents.set(`${CERTIFICATES_LATEX}/sold`, { selectedLots: ['LTX2'], quantity: 10, shippingOrderId: 'respelt' })
-  await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4. Cộng lại là 30 tấn, các lô chỉ có 25,93 tấn')
+  await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4, chỉ còn 15,93 tấn')
   documents.update(`${CERTIFICATES_LATEX}/sold`, { quantity: 5 })
   await issue('tank', typed)
   await issue('good', typed)
