@@ -130,7 +130,7 @@ function register<Row extends SvrCertificate | LatexCertificate>(
       return html`<td class="k-num" data-label="Tấn">${shown === undefined ? '' : showNumber(shown)}</td>`
     return ten === lots && row.shippingOrderId
       ? html`<td class="k-wrap" style=${width}>
-          ${busyButton(shown || 'Xem kết quả', () => showCertLotSummary(row.shippingOrderId, kind), {
+          ${busyButton(shown || 'Xem kết quả', () => showCertLotSummary(row.shippingOrderId, kind, row.selectedLots), {
             look: 'btn btn-link p-0 text-start text-wrap',
             busy: 'Đang tải…',
             title: 'Xem kết quả tổng hợp',

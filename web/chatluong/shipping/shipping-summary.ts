@@ -89,9 +89,11 @@ const svrTable = (all: readonly SvrLot[]) =>
     </table>
   </div>`
 
-export async function showCertLotSummary(orderId: string, kind: 'SVR' | 'Latex') {
-  const order = await orderOf(orderId)
-  if (!order) return showToast('Không tìm thấy chỉ thị', 'error')
+/** `certified`: the lots of its certificate, where the order may have got others since. */
+export async function showCertLotSummary(orderId: string, kind: 'SVR' | 'Latex', certified?: string[]) {
+  const stored = await orderOf(orderId)
+  if (!stored) return showToast('Không tìm thấy chỉ thị', 'error')
+  const order = { ...stored, selectedLots: certified ?? stored.selectedLots }
   const table = kind === 'Latex' ? latexTable(await latexLotsOfOrder(order)) : svrTable(await lotsOfOrder(order))
   openDialog({ title: `Kết quả các lô của CTGH ${order.orderNo}`, size: 'xl', body: () => table })
 }
