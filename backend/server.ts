@@ -105,7 +105,7 @@ export async function startBackend(options: BackendOptions = {}): Promise<Backen
     ['/v0/', `${backend.url}/`].some((own) => String(url).startsWith(own)) ? files.findByUrl(url) : null
   const access: Access = {
     verify,
-    judge: await openRules(store, { file: fileOf, live: live.get }),
+    judge: await openRules(store, { file: fileOf, fileAt: files.find, live: live.get }),
     known: (caller) => !!staff({ caller, get }) || !!partnerOf({ caller, get }),
   }
   /** Of their own: a page's question does not wait for the night's tables. */

@@ -2,6 +2,7 @@
 import { AiError, askAi } from '#backend/outside/ai'
 import { sendJson } from '#backend/http'
 import { Pace } from '#backend/pace'
+import { keepReading } from '#backend/rules/ai-readings'
 import type { AiRequest } from '#records/ai'
 import { FunctionError, plain, staffOnly } from './registry'
 
@@ -9,11 +10,14 @@ import { FunctionError, plain, staffOnly } from './registry'
 const questions = new Pace(200, 3000)
 
 plain('aiGateway', staffOnly, async (call) => {
-  const { data, signal, response, caller } = call
+  const { data, signal, response, caller, backend } = call
   if (!questions.take(caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Bạn đã hỏi AI quá nhiều lần. Chờ ít phút rồi thử lại.')
   try {
-    return { success: true, ...(await askAi(data as unknown as AiRequest, signal)) }
+    const request = data as unknown as AiRequest
+    const answer = await askAi(request, signal)
+    keepReading(backend.documents, caller.uid, request, answer)
+    return { success: true, ...answer }
   } catch (error) {
     if (!(error instanceof AiError)) throw error
     sendJson(response, error.status, { success: false, error: error.message })

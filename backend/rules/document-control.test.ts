@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { buildRound } from '#kiemsoatvanban/cases/core/round'
 import { db, deleteDoc, doc, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
+import { analysisAt } from './ai-readings'
 
 const refused = { code: 'permission-denied' }
 const at = (path: string) => doc(db, path)
@@ -47,15 +49,28 @@ test('the register is everybody’s to keep, and an administrator’s to delete 
   await expect(getDoc(at('legal_documents/a'))).rejects.toMatchObject(refused)
 })
 
-const file = (score: number, totalRounds: number, fields: object, number = totalRounds, analyzedBy = 'an') => {
+const file = (
+  score: number,
+  totalRounds: number,
+  fields: object,
+  number = totalRounds,
+  analyzedBy = 'an',
+  more = {},
+) => {
   const batch = writeBatch(db)
   batch.set(at('assessment_cases/a'), { latestScore: score, totalRounds, ...fields }, { merge: true })
-  batch.set(at(`assessment_cases/a/rounds/${number}`), { roundNumber: number, score, analyzedBy })
+  const analysis = { overallScore: score, externalScore: null, internalScore: null, summary: '' }
+  const round = buildRound(
+    { ...analysis, items: [], inconsistencies: [] },
+    { fileName: 'a.docx', text: 'Điều 1.' },
+    number,
+  )
+  batch.set(at(`assessment_cases/a/rounds/${number}`), { ...round, analyzedBy, ...more })
   return batch.commit()
 }
 
 test('a case moves by the rounds that are filed in it, and is approved by an administrator', async () => {
-  const backend = await withBackend({}, { as: low })
+  const backend = await withBackend({ [analysisAt('Điều 1.', 'an')]: { score: 90 } }, { as: low })
   await expect(file(90, 1, { createdBy: 'an', status: 'approved' })).rejects.toMatchObject(refused)
   await file(90, 1, { createdBy: 'an', status: 'in_progress' })
   await file(80, 2, { status: 'pending_approval' })
@@ -67,6 +82,8 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
     () => file(79, 3, { status: 'pending_approval' }),
     () => file(79, 2, { status: 'in_progress' }), // somebody else has filed the second one
     () => file(79, 3, { status: 'in_progress' }, 3, 'binh'),
+    () => file(79, 3, { status: 'in_progress' }, 3, 'an', { passCount: 12 }),
+    () => file(91, 3, { status: 'pending_approval' }), // better than the AI has ever called this text
   ])
     await expect(write()).rejects.toMatchObject(refused)
 

@@ -1,7 +1,10 @@
 // Documents against the law: whoever finds the page in the menu keeps the register, and files analyses in their own name.
 // Only administrators delete a law, or say that a document meets the standard. What was found is never changed.
+import { isDeepStrictEqual } from 'node:util'
 import type { FileRule } from '#backend/files/contract'
+import { buildRound } from '#kiemsoatvanban/cases/core/round'
 import {
+  type Analysis,
   ANALYSIS_HELD,
   ASSESSMENT_CASES,
   CASE_HELD,
@@ -15,10 +18,12 @@ import { DOCUMENT_REVISIONS, type DocumentRevision, REVISION_CONTENT, REVISION_H
 import { INTERNAL_DOCUMENTS, INTERNAL_HELD } from '#records/internal-documents'
 import { LAW_HELD, LEGAL_DOCUMENTS } from '#records/legal-documents'
 import { EARLIER } from '#records/register-changes'
+import { wasScored } from './ai-readings'
 import { signs, signsLastChange } from './authors'
 import type { Ask, Rules } from './index'
 import { isNow } from './iso-traces'
 import { type Asker, changed, isAdmin, mayWrite } from './people'
+import { insist, noted } from './refusal'
 
 const read = ({ may }: Asker) => !!may?.('open.kiemsoatvanban')
 const writes = (ask: Asker) => mayWrite(ask) && read(ask)
@@ -58,6 +63,25 @@ function writesCase(ask: Ask) {
   return next.status === status && only(ask, 'latestScore', 'totalRounds', 'status', 'updatedAt')
 }
 
+/** The score is no better than the AI's, and all other figures follow from the analysis. */
+function isScored(ask: Ask, text: unknown, analysis: Partial<Analysis> | undefined) {
+  return insist(
+    wasScored(ask, String(text ?? ''), analysis?.overallScore ?? 0),
+    'Điểm này cao hơn điểm AI đã chấm cho văn bản: phân tích lại rồi lưu.',
+  )
+}
+function followsFromAnalysis(ask: Ask, round: Round) {
+  const { aiAnalysis, fileName, extractedText, roundNumber, diff } = round
+  if (!Array.isArray(aiAnalysis?.items) || typeof extractedText !== 'string') return false
+  // Rounds of former days have other ids than their numbers.
+  const before = ask.get(`${caseAt(ask.above.case!)}/${ROUNDS}/${roundNumber - 1}`) as Round | null
+  const reckoned = buildRound(aiAnalysis, { fileName, text: extractedText }, roundNumber, before)
+  const follows = Object.entries({ ...reckoned, diff: before ? reckoned.diff : diff }).every(([name, value]) =>
+    isDeepStrictEqual(value, round[name as keyof Round]),
+  )
+  return noted(follows, 'figures that do not follow from the analysis')
+}
+
 function writesRound(ask: Ask) {
   if (!writes(ask)) return false
   const path = caseAt(ask.above.case!)
@@ -69,7 +93,9 @@ function writesRound(ask: Ask) {
     isNow(analyzedAt) &&
     ask.id === String(roundNumber) &&
     after?.totalRounds === roundNumber &&
-    signs(ask, analyzedBy, analyzedByName)
+    signs(ask, analyzedBy, analyzedByName) &&
+    followsFromAnalysis(ask, ask.next as unknown as Round) &&
+    isScored(ask, ask.next.extractedText, ask.next.aiAnalysis as Analysis)
   )
 }
 
@@ -102,7 +128,10 @@ export const rules: Rules = {
     write: (ask) =>
       writes(ask) &&
       (ask.next
-        ? !ask.doc && isNow(ask.next.analyzedAt) && signs(ask, ask.next.analyzedBy, ask.next.analyzedByName)
+        ? !ask.doc &&
+          isNow(ask.next.analyzedAt) &&
+          signs(ask, ask.next.analyzedBy, ask.next.analyzedByName) &&
+          isScored(ask, ask.next.extractedText, ask.next.aiAnalysis as Analysis)
         : isAdmin(ask) || isMine(ask, ask.doc?.analyzedBy)),
   },
   [ASSESSMENT_CASES]: { holds: CASE_HELD, read, write: writesCase },

@@ -54,12 +54,14 @@ export interface Ask {
   mayKnow: (uid: string, other: string) => boolean
   /** The stored file behind a download address that a page wrote into the record; null for any other address. */
   file: Files['findByUrl']
+  /** A stored file by its name. */
+  fileAt: Files['find']
   /** A value of the real-time tree, by its path. */
   live: LiveValues['get']
 }
 
 /** What rules see of the other stores. */
-type Others = Pick<Ask, 'file' | 'live'>
+type Others = Pick<Ask, 'file' | 'fileAt' | 'live'>
 
 export interface Rule {
   /**
@@ -496,7 +498,7 @@ const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 /** Gives a judge for each question; the rules are loaded once. */
 export async function openRules(
   store: Store,
-  others: Others = { file: () => null, live: () => null },
+  others: Others = { file: () => null, fileAt: () => null, live: () => null },
 ): Promise<(caller: Caller | null) => Judge> {
   const entries = await (loaded ??= load())
   return (caller) => new Judge(entries, store, caller, others)

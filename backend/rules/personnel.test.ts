@@ -39,6 +39,7 @@ test('a disabled account reaches nothing but what is kept about the person', asy
         readsAll: () => false,
         mayKnow: () => false,
         file: () => null,
+        fileAt: () => null,
         live: () => null,
         may: () => false,
       }

@@ -4,9 +4,10 @@ import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
-import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi } from '#records/procurement'
+import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
 import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
+import { signedReadingAt, wasRead } from './ai-readings'
 import { signs } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { isNow } from './iso-traces'
@@ -85,6 +86,23 @@ function tellsHimself(ask: Ask) {
   )
 }
 
+const copiesIn = ({ da_ky }: Partial<Goi>) =>
+  Object.values(da_ky ?? {}).filter((copy): copy is SignedCopy => !!copy && copy !== true)
+const pathsOf = ({ tep = [] }: Partial<SignedCopy>) => tep.map(({ path }) => path)
+/** Whether a copy counts as signed follows from what the AI read in its files. */
+function tellsWhatWasRead(ask: Ask) {
+  const [doc, next] = [ask.doc ?? {}, ask.next] as unknown as [Partial<Goi>, Goi]
+  const key = (copy: SignedCopy) => [signedReadingAt(copy.ai!), ...pathsOf(copy)].join()
+  const read = copiesIn(next).filter(({ ai }) => ai)
+  if (!read.length || next.tap) return true
+  const known = new Set(copiesIn(doc).flatMap((copy) => (copy.ai ? key(copy) : [])))
+  const invented = read.filter((copy) => !known.has(key(copy)))
+  return insist(
+    invented.every((copy) => wasRead(ask, copy.ai!, pathsOf(copy))),
+    'Kết quả đọc bản ký không đúng như AI đã đọc: bấm 🔍 ở cột Bản ký rồi “🔄 Cho AI đọc lại”.',
+  )
+}
+
 /** In the folder of another package a paper would be free again as soon as that one is. */
 function namesOwnFiles(ask: Ask) {
   const known = filesOf((ask.doc ?? {}) as Partial<Goi>)
@@ -116,7 +134,13 @@ export const rules: Rules = {
   [C_GOI]: {
     ...owned,
     holds: PACKAGE_HELD,
-    write: (ask) => owned.write(ask) && namesOwnFiles(ask) && tellsHimself(ask) && isDated(ask) && keepsPaid(ask),
+    write: (ask) =>
+      owned.write(ask) &&
+      namesOwnFiles(ask) &&
+      tellsHimself(ask) &&
+      tellsWhatWasRead(ask) &&
+      isDated(ask) &&
+      keepsPaid(ask),
   },
   [C_BK]: { ...owned, holds: STATEMENT_HELD },
   [C_CM]: { read: usesPage, write: () => false },
@@ -150,13 +174,18 @@ export const rules: Rules = {
 /** `hsms/PACKAGE/…` and `hsmsbk/STATEMENT/…`: as closed as the record that they belong to. */
 const filesIn = (collection: string): FileRule => ({
   read: (ask) => usesPage(ask) && (seesAll(ask) || ask.get(`${collection}/${ask.rest[0]}`)?.tao_boi === uidOf(ask)),
-  write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`) && !isPaidFor(ask),
+  write: (ask) => mayKeep(ask, `${collection}/${ask.rest[0]}`) && !isHeld(ask),
 })
 
-/** A paper that a paid package names is neither written over nor deleted, nor does one come where there was none. */
-const isPaidFor = ({ rest, get }: FileAsk) => {
+/**
+ * A paper that a paid package names is neither written over nor deleted, nor does one come where there was none; nor is a
+ * signed copy in which the AI read who signed.
+ */
+const isHeld = ({ rest, get }: FileAsk) => {
   const pack = get(`${C_GOI}/${rest[0]}`) as Goi | null
-  return !!pack?.thanh_toan?.xong && filesOf(pack).includes(['hsms', ...rest].join('/'))
+  const name = ['hsms', ...rest].join('/')
+  const read = () => copiesIn(pack!).some((copy) => !!copy.ai && pathsOf(copy).includes(name))
+  return !!pack && ((!!pack.thanh_toan?.xong && filesOf(pack).includes(name)) || read())
 }
 
 /** Word files that take the place of our own templates. */

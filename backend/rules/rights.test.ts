@@ -61,7 +61,11 @@ test.runIf(asked)(
     })
     await seed(backend, { small: true })
     stop()
-    const judge = await openRules(backend.store, { file: backend.files.findByUrl, live: backend.live.get })
+    const judge = await openRules(backend.store, {
+      file: backend.files.findByUrl,
+      fileAt: backend.files.find,
+      live: backend.live.get,
+    })
     const callers = people.map((uid): Caller => {
       const user = backend.identity.getUser(uid)!
       return { uid, email: user.email, claims: user.claims ?? {} } as Caller

@@ -4,6 +4,7 @@ import { fileToBase64 } from './base64'
 import { fetchFunction } from './functions'
 
 export type { AiAnswer, AiRequest }
+export { jsonOf } from './ai-answer'
 
 /** What came back, whatever it was; `answer` is null when it is not JSON. Only a failed connection is an error. */
 export async function postToAi(request: AiRequest, signal?: AbortSignal) {
@@ -26,17 +27,3 @@ export const fileForAi = async (file: Blob) => ({
   mimeType: file.type || 'application/pdf',
   base64: await fileToBase64(file),
 })
-
-/** The JSON document of an answer, which often stands in a fence of three backticks. */
-export function jsonOf({ text, finishReason }: AiAnswer): unknown {
-  const bare = text
-    .trim()
-    .replace(/^```(?:json)?\s*/i, '')
-    .replace(/\s*```$/, '')
-  try {
-    return JSON.parse(bare)
-  } catch (cause) {
-    const cut = finishReason === 'MAX_TOKENS'
-    throw new Error(cut ? 'AI trả lời bị cắt giữa chừng' : 'AI trả lời không đúng dạng — thử lại', { cause })
-  }
-}

@@ -3,12 +3,14 @@ import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { goiMoi } from '#hosomuasam/core/package'
+import { chuanHoaDaKy } from '#hosomuasam/core/signed-reading'
 import { trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { moGoi } from '#hosomuasam/packages/open-package'
 import { luuGoi, openGoi, S } from '#hosomuasam/page'
 import { templateFile } from '#hosomuasam/templates/index'
 import type { Goi, SignedCopy } from '#records/procurement'
+import { db, doc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { apDungDaKy, moDoiChieu } from './collation-dialog'
 import { htmlGoiYEo, moEoffice, napGoiYEo } from './eoffice'
@@ -122,7 +124,13 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
   xoaBanKy(tm)
   await press('Gỡ bản ký')
   await vi.waitFor(() => expect(files.find(last!.path)).toBeNull())
-  expect(documents.get<Goi>('hsms_goi/a')!.da_ky).toEqual({})
+  const { da_ky, _ver } = documents.get<Goi>('hsms_goi/a')!
+  expect(da_ky).toEqual({})
+  const invented = { [tm]: { tep: [], luc: '', boi: 'An', ai: chuanHoaDaKy(signed) } }
+  await expect(
+    updateDoc(doc(db, 'hsms_goi/a'), { da_ky: invented, sua_boi: 'an', _ver: _ver! + 1 }),
+    'past the page',
+  ).rejects.toThrow('như AI đã đọc')
 })
 
 test('a paper of another kind corrects nothing; what comes for another package is dropped', async () => {

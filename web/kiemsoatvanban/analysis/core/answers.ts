@@ -88,6 +88,9 @@ const inconsistenciesOf = ({ inconsistencies }: Answer) => texts(inconsistencies
 const asScore = (value: unknown) =>
   typeof value === 'number' && Number.isFinite(value) ? Math.min(100, Math.max(0, Math.round(value))) : null
 
+/** What one answer gives the whole document. */
+export const scoreOf = (answer: Answer | null) => asScore(answer?.overallScore)
+
 const mean = (scores: (number | null)[]) => {
   const known = scores.filter((score) => score !== null)
   return known.length ? Math.round(known.reduce((sum, score) => sum + score, 0) / known.length) : null
@@ -113,7 +116,7 @@ export function mergeAnswers(answers: readonly Answer[]): Analysis {
   )
   const contradictions = new Map(answers.flatMap(inconsistenciesOf).map((one) => [JSON.stringify(one), one]))
   return {
-    overallScore: mean(answers.map(({ overallScore }) => asScore(overallScore))) ?? 0,
+    overallScore: mean(answers.map(scoreOf)) ?? 0,
     externalScore: mean(answers.map(({ externalScore }) => asScore(externalScore))),
     internalScore: mean(answers.map(({ internalScore }) => asScore(internalScore))),
     summary: [...new Set(summaries)].join('\n'),

@@ -27,6 +27,9 @@ export const SCAN_TEXT = 'Đọc và phân tích văn bản trong file đính k�
 
 export const UPLOAD_HEAD = '===== VĂN BẢN CẦN KIỂM TRA ====='
 export const UPLOAD_END = '===== HẾT VĂN BẢN CẦN KIỂM TRA ====='
+/** The document in what was sent to the AI. */
+export const uploadIn = (sent: string) =>
+  sent.startsWith(`${UPLOAD_HEAD}\n`) ? sent.slice(UPLOAD_HEAD.length + 1).split(`\n${UPLOAD_END}`)[0]! : ''
 /** Characters of internal documents: those that the document refers to come first and whole, the others as far as there is room. */
 const INTERNAL_ROOM = 200_000
 

@@ -1,0 +1,86 @@
+// What the AI answered, as far as records are trusted for it. Pages ask the AI and store what came of it: a signature that
+// counts or a score that puts a document up for approval is compared with what was really answered.
+import { createHash } from 'node:crypto'
+import type { Data } from '#backend/contract'
+import { chuanHoaDaKy } from '#hosomuasam/core/signed-reading'
+import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
+import { readAnswer, scoreOf } from '#kiemsoatvanban/analysis/core/answers'
+import { BATCH_PROMPT, SCAN_PROMPT, uploadIn } from '#kiemsoatvanban/analysis/core/request'
+import type { AiAnswer, AiRequest } from '#records/ai'
+import type { SignedReading } from '#records/procurement'
+import { jsonOf } from '#utils/ai-answer'
+import type { Ask, Rules } from './index'
+
+export const AI_READINGS = 'aiReadings'
+
+interface AiReading {
+  at: Date
+  /** Digests of the files in which the AI read this. */
+  files?: string[]
+  /** The best that it gave a document. */
+  score?: number
+}
+
+const digest = (bytes: string | Uint8Array) => createHash('sha256').update(bytes).digest('hex')
+
+/** The same whatever the order of the members, which the store does not keep. */
+function plainText(value: unknown): string {
+  if (Array.isArray(value)) return `[${value.map(plainText).join()}]`
+  if (!value || typeof value !== 'object') return JSON.stringify(value ?? null)
+  const members = Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1))
+  return `{${members.map(([name, one]) => `${name}:${plainText(one)}`).join()}}`
+}
+
+/** Without the wording, which people work off. */
+export const signedReadingAt = (reading: Partial<SignedReading>) =>
+  `${AI_READINGS}/${digest(plainText({ ...reading, sua_doi: null, sua_doi_xem: null }))}`
+
+/** Of a document the beginning is kept in each record; a scan has no text, and counts for who had it read. */
+const BEGINNING = 2000
+export const analysisAt = (text: string, uid: string) =>
+  `${AI_READINGS}/${digest(text ? `text ${text.slice(0, BEGINNING)}` : `scan ${uid}`)}`
+
+interface Documents {
+  get: (path: string) => Data | null
+  set: (path: string, data: Data) => void
+}
+export function keepReading(documents: Documents, uid: string, request: AiRequest, answer: AiAnswer) {
+  const { system, text = '', textShared, files = [] } = request
+  const at = new Date()
+  if (system === LOI_DAN_BAN_KY) {
+    let read: SignedReading
+    try {
+      read = chuanHoaDaKy(jsonOf(answer))
+    } catch {
+      return // the page cannot read it either
+    }
+    const path = signedReadingAt(read)
+    const known = (documents.get(path) as AiReading | null)?.files ?? []
+    const now = files.map(({ base64 }) => digest(Buffer.from(base64, 'base64')))
+    documents.set(path, { at, files: [...new Set([...known, ...now])] } satisfies AiReading)
+  } else if (system === BATCH_PROMPT || system === SCAN_PROMPT) {
+    const score = scoreOf(readAnswer(answer.text))
+    if (score === null) return
+    const path = analysisAt(system === SCAN_PROMPT ? '' : uploadIn(textShared || text), uid)
+    const known = (documents.get(path) as AiReading | null)?.score ?? 0
+    documents.set(path, { at, score: Math.max(known, score) } satisfies AiReading)
+  }
+}
+
+/** Did the AI read this, and in these files? */
+export function wasRead({ get, fileAt }: Ask, reading: Partial<SignedReading>, paths: readonly string[]): boolean {
+  const known = get(signedReadingAt(reading)) as AiReading | null
+  const isOf = (path: string) => {
+    const file = fileAt(path)
+    return !!file && (!file.sha256 || known!.files!.includes(file.sha256)) // older files have none
+  }
+  return !!known?.files && paths.every(isOf)
+}
+
+/** Several answers about one document are averaged: none is better than the best. */
+export function wasScored({ get, caller }: Ask, text: string, score: number): boolean {
+  const known = get(analysisAt(text, caller?.uid ?? '')) as AiReading | null
+  return score <= (known?.score ?? 0)
+}
+
+export const rules: Rules = { [AI_READINGS]: { read: () => false, write: () => false } }
