@@ -19,6 +19,7 @@ test('what records show as their own file lies in their folder on this server; t
   const certificate = { fileUrl, filePath }
   const photo = (await store('sanluong/giamsat/L1/1.jpg')).url
   const report = (await store('qualityReports/a/final.pdf')).url
+  const plan = await store('sanluong/tailieu/L_1_a/1.pdf')
   const strange = `https://x.example${scan.url}`
   const old = { url: 'https://old.example/a.pdf', duong: 'a.pdf' }
 
@@ -34,6 +35,8 @@ test('what records show as their own file lies in their folder on this server; t
     ['that of another device', 'qualityEquipmentRecords', { equipId: 'tu-say', ...certificate }, true],
     ['none yet', 'qualityEquipmentRecords', { fileUrl: '', filePath: '' }, false],
     ['an old entry beside a new one', 'sanluong_so_dat', { files: [title, old] }, false, { files: [old] }],
+    ['a paper of a lot', 'sanluong_lo_tailieu', { loCode: 'L 1/a', ...plan }, false],
+    ['that of another lot', 'sanluong_lo_tailieu', { loCode: 'L2', ...plan }, true],
     ['photos', 'sanluong_giamsat', { photos: [photo] }, false],
     ['a photo elsewhere', 'sanluong_giamsat', { photos: [photo, strange] }, true],
     ['a picture that waits on the device', 'sanluong_giamsat', { photos: ['blob:http://x/1'] }, false],

@@ -17,6 +17,7 @@ import {
   SUPPLIERS,
 } from '#records/laboratory-registers'
 import { ISO_NCRS } from '#records/shared-register'
+import { pathPart } from '#utils/text'
 
 interface Stored {
   /** The stored file behind an address of this server. */
@@ -76,7 +77,7 @@ const FOLDERS: Record<string, readonly string[]> = {
   // A year's list holds its devices with what they show.
   [EQUIPMENT_PLANS]: ['equipmentRecords/'],
   categoryPersonnel: ['avatars/{id}/'],
-  eudrDocuments: ['eudr_docs/'],
+  eudrDocuments: ['eudr_docs/{refType}/{refId}/'],
   eudrTollPartners: ['eudrTollDocs/{id}/'],
   garden_alerts: ['sanluong/canhbao/'],
   'garden_alerts/*/comments': ['sanluong/canhbao/'],
@@ -84,9 +85,10 @@ const FOLDERS: Record<string, readonly string[]> = {
   qualityReports: ['qualityReports/{id}/'],
   sanluong_bonphan_nk: ['sanluong/bonphan/'],
   sanluong_giamsat: ['sanluong/giamsat/'],
-  sanluong_lo_tailieu: ['sanluong/tailieu/'],
+  sanluong_lo_tailieu: ['sanluong/tailieu/{loCode}/'],
   sanluong_nhansu: ['nhansu_photos/{id}/'],
-  sanluong_so_dat: ['sanluong/sodat/'],
+  // A new title's scans are stored before it has an id.
+  sanluong_so_dat: ['sanluong/sodat/{id}/', 'sanluong/sodat/moi/'],
   userSignatures: ['userSignatures/{id}/'],
   vpp_products: ['vpp_products/'],
 }
@@ -117,8 +119,10 @@ export function showsForeignFile(
   if (!folders || !after) return false
   const record = fromFields(after.fields)
   const id = at.slice(at.lastIndexOf('/') + 1)
-  const own = folders.map((folder) =>
-    folder.replace(/\{(\w+)\}/, (_, name: string) => (name === 'id' ? id : String(record[name]))),
+  const own = [(part: string) => part, pathPart].flatMap((asWritten) =>
+    folders.map((folder) =>
+      folder.replace(/\{(\w+)\}/g, (_, name: string) => asWritten(name === 'id' ? id : String(record[name]))),
+    ),
   )
   const isOwn = ({ url, path }: FilePlace) =>
     (!path && /^(blob:|data:image\/)/.test(String(url))) ||

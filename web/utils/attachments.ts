@@ -2,8 +2,10 @@
 import type { Attachment } from '#records/attachments'
 import { deleteObject, fileAt, getDownloadURL, ref, storage, uploadBytesResumable } from './files'
 import { showNumber } from './numbers'
+import { pathPart } from './text'
 
 export type { Attachment }
+export { pathPart }
 
 const MB = 1024 * 1024
 
@@ -31,9 +33,6 @@ export function chooseFiles(accept = 'application/pdf,image/*', { multiple = fal
     input.click()
   })
 }
-
-/** Any text as one part of a path in the file store: "Bản 1.pdf" → "B_n_1.pdf". */
-export const pathPart = (text: string) => text.replace(/[^A-Za-z0-9_.-]/g, '_').replace(/^\.{1,2}$/, '_') || '_'
 
 /** An upload that stands still this long has failed: nobody waits for ever where the network is weak. */
 const STANDSTILL = 25_000

@@ -110,6 +110,9 @@ export function documentId(typed: unknown, instead = '-'): string {
   return id.replace(/^__(.*)__$/s, '_$1_')
 }
 
+/** Any text as one part of a path in the file store: "Bản 1.pdf" → "B_n_1.pdf". */
+export const pathPart = (text: string) => text.replace(/[^A-Za-z0-9_.-]/g, '_').replace(/^\.{1,2}$/, '_') || '_'
+
 /** May the typed text serve as a document id just as it stands? For forms that refuse instead of replacing. */
 export const isDocumentId = (typed: string) =>
   typeof typed === 'string' && !!typed.trim() && documentId(typed) === typed // records hold anything
