@@ -124,6 +124,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
   await publish([lot('1'), lot('2')]) // the page claims that both are "A"
   expect(seen()).toEqual(['1 A made', '2 RH'])
+  expect(backend.documents.get('eudrFinishedLots/made')!.published, 'no bales are added unasked').toBe(true)
 
   const [, failed] = backend.documents.list(LOT_RESULTS, { orderBy: 'pkn' })
   await expect(deleteDoc(doc(db, failed!.path))).rejects.toThrow()

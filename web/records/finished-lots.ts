@@ -131,6 +131,8 @@ export interface FinishedLot {
   eudrShippedBales?: number
   eudrShippedWeight?: number
   shipments?: Shipment[]
+  /** Buyers read its result, for all of its bales. The server writes it. */
+  published?: boolean
   /** What left the store beside its containers: by vouchers, latex by export slips. The server counts. */
   leftBeside?: Beside[]
   /** Goes up with every change of the containers that hold the lot. */

@@ -7,7 +7,7 @@ import { empty, redraw } from '#components/screens'
 import type { Warehouse } from '#records/warehouses'
 import type { PackedTank, PackingGroup } from '#sanxuat/bales/core/tank-lots'
 import { _suggestNextNum, catalogs, loadWarehouses } from '#sanxuat/lots/lot-book'
-import { catalogOptions, firstLotField, lotPlanTable } from '#sanxuat/lots/lot-plan'
+import { catalogOptions, firstLotField, lotPlanTable, unfinishedName } from '#sanxuat/lots/lot-plan'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mes } from '#sanxuat/processing/processing-state'
@@ -194,7 +194,7 @@ function packing(group: PackingGroup) {
             [
               { value: 'auto', label: 'Tự lấp lô dở' },
               { value: 'none', label: 'Không lấp, mở lô mới' },
-              ...open.map(({ id, code, cur }) => ({ value: id, label: `Lấp lô ${code} (${cur}/${plan.cap})` })),
+              ...open.map((lot) => ({ value: lot.id, label: `Lấp lô ${unfinishedName(lot, plan.cap)}` })),
             ],
             choice.topUp,
           ),

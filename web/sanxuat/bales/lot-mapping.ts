@@ -17,7 +17,7 @@ import {
   type Targets,
 } from '#sanxuat/bales/core/tank-lots'
 import { _suggestNextNum, baleTypeOf, catalogs } from '#sanxuat/lots/lot-book'
-import { addedPackages, catalogOptions } from '#sanxuat/lots/lot-plan'
+import { addedPackages, catalogOptions, unfinishedName } from '#sanxuat/lots/lot-plan'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { showDay, showShortDay } from '#utils/dates'
@@ -180,7 +180,7 @@ function rowView(group: PackingGroup, rows: readonly MappingRow[], at: number, t
           choices(
             [
               { value: 'new', label: '🆕 Lô mới' },
-              ...targets.open.map(({ id, code, cur }) => ({ value: id, label: `${code} (${cur}/${targets.cap})` })),
+              ...targets.open.map((lot) => ({ value: lot.id, label: unfinishedName(lot, targets.cap) })),
             ],
             lot,
           ),

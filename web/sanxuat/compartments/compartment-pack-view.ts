@@ -12,7 +12,7 @@ import type { CompartmentTrolley } from '#sanxuat/compartments/core/compartment-
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import type { PlannedLots } from '#sanxuat/lots/core/lot-planner'
 import { catalogs } from '#sanxuat/lots/lot-book'
-import { addedPackages, catalogOptions, firstLotField, trolleySpan } from '#sanxuat/lots/lot-plan'
+import { addedPackages, catalogOptions, firstLotField, trolleySpan, unfinishedName } from '#sanxuat/lots/lot-plan'
 import { mayPack } from '#sanxuat/bales/packing-groups'
 import { _hoBalCfg } from '#sanxuat/bales/day-tanks'
 import { getLots, sourceName } from '#sanxuat/lots/factory-lots'
@@ -253,7 +253,7 @@ function extraLine(key: string, state: Pack, line: LineHere, at: number) {
                 choices(
                   [
                     { value: 'auto', label: 'Tự động' },
-                    ...open.map((lot) => ({ value: lot.id, label: `Lấp ${lot.code} (${lot.cur}/${line.plan!.cap})` })),
+                    ...open.map((lot) => ({ value: lot.id, label: `Lấp ${unfinishedName(lot, line.plan!.cap)}` })),
                     { value: 'none', label: 'Chỉ lô mới' },
                   ],
                   extra.topUp ?? 'auto',

@@ -7,6 +7,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { PACKAGE_LETTERS, packageShares } from '#sanxuat/bales/core/bales'
+import type { UnfinishedLot } from './core/lot-planner'
 
 export interface LotPlan {
   /** Unfinished lots that are filled up: bales inside, added, and both. */
@@ -20,6 +21,12 @@ export interface LotPlan {
   /** Behind each lot number: it tells the material source. */
   suffix?: string
 }
+
+/** An unfinished lot in a list to choose from. */
+export const unfinishedName = (
+  { code, cur, published }: Pick<UnfinishedLot, 'code' | 'cur' | 'published'>,
+  capacity: number,
+) => `${code} (${cur}/${capacity}${published ? ', đã công bố kết quả' : ''})`
 
 /** "B10 C15": into which packages the added bales fall; with `markup` full packages are green. */
 export function addedPackages(

@@ -1,0 +1,19 @@
+// Lots whose result buyers read say so: packing fills up others, whose bales are still to be tested.
+import type { Backend } from '#backend/services'
+import { all, one } from '#backend/trace/records'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
+import { onWrite } from './index'
+
+function tell(documents: Backend['documents'], id: string | undefined) {
+  const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
+  if (!lot) return
+  const published =
+    all<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [['lotId', '==', lot.id]] }).length > 0
+  if (!!lot.published !== published) documents.update(`${FINISHED_LOTS}/${lot.id}`, { published })
+}
+
+onWrite(LOT_RESULTS, ({ backend, before, after }) => {
+  const ids = [before, after].map((result) => (result as LotResult | null)?.lotId)
+  if (ids[0] !== ids[1]) for (const id of ids) tell(backend.documents, id)
+})
