@@ -1,11 +1,12 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { db, doc, updateDoc } from '#utils/db'
 
 test('a tank follows the weighing and the DRC of its trucks, until its rubber has left', async () => {
   const day = '2026-03-05'
   const truck = { importDate: day, source: 'WEX', muNuoc: 8000, drc: 0, qkMuNuoc: 0 }
   const part = (deliveryId: string, allocatedKg: number) => ({ deliveryId, allocatedKg, soXe: deliveryId, ngay: day })
-  const { documents } = await withBackend({
+  const { documents, settled } = await withBackend({
     'harvestData/a': truck,
     'harvestData/b': { ...truck, muNuoc: 2000, drc: 25, qkMuNuoc: 500 },
     'eudrBlending/whole': { date: day, totalWeight: 10_000, allocations: [part('a', 8000), part('b', 2000)] },
@@ -27,6 +28,10 @@ test('a tank follows the weighing and the DRC of its trucks, until its rubber ha
   expect(tank('whole')).toEqual([9500, 2750, 28.9])
   expect(tank('shared')).toEqual([3000, 900, 30])
   expect(tank('left')).toEqual([8000, undefined, undefined])
+  // Less rubber in the tank would be less of a loss on its way into bales.
+  await updateDoc(doc(db, 'eudrBlending/shared'), { inputDryKg: 700, drc: 23.3 })
+  await settled()
+  expect(tank('shared')).toEqual([3000, 900, 30])
 })
 
 test('a compartment follows what the factory corrects of the vehicles of a partner', async () => {

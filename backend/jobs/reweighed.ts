@@ -1,4 +1,6 @@
 // Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
+import { isDeepStrictEqual } from 'node:util'
+import type { Backend } from '#backend/services'
 import { linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
 import { aggregate, AROUND, drcOf } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
@@ -19,15 +21,17 @@ const truckIn = ({ importDate, muNuoc = 0, qkMuNuoc = 0, drc = 0 }: HarvestRecor
   drc,
 })
 
+type Documents = Backend['documents']
+const truckOf = (documents: Documents) => (truck: string) => {
+  const record = isDocumentId(truck) ? documents.get<HarvestRecord>(`${HARVEST}/${truck}`) : null
+  return record ? truckIn(record) : undefined
+}
+
 onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after].map((one) => one && truckIn(one as unknown as HarvestRecord))
   if (!was || !is?.muNuoc || !isDay(is.importDate) || weighed.every((name) => was[name] === is[name])) return
   const find: Parameters<typeof tankSettled>[1] = (collection, ...where) =>
     documents.list(collection, { where: [where] }).map((one) => ({ ...one.data, id: one.id }))
-  const truckOf = (truck: string) => {
-    const record = isDocumentId(truck) ? documents.get<HarvestRecord>(`${HARVEST}/${truck}`) : null
-    return record ? truckIn(record) : undefined
-  }
   const tanks = documents.list<BlendingTank>(BLENDING, {
     where: [
       ['date', '>=', addDays(is.importDate, -AROUND)],
@@ -44,9 +48,22 @@ onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
         ? { ...one, drc: is.drc || one.drc || 0, allocatedKg: isWhole(one.allocatedKg) ? is.muNuoc : one.allocatedKg }
         : one,
     )
-    const { fresh, dry, drc } = totalsOf(linesOf(allocations), truckOf)
+    const { fresh, dry, drc } = totalsOf(linesOf(allocations), truckOf(documents))
     documents.update(path, { allocations, totalWeight: fresh, inputDryKg: dry, drc })
   }
+})
+
+/** Small purchases of a day are one truck to the page: its sum is rounded otherwise. */
+const ROUNDED = 0.01
+/** The factory's losses are reckoned from the dry weight of its tanks: that of their trucks, whatever a page has sent. */
+onWrite(BLENDING, ({ backend: { documents }, path, before, after, judged }) => {
+  const [was, is] = [before, after] as (BlendingTank | null)[]
+  const told = (tank: BlendingTank | null | undefined) => [tank?.allocations, tank?.inputDryKg, tank?.drc]
+  if (!judged || !is?.allocations?.length || is.materialType === 'coagulum' || isDeepStrictEqual(told(was), told(is)))
+    return
+  const { dry, drc } = totalsOf(linesOf(is.allocations), truckOf(documents))
+  if (dry && Math.abs(dry - (is.inputDryKg ?? 0)) > Math.max(1, dry * ROUNDED))
+    documents.update(path, { inputDryKg: dry, drc })
 })
 
 type Outputs = Partial<TollOutput>[] | undefined
