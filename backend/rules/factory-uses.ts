@@ -20,15 +20,17 @@ const goes = ({ doc, next }: Ask) => !!doc && !doc.deletedAt && (!next || !!next
 const isEmptied = ({ doc, next }: Ask) =>
   !!doc?.totalWeight && doc.materialType !== 'coagulum' && !!next && !next.totalWeight
 
-/** Its batches, sheets and lots would lose the origin of their rubber. */
+/** Its batches, sheets and lots would lose the origin of their rubber; another factory would have its latex, and no product. */
 export function keepsUsedTank(ask: Ask): boolean {
-  if (!goes(ask) && !isEmptied(ask)) return true
+  const moves = !!ask.doc?.factory && !!ask.next && ask.next.factory !== ask.doc.factory
+  if (!goes(ask) && !isEmptied(ask) && !moves) return true
   const { id, find } = ask
   const batches = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id))
   const sheets = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
   const lots = live(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id))
   const users = [named(batches, 'batchNo'), named(sheets, 'recordCode', 'recordNo'), named(lots, 'code')]
-  return insist(!users.some(Boolean), `Không xóa được: đã dùng cho ${users.filter(Boolean).join(', ')}.`)
+  const what = moves ? 'Không đổi được nhà máy' : 'Không xóa được'
+  return insist(!users.some(Boolean), `${what}: đã dùng cho ${users.filter(Boolean).join(', ')}.`)
 }
 
 /** The sheets that roll troughs of a batch name the day on which it coagulated; older ones have it as their own. */

@@ -114,6 +114,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       ),
       'goods of a store that nobody names': () =>
         setDoc(at('warehouseItems/x'), { ...voucher, batchNo: '8', factory: '', createdBy: 'lan' }),
+      'the same before it was made': () =>
+        setDoc(at('warehouseItems/x'), { ...voucher, date: new Date('2026-11-30'), createdBy: 'lan' }),
+      'a lot that has left, without its grade': () =>
+        setDoc(at('warehouseItems/x'), { ...voucher, product: '', createdBy: 'lan' }),
       'its number is taken once more, spelt anew': make('x', lot({ batchNM: '08', code: '08' })),
       'or from a source that there is not': make('x', lot({ batchNM: '8', code: '8', materialSource: 'x' })),
       'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
@@ -207,6 +211,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'or a small lot of this number takes over its voucher':
       'Phiếu kho của lô 7 ngày 01/12/2026 sẽ tính vào lô này: chọn số lô khác.',
     'goods of a store that nobody names': 'refused',
+    'the same before it was made': 'Lô 7 được đóng ngày 01/12/2026: sau ngày của phiếu.',
+    'a lot that has left, without its grade': 'refused',
     'its number is taken once more, spelt anew': 'Số lô: viết là "8"',
     'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',
@@ -334,6 +340,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         }),
       'a typed truck that lies in a compartment': () => deleteDoc(at('harvestData/typed')),
       'a tank that is being worked': () => deleteDoc(at('eudrBlending/t')),
+      'the same given to another factory': change('eudrBlending/t', { factory: 'A2' }),
       'a second batch of it': () => setDoc(at('productionBatches/c'), { ...batch, createdBy: 'lan' }),
       'a batch that is being rolled': change('productionBatches/b', bin),
       'another day for it': change('productionBatches/b', { date: new Date('2026-11-30') }),
@@ -405,6 +412,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
     'a typed truck that lies in a compartment': 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',
+    'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H1.',
     'a second batch of it': 'Hồ này đã có lô H1.',
     'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',
     'another day for it': 'Không đổi được ngày, nhà máy: phiếu MN1 còn liên kết.',

@@ -4,6 +4,7 @@ import { shippedOf } from '#eudr/containers/core/shipped'
 import { BALANCE_DAYS } from '#records/balance-days'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
+import { isFactory } from '#records/factories'
 import { type FinishedLot, LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
 import {
   FACTORY_SETTINGS,
@@ -15,13 +16,14 @@ import {
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
-import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
+import { dayOf, showDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { spellings } from '#utils/text'
 import { signs, signsLastChange } from './authors'
 import { mayHoldNumber, mayMakeLots, namesakes } from './factory-goods'
-import { isFactoryAdmin, isPlaced, isStamped, mayInFactory, recordOf } from './factory-rights'
+import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
@@ -120,6 +122,11 @@ function isInStore(ask: Ask) {
     !!voucher?.batchNo && !!lotOfVoucher(voucher, namesakes(ask, voucher.batchNo).lots)
   if (is && namesLot(was))
     insist(namesLot(is), `Không có lô ${is.batchNo || '…'} của loại, ngày và nhà máy này: xóa phiếu nếu ghi nhầm.`)
+  // Dated before its lot was made it would find none, and the lot leave once more. Of earlier years some lots are in no book.
+  const { batchNo = '' } = is ?? {}
+  const lots = is && batchNo && !namesLot(is) ? namesakes(ask, batchNo).lots : []
+  const later = is && lotOfVoucher({ ...is, date: `${dayOf(is.date).slice(0, 4)}-12-31` }, lots)
+  insist(!later, `Lô ${batchNo} được đóng ngày ${showDay(lotDay(later ?? {}))}: sau ngày của phiếu.`)
   return (
     fits(is?.type === 'out' ? is : null, (lot, left) => `Lô ${lot} chỉ còn ${left} kg trong kho.`) &&
     fits(
@@ -129,6 +136,13 @@ function isInStore(ask: Ask) {
     ) &&
     fits(was?.type === 'in' ? was : null, (lot) => `Lô ${lot} đã xuất phần nhập này: sửa phiếu xuất trước.`)
   )
+}
+
+/** By grade and factory a voucher finds its lot. Under a site of both factories, or without a grade, it would find none. */
+function namesGoods(ask: Ask) {
+  const { product, factory } = (ask.next ?? {}) as Partial<WarehouseVoucher>
+  const isKept = !ask.next || !changed(ask).some((name) => name === 'product' || name === 'factory')
+  return noted(isKept || (!!product && isFactory(factory ?? '')), 'a voucher that finds no lot')
 }
 
 const administered = { read, write: isFactoryAdmin }
@@ -142,7 +156,7 @@ export const rules: Rules = {
     read,
     write: (ask) =>
       mayInFactory(ask, 'kho', !ask.next ? 'delete' : ask.doc ? 'edit' : 'create') &&
-      isPlaced(ask) &&
+      namesGoods(ask) &&
       isStamped(ask) &&
       isInStore(ask),
   },
