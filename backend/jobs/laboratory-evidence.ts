@@ -96,9 +96,12 @@ const deleted = [
   RISK_ROUNDS,
   SUPPLIERS,
 ]
+/** Under the name of who approved it stands what he has read. */
+const isApproved = (record: Data | null) => !!(record?.nguoiPheDuyet || record?.nguoiChoPhep)
 for (const name of [...changed, ...deleted])
   onWrite(name, (written) => {
-    if (written.judged) keep(written, name, !written.after || changed.includes(name) ? undefined : /^tep/)
+    const { judged, before, after } = written
+    if (judged) keep(written, name, !after || changed.includes(name) || isApproved(before) ? undefined : /^tep/)
   })
 
 /** Days in which a sheet is mostly filled in. */

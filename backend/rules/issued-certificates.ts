@@ -31,7 +31,7 @@ import { LotBook, type LotKey, lotKey, namesOf, numberOf } from '#chatluong/term
 import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
-import { weightOf } from '#chatluong/shipping/core/lot-weight'
+import { HEAVIEST_LOT, weightOf } from '#chatluong/shipping/core/lot-weight'
 import { tonLo } from '#sanxuat/lytam/calculations'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
@@ -74,9 +74,6 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
     ).length > 0
   return { samples, specs, results: latexLots(own), everFailed, waits }
 }
-
-/** Tonnes; some lots have no weight on record. They mostly have 5 to 20. */
-const HEAVIEST_LOT = 100
 
 /** What the tank held from which the sample came; 0 when that is not known. */
 function tankWeight({ get }: Reader, sample: LatexSample | undefined) {

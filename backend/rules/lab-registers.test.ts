@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
 import { LAB_ASSESSMENTS } from '#records/laboratory-people'
 import {
@@ -112,7 +113,7 @@ test('who approves enters his own name; one that nobody here has is taken as it 
     [COMPLAINTS, 'nguoiPheDuyet', {}],
     [ISO_NCRS, 'nguoiChoPhep', { domain: 'ISO/IEC 17025', labKind: 'nonconforming' }],
   ] as const
-  await withBackend(
+  const backend = await withBackend(
     {
       ...Object.fromEntries(registers.map(([name, field, more]) => [`${name}/a`, { ...more, [field]: 'Ông Tư' }])),
       [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
@@ -124,6 +125,11 @@ test('who approves enters his own name; one that nobody here has is taken as it 
     const place = at(`${name}/a`)
     for (const other of ['Cao Thị Hiền', 'TP. cao thi hien'])
       await expect(updateDoc(place, { [field]: other }), name).rejects.toThrow('nhờ Cao Thị Hiền')
-    for (const own of ['Lan', 'Trần Văn Tư', 'Ban Giám đốc', '']) await updateDoc(place, { [field]: own })
+    for (const own of ['', 'Trần Văn Tư', 'Ban Giám đốc', 'Lan']) await updateDoc(place, { [field]: own })
   }
+  // What he approved stays known.
+  await updateDoc(at(`${SUPPLIERS}/a`), { ketQuaDanhGia: 'Đạt' })
+  await updateDoc(at(`${SUPPLIERS}/a`), { ketQuaDanhGia: 'Không đạt' })
+  const log = backend.documents.list<LabAction>(AUDIT_LOG_COLLECTION).map(({ data }) => data.metadata)
+  expect(log).toContainEqual({ before: { ketQuaDanhGia: 'Đạt' } })
 })

@@ -22,8 +22,10 @@ import {
 import { hasValue, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { LotBook, lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
+import { HEAVIEST_LOT } from '#chatluong/shipping/core/lot-weight'
 import { type FiledAs, filedAs, latexTests } from '#chatluong/sheets/core/latex'
 import { daysBetween, showDay } from '#utils/dates'
+import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { signs } from './authors'
 import { binned } from './bin'
@@ -222,6 +224,20 @@ const keepsOwnFields = (ask: Ask) =>
     [ask.doc, ...binned(ask, SAMPLES)].some((one) => isDeepStrictEqual(one?.[name], ask.next?.[name])),
   )
 
+/** Reports for the company count their tonnes by the packing. */
+function isPackedPossibly({ doc, next }: Ask) {
+  const tonsOf = (one: Data | null) =>
+    ['baleWeight', 'balesPerPackage', 'packagesPerLot'].reduce(
+      (product, name) => product * Number(one?.[name] ?? 0),
+      1,
+    ) / 1000
+  const tons = tonsOf(next)
+  return insist(
+    tons <= HEAVIEST_LOT || tons === tonsOf(doc),
+    `Quy cách đóng gói cho một lô ${showNumber(tons, 0)} tấn: xem lại số bành và số kiện.`,
+  )
+}
+
 /** Who lowered the number of samples afterwards, and why, stays told, each time in one's own name. */
 function tellsAdjustments(ask: Ask) {
   const logOf = (one: Data | null | undefined) => (one?.qtyAdjustLog ?? []) as Data[]
@@ -274,6 +290,7 @@ const sample: Rule = {
     hasOwnNumber(ask) &&
     leavesOthersResults(ask) &&
     isNamedPlainly(ask) &&
+    isPackedPossibly(ask) &&
     keepsItsLot(ask) &&
     keepsItsSheets(ask) &&
     hidesAsHimself(ask, SAMPLES) &&

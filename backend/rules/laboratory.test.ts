@@ -124,6 +124,7 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await change({ qtyCB: null })
   await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
   await change({ qtyCB: 6 }) // reduced inspection
+  await expect(change({ baleWeight: 35, balesPerPackage: 36, packagesPerLot: 400 })).rejects.toThrow('một lô 504 tấn')
   await expect(change({ preparer: 7 })).rejects.toThrow('preparer: không phải là chữ')
   // No page would show the sample any more, nor what changes after it.
   backend.documents.update(`${SAMPLES}/a`, { createdAt: new Date() })

@@ -5,6 +5,9 @@ import type { SvrSample } from '#records/laboratory-samples'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { round } from '#utils/numbers'
 
+/** Tonnes; some lots have no weight on record. They mostly have 5 to 20. */
+export const HEAVIEST_LOT = 100
+
 type Named = Pick<SvrSample, 'factory' | 'grade' | 'sampleDate' | 'batchNM' | 'materialSuffix' | 'lotWeightTon'>
 
 /** Tonnes; 0 when it is not known. `lots`: among which the factory's lot is. */
