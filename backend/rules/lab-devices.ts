@@ -1,5 +1,6 @@
 // The laboratory's devices: by when one may be used, its certificates say. Sheets and rooms warn by that day.
 import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/contract'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
@@ -11,12 +12,13 @@ import { intoTrash, mayInLaboratory, tellsWho, worksInLab } from './laboratory'
 import { staff } from './people'
 import { insist } from './refusal'
 
-const binnedAs = ({ earlier }: Ask, code = '') =>
-  (code &&
-    earlier(TRASH_COLLECTION, 'originalData.code', '==', code).find(
-      ({ originalCollection }) => originalCollection === LAB_EQUIPMENT,
-    )?.originalData) ||
-  null
+/** Deleted and entered anew it is the same device: by its id, or by its code. */
+const binnedAs = (ask: Ask, code = '') => [
+  ...binned(ask, LAB_EQUIPMENT),
+  ...(code ? ask.earlier(TRASH_COLLECTION, 'originalData.code', '==', code) : []).flatMap(
+    ({ originalCollection, originalData }) => (originalCollection === LAB_EQUIPMENT ? (originalData as Data) : []),
+  ),
+]
 
 /** Sheets and the yearly list name a device by its code. */
 const hasOwnCode = (ask: Ask) =>
@@ -31,13 +33,13 @@ const hasOwnCode = (ask: Ask) =>
  * the paper has come, and find a device fit that failed.
  */
 function keepsCalibration(ask: Ask) {
-  const { id, find, earlier } = ask
   const device = ask.next as unknown as LabDevice | null
-  // Deleted and entered anew it is the same device.
-  const old = (ask.doc ??
-    binned(ask, LAB_EQUIPMENT).at(-1) ??
-    binnedAs(ask, device?.code)) as unknown as LabDevice | null
-  if (!old || !device || mayInLaboratory(ask, 'canApprove')) return true
+  if (!device || mayInLaboratory(ask, 'canApprove')) return true
+  // An older copy in the bin may be from before it failed.
+  const known = (ask.doc ? [ask.doc] : binnedAs(ask, device.code)) as unknown as LabDevice[]
+  return known.every((old) => followsRecords(ask, old, device))
+}
+function followsRecords({ id, find, earlier }: Ask, old: LabDevice, device: LabDevice) {
   const [due, now] = [old.nextCalibDate || '', device.nextCalibDate || '']
   const isFree = !due || (!!now && now <= due)
   const isCleared = old.khongDat && (!device.khongDat || (device.conclusion === 'PH' && old.conclusion !== 'PH'))

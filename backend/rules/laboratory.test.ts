@@ -254,6 +254,15 @@ test('a device is calibrated until the day that its certificate says', async () 
     const anew = setDoc(doc(db, LAB_EQUIPMENT, id), { code: 'CAN-01', ...next })
     await expect(anew, id).rejects.toThrow('theo giấy chứng nhận')
   }
+  // Nor does a copy from before it failed make it fit again.
+  const failure = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', ketQua: 'Không đạt' }
+  const [later, said] = [`${TRASH_COLLECTION}/a`, `${EQUIPMENT_RECORDS}/failure`]
+  backend.documents.commit([
+    { set: later, data: { ...gone, originalData: { ...old, khongDat: true, conclusion: 'KPH' } } },
+    { set: said, data: failure },
+  ])
+  await expect(setDoc(device, old)).rejects.toThrow('không đạt ở lần hiệu chuẩn')
+  backend.documents.commit([{ delete: later }, { delete: said }])
   await setDoc(device, old)
   const batch = writeBatch(db)
   const paper = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', hanKeTiep: '2027-04-20', ketQua: 'Đạt' }
