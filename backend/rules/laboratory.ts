@@ -3,7 +3,13 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import type { MaterialSource } from '#records/material-sources'
 import { FORM_TEMPLATES, TEMPLATES } from '#records/form-templates'
-import { ACTIONS_HELD, AUDIT_LOG_COLLECTION, TRASH_COLLECTION, TRASH_HELD } from '#records/lab-trash'
+import {
+  ACTIONS_HELD,
+  AUDIT_LOG_COLLECTION,
+  TRASH_COLLECTION,
+  TRASH_HELD,
+  TRASH_RETENTION_DAYS,
+} from '#records/lab-trash'
 import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { DEVICE_RECORDS, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import {
@@ -191,6 +197,14 @@ function isCopy(ask: Ask) {
     signs(ask, next?.deletedBy, next?.deletedByName)
   )
 }
+/** An administrator clears away what has expired: the copy of a record that was deleted now has its time before it. */
+const LEAST_KEPT = (TRASH_RETENTION_DAYS - 2) * 86_400_000 // by the device's clock
+const staysAWhile = ({ next }: Ask) =>
+  noted(isJustNow(next?.deletedAt), 'deleted at another time') &&
+  insist(
+    next?.expiresAt instanceof Date && +next.expiresAt > Date.now() + LEAST_KEPT,
+    'Ngày giờ trên máy này không đúng: chỉnh lại đồng hồ rồi thử lại.',
+  )
 /** Writing it anew gave it other stamps. */
 const content = ({ _syncAt: _time, trimReason: _why, ...rest }: Data) => rest
 /** An entry goes when its record stands again as it was: another one under that name is no reason. */
@@ -202,7 +216,9 @@ function isBack({ doc, after }: Ask) {
 const trash: Rule = {
   read: inLab,
   // Restoring is for everybody who may write the record, ending it for administrators.
-  write: (ask) => worksInLab(ask, WITH_LISTS) && (ask.doc ? !ask.next && (isAdmin(ask) || isBack(ask)) : isCopy(ask)),
+  write: (ask) =>
+    worksInLab(ask, WITH_LISTS) &&
+    (ask.doc ? !ask.next && (isAdmin(ask) || isBack(ask)) : isCopy(ask) && staysAWhile(ask)),
 }
 
 /** Entries are added in one's own name, and never changed. */

@@ -1,10 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
-import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, PRODUCTS, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, PRODUCTS, RECEIVE_LOG, SAMPLES, SYNC_EPOCH } from '#records/laboratory'
 import '#utils/change-stamps'
 import { setCurrentUser } from '#utils/current-user'
-import { db, deleteDoc, doc, setDoc, Timestamp } from '#utils/db'
+import { db, deleteDoc, doc, serverTimestamp, setDoc, Timestamp, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import * as trash from './trash'
 import { migrateTrashToTier1 } from './trash-migration'
@@ -108,10 +108,17 @@ test('samples in the trash go back as deleted ones', async () => {
 
 test('nobody lays a made-up record into the trash, or writes the log in another name', async () => {
   vi.spyOn(console, 'warn').mockReturnValue()
-  await withBackend({ ...access, [`${PRODUCTS}/a`]: { code: 'a' } }, { as: worker })
+  const received = { receiveDate: '2026-05-12', factory: 'A1' }
+  await withBackend({ ...access, [`${PRODUCTS}/a`]: { code: 'a' }, [`${RECEIVE_LOG}/a`]: received }, { as: worker })
   const forged = { originalCollection: PRODUCTS, originalId: 'a', originalData: { code: 'b' } }
   const refused = expect.objectContaining({ code: 'permission-denied' })
   await expect(setDoc(doc(db, TRASH_COLLECTION, 'x'), forged)).rejects.toEqual(refused)
+  // Nor is anything deleted whose copy would be cleared away with the next that have expired.
+  const batch = writeBatch(db)
+  const copy = { originalCollection: RECEIVE_LOG, originalId: 'a', originalData: received, deletedBy: worker.uid }
+  batch.set(doc(db, TRASH_COLLECTION, 'x'), { ...copy, deletedAt: serverTimestamp(), expiresAt: new Date() })
+  batch.delete(doc(db, RECEIVE_LOG, 'a'))
+  await expect(batch.commit()).rejects.toThrow('đồng hồ')
   await expect(setDoc(doc(db, AUDIT_LOG_COLLECTION, 'x'), { action: 'x', userId: 'boss' })).rejects.toEqual(refused)
   modules.currentUser = null
 })
