@@ -10,7 +10,7 @@ import { FUND_PRICES, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
 import { ownTeams } from '#sanluong/core/rights'
-import { FORMER_UNITS, type Unit } from '#records/units'
+import { FORMER_UNITS, type Unit, UNIT_HELD } from '#records/units'
 import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
@@ -203,7 +203,7 @@ export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
 const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 
 export const rules: Rules = {
-  [COL.doi]: { read, write: (ask) => ask.may('garden.edit') && isOneOfAKind(ask) },
+  [COL.doi]: { holds: UNIT_HELD, read, write: (ask) => ask.may('garden.edit') && isOneOfAKind(ask) },
   [COL.to]: by('garden.edit'),
   [COL.lo]: { ...by('garden.edit'), holds: LOTS },
   [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },

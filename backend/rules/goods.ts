@@ -122,7 +122,9 @@ function isLabelled(ask: Ask) {
     insist(isOfYear, `Lô của năm ${is.year}: ngày ${showDay(day)}`)
   if (!['code', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
   const sources = sourcesOf(ask)
-  const source = touched.has('materialSource') && sources.find(({ id }) => id === is.materialSource)
+  const source = touched.has('materialSource') && sources.find(({ id }) => codeKey(id) === codeKey(is.materialSource))
+  // The laboratory's results are found by it.
+  insist(!source || source.id === is.materialSource, `Không có nguồn "${is.materialSource}": chọn lại.`)
   const suffix = source ? (source.suffix ?? '') : plainCode(is.materialSuffix || /\D*$/.exec(lotCode(is))![0])
   const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)
   // Samples and vouchers find it by these very letters.

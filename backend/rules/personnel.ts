@@ -1,6 +1,5 @@
 // The people of the company, their private data, sessions and rights.
 import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, type Team, TEAMS } from '#records/departments'
-import { up } from '#diemdanh/enrolment/core/roster'
 import { factories } from '#records/factories'
 import {
   canAct,
@@ -33,9 +32,7 @@ function isWritable(ask: Ask) {
   const names = ask.next ? changed(ask) : []
   const tooLong = names.find((name) => JSON.stringify(ask.next![name] ?? '').length > LONGEST)
   insist(!tooLong, `${tooLong}: dài quá ${LONGEST} chữ.`)
-  const isNew = names.includes('employeeCode')
   if (code && isEmployed(next) && ['employeeCode', 'status', 'disabled'].some((name) => names.includes(name))) {
-    insist(!isNew || code === up(code), 'Mã NV viết chữ in hoa, không có khoảng trắng ở đầu và cuối.')
     const taken = withCode(ask, PERSONNEL, 'employeeCode', code).find(
       (one) => one.id !== ask.id && isEmployed(one as Personnel),
     ) as Personnel | undefined

@@ -183,6 +183,7 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
   holds: {
     factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
     product: { is: 'code', label: 'Hạng' },
+    materialSource: { is: 'code', label: 'Nguồn nguyên liệu' },
     batchNM: number,
     fromBatchNM: number,
     toBatchNM: number,

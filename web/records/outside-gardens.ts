@@ -33,7 +33,7 @@ export interface OutsideGarden {
 /** The yield of the whole company is reckoned with them. */
 export const GARDENS_HELD: Declaration<OutsideGarden> = {
   name: OUTSIDE_GARDENS,
-  holds: {},
+  holds: { ma: { is: 'code', label: 'Mã vườn', written: 'capitals' } },
   texts: ['ma', 'ten', 'idphongban', 'idbophan', 'chungChi', 'nguoiNhanKhoan', 'dienThoai', 'ghiChu'],
   lists: ['lo', 'maWexKhac'],
   lacking: { lo: [], maWexKhac: [] },

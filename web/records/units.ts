@@ -1,4 +1,5 @@
 // Units of the company and their reception points: `cansanluong_doi` and `cansanluong_to`. The document's id is the code.
+import type { Declaration } from './declaration'
 
 /** A production team or a department. */
 export interface Unit {
@@ -15,6 +16,11 @@ export interface Unit {
   /** The same in older records. */
   maLoPrefix?: string
   updatedAt?: string
+}
+
+export const UNIT_HELD: Declaration<Unit> = {
+  name: 'cansanluong_doi',
+  holds: { prefix: { is: 'code', label: 'Tiền tố', written: 'joined' } },
 }
 
 /** In `cansanluong_config`: teams that were deleted, by code. Their harvest and plans stay in the reports. */

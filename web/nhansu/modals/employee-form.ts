@@ -12,7 +12,7 @@ import { NhansuState } from '#nhansu/state'
 import { type GlobalRole, isPhone, PEOPLE, type Personnel, type PersonnelPrivate } from '#records/personnel'
 import { applications } from '#utils/applications'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
-import { faultsOf } from '#utils/declared'
+import { codeIn, faultsOf } from '#utils/declared'
 import { changes } from '#utils/merged-members'
 import { accountProblem } from '#utils/new-account'
 import { settings } from '#utils/settings'
@@ -234,7 +234,7 @@ async function save(
     return wrong(form!, 'phone', 'Số điện thoại chỉ gồm chữ số')
   if (values.accountNo !== shown.accountNo && /[^\d\s.-]/.test(values.accountNo ?? ''))
     return wrong(form!, 'accountNo', 'Số tài khoản chỉ gồm chữ số')
-  const code = values.employeeCode !== shown.employeeCode && values.employeeCode?.toUpperCase()
+  const code = values.employeeCode !== shown.employeeCode && codeIn(PEOPLE, 'employeeCode', values.employeeCode ?? '')
   const same = NhansuState.allPersonnel.find(
     (one) => code && one.id !== person?.id && !isOut(one) && one.employeeCode.toUpperCase() === code,
   )
