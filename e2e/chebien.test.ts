@@ -1,6 +1,7 @@
 import type { Locator, Page } from 'playwright-core'
 import { expect, test } from 'vitest'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { PACKAGES } from '#records/packages'
 import { SHIFT_SCHEDULES, type ShiftSchedule, shiftScheduleId } from '#records/shift-schedules'
@@ -344,4 +345,33 @@ test('a voucher typed and corrected without a line arrives once; where somebody 
   await expect.poll(() => page.locator('#warehouseQuantity').inputValue()).toBe('700')
   expect(await page.locator('#warehouseNotes').inputValue()).toBe('Đã cân lại')
   expect(stored()).toMatchObject([{ quantity: 550 }])
+})
+
+test('latex pumped into an empty tank without a line opens its lot on the device, and once in the books', async () => {
+  const page = await suite.open('/app-sanxuat?nm=A2', { as: 'sanxuat' })
+  const lots = () =>
+    suite.backend.documents
+      .list<StorageLot>(STORAGE_LOTS)
+      .flatMap(({ data }) => (data.bon === 17 ? Object.values(data.nhap ?? {}).map(({ kg, n }) => ({ kg, n })) : []))
+  const row = page.locator('#ltBody tr', { hasText: 'Bồn 17' })
+  await page.locator('[data-tab=lytam]').click()
+  await page.locator('[data-k=tc]').click()
+  await page.getByText('✓ đã đồng bộ').waitFor()
+  await page.context().setOffline(true)
+  await page.getByText('+ Thêm bồn trung chuyển').click()
+  await page.locator('#tLit').fill('1.000')
+  await page.locator('#tBonTT').selectOption('17')
+  await inDialog(page, 'Lưu')
+  await page.getByText('Mở lô mới', { exact: true }).click()
+  await row.getByText('Bồn 17 (17.1)').waitFor()
+  await row.getByText('Sửa').click()
+  await page.locator('#tLit').fill('2.000')
+  await inDialog(page, 'Lưu')
+  await row.getByText('1.880').waitFor()
+  await page.reload() // the entries lie on the device
+  await row.getByText('1.880').waitFor()
+  expect(lots()).toEqual([])
+  await page.context().setOffline(false)
+  await expect.poll(lots).toEqual([{ kg: 1880, n: 1 }])
+  await page.getByText('chờ gửi').waitFor({ state: 'hidden' })
 })

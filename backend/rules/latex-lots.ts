@@ -298,7 +298,9 @@ function mayWriteLot(ask: Ask) {
 }
 
 /** Two people who write a slip at once are proposed the same number. */
-const isOnlyNumber = (ask: Ask) => !isRenamed(ask, 'so') || !withCode(ask, EXPORT_SLIPS, 'so', ask.next!.so).length
+const isOnlyNumber = (ask: Ask) =>
+  !isRenamed(ask, 'so') ||
+  insist(!withCode(ask, EXPORT_SLIPS, 'so', ask.next!.so).length, `Số phiếu ${ask.next!.so} đã tồn tại`)
 
 const read: Rule['read'] = (ask) => !!staff(ask)
 /** What stands in a lot itself, beside its maps. */

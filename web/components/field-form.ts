@@ -1,9 +1,10 @@
 // A dialog whose typed text outlives the page: Android drops pages while the camera is open or the phone in a pocket.
 import { html, nothing } from 'lit-html'
-import { showDayTime } from '#utils/dates'
+import { isDay, showDay, showDayTime } from '#utils/dates'
 import { auth } from '#utils/backend'
 import { fieldStore, fieldStoreReady, keepTyped } from '#utils/field-store'
 import { type Dialog, type DialogOptions, openDialog } from './dialog'
+import { nameOf } from './field-marks'
 import { drawNow, redraw } from './screens'
 
 /** What the form holds, as plain values and pictures; taken back as it was. */
@@ -60,17 +61,26 @@ export const takenBack = (since: string) =>
       </p>`
     : nothing
 
-const open: { title: unknown; name: string; read: () => object }[] = []
-/** What stands in the form on top: for an entry that may be refused when the form is long closed. */
+const open: { title: unknown; name: string; read: () => object; dialog?: Dialog }[] = []
+/** What stands in the form on top: for an entry that may be refused when the form is long closed. `says`: in words. */
 export function typedNow() {
   const form = open.at(-1)
-  return form && { title: form.title, name: form.name, state: form.read() }
+  return form && { title: form.title, name: form.name, state: form.read(), says: wordsIn(form.dialog!.element) }
 }
+const wordsIn = (form: Element) =>
+  [...form.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select, textarea')].flatMap((field) => {
+    const { value, type } = field
+    const text =
+      'selectedOptions' in field ? value && field.selectedOptions[0]?.text : isDay(value) ? showDay(value) : value
+    const name = nameOf(field as HTMLInputElement)
+    if (type === 'checkbox' || type === 'radio') return (field as HTMLInputElement).checked && name ? name : []
+    return name && text ? `${name}: ${text}` : []
+  })
 
 /** Saved, or dropped on purpose: then it goes. */
 export function openFieldForm<State extends object>(typed: Typed<State>, options: DialogOptions): Dialog {
   const kept = keptForm(typed)
-  const here = { title: options.title, name: typed.name, read: typed.read }
+  const here: (typeof open)[number] = { title: options.title, name: typed.name, read: typed.read }
   open.push(here)
   let since = ''
   let closed = false
@@ -88,6 +98,7 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
       options.closed?.()
     },
   })
+  here.dialog = dialog
   for (const type of ['input', 'change']) dialog.element.addEventListener(type, () => keepSoon(dialog))
   void kept
     .takeBack(() => dialog.changed || closed)

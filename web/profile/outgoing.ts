@@ -7,5 +7,6 @@ import '#sanluong/fertiliser/diary-entry'
 import '#sanluong/visits/visit-entry'
 import '#sanxuat/late-records'
 import '#sanxuat/lines/late-sheets'
+import '#sanxuat/lytam/late-entry'
 
 export { startOutbox } from '#utils/outbox'

@@ -17,11 +17,6 @@ export interface LateRecord {
   before: Record<string, string>
   /** By path, of a document that many fill in: it gets them with any of the values, and may not be there before. */
   along?: Fields
-  /**
-   * Path of a row in such a document, with figures that follow from its cells: it must still be there, and where two
-   * changed one of its values, the person decides in the form.
-   */
-  row?: string
   /** What people call coded values. */
   words?: Record<string, string>
   /** The weight by which the dry rubber is reckoned, where the record has one. */
@@ -38,7 +33,7 @@ export const textOf = (value: unknown): string =>
   })
 
 async function store(record: LateRecord) {
-  const { collection, id, isNew, values, before, along, row, words = {}, weight, by } = record
+  const { collection, id, isNew, values, before, along, words = {}, weight, by } = record
   let theirs: Fields = {}
   await runTransaction(db, async (transaction) => {
     theirs = {} // it may begin again
@@ -50,7 +45,6 @@ async function store(record: LateRecord) {
       return
     }
     if (!stored && !along) throw new Error('Bản ghi này vừa bị người khác xóa.')
-    if (row && !at(stored, row)) throw new Error('Dòng này vừa bị người khác xoá.')
     const fields: Fields = {}
     for (const [path, mine] of Object.entries(values)) {
       const now = at(stored, path)
@@ -58,7 +52,7 @@ async function store(record: LateRecord) {
       else if (path !== 'dryWeight') theirs[path] = now
     }
     if (along) {
-      if (!Object.keys(fields).length || (row && Object.keys(theirs).length)) return
+      if (!Object.keys(fields).length) return
       const time = 'updatedBy' in along && { updatedAt: serverTimestamp() }
       transaction.set(ref, put({}, { ...along, ...time, ...fields }), { merge: true })
       return
@@ -72,7 +66,6 @@ async function store(record: LateRecord) {
   if (!open.length) return
   const say = (value: unknown) => words[String(value)] ?? String(value ?? '')
   const said = open.map((path) => `${say(theirs[path])} (bạn nhập ${say(values[path])})`)
-  if (row) throw new Error(`Máy khác vừa sửa dòng này: ${said.join('; ')}. Bấm "Sửa" để xem lại.`)
   // Sent again, they have been seen: then mine goes over them.
   record.before = Object.fromEntries(open.map((path) => [path, textOf(theirs[path])]))
   record.values = Object.fromEntries(open.map((path) => [path, values[path]]))

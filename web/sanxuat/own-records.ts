@@ -61,7 +61,20 @@ export const sayStored = (saved: boolean, message: string) =>
 const lateOnes = () =>
   waiting.flatMap(({ kind, problem, data }) => (kind === LATE_RECORDS && !problem ? (data as LateRecord) : []))
 
-interface Held extends Pick<LateRecord, 'weight' | 'along' | 'row' | 'words'> {
+/** What the form holds, and how the outbox calls the entry: by the form, or by `title`. */
+export function typedEntry(title?: string) {
+  const form = title ? undefined : typedNow()
+  return {
+    form: form && { name: form.name, state: form.state },
+    how: {
+      title: title ?? String(form?.title ?? 'Phiếu'),
+      says: form?.says,
+      place: location.pathname + location.search,
+    },
+  }
+}
+
+interface Held extends Pick<LateRecord, 'weight' | 'along' | 'words'> {
   /** The record as the person has it, where it was read past the database client. */
   seen?: object
   /** In words, what was entered: as a rule the form says it. */
@@ -72,7 +85,7 @@ export async function holdRecord(
   ref: DocumentReference,
   isNew: boolean,
   values: object,
-  { weight, along, row, words, seen, title }: Held = {},
+  { weight, along, words, seen, title }: Held = {},
 ) {
   const stored = isNew ? undefined : (seen ?? (await getDocFromCache(ref).catch(() => undefined))?.data())
   // What waits already is there before this arrives.
@@ -80,9 +93,8 @@ export async function holdRecord(
     (record, late) => (`${late.collection}/${late.id}` === ref.path ? put(record ?? {}, late.values) : record),
     stored,
   )
-  const form = title ? undefined : typedNow()
+  const { form, how } = typedEntry(title)
   const before = Object.fromEntries(Object.keys(values).map((path) => [path, textOf(known && at(known, path))]))
-  const texts = Object.values(form?.state ?? {}).filter((text) => typeof text === 'string')
   return lateRecords.save(
     {
       collection: ref.parent.path,
@@ -91,13 +103,12 @@ export async function holdRecord(
       values: values as LateRecord['values'],
       before,
       along,
-      row,
       words,
       weight,
-      form: form && { name: form.name, state: form.state },
+      form,
       by: modules.currentUser?.id ?? null,
     },
-    { title: title ?? String(form?.title ?? 'Phiếu'), says: texts, place: location.pathname + location.search },
+    how,
   )
 }
 
@@ -131,11 +142,10 @@ function show() {
 onChanged('outbox', show)
 show()
 
-/** What this device alone has: a deletion would arrive before it. `row`: in a document that many fill in. */
-export function mustBeSent(name: string, id: string, row = '') {
-  const isOf = (late: LateRecord) =>
-    late.collection === name && late.id === id && Object.keys(late.values).some((path) => path.startsWith(row))
-  if (lateOnes().some(isOf)) throw new Error('mục này còn chờ gửi, hãy xóa khi đã gửi xong.')
+/** What this device alone has: a deletion would arrive before it. */
+function mustBeSent(name: string, id: string) {
+  if (lateOnes().some((late) => late.collection === name && late.id === id))
+    throw new Error('mục này còn chờ gửi, hãy xóa khi đã gửi xong.')
 }
 
 /** Deletes the record and says so; rejects when the back end refuses. */

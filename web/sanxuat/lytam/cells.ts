@@ -177,12 +177,16 @@ export interface ModalOptions {
   size?: 'lg' | 'xl'
   /** What is typed lies on the device under this name, until it is saved or dropped: the row's book, day and id. */
   kept?: string
+  /** What else lies with it: rows that the form draws itself, marked by `data-row`. Others may have corrected the rest. */
+  rows?: { read: () => object; restore: (rows: any) => void }
   /** In front of the reason when saving fails. */
   failed?: string
 }
 
 type Cells = Record<string, string>
-const cellsHere = () => [...document.querySelectorAll<HTMLInputElement>('#ltModalB :is(input, select, textarea)[id]')]
+const cellsHere = () => [
+  ...document.querySelectorAll<HTMLInputElement>('#ltModalB :is(input, select, textarea)[id]:not([data-row])'),
+]
 /** What was typed: others may have corrected the rest when it comes back. */
 let touched = new Set<string>()
 const readCells = (): Cells =>
@@ -203,7 +207,7 @@ function putCells(kept: Cells) {
  */
 export function moModal(title: unknown, body: () => unknown, options: ModalOptions = {}) {
   dongModal()
-  const { save, saveLabel = 'Lưu', buttons, size = 'lg', failed = 'Lỗi lưu: ', kept } = options
+  const { save, saveLabel = 'Lưu', buttons, size = 'lg', failed = 'Lỗi lưu: ', kept, rows } = options
   touched = new Set()
   const touch = ({ target }: Event) => {
     touched.add((target as HTMLElement).id)
@@ -232,7 +236,14 @@ export function moModal(title: unknown, body: () => unknown, options: ModalOptio
       if (open === dialog) open = undefined
     },
   }
-  const typed = { name: `lytam/${kept}`, read: readCells, restore: putCells }
+  const typed = {
+    name: `lytam/${kept}`,
+    read: (): object => ({ ...readCells(), ...(rows && { rows: rows.read() }) }),
+    restore({ rows: own, ...cells }: { rows?: object }) {
+      if (own) rows?.restore(own)
+      putCells(cells as Cells)
+    },
+  }
   const dialog = kept ? openFieldForm(typed, settings) : openDialog(settings)
   open = dialog
   redraw()

@@ -21,30 +21,31 @@ export interface DayChange {
 }
 
 /** Changes the day as it is stored at that moment. All that is read is read by `plan`, before `write`. */
-export const changeDay = (
+export async function changeDay(
+  transaction: Transaction,
   day: string,
-  plan: (stored: WorkbookDay, transaction: Transaction) => DayChange | Promise<DayChange>,
-) =>
-  runTransaction(db, async (transaction) => {
-    const stored = (await transaction.get(refNgay(day))).data() ?? {}
-    const { book, lots, turned, write } = await plan(stored, transaction)
-    const ids = [...new Set([...lots].filter((id) => !!id))] as string[]
-    const found = await Promise.all(ids.map((id) => transaction.get(lotRef(id))))
-    write?.()
-    for (const lot of found) {
-      if (!lot.exists()) continue
-      const other = turned?.id === lot.id ? { loai: turned.loai } : {}
-      const fill = fillOf(book, { ...lot.data(), ...other, id: lot.id })
-      const path = new FieldPath('nhap', day)
-      transaction.update(lot.ref, path, fill ?? deleteField(), 'capNhatLuc', serverTimestamp())
-      if (other.loai) transaction.update(lot.ref, other)
-    }
-  })
+  plan: (stored: WorkbookDay) => DayChange | Promise<DayChange>,
+) {
+  const stored = (await transaction.get(refNgay(day))).data() ?? {}
+  const { book, lots, turned, write } = await plan(stored)
+  const ids = [...new Set([...lots].filter((id) => !!id))] as string[]
+  const found = await Promise.all(ids.map((id) => transaction.get(lotRef(id))))
+  write?.()
+  for (const lot of found) {
+    if (!lot.exists()) continue
+    const other = turned?.id === lot.id ? { loai: turned.loai } : {}
+    const fill = fillOf(book, { ...lot.data(), ...other, id: lot.id })
+    const path = new FieldPath('nhap', day)
+    transaction.update(lot.ref, path, fill ?? deleteField(), 'capNhatLuc', serverTimestamp())
+    if (other.loai) transaction.update(lot.ref, other)
+  }
+}
 
 /** Adds up again what the day brought into these lots. */
 export async function _dongBoNhap(day: string, lots: LotIds) {
   const ids = [...lots].filter((id) => !!id)
-  if (ids.length) await changeDay(day, (book) => ({ book, lots: ids }))
+  if (ids.length)
+    await runTransaction(db, (transaction) => changeDay(transaction, day, (book) => ({ book, lots: ids })))
 }
 
 /** Lots as they are stored at that moment; those that are not there are left out. */

@@ -101,7 +101,7 @@ export const computed = (
 /** Says that something is saved, and when it is only on this device. */
 export const told = (sent: boolean, text: string) => toast(sent ? text : `${text} — trên máy này, sẽ gửi khi có mạng`)
 
-/** Asks, removes and says what became of it. True when it is gone. */
+/** Asks, removes and says what became of it: `remove` answers false while it waits. True when it is gone. */
 export async function removing(
   question: string,
   remove: () => Promise<unknown>,
@@ -109,8 +109,7 @@ export async function removing(
 ): Promise<boolean> {
   if (!(await ask({ title: question, yes: 'Xoá', no: 'Giữ lại', danger: true }))) return false
   try {
-    await remove()
-    toast(done)
+    told((await remove()) !== false, done)
     return true
   } catch (error) {
     console.error('[LyTam]', error)

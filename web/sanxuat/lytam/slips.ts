@@ -1,12 +1,6 @@
 // Writes an export slip together with what it takes of each lot, by what the lots hold at that moment.
-import {
-  EXPORT_SLIPS,
-  type ExportSlip,
-  FAC,
-  type LotExport,
-  type SlipRow,
-  type StorageLot,
-} from '#records/latex-workbook'
+import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport, type SlipRow } from '#records/latex-workbook'
+import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
 import {
   collection,
   db,
@@ -14,17 +8,16 @@ import {
   doc,
   type DocumentReference,
   FieldPath,
-  getDocsFromServer,
-  query,
   runTransaction,
   serverTimestamp,
-  where,
 } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { Refused } from './cells'
 import { checkRows } from './exports'
-import { lotsIn } from './fills'
-import { changesOf, lotRef, rowStamps, signature } from './workbook'
+import { lotsIn, mirror } from './fills'
+import { Gone } from './late-entry'
+import { workOf } from './late-work'
+import { changesOf, enteredByBoth, lotRef } from './workbook'
 
 export type SlipFields = Pick<
   ExportSlip,
@@ -32,33 +25,36 @@ export type SlipFields = Pick<
 >
 
 const slips = collection(db, EXPORT_SLIPS)
-const byId = (rows: readonly SlipRow[] = []) => Object.fromEntries(rows.map((row) => [row.id, row]))
+type Rows = Record<string, SlipRow>
+const byId = (rows: readonly SlipRow[] = []): Rows => Object.fromEntries(rows.map((row) => [row.id, row]))
 const lotsOf = (rows: readonly SlipRow[] = []) => rows.flatMap(({ loId }) => loId || [])
 
-async function isTaken(number: string, id: string) {
-  const { docs } = await getDocsFromServer(query(slips, where('factory', '==', FAC), where('so', '==', number)))
-  return docs.some((one) => one.id !== id)
+interface Slip {
+  id: string
+  fields: SlipFields
+  typed: readonly SlipRow[]
+  shown?: ExportSlip
 }
-
-/**
- * `shown`: the slip as its form first showed it; what somebody else changed since stays. Answers the lots of the slip
- * as they are now. Refuses what the lots do not hold.
- */
-export async function saveSlip(id: string, fields: SlipFields, typed: readonly SlipRow[], shown?: ExportSlip) {
-  const ref = (id ? doc(slips, id) : doc(slips)) as DocumentReference<Omit<ExportSlip, 'id'>>
-  const number = fields.so!
-  const taken = () => isTaken(number, ref.id)
-  const refused = new Refused(`Số phiếu ${number} đã tồn tại`)
-  if (number !== shown?.so && (await taken())) throw refused
-  let after: StorageLot[] = []
-  const write = runTransaction(db, async (transaction) => {
-    const stored = id ? (await transaction.get(ref)).data() : undefined
-    if (id && !stored) throw new Refused('Phiếu này vừa bị người khác xoá.')
-    const merged = Object.values(mergedMembers(byId(shown?.rows), byId(typed), byId(stored?.rows)))
+/** What the slip takes of its lots is written with it. Refuses what they do not hold. Answers them as they are now. */
+const storeSlip = workOf(
+  'phieuXuat',
+  async (transaction, { id, fields, typed, shown }: Slip, { stamps, both }) => {
+    const ref = doc(slips, id) as DocumentReference<Omit<ExportSlip, 'id'>>
+    const stored = (await transaction.get(ref)).data()
+    if (stored && !shown) return [] // it has arrived before
+    if (!stored && shown) throw new Gone('Phiếu này')
+    const [before, mine, now] = [shown?.rows, typed, stored?.rows].map((rows) => byId(rows)) as [Rows, Rows, Rows]
+    const changes = shown ? changesOf(fields, shown) : fields
+    if (shown)
+      both([
+        ...enteredByBoth(stored!, shown, changes, SLIP_HELD),
+        ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_HELD),
+      ])
+    const merged = Object.values(mergedMembers(before, mine, now))
     if (!merged.length) throw new Refused('Phiếu chưa có dòng xuất nào')
     const lots = await lotsIn(transaction, [...new Set(lotsOf([...(stored?.rows ?? []), ...merged]))])
     const lotOf = (lot: string) => lots.find((one) => one.id === lot)
-    const { loi, theoLo } = checkRows(merged, lotOf, ref.id, fields.chiThi)
+    const { loi, theoLo } = checkRows(merged, lotOf, id, fields.chiThi)
     if (loi[0]) throw new Refused(loi[0])
 
     const rows = merged.map(({ id: row, soXe, loId, kg, baoBi, moTa, mau }): SlipRow => {
@@ -75,13 +71,13 @@ export async function saveSlip(id: string, fields: SlipFields, typed: readonly S
         mau: mau || null,
       }
     })
-    const slip = { ...stored, ...(shown ? changesOf(fields, shown) : fields), factory: FAC, rows } as ExportSlip
-    const created = stored ? {} : { taoLuc: serverTimestamp(), taoBoi: signature() }
-    transaction.set(ref, { ...slip, ...created, ...rowStamps() } as never)
-    after = lots.map((lot) => {
+    const slip = { ...stored, ...changes, factory: FAC, rows } as ExportSlip
+    const created = stored ? {} : { taoLuc: serverTimestamp(), taoBoi: stamps.suaBoi }
+    transaction.set(ref, { ...slip, ...created, ...stamps } as never)
+    return lots.map((lot) => {
       const kg = theoLo.get(lot.id)
-      const { [ref.id]: _before, ...others } = lot.xuat ?? {}
-      const path = new FieldPath('xuat', ref.id)
+      const { [id]: _before, ...others } = lot.xuat ?? {}
+      const path = new FieldPath('xuat', id)
       if (!kg) {
         transaction.update(lotRef(lot.id), path, deleteField())
         return { ...lot, xuat: others }
@@ -89,15 +85,20 @@ export async function saveSlip(id: string, fields: SlipFields, typed: readonly S
       const entry: LotExport = { ngay: slip.ngay, kg: Math.round(kg), so: slip.so, khach: slip.khachHang }
       const status = lot.status === 'day' ? 'xuat' : lot.status
       transaction.update(lotRef(lot.id), path, entry, ...(status === lot.status ? [] : ['status', status]))
-      return { ...lot, status, xuat: { ...others, [ref.id]: entry } }
+      return { ...lot, status, xuat: { ...others, [id]: entry } }
     })
-  })
-  await write.catch(async (error: { code?: string }) => {
-    // The server lets nobody use a number that another slip got meanwhile.
-    if (error.code === 'permission-denied' && (await taken())) throw refused
-    throw error
-  })
-  return after
+  },
+  (lots) => mirror(lots.map(({ id }) => id)),
+)
+
+/**
+ * `shown`: the slip as its form first showed it; what somebody else changed since stays. Answers the lots of the slip as they
+ * are now, undefined while it waits for a line.
+ */
+export async function saveSlip(id: string, fields: SlipFields, typed: readonly SlipRow[], shown?: ExportSlip) {
+  const ref = id ? doc(slips, id) : doc(slips)
+  const done = await storeSlip({ id: ref.id, fields, typed, shown })
+  return done && (done.result ?? [])
 }
 
 /** The lots get back what the slip took. */

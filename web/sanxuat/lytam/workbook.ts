@@ -13,13 +13,14 @@ import {
   WORKBOOK_SETTINGS,
   type WorkbookDay,
   type WorkbookSettings,
+  type Written,
 } from '#records/latex-workbook'
-import { BOOKS_HELD } from '#records/latex-workbook-held'
+import { BOOKS_HELD, PARTS_HELD } from '#records/latex-workbook-held'
+import type { Declaration, Held } from '#records/declaration'
 import { bookLabels, tabLabels } from '#sanxuat/core/rights'
-import { holdRecord, mustBeSent } from '#sanxuat/own-records'
+import { put } from '#sanxuat/lines/core/late-changes'
 import { newCode } from '#utils/codes'
-import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -34,16 +35,20 @@ import {
   query,
   type QuerySnapshot,
   serverTimestamp,
-  updateDoc,
   where,
 } from '#utils/db'
+import { fieldAt } from '#utils/field-at'
+import { lineIsAway } from '#utils/line'
 import { withWaiting } from '#utils/live-list'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
-import { whileThere } from '#utils/outbox'
-import { whenSaved } from '#utils/when-saved'
+import { showNumber } from '#utils/numbers'
+import { whileLine } from '#utils/outbox'
+import { isOffline } from '#utils/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
+import { Gone } from './late-entry'
+import { isMap, knowsAlso, leaves, nguoi, rowStamps, workOf } from './late-work'
 import { rowFault } from './row-faults'
 import { applySettings } from './specification'
 import { SxPerm } from '#sanxuat/perm'
@@ -118,9 +123,7 @@ export const operation = (name: string) =>
 
 // ---- people and rights
 
-export const nguoi = () => ({ uid: modules.currentUser?.id ?? '', ten: userName() })
-/** As rows name who wrote them. */
-export const signature = () => nguoi().ten || nguoi().uid
+export { nguoi, rowStamps, signature } from './late-work'
 
 /** Books without rights of their own follow those of the storage tanks; the overview those of the tab. */
 const stageOf: Partial<Record<BookKey, string>> = { nxt: 'bon', cd: 'bon', truy: 'bon' }
@@ -163,8 +166,6 @@ export const findRow = <Book extends keyof BookRows>(book: Book, id: string | un
 
 export const idMoi = (prefix: string) => newCode(prefix)
 
-const isMap = (value: unknown): value is Record<string, unknown> =>
-  !!value && typeof value === 'object' && !Array.isArray(value)
 const alike = (a: unknown, b: unknown) => JSON.stringify(a ?? null) === JSON.stringify(b ?? null)
 
 /** What a form changed of the row that it first showed. Lists count as a whole. */
@@ -182,7 +183,6 @@ export function changesOf(now: object, shown: object): Record<string, unknown> {
 }
 
 const dayStamps = () => ({ updatedAt: serverTimestamp(), updatedBy: nguoi().uid })
-export const rowStamps = () => ({ suaLuc: new Date().toISOString(), suaBoi: signature() })
 
 /**
  * The arguments of a write that changes only this row, for batches and transactions:
@@ -193,10 +193,11 @@ export const rowWrite = <Book extends keyof BookRows>(
   id: string,
   row: Partial<BookRows[Book]>,
   day = TabLyTam._ngay,
+  stamps = rowStamps(),
 ) =>
   [
     refNgay(day) as DocumentReference,
-    { factory: FAC, ngay: day, ...dayStamps(), [book]: { [id]: { ...row, ...rowStamps() } } },
+    { factory: FAC, ngay: day, ...dayStamps(), [book]: { [id]: { ...row, ...stamps } } },
     { merge: true },
   ] as const
 
@@ -206,88 +207,78 @@ function canBe(book: keyof BookRows, before: object | undefined, after: object) 
   if (words) throw new Error(words)
 }
 
+/** Where somebody else has entered other values since this person saw them. */
+export function enteredByBoth(stored: object, shown: object, changes: object, held?: Declaration<any>): string[] {
+  const say = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
+  return leaves(changes).flatMap(([path, mine]) => {
+    const [now, before] = [stored, shown].map((one) => fieldAt(one, path))
+    if (alike(now, before) || alike(now, mine)) return []
+    const [name = '', part] = path.split('.').slice(-2).reverse()
+    const { label = '' } = ((PARTS_HELD[part ?? ''] ?? held)?.holds as Record<string, Held | undefined>)?.[name] ?? {}
+    return `${label} ${say(now)} (bạn nhập ${say(mine)})`.trim()
+  })
+}
+
+/** The row as it will be. */
+export const changedBy = <Row extends object>(stored: Row | undefined, changes: object) =>
+  put({ ...stored }, Object.fromEntries(leaves(changes))) as Row
+
+/** Figures that follow from a row's cells, by book: two people may mend different cells of one row. */
+export const follows: { [Book in keyof BookRows]?: (row: BookRows[Book]) => Partial<BookRows[Book]> } = {}
+
+interface Rows {
+  book: keyof BookRows
+  day: string
+  rows: Record<string, object>
+  /** Those that were there, as the form first showed them. */
+  shown?: Record<string, object>
+}
+const mirrored: readonly (keyof BookRows)[] = ['xe', 'ho']
+const mirrorDay = (_: unknown, { book, day }: Pick<Rows, 'book' | 'day'>) => {
+  if (mirrored.includes(book)) void TabLyTam._dongBoEudrTheoNgay?.(day)
+}
+
+const storeRows = workOf(
+  'dong',
+  async (transaction, { book, day, rows, shown = {} }: Rows, { stamps, both }) => {
+    const stored = ((await transaction.get(refNgay(day))).data()?.[book] ?? {}) as Record<string, object>
+    const said: string[] = []
+    for (const [id, row] of Object.entries(rows)) {
+      const [was, now] = [shown[id], stored[id]]
+      if (!was && now) continue // it has arrived before
+      if (was && !now && Object.keys(was).length) throw new Gone()
+      const changes = was ? changesOf(row, was) : row
+      if (!Object.keys(changes).length) continue
+      const follow = follows[book] as ((row: object) => object) | undefined
+      const reckoned = follow?.(changedBy(now, changes)) ?? {}
+      const typed = Object.fromEntries(Object.entries(changes).filter(([name]) => !(name in reckoned)))
+      if (was && now) said.push(...enteredByBoth(now, was, typed, BOOKS_HELD[book]))
+      const next = { ...typed, ...reckoned }
+      canBe(book, now, changedBy(now, next))
+      transaction.set(...rowWrite(book, id, next, day, stamps))
+    }
+    both(said)
+  },
+  mirrorDay,
+)
+
 /**
  * Writes one row; all others stay, and of this one the fields that are not named. Of an edited row hand over how the form
- * first showed it: then only what the person changed is written. True once the server has it, false while the device
- * holds it for a better network; a refusal is thrown.
+ * first showed it: then only what the person changed is written, and `follows` what depends on it. True once the server has
+ * it, false while the device holds it for a better network; a refusal is thrown.
  */
-export async function _ghiDong<Book extends keyof BookRows>(
+export const _ghiDong = async <Book extends keyof BookRows>(
   book: Book,
   id: string,
   row: Partial<BookRows[Book]>,
   day = TabLyTam._ngay,
   shown?: object,
-): Promise<boolean> {
-  if (shown && day === TabLyTam._ngay && TabLyTam._docOk && !findRow(book, id))
-    throw new Error('Dòng này vừa bị người khác xoá.')
-  const fields = (shown ? changesOf(row, shown) : row) as typeof row
-  if (shown && !Object.keys(fields).length) return true
-  canBe(book, shown, { ...shown, ...row })
-  return _ghiCacDong(book, { [id]: fields }, day, !!shown)
-}
+  title?: string,
+): Promise<boolean> => !!(await storeRows({ book, day, rows: { [id]: row }, shown: shown && { [id]: shown } }, title))
 
-/** By path, the values inside. */
-const leaves = (path: string, value: unknown): [path: string, value: unknown][] =>
-  isMap(value) ? Object.entries(value).flatMap(([name, one]) => leaves(`${path}.${name}`, one)) : [[path, value]]
-
-/** Several rows at once. `corrects`: one that is stored, and must still be there. */
-export async function _ghiCacDong<Book extends keyof BookRows>(
-  book: Book,
-  rows: Record<string, Partial<BookRows[Book]>>,
-  day: string,
-  corrects = false,
-): Promise<boolean> {
-  const all = Object.entries(rows)
-  const there = await whileThere(async (transaction) => {
-    for (const [id, row] of all) transaction.set(...rowWrite(book, id, row, day))
-  })
-  if (there) return true
-  const signed = all.flatMap(([id]) => leaves(`${book}.${id}`, rowStamps()))
-  return _giuNgay(day, Object.fromEntries(leaves(book, rows)), {
-    along: Object.fromEntries(signed),
-    row: corrects ? `${book}.${all[0]![0]}` : undefined,
-  })
-}
-
-/** Without a line: values of a day, by path, wait on the device. */
-export const _giuNgay = (
-  day: string,
-  values: Record<string, unknown>,
-  { along, ...held }: NonNullable<Parameters<typeof holdRecord>[3]> = {},
-) =>
-  holdRecord(refNgay(day), false, values, {
-    ...held,
-    along: { factory: FAC, ngay: day, updatedBy: nguoi().uid, ...along },
-    seen: day === TabLyTam._ngay && TabLyTam._docOk ? TabLyTam._doc : undefined,
-  })
-
-/**
- * Corrects a row that has figures which follow from its cells. `follows` reckons them from the row as it is stored at that
- * moment with what this person changed: two people may mend different cells at once. It throws `Refused` where they do
- * not fit together. True and false as of `_ghiDong`.
- */
-export async function _suaDong<Book extends keyof BookRows>(
-  book: Book,
-  id: string,
-  row: Partial<BookRows[Book]>,
-  { day, shown, follows }: { day: string; shown: object; follows: (row: BookRows[Book]) => Partial<BookRows[Book]> },
-): Promise<boolean> {
-  const changes = changesOf(row, shown) as typeof row
-  if (!Object.keys(changes).length) return true
-  const whole = (stored: object) => ({ ...changes, ...follows({ ...stored, ...changes } as BookRows[Book]) })
-  const there = await whileThere(async (transaction) => {
-    const stored = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, object> | undefined
-    if (!stored?.[id]) throw new Error('Dòng này vừa bị người khác xoá.')
-    const now = whole(stored[id])
-    canBe(book, stored[id], { ...stored[id], ...now })
-    transaction.set(...rowWrite(book, id, now, day))
-  })
-  if (there) return true
-  const known = findRow(book, id) ?? shown
-  const now = whole(known)
-  canBe(book, known, { ...known, ...now })
-  return _ghiCacDong(book, { [id]: now }, day, true)
-}
+/** Several rows at once, which are always there. */
+export const _ghiCacDong = async (book: keyof BookRows, rows: Rows['rows'], day: string, shown: Rows['rows']) =>
+  !!(await storeRows({ book, day, rows, shown }))
 
 /** The arguments of an update that takes a row out, for batches and transactions. */
 export const rowRemoval = (book: keyof BookRows, id: string, day = TabLyTam._ngay) =>
@@ -298,10 +289,26 @@ export const rowRemoval = (book: keyof BookRows, id: string, day = TabLyTam._nga
     ...Object.entries(dayStamps()).flat(),
   ] as const
 
-export async function _xoaDong(book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> {
-  mustBeSent(WORKBOOK_DAYS, refNgay(day).id, `${book}.${id}.`)
-  return whenSaved(updateDoc(...rowRemoval(book, id, day)))
+/** Without a line a row goes later, unless somebody has changed it since. */
+export function mustBeAsSeen<Row extends Written>(stored: Row, seen: object, late: boolean) {
+  const { suaLuc: _at, suaBoi: _by, ...now } = stored
+  if (late && Object.keys(changesOf(now, seen)).length)
+    throw new Error('Dòng này vừa được người khác sửa, nên chưa xoá.')
 }
+
+const removeRow = workOf(
+  'xoaDong',
+  async (transaction, { book, id, day, seen }: Omit<Rows, 'rows'> & { id: string; seen: object }, { late }) => {
+    const row = (await transaction.get(refNgay(day))).data()?.[book] as Record<string, Written> | undefined
+    if (!row?.[id]) return
+    mustBeAsSeen(row[id], seen, late)
+    transaction.update(...rowRemoval(book, id, day))
+  },
+  mirrorDay,
+)
+/** True and false as of `_ghiDong`. */
+export const _xoaDong = async (book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> =>
+  !!(await removeRow({ book, id, day, seen: findRow(book, id) ?? {} }, `Xoá dòng ngày ${showDay(day)}`))
 
 // ---- trucks and lots of the state
 
@@ -311,11 +318,21 @@ export const _hoTuXe = (tank: string | number | null | undefined) =>
 export const loById = (id: string | null | undefined) => TabLyTam._lots.find((lot) => lot.id === id)
 /** A tank's lot that is not finished; undefined for an empty tank. */
 export const loMoCuaBon = (tank: number | string | null | undefined) => openLot(TabLyTam._lots, tank)
-/** A tank's lots as the server has them: who opens a new one must not miss the last. */
-export const lotsOfTank = async (tank: number | string | null | undefined): Promise<StorageLot[]> => {
-  const wanted = [where('factory', '==', FAC), where('bon', '==', Number(tank))]
-  const { docs } = await getDocsFromServer(query(collection(db, STORAGE_LOTS), ...wanted))
-  return docs.map((one) => ({ ...one.data(), id: one.id }) as StorageLot)
+/**
+ * A tank's lots as the server has them: who opens a new one must not miss the last. Without a line those that this device
+ * knows; what they are good for is asked again when it arrives.
+ */
+export async function lotsOfTank(tank?: number | string | null): Promise<StorageLot[]> {
+  const wanted = [where('factory', '==', FAC), ...(tank ? [where('bon', '==', Number(tank))] : [])]
+  try {
+    if (!lineIsAway() || lists.lots !== 'known') {
+      const { docs } = await whileLine(getDocsFromServer(query(collection(db, STORAGE_LOTS), ...wanted)))
+      return docs.map((one) => ({ ...one.data(), id: one.id }) as StorageLot)
+    }
+  } catch (error) {
+    if (!isOffline(error) || lists.lots !== 'known') throw error
+  }
+  return TabLyTam._lots.filter(({ bon }) => !tank || bon === Number(tank))
 }
 /** Birthday `sn`, next check `ke`, whether it is late `tre`, age in days `tuoi`. */
 export const _trangThaiKiem = (lot: StorageLot) => checkState(lot, today())
@@ -349,11 +366,30 @@ function layWaiting() {
   TabLyTam._docOk ||= !!day
   sync.waiting = pending || day !== known
 }
+
+const compare = (a: string | number = '', b: string | number = '') => (a < b ? -1 : +(a > b))
+/** Lots and slips as the store has them, by path. */
+const rows = { lots: [] as (readonly [string, StorageLot])[], slips: [] as (readonly [string, ExportSlip])[] }
+function fillLists() {
+  const of = (name: string) => (_: unknown, path: string) => path.startsWith(`${name}/`)
+  TabLyTam._lots = withWaiting(rows.lots, of(STORAGE_LOTS)).sort(
+    (a, b) => a.bon - b.bon || compare(b.ngayBatDau, a.ngayBatDau) || b.lan - a.lan,
+  )
+  TabLyTam._xuat = withWaiting(rows.slips, of(EXPORT_SLIPS)).sort(
+    (a, b) => compare(b.ngay, a.ngay) || compare(b.so ?? '', a.so ?? ''),
+  )
+}
 onChanged('outbox', () => {
   if (!TabLyTam._unDay) return
   layWaiting()
+  fillLists()
   redraw()
 })
+knowsAlso((path) =>
+  path === refNgay().path
+    ? (TabLyTam._docOk || undefined) && TabLyTam._doc
+    : [...TabLyTam._lots, ...TabLyTam._xuat].find(({ id }) => path.endsWith(`/${id}`)),
+)
 
 export function _ngheNgay(day: string) {
   if (TabLyTam._unDay?.day === day) return
@@ -392,7 +428,8 @@ export function _ngheNgay(day: string) {
   )
 }
 
-const compare = (a: string | number = '', b: string | number = '') => (a < b ? -1 : +(a > b))
+const rowsOf = <Row>({ docs }: QuerySnapshot) =>
+  docs.map((one) => [one.ref.path, { ...one.data({ serverTimestamps: 'estimate' }), id: one.id } as Row] as const)
 
 /** One listener for the life of the page; after an error the next opening of the tab starts another. */
 export function _ngheLo() {
@@ -400,9 +437,8 @@ export function _ngheLo() {
     query(collection(db, STORAGE_LOTS), where('factory', '==', FAC)),
     (found) => {
       heard('lots', found)
-      TabLyTam._lots = found.docs
-        .map((one) => ({ ...one.data({ serverTimestamps: 'estimate' }), id: one.id }) as StorageLot)
-        .sort((a, b) => a.bon - b.bon || compare(b.ngayBatDau, a.ngayBatDau) || b.lan - a.lan)
+      rows.lots = rowsOf(found)
+      fillLists()
       redraw()
     },
     (error) => {
@@ -421,9 +457,8 @@ export function _ngheXuat() {
     query(collection(db, EXPORT_SLIPS), where('factory', '==', FAC)),
     (found) => {
       heard('slips', found)
-      TabLyTam._xuat = found.docs
-        .map((one) => ({ ...one.data({ serverTimestamps: 'estimate' }), id: one.id }) as ExportSlip)
-        .sort((a, b) => compare(b.ngay, a.ngay) || compare(b.so ?? '', a.so ?? ''))
+      rows.slips = rowsOf(found)
+      fillLists()
       if (showSlips.includes(TabLyTam._buoc)) redraw()
     },
     (error) => {

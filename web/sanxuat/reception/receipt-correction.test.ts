@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import { db, doc } from '#utils/db'
 import { type LateRecord, lateRecords, textOf } from '#sanxuat/late-records'
@@ -67,23 +66,4 @@ test('what was typed without a line is stored once; a figure that somebody else 
   expect(used()).toMatchObject({ nam: 2026, thang: 5, tt: { va_do: 13, lt_nh3: 7 } })
   await expect(send(month(15, 12))).rejects.toThrow('13 (bạn nhập 15)')
   expect(used()!.tt!.va_do).toBe(13)
-
-  // A truck of which somebody else has mended the other weighing: what is received follows from both.
-  const day = `${WORKBOOK_DAYS}/A2_2026-03-02`
-  const truck = { can1: 9900, can2: 4000, nhan: 5900 }
-  documents.set(day, { factory: 'A2', ngay: '2026-03-02', xe: { x1: truck } })
-  const weighing: LateRecord = {
-    collection: WORKBOOK_DAYS,
-    id: 'A2_2026-03-02',
-    isNew: false,
-    values: { 'xe.x1.can2': 4100, 'xe.x1.nhan': 5400 },
-    before: { 'xe.x1.can2': '4000', 'xe.x1.nhan': '5500' },
-    along: { updatedBy: 'tester' },
-    row: 'xe.x1',
-    by: 'tester',
-  }
-  for (const _ of [1, 2]) await expect(send(weighing)).rejects.toThrow('5900 (bạn nhập 5400)')
-  expect(documents.get<WorkbookDay>(day)!.xe!.x1).toEqual(truck)
-  documents.update(day, { xe: {} })
-  await expect(send(weighing)).rejects.toThrow('người khác xoá')
 })

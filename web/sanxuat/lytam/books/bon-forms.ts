@@ -15,19 +15,23 @@ import { firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculati
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section, toast } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
 import { lotIn, lotsIn, mirror } from '#sanxuat/lytam/fills'
+import { Gone } from '#sanxuat/lytam/late-entry'
+import { workOf } from '#sanxuat/lytam/late-work'
 import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { LOAI_MAU } from '#sanxuat/lytam/specification'
 import {
   addToWorkbook,
   chan,
+  changedBy,
   changesOf,
+  enteredByBoth,
   idMoi,
   loById,
   lotRef,
   lotsOfTank,
+  mustBeAsSeen,
   nguoi,
-  rowStamps,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
@@ -40,7 +44,6 @@ import {
   query,
   runTransaction,
   serverTimestamp,
-  setDoc,
   updateDoc,
   where,
 } from '#utils/db'
@@ -160,8 +163,48 @@ function moKN(lotId: string, knId = '') {
     _o('km_nguoi', 'Kiểm nghiệm viên', shown?.nguoiTest),
     _o('km_ghi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, { save: () => _luuKN(lotId, knId, shown), failed })
+  moModal(`Kiểm nghiệm lô ${lot.code} (bồn ${lot.bon})`, body, {
+    save: () => _luuKN(lotId, knId, shown),
+    failed,
+    kept: `kn/${lotId}/${knId}`,
+  })
 }
+
+interface LotEntry {
+  lot: string
+  map: 'kn' | 'xuLy'
+  id: string
+  /** Null takes it away. */
+  row: LotResult | Adjustment | null
+  shown?: LotResult | Adjustment
+}
+/** Changes one entry as it is stored at that moment; the lot never holds less than nothing by it. */
+const changeEntry = workOf(
+  'mucLo',
+  async (transaction, { lot: lotId, map, id, row, shown }: LotEntry, { late, stamps, both }) => {
+    const lot = await lotIn(transaction, lotId)
+    const stored = lot[map]?.[id]
+    if (row ? stored && !shown : !stored) return // it has arrived before
+    if (!stored && shown) throw new Gone()
+    if (!row) mustBeAsSeen(stored!, shown!, late)
+    const changes = row && shown ? changesOf(row, shown) : row
+    if (changes && shown) both(enteredByBoth(stored!, shown, changes, map === 'kn' ? LOT_RESULT_HELD : ADJUSTMENT_HELD))
+    const next = changes && { ...changedBy(stored, changes), ...stamps }
+    if (map === 'xuLy') {
+      const { ton } = tonLo(lot)
+      const [after, before] = [next, stored].map((one) => (one as Adjustment | null | undefined)?.kgThayDoi ?? 0)
+      const kg = after! - before!
+      if (kg < 0 && ton + kg < -TOLERANCE)
+        throw new Refused(`KL giảm (${fmtKg(kg)}) vượt tồn của lô (${fmtKg(ton)} kg)`)
+    } else if (next && shown) {
+      // A result of the quality laboratory that was changed here is the factory's own.
+      const { pkn: _pkn, nguon: _nguon, ...own } = next as LotResult
+      return void transaction.update(lotRef(lotId), new FieldPath(map, id), own)
+    }
+    transaction.update(lotRef(lotId), new FieldPath(map, id), next ?? deleteField())
+  },
+  (_, { lot }) => mirror([lot]),
+)
 
 /** Nobody tests or treats a lot before its first latex came; a day that stood there before stays. */
 function early(id: string, day: string, before?: string) {
@@ -199,14 +242,13 @@ async function _luuKN(lotId: string, knId: string, shown?: LotResult) {
   if (tooEarly) return refuse(tooEarly)
   if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
     return refuse('DRC không thể lớn hơn TSC')
-  if (shown && !loById(lotId)?.kn?.[knId]) return refuse('Kết quả này vừa bị người khác xoá.')
-  // A result of the quality laboratory that was changed here is the factory's own.
-  const origin = shown ? { pkn: deleteField(), nguon: deleteField() } : {}
-  const entry = { ...(shown ? changesOf(row, shown) : row), ...origin, ...rowStamps() }
-  const write = setDoc(lotRef(lotId), { kn: { [knId || idMoi('k')]: entry } } as never, { merge: true })
-  told(await whenSaved(write), 'Đã lưu kết quả kiểm nghiệm')
+  const sent = await changeEntry({ lot: lotId, map: 'kn', id: knId || idMoi('k'), row, shown })
+  told(!!sent, 'Đã lưu kết quả kiểm nghiệm')
   return true
 }
+
+const removeEntry = async (entry: Omit<LotEntry, 'row'>) =>
+  !!(await changeEntry({ ...entry, row: null }, `Xoá một mục của lô ${loById(entry.lot)?.code ?? ''}`))
 
 async function xoaKN(lotId: string, knId: string) {
   if (!chan('delete', 'bon')) return
@@ -214,8 +256,11 @@ async function xoaKN(lotId: string, knId: string) {
   const result = lot?.kn?.[knId]
   const held = result && resultHeld(lot, result, today())
   if (held) return void refuse(held)
-  const remove = () => whenSaved(updateDoc(lotRef(lotId), new FieldPath('kn', knId), deleteField()))
-  await removing('Xoá kết quả kiểm nghiệm này?', remove, { failed })
+  await removing(
+    'Xoá kết quả kiểm nghiệm này?',
+    () => removeEntry({ lot: lotId, map: 'kn', id: knId, shown: result }),
+    { failed },
+  )
 }
 
 // ---- treatments, with or without a change of the stock
@@ -239,21 +284,8 @@ function moXL(id: string, xlId = '') {
   moModal(`Xử lý / điều chỉnh lô ${lot.code} (bồn ${lot.bon}, tồn ${fmtKg(tonLo(lot).ton)} kg)`, body, {
     save: () => _luuXL(id, xlId, shown),
     failed,
+    kept: `xuLy/${id}/${xlId}`,
   })
-}
-
-/** Changes one entry as it is stored at that moment; the lot never holds less than nothing by it. */
-async function changeEntry(id: string, xlId: string, change: (stored?: Adjustment) => Adjustment | null) {
-  await runTransaction(db, async (transaction) => {
-    const lot = await lotIn(transaction, id)
-    const stored = lot.xuLy?.[xlId]
-    const next = change(stored)
-    const { ton } = tonLo(lot)
-    const kg = (next?.kgThayDoi ?? 0) - (stored?.kgThayDoi ?? 0)
-    if (kg < 0 && ton + kg < -TOLERANCE) throw new Refused(`KL giảm (${fmtKg(kg)}) vượt tồn của lô (${fmtKg(ton)} kg)`)
-    transaction.update(lotRef(id), new FieldPath('xuLy', xlId), next ?? deleteField())
-  })
-  mirror([id])
 }
 
 async function _luuXL(id: string, xlId = '', shown?: Adjustment) {
@@ -269,11 +301,7 @@ async function _luuXL(id: string, xlId = '', shown?: Adjustment) {
   const tooEarly = early(id, row.ngay, shown?.ngay)
   if (tooEarly) return refuse(tooEarly)
   if (_s('xl_kg') && kg === null) return refuse('Khối lượng thay đổi không phải là số')
-  await changeEntry(id, xlId || idMoi('l'), (stored) => {
-    if (shown && !stored) throw new Refused('Dòng này vừa bị người khác xoá.')
-    return { ...stored, ...(shown ? changesOf(row, shown) : row), ...rowStamps() } as Adjustment
-  })
-  toast('Đã ghi xử lý')
+  told(!!(await changeEntry({ lot: id, map: 'xuLy', id: xlId || idMoi('l'), row, shown })), 'Đã ghi xử lý')
   return true
 }
 
@@ -282,7 +310,7 @@ async function xoaXL(id: string, xlId: string) {
   if (!shown || !chan('delete', 'bon')) return
   const kg = shown.kgThayDoi ? ` (${fmtKg(shown.kgThayDoi)} kg)` : ''
   const question = `Xoá dòng xử lý "${shown.noiDung ?? ''}"${kg} ngày ${dmy(shown.ngay)}?`
-  await removing(question, () => changeEntry(id, xlId, () => null), { failed })
+  await removing(question, () => removeEntry({ lot: id, map: 'xuLy', id: xlId, shown }), { failed })
 }
 
 addToWorkbook({ doiTTLo, suaMaLo, _luuMaLo, moKN, _luuKN, xoaKN, moXL, _luuXL, xoaXL })

@@ -5,11 +5,22 @@ import { bounds } from '#components/stands'
 import type { DailyResult, Indicator, LatexKind } from '#records/latex-workbook'
 import { RESULT_HELD } from '#records/latex-workbook-held'
 import { _tcKg, datCT, fmt, kiemBo, nonRubber, so, textCT, transferTotals } from '#sanxuat/lytam/calculations'
-import { _n, _nutIn, _o, _rong, _s, _thanh, cot, dmy, judged, moModal, refuse, toast } from '#sanxuat/lytam/cells'
+import { _n, _nutIn, _o, _rong, _s, _thanh, cot, dmy, judged, moModal, refuse } from '#sanxuat/lytam/cells'
 import { changeDay } from '#sanxuat/lytam/fills'
-import { verdictTag } from '#sanxuat/lytam/parts'
+import { workOf } from '#sanxuat/lytam/late-work'
+import { told, verdictTag } from '#sanxuat/lytam/parts'
 import { DV_CT, KINDS, LE_CT, specOf, TEN_CT, tenLoai } from '#sanxuat/lytam/specification'
-import { addToWorkbook, chan, changesOf, hang, nguoi, quyen, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
+import {
+  addToWorkbook,
+  chan,
+  changesOf,
+  enteredByBoth,
+  hang,
+  nguoi,
+  quyen,
+  rowWrite,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
 
 /** The day's transfers of a kind: mass, shares of the chemicals in it (%), storage tanks. */
 export const _clTong = (kind: LatexKind) => transferTotals(hang('tc'), kind)
@@ -117,8 +128,30 @@ function moCL(kind: LatexKind) {
     _o('cNguoi', 'Người test', shown?.nguoiTest ?? nguoi().ten),
     _o('cGhi', 'Ghi chú', shown?.ghiChu, { wide: true }),
   ]
-  moModal(`Kết quả mẫu trung chuyển ${tenLoai(kind)} — ${dmy(day)}`, body, { save: () => luuCL(kind, shown, day) })
+  moModal(`Kết quả mẫu trung chuyển ${tenLoai(kind)} — ${dmy(day)}`, body, {
+    save: () => luuCL(kind, shown, day),
+    kept: `cl/${day}/${kind}`,
+  })
 }
+
+interface Result {
+  kind: LatexKind
+  day: string
+  row: DailyResult
+  shown: DailyResult
+}
+/** The lots hold what the day's latex was like. */
+const saveResult = workOf('cl', (transaction, { kind, day, row, shown }: Result, { stamps, both }) =>
+  changeDay(transaction, day, (book) => {
+    const [changes, stored] = [changesOf(row, shown), book.clNgay?.[kind] ?? {}]
+    both(enteredByBoth(stored, shown, changes, RESULT_HELD))
+    return {
+      book: { ...book, clNgay: { ...book.clNgay, [kind]: { ...stored, ...changes } } },
+      lots: Object.values(book.tc ?? {}).flatMap(({ loai, loId }) => (loai === kind ? loId : null)),
+      write: () => transaction.set(...rowWrite('clNgay', kind, changes, day, stamps)),
+    }
+  }),
+)
 
 async function luuCL(kind: LatexKind, shown: DailyResult = {}, day = TabLyTam._ngay) {
   if (!chan('edit')) return false
@@ -136,13 +169,7 @@ async function luuCL(kind: LatexKind, shown: DailyResult = {}, day = TabLyTam._n
   }
   if (typeof row.tsc === 'number' && typeof row.drc === 'number' && row.drc > row.tsc)
     return refuse('DRC không thể lớn hơn TSC')
-  const changes = changesOf(row, shown)
-  await changeDay(day, (book, transaction) => ({
-    book: { ...book, clNgay: { ...book.clNgay, [kind]: { ...book.clNgay?.[kind], ...changes } } },
-    lots: Object.values(book.tc ?? {}).flatMap(({ loai, loId }) => (loai === kind ? loId : null)),
-    write: () => transaction.set(...rowWrite('clNgay', kind, changes, day)),
-  }))
-  toast(`Đã lưu kết quả ${tenLoai(kind)}`)
+  told(!!(await saveResult({ kind, row, shown, day })), `Đã lưu kết quả ${tenLoai(kind)}`)
   return true
 }
 

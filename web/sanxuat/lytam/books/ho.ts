@@ -321,7 +321,6 @@ async function luuHo(id?: string, shown?: FeedBatch, day = TabLyTam._ngay) {
   if (same && !(await ask({ title: question, yes: 'Ghi thêm mẻ' }))) return false
   const sent = await _ghiDong('ho', id ?? idMoi('h'), row, day, shown)
   told(sent, `Đã lưu hồ số ${hoSo}`)
-  void TabLyTam._dongBoEudrTheoNgay?.(day)
   return true
 }
 
@@ -329,8 +328,7 @@ async function xoaHo(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('ho', id)
   if (!row || !chan('delete')) return
-  const gone = await removing(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('ho', id, day))
-  if (gone) void TabLyTam._dongBoEudrTheoNgay?.(day)
+  await removing(`Xoá hồ số ${row.hoSo} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('ho', id, day))
 }
 
 addToWorkbook({ _hoTinh, moHo, luuHo, xoaHo })

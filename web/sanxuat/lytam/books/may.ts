@@ -8,11 +8,20 @@ import { onDrawn, redraw } from '#components/screens'
 import { goTo } from '#components/sheet-keys'
 import type { Cycle, MachineDay } from '#records/latex-workbook'
 import { cycleLength, gioTuPhut, isSlip, tongMay } from '#sanxuat/lytam/calculations'
-import { _nutIn, _rong, _thanh, timeCell, toast } from '#sanxuat/lytam/cells'
+import { _nutIn, _rong, _thanh, dmy, timeCell, toast } from '#sanxuat/lytam/cells'
+import { workOf } from '#sanxuat/lytam/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
-import { _ghiDong, addToWorkbook, chan, quyen, refNgay, rowWrite, TabLyTam } from '#sanxuat/lytam/workbook'
+import {
+  _ghiDong,
+  addToWorkbook,
+  chan,
+  enteredByBoth,
+  quyen,
+  refNgay,
+  rowWrite,
+  TabLyTam,
+} from '#sanxuat/lytam/workbook'
 import { timeNow, today } from '#utils/dates'
-import { db, runTransaction } from '#utils/db'
 import { sum } from '#utils/numbers'
 
 const machines = Array.from({ length: N_MAY }, (_, at) => String(at + 1))
@@ -150,20 +159,38 @@ export function placeOf(stored: readonly Cycle[], seen: readonly Cycle[], at: nu
   return stored.findIndex((cycle) => alike(cycle, seen[at]))
 }
 
-/** Changes a machine's list as it is stored at that moment: several shifts may type at once. */
-async function change(machine: string, decide: (stored: Cycle[]) => Cycle[] | undefined) {
+interface CycleChange {
+  machine: string
+  day: string
+  /** The list that the person sees, and the place in it; behind its end for a new cycle. */
+  seen: Cycle[]
+  at: number
+  /** What was typed; null takes the cycle out. */
+  times: Cycle | null
+}
+/** On the list as it is stored at that moment: several shifts may type at once. */
+const changeCycle = workOf('chuKy', async (transaction, change: CycleChange, { late, stamps, both }) => {
+  const { machine, day, seen, at, times } = change
+  const stored = (await transaction.get(refNgay(day))).data()?.may?.[machine]?.cyc ?? []
+  const isNew = at === seen.length
+  if (late && isNew && stored.some((cycle) => alike(cycle, times!))) return // it has arrived before
+  const place = isNew ? stored.length : placeOf(stored, seen, at)
+  if (place < 0) throw new Error('chu kỳ này vừa được người khác sửa, xem lại rồi ghi lần nữa.')
+  if (!isNew && times) both(enteredByBoth(stored[place]!, seen[at]!, times))
+  const cyc = [...stored]
+  cyc.splice(place, 1, ...(times ? [{ ...stored[place], ...times }] : []))
+  transaction.set(...rowWrite('may', machine, { cyc }, day, stamps))
+})
+
+async function change(machine: string, at: number, times: Cycle | null) {
   if (!chan(rightOf(machine))) {
     redraw()
     return false
   }
-  const day = TabLyTam._ngay
+  const [day, seen] = [TabLyTam._ngay, cyclesOf(machine)]
+  const said = times ? Object.values(times).join(' – ') || 'trống' : 'xoá'
   try {
-    await runTransaction(db, async (transaction) => {
-      const stored = (await transaction.get(refNgay(day))).data()?.may?.[machine]?.cyc ?? []
-      const cyc = decide([...stored])
-      if (!cyc) throw new Error('chu kỳ này vừa được người khác sửa, xem lại rồi ghi lần nữa.')
-      transaction.set(...rowWrite('may', machine, { cyc }, day))
-    })
+    await changeCycle({ machine, day, seen, at, times }, `Máy ${machine}, chu kỳ ${at + 1} ngày ${dmy(day)}: ${said}`)
     return true
   } catch (error) {
     console.error('[LyTam]', error)
@@ -174,11 +201,9 @@ async function change(machine: string, decide: (stored: Cycle[]) => Cycle[] | un
 
 /** On the day itself a new cycle begins now; who writes the day down afterwards types over it. */
 async function _mayThemCK(machine: string) {
-  const isAdded = await change(machine, (stored) => {
-    added = startOf(machine, stored.length)
-    return [...stored, { bd: TabLyTam._ngay === today() ? timeNow() : null, kt: null }]
-  })
-  if (!isAdded) added = ''
+  const at = cyclesOf(machine).length
+  added = startOf(machine, at)
+  if (!(await change(machine, at, { bd: TabLyTam._ngay === today() ? timeNow() : null, kt: null }))) added = ''
 }
 let added = ''
 onDrawn(() => {
@@ -188,29 +213,28 @@ onDrawn(() => {
   goTo(start as HTMLInputElement)
 })
 
-function _mayDoi(machine: string, at: number, field: keyof Cycle, time: string) {
-  const seen = cyclesOf(machine)
-  return change(machine, (stored) => {
-    const place = placeOf(stored, seen, at)
-    return place < 0 ? undefined : stored.map((cycle, n) => (n === place ? { ...cycle, [field]: time || null } : cycle))
-  })
-}
+const _mayDoi = (machine: string, at: number, field: keyof Cycle, time: string) =>
+  change(machine, at, { [field]: time || null })
 
 async function _mayXoaCK(machine: string, at: number) {
-  const seen = cyclesOf(machine)
-  const { bd, kt } = seen[at] ?? {}
+  const { bd, kt } = cyclesOf(machine)[at] ?? {}
   const question = `Xoá chu kỳ ${at + 1} (${bd ?? '…'} – ${kt ?? '…'}) của máy ${machine}?`
   if ((bd || kt) && !(await ask({ title: question, yes: 'Xoá', no: 'Giữ lại', danger: true }))) return
-  await change(machine, (stored) => {
-    const place = placeOf(stored, seen, at)
-    return place < 0 ? undefined : stored.filter((_, n) => n !== place)
-  })
+  await change(machine, at, null)
 }
 
 async function _mayGhi(machine: string, text: string) {
   if (!chan(rightOf(machine))) return redraw()
   try {
-    await _ghiDong('may', machine, { ghiChu: text.trim() || null })
+    const note = text.trim() || null
+    await _ghiDong(
+      'may',
+      machine,
+      { ghiChu: note },
+      TabLyTam._ngay,
+      entry(machine),
+      `Máy ${machine}: ${note ?? 'xoá ghi chú'}`,
+    )
   } catch (error) {
     console.error('[LyTam]', error)
     toast(`Lỗi lưu máy ${machine}: ${reasonOf(error)}`, 'error')

@@ -4,7 +4,7 @@ import type { ByProduct } from '#records/latex-workbook'
 import { BY_PRODUCT_HELD } from '#records/latex-workbook-held'
 import { _kl, _n, _o, dmy, moModal, section } from '#sanxuat/lytam/cells'
 import { told } from '#sanxuat/lytam/parts'
-import { _ghiCacDong, addToWorkbook, chan, changesOf, TabLyTam } from '#sanxuat/lytam/workbook'
+import { _ghiCacDong, addToWorkbook, chan, TabLyTam } from '#sanxuat/lytam/workbook'
 
 type Kind = 'skim' | 'dong'
 const kinds: readonly (readonly [Kind, string])[] = [
@@ -48,9 +48,10 @@ async function _luuPP(shown: Partial<Record<Kind, ByProduct>>, day: string) {
     const row = Object.fromEntries(
       fields.map(([field]) => [field, (field.endsWith('Drc') ? _n : _kl)(cell(kind, field))]),
     )
-    return [kind, changesOf(row, shown[kind] ?? {})]
+    return [kind, row]
   })
-  told(await _ghiCacDong('phuPham', Object.fromEntries(rows), day), 'Đã lưu')
+  const before = { skim: {}, dong: {}, ...shown }
+  told(await _ghiCacDong('phuPham', Object.fromEntries(rows), day, before), 'Đã lưu')
   return true
 }
 

@@ -47,7 +47,7 @@ import { _in } from '#sanxuat/lytam/print/paper'
 import { TEN_CT } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
-  _suaDong,
+  follows,
   _xoaDong,
   addToWorkbook,
   chan,
@@ -231,6 +231,15 @@ export function moPTN(id?: string) {
   })
 }
 
+/** Two people may mend different readings of one run. */
+function resultsOf(run: LabRun) {
+  const kq: Results = tinhPTN(run.loai, run as unknown as Record<string, unknown>, _ptnCfg())
+  const problem = problemOf(kq)
+  if (problem) throw new Refused(problem)
+  return { kq }
+}
+follows.ptn = resultsOf
+
 interface Open {
   day: string
   shown?: Row<'ptn'>
@@ -253,28 +262,19 @@ export async function luuPTN(id: string | undefined, test: string, { day, shown,
     ghiChu: _s('pGhi'),
     ..._ptnDoc(test),
   }
-  const follows = (run: object) => {
-    const kq: Results = tinhPTN(test, run as Record<string, unknown>, _ptnCfg())
-    const problem = problemOf(kq)
-    if (problem) throw new Refused(problem)
-    return { kq }
-  }
-  const run = { ...typed, ...follows(typed) } as LabRun
+  const run = { ...typed, ...resultsOf(typed as LabRun) } as LabRun
   const others = runsOf(test).filter((one) => one.id !== id && sampleOf(one) === sampleOf(run))
   if (!(await askOnce(doubtsOf(run.kq ?? {}, others), names))) return false
-  const stored =
-    id && shown
-      ? await _suaDong('ptn', id, typed as LabRun, { day, shown, follows })
-      : await _ghiDong('ptn', idMoi('p'), run, day)
-  told(stored, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
-  await apply([sample, shown?.mau], day, !stored, 'Lỗi lưu')
+  const sent = await _ghiDong('ptn', id ?? idMoi('p'), typed as LabRun, day, shown)
+  told(sent, `Đã lưu ${testOf(test).ten} — ${sampleName}`)
+  await apply([sample, shown?.mau], day, 'Lỗi lưu')
   return true
 }
 
 /** The run itself is stored; what fails here is done again with the sample's next run. */
-async function apply(samples: (string | undefined)[], day: string, offline: boolean, failure: string, gone?: LabRun) {
+async function apply(samples: (string | undefined)[], day: string, failure: string, gone?: LabRun) {
   try {
-    await _apKQ(samples, day, offline, gone)
+    await _apKQ(samples, day, gone)
   } catch (error) {
     console.error('[LyTam] lab', error)
     toast(`${failure}: ${reasonOf(error)}`, 'error')
@@ -286,10 +286,8 @@ export async function xoaPTN(id: string) {
   const run = findRow('ptn', id)
   if (!run) return
   const day = TabLyTam._ngay
-  let stored = true
   const question = `Xoá lần thử ${testOf(run.loai).ten} của ${run.tenMau ?? ''}? (Giá trị đã điền vào nơi dùng sẽ tính lại theo các lần còn lại)`
-  const remove = async () => (stored = await _xoaDong('ptn', id, day))
-  if (await removing(question, remove)) await apply([run.mau], day, !stored, 'Lỗi xoá', run)
+  if (await removing(question, () => _xoaDong('ptn', id, day))) await apply([run.mau], day, 'Lỗi xoá', run)
 }
 
 export async function _luuHeSo(text: string) {

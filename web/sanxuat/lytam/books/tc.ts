@@ -40,9 +40,11 @@ import {
   section,
   toast,
 } from '#sanxuat/lytam/cells'
-import { _taoLo, changeDay, lotIn, mirror, storeLot } from '#sanxuat/lytam/fills'
+import { _taoLo, changeDay, lotIn, lotsIn, mirror, storeLot } from '#sanxuat/lytam/fills'
+import { Gone } from '#sanxuat/lytam/late-entry'
+import { workOf } from '#sanxuat/lytam/late-work'
 import { holdsOneFilling, pumpingFault } from '#sanxuat/lytam/lot-rules'
-import { removing } from '#sanxuat/lytam/parts'
+import { removing, told } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import {
@@ -61,6 +63,7 @@ import {
   addToWorkbook,
   chan,
   changesOf,
+  enteredByBoth,
   findRow,
   hang,
   idMoi,
@@ -68,6 +71,7 @@ import {
   loById,
   loMoCuaBon,
   lotsOfTank,
+  mustBeAsSeen,
   nguoi,
   type Row,
   rowRemoval,
@@ -254,7 +258,10 @@ export function moTC(id?: string) {
     _o('tCa', 'Ca trưởng (ký bàn giao)', shown ? shown.caTruong : nguoi().ten),
     _o('tGhi', 'Ghi chú', shown?.ghiChu),
   ]
-  moModal(`${id ? 'Sửa' : 'Thêm'} lượt bồn trung chuyển — ${dmy(day)}`, body, { save: () => luuTC(id, shown, day) })
+  moModal(`${id ? 'Sửa' : 'Thêm'} lượt bồn trung chuyển — ${dmy(day)}`, body, {
+    save: () => luuTC(id, shown, day),
+    kept: `tc/${day}/${id ?? ''}`,
+  })
 }
 
 /** Latex weighs a little less than water: else litres or kilograms lack a digit. */
@@ -311,49 +318,86 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
   }
   const less = belowNothing(shown, stays ? _tcKg({ ...row, kg: null }) : 0)
   if (less) return refuse(less)
-  const { lot, before } = await saveTransfer(id ?? idMoi('t'), row, { shown, day, known })
-  toast(`Đã lưu — cộng vào lô ${lot.code} (bồn ${lot.bon})`)
-  mirror([lot.id, before])
+  const saved = await saveTransfer({ id: id ?? idMoi('t'), row, shown, day, lots: known.map((lot) => lot.id) })
+  told(
+    !!saved,
+    saved?.result ? `Đã lưu — cộng vào lô ${saved.result.lot.code} (bồn ${saved.result.lot.bon})` : 'Đã lưu',
+  )
   return true
 }
 
-/** The row with the fills of its lot and of the one that it leaves, by what is stored at that moment. */
-async function saveTransfer(
-  id: string,
-  row: TransferRow,
-  { shown, day, known }: { shown?: TransferRow; day: string; known: readonly StorageLot[] },
-) {
-  let result!: { lot: StorageLot; before?: string | null }
-  await changeDay(day, async (book, transaction) => {
-    const stored = book.tc?.[id]
-    if (shown && !stored) throw new Refused('Dòng này vừa bị người khác xoá.')
-    const changes = (shown ? changesOf(row, shown) : row) as TransferRow
-    const next: TransferRow = { ...stored, ...changes }
-    const stays = !!stored?.loId && stored.bonTT === next.bonTT
-    const target = stays ? stored.loId : openLot(known, next.bonTT)?.id
-    const { lot, isNew } = target
-      ? { lot: await lotIn(transaction, target), isNew: false }
-      : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
-    const isOwn = lot.id === stored?.loId
-    const turned =
-      isOwn && lot.loai !== next.loai && holdsOneFilling(lot) ? { id: lot.id, loai: next.loai! } : undefined
-    const problem = pumpingFault({ ...lot, ...turned }, next, isOwn)
-    if (problem) throw new Refused(problem)
-    const kg = _tcKg({ ...next, kg: null })
-    const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }
-    result = { lot, before: stored?.loId }
-    return {
-      book: after,
-      lots: [lot.id, stored?.loId],
-      turned,
-      write() {
-        transaction.set(...rowWrite('tc', id, { ...changes, kg, loId: lot.id }, day))
-        if (isNew) storeLot(transaction, lot, after, day)
-      },
-    }
-  })
-  return result
+interface Transfer {
+  id: string
+  row: TransferRow
+  shown?: TransferRow
+  day: string
+  /** Those that the tank has had, as far as the device knows. */
+  lots: string[]
 }
+/** The row with the fills of its lot and of the one that it leaves, by what is stored at that moment. */
+const saveTransfer = workOf(
+  'tc',
+  async (transaction, { id, row, shown, day, lots }: Transfer, { stamps, both }) => {
+    let result: { lot: StorageLot; before?: string | null } | undefined
+    await changeDay(transaction, day, async (book) => {
+      const stored = book.tc?.[id]
+      if (stored && !shown) return { book, lots: [] } // it has arrived before
+      if (shown && !stored) throw new Gone()
+      const changes = (shown ? changesOf(row, shown) : row) as TransferRow
+      if (shown) both(enteredByBoth(stored!, shown, changes, TRANSFER_HELD))
+      const next: TransferRow = { ...stored, ...changes }
+      const stays = !!stored?.loId && stored.bonTT === next.bonTT
+      const known = stays ? [] : await lotsIn(transaction, lots)
+      const target = stays ? stored.loId : openLot(known, next.bonTT)?.id
+      const { lot, isNew } = target
+        ? { lot: await lotIn(transaction, target), isNew: false }
+        : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
+      const isOwn = lot.id === stored?.loId
+      const turned =
+        isOwn && lot.loai !== next.loai && holdsOneFilling(lot) ? { id: lot.id, loai: next.loai! } : undefined
+      const problem = pumpingFault({ ...lot, ...turned }, next, isOwn)
+      if (problem) throw new Refused(problem)
+      const kg = _tcKg({ ...next, kg: null })
+      const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }
+      result = { lot, before: stored?.loId }
+      return {
+        book: after,
+        lots: [lot.id, stored?.loId],
+        turned,
+        write() {
+          transaction.set(...rowWrite('tc', id, { ...changes, kg, loId: lot.id }, day, stamps))
+          if (isNew) storeLot(transaction, lot, after, day)
+        },
+      }
+    })
+    return result
+  },
+  (saved) => saved && mirror([saved.lot.id, saved.before]),
+)
+
+interface Removal {
+  id: string
+  day: string
+  seen: TransferRow
+}
+const removeTransfer = workOf(
+  'xoaTC',
+  async (transaction, { id, day, seen }: Removal, { late }) => {
+    let lot: string | null | undefined
+    await changeDay(transaction, day, (book) => {
+      const { [id]: stored, ...tc } = book.tc ?? {}
+      if (stored) mustBeAsSeen(stored, seen, late)
+      lot = stored?.loId
+      return {
+        book: { ...book, tc },
+        lots: [lot],
+        write: () => stored && transaction.update(...rowRemoval('tc', id, day)),
+      }
+    })
+    return [lot]
+  },
+  mirror,
+)
 
 async function xoaTC(id: string) {
   const day = TabLyTam._ngay
@@ -362,19 +406,10 @@ async function xoaTC(id: string) {
   const less = belowNothing(row, 0)
   if (less) return toast(less, 'error')
   const question = `Xoá lượt trung chuyển ${row.stt ?? ''} (${fmtKg(_tcKg(row))} kg) ngày ${dmy(day)}? Lô bồn ${row.bonTT ?? ''} sẽ trừ tương ứng.`
-  let lot = row.loId
-  const gone = await removing(question, () =>
-    changeDay(day, (book, transaction) => {
-      const { [id]: stored, ...tc } = book.tc ?? {}
-      lot = stored?.loId
-      return {
-        book: { ...book, tc },
-        lots: [lot],
-        write: () => stored && transaction.update(...rowRemoval('tc', id, day)),
-      }
-    }),
+  await removing(
+    question,
+    async () => !!(await removeTransfer({ id, day, seen: row }, `Xoá lượt trung chuyển ${row.stt ?? ''}`)),
   )
-  if (gone) mirror([lot])
 }
 
 addToWorkbook({ moTC, luuTC, xoaTC })

@@ -4,6 +4,7 @@ import { STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '
 import { _taoLo, changeDay, storeLot } from '#sanxuat/lytam/fills'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
+import { db, runTransaction } from '#utils/db'
 import { moTC } from './tc'
 import './cl'
 import './phu-pham'
@@ -87,14 +88,16 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
 test('two who pump into an empty tank at once share its lot; of another kind the second is refused', async () => {
   const { documents } = await withBackend()
   const open = (kind: 'HA' | 'LA', row: string) =>
-    changeDay(day, async (book, transaction) => {
-      const { lot: made, isNew } = await _taoLo(transaction, 7, kind, day, [])
-      const after = { ...book, tc: { ...book.tc, [row]: { loId: made.id, kg: 100 } } }
-      const write = () => {
-        if (isNew) storeLot(transaction, made, after, day)
-      }
-      return { book: after, lots: [made.id], write }
-    })
+    runTransaction(db, (transaction) =>
+      changeDay(transaction, day, async (book) => {
+        const { lot: made, isNew } = await _taoLo(transaction, 7, kind, day, [])
+        const after = { ...book, tc: { ...book.tc, [row]: { loId: made.id, kg: 100 } } }
+        const write = () => {
+          if (isNew) storeLot(transaction, made, after, day)
+        }
+        return { book: after, lots: [made.id], write }
+      }),
+    )
   await Promise.all([open('HA', 'a'), open('HA', 'b')])
   await expect(open('LA', 'c')).rejects.toThrow('Bồn 7 vừa được người khác mở lô 7.1 (Zudor AD)')
   expect(documents.list(STORAGE_LOTS).map(({ id }) => id)).toEqual(['A2_2026_B07_1'])

@@ -32,7 +32,7 @@ import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
 import {
   _ghiDong,
-  _suaDong,
+  follows,
   _xoaDong,
   addToWorkbook,
   chan,
@@ -210,6 +210,8 @@ function received({ can1, can2 }: TruckRow, { wex }: TruckRow = {}): Pick<TruckR
   return { nhan: can1 - can2 }
 }
 
+follows.xe = (row) => received(row, row)
+
 async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   if (!chan(id ? 'edit' : 'create')) return false
   const row: TruckRow = {
@@ -244,12 +246,7 @@ async function luuXe(id?: string, shown?: TruckRow, day = TabLyTam._ngay) {
   const grows = shown?.wex && (row.nhan ?? 0) > (shown.nhan ?? 0)
   const problem = grows && (await TabLyTam._wexVuot?.(id!, shown, row))
   if (problem) return refuse(problem)
-  const sent =
-    id && shown
-      ? await _suaDong('xe', id, row, { day, shown, follows: (now) => received(now, now) })
-      : await _ghiDong('xe', idMoi('x'), row, day)
-  told(sent, `Đã lưu xe ${row.xe}`)
-  void TabLyTam._dongBoEudrTheoNgay?.(day)
+  told(await _ghiDong('xe', id ?? idMoi('x'), row, day, shown), `Đã lưu xe ${row.xe}`)
   return true
 }
 
@@ -257,8 +254,7 @@ async function xoaXe(id: string) {
   const day = TabLyTam._ngay
   const row = findRow('xe', id)
   if (!row || !chan('delete')) return
-  const gone = await removing(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('xe', id, day))
-  if (gone) void TabLyTam._dongBoEudrTheoNgay?.(day)
+  await removing(`Xoá xe ${row.xe ?? ''} khỏi sổ ngày ${dmy(day)}?`, () => _xoaDong('xe', id, day))
 }
 
 addToWorkbook({ moXe, luuXe, xoaXe })

@@ -28,8 +28,7 @@ import {
   toast,
 } from '#sanxuat/lytam/cells'
 import { checkRows, gateOf, isFilled, TOLERANCE } from '#sanxuat/lytam/exports'
-import { mirror } from '#sanxuat/lytam/fills'
-import { notKnown, removing } from '#sanxuat/lytam/parts'
+import { notKnown, removing, told } from '#sanxuat/lytam/parts'
 import { BAO_BI } from '#sanxuat/lytam/specification'
 import { addToWorkbook, chan, idMoi, loById, TabLyTam } from '#sanxuat/lytam/workbook'
 import { codeIn } from '#utils/declared'
@@ -94,6 +93,19 @@ type Draft = Omit<SlipRow, 'kg'> & { kg: string }
 /** The rows of the open dialog, and the slip that it shows ('' for a new one). */
 const draft = { id: '', rows: [] as Draft[] }
 
+/** The rows that differ from those which the form first showed, and those that are out. */
+function rowsTyped(first: readonly Draft[]) {
+  const before = new Map(first.map((row) => [row.id, JSON.stringify(row)]))
+  return {
+    rows: draft.rows.filter((row) => before.get(row.id) !== JSON.stringify(row)),
+    out: first.flatMap(({ id }) => (draft.rows.some((row) => row.id === id) ? [] : id)),
+  }
+}
+function putRows({ rows, out }: ReturnType<typeof rowsTyped>) {
+  const gone = new Set([...out, ...rows.map(({ id }) => id)])
+  draft.rows = [...draft.rows.filter(({ id, loId, kg }) => !gone.has(id) && (loId || kg)), ...rows]
+}
+
 const emptyRow = (): Draft => ({ id: idMoi('d'), baoBi: 'flexi', kg: '' })
 const rowsNow = (): SlipRow[] => draft.rows.map((row) => ({ ...row, kg: so(row.kg, true) }))
 
@@ -134,6 +146,7 @@ const cell = (row: Draft, field: 'soXe' | 'kg' | 'moTa' | 'mau', at: number, lab
     class=${field === 'kg' ? 'form-control form-control-sm text-end' : 'form-control form-control-sm'}
     style="min-width:7rem"
     id="x_${field}${at}"
+    data-row
     aria-label="${label}, dòng ${at + 1}"
     inputmode=${field === 'kg' ? 'decimal' : nothing}
     placeholder=${placeholder || nothing}
@@ -155,6 +168,7 @@ const draftLine = (row: Draft, at: number, lots: ReturnType<typeof lotChoices>) 
         class="form-select form-select-sm"
         style="min-width:15rem"
         id="x_lo${at}"
+        data-row
         aria-label="Lô, dòng ${at + 1}"
         @change=${_xSet(row, 'loId')}
       >
@@ -245,7 +259,8 @@ export function moXuat(id = '') {
   const day = TabLyTam._ngay
   const proposed = nextNumber(day)
   const rows = (shown?.rows ?? []).map((row) => ({ ...row, kg: typedNumber(row.kg, { amount: true }) }))
-  Object.assign(draft, { id, rows: rows.length ? rows : [emptyRow()] })
+  const first = rows.length ? rows : [emptyRow()]
+  Object.assign(draft, { id, rows: first.map((row) => ({ ...row })) })
   const body = () => [
     _o('x_so', 'Số phiếu', shown?.so ?? proposed),
     _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
@@ -262,6 +277,8 @@ export function moXuat(id = '') {
     save: () => luuXuat(id, shown),
     size: 'xl',
     failed: 'Lỗi lưu phiếu: ',
+    kept: `xuat/${id}`,
+    rows: { read: () => rowsTyped(first), restore: putRows },
   })
 }
 
@@ -292,9 +309,8 @@ async function luuXuat(id = '', shown?: ExportSlip) {
   const question = `${partly.join('. ')}. TCVN 6314:2013 cần đủ các chỉ tiêu này. Vẫn lập phiếu xuất?`
   if (partly.length && !(await ask({ title: question, yes: 'Vẫn xuất', no: 'Để kiểm đủ' }))) return false
   const lots = await saveSlip(id, fields, rows, shown)
-  toast(`Đã lưu phiếu ${fields.so}`)
-  mirror(lots.map((lot) => lot.id))
-  for (const lot of lots)
+  told(!!lots, `Đã lưu phiếu ${fields.so}`)
+  for (const lot of lots ?? [])
     if (lot.status !== 'het' && Math.abs(tonLo(lot).ton) <= TOLERANCE)
       toast(`Lô ${lot.code} đã xuất hết — vào Bồn tồn trữ bấm "Kết thúc lô" để giải phóng bồn ${lot.bon}`)
   return true

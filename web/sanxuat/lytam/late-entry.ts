@@ -1,0 +1,57 @@
+// What the centrifuge's books were to write while there was no line: the same work is done where it arrives, on what is
+// stored by then. No screens in it: other pages send it, too.
+import { db, runTransaction, type Transaction } from '#utils/db'
+import { entryOf, type TypedForm } from '#utils/outbox'
+import { theirsStays } from '#sanxuat/lines/core/late-changes'
+
+export interface Stamps {
+  /** ISO time at which it was typed. */
+  suaLuc: string
+  suaBoi: string
+}
+export interface Circumstances {
+  /** It arrives after a time without a line. */
+  late: boolean
+  stamps: Stamps
+  /** Figures that somebody else has entered since this person saw their cells, in words. */
+  both: (said: readonly string[]) => void
+}
+export interface Work {
+  /** Reads, judges and writes; of what has been stored already it changes nothing. */
+  store: (transaction: Transaction, args: any, how: Circumstances) => Promise<unknown>
+  /** What follows, once it is stored. */
+  stored?: (result: any, args: any) => unknown
+}
+export const works = new Map<string, Work>()
+
+export interface LateWork {
+  work: string
+  args: object
+  stamps: Stamps
+  /** What this device shows until then: by document, the values by path. */
+  shows: Record<string, Record<string, unknown>>
+  form?: TypedForm
+}
+
+/** Somebody has deleted what this person corrects. */
+export class Gone extends Error {
+  constructor(what = 'Dòng này') {
+    super(`${what} vừa bị người khác xoá.`)
+  }
+}
+
+export const LATE_WORK = 'soLyTam'
+export const lateWork = entryOf<LateWork>(LATE_WORK, async (entry) => {
+  const { work, args, stamps } = entry
+  await (await import('./late-books')).ready()
+  const { store, stored } = works.get(work)!
+  const both = (said: readonly string[]) => {
+    if (said.length) throw theirsStays(said)
+  }
+  const storing = runTransaction(db, (transaction) => store(transaction, args, { late: true, stamps, both }))
+  const result = await storing.catch((error: unknown) => {
+    if (error instanceof Gone) delete entry.form // nobody can open it again: its text stays in the list
+    throw error
+  })
+  await stored?.(result, args)
+})

@@ -1,0 +1,131 @@
+// What the books write in one go: now, or, without a line, when it is back. Until then the device shows what will be stored,
+// reckoned by the same function from what it knows.
+//
+//   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
+//   const done = await store(args)                                                  // undefined: it waits
+import { typedEntry } from '#sanxuat/own-records'
+import { put } from '#sanxuat/lines/core/late-changes'
+import { userName } from '#utils/current-user'
+import {
+  deleteField,
+  type DocumentReference,
+  type FieldPath,
+  FieldValue,
+  getDocFromCache,
+  type Transaction,
+} from '#utils/db'
+import { showWaiting } from '#utils/live-list'
+import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { onChanged } from '#utils/news'
+import { waiting, whileThere } from '#utils/outbox'
+import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from './late-entry'
+
+export const nguoi = () => ({ uid: modules.currentUser?.id ?? '', ten: userName() })
+/** As rows name who wrote them. */
+export const signature = () => nguoi().ten || nguoi().uid
+export const rowStamps = (): Stamps => ({ suaLuc: new Date().toISOString(), suaBoi: signature() })
+
+type Fields = Record<string, unknown>
+export const isMap = (value: unknown): value is Fields =>
+  !!value && [Object.prototype, null].includes(Object.getPrototypeOf(value) as null)
+/** By path, the values inside. */
+export const leaves = (value: unknown, path = ''): [path: string, value: unknown][] =>
+  isMap(value) && Object.keys(value).length
+    ? Object.entries(value).flatMap(([name, one]) => leaves(one, path ? `${path}.${name}` : name))
+    : [[path, value]]
+
+// ---- without a line
+
+type Known = (path: string) => object | undefined
+const known: Known[] = []
+/** Records that the page shows: the database client may be waiting for a lost answer. */
+export const knowsAlso = (find: Known) => known.push(find)
+
+async function knownAt(ref: DocumentReference) {
+  for (const find of known) {
+    const found = find(ref.path)
+    if (found) return found
+  }
+  return (await getDocFromCache(ref).catch(() => undefined))?.data()
+}
+
+const dotted = (path: string | FieldPath) =>
+  typeof path === 'string'
+    ? path
+    : (path as unknown as { _internalPath: { toArray: () => string[] } })._internalPath.toArray().join('.')
+
+/** What the work would write. It throws what speaks against it already now. */
+async function rehearsed(work: (transaction: Transaction) => Promise<unknown>) {
+  const shows: LateWork['shows'] = {}
+  const write = (ref: DocumentReference, fields: readonly (readonly [string, unknown])[]) => {
+    const own = (shows[ref.path] ??= {})
+    for (const [path, value] of fields)
+      if (!(value instanceof FieldValue)) own[path] = value
+      else if (value.isEqual(deleteField())) own[path] = undefined // other values are the server's own
+  }
+  const transaction = {
+    async get(ref: DocumentReference) {
+      const data = await knownAt(ref)
+      return { ref, id: ref.id, exists: () => !!data, data: () => data }
+    },
+    set: (ref: DocumentReference, data: Fields) => write(ref, leaves(data)),
+    update(ref: DocumentReference, ...rest: unknown[]) {
+      if (isMap(rest[0])) return write(ref, Object.entries(rest[0]))
+      const paths = rest.filter((_, at) => at % 2 === 0) as (string | FieldPath)[]
+      write(
+        ref,
+        paths.map((path, at) => [dotted(path), rest[at * 2 + 1]]),
+      )
+    },
+  }
+  await work(transaction as unknown as Transaction)
+  return shows
+}
+
+function show() {
+  const lays = new Map<string, (stored?: object) => { id: string } | undefined>()
+  for (const { kind, problem, data } of waiting)
+    if (kind === LATE_WORK && !problem)
+      for (const [path, values] of Object.entries((data as LateWork).shows)) {
+        const before = lays.get(path)
+        const id = path.slice(path.indexOf('/') + 1)
+        lays.set(path, (stored) => ({ ...put(before?.(stored) ?? stored ?? {}, values), id }))
+      }
+  showWaiting(LATE_WORK, lays)
+}
+onChanged('outbox', show)
+show()
+
+// ---- the work
+
+/**
+ * `store` gets plain values: they may wait on the device. It reads all that it goes by in the transaction, and takes its
+ * stamps from `how`. `stored` follows when it has arrived, then or later.
+ */
+export function workOf<Args extends object, Result>(
+  name: string,
+  store: (transaction: Transaction, args: Args, how: Circumstances) => Promise<Result>,
+  stored?: (result: Result, args: Args) => unknown,
+) {
+  works.set(name, { store, stored })
+  /** Undefined while it waits. `title`: where no form stands open that says it. */
+  return async (args: Args, title?: string): Promise<{ result?: Result } | undefined> => {
+    const stamps = rowStamps()
+    let said: readonly string[] = []
+    const now = { late: false, stamps, both: (words: readonly string[]) => (said = words) }
+    const there = await whileThere((transaction) => store(transaction, args, now))
+    if (there) {
+      if (said.length)
+        notify(
+          `Lúc bạn sửa, người khác cũng vừa ghi: ${said.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`,
+          'warning',
+        )
+      await stored?.(there.result, args)
+      return there
+    }
+    const shows = await rehearsed((transaction) => store(transaction, args, now))
+    const { form, how } = typedEntry(title)
+    return (await lateWork.save({ work: name, args, stamps, shows, form }, how)) ? {} : undefined
+  }
+}
