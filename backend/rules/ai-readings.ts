@@ -9,6 +9,7 @@ import { BATCH_PROMPT, SCAN_PROMPT, uploadIn } from '#kiemsoatvanban/analysis/co
 import type { AiAnswer, AiRequest } from '#records/ai'
 import type { SignedReading } from '#records/procurement'
 import { jsonOf } from '#utils/ai-answer'
+import { chuanHoaKetQuaAI, jsonInText, keptOf, LOI_DAN_AI_VPP } from '#vpp/letters/core/reading'
 import type { Ask, Rules } from './index'
 
 export const AI_READINGS = 'aiReadings'
@@ -19,6 +20,8 @@ interface AiReading {
   files?: string[]
   /** The best that it gave a document. */
   score?: number
+  /** Digests of what it read in a letter with the leadership's signature. */
+  signed?: string[]
 }
 
 const digest = (bytes: string | Uint8Array) => createHash('sha256').update(bytes).digest('hex')
@@ -40,24 +43,38 @@ const BEGINNING = 2000
 export const analysisAt = (text: string, uid: string) =>
   `${AI_READINGS}/${digest(text ? `text ${text.slice(0, BEGINNING)}` : `scan ${uid}`)}`
 
+const letterAt = (sha256: string) => `${AI_READINGS}/${digest(`letter ${sha256}`)}`
+
 interface Documents {
   get: (path: string) => Data | null
   set: (path: string, data: Data) => void
 }
+/** What the page cannot read either. */
+function jsonOrNothing<Read>(read: () => Read) {
+  try {
+    return read()
+  } catch {
+    return undefined
+  }
+}
+
 export function keepReading(documents: Documents, uid: string, request: AiRequest, answer: AiAnswer) {
   const { system, text = '', textShared, files = [] } = request
   const at = new Date()
   if (system === LOI_DAN_BAN_KY) {
-    let read: SignedReading
-    try {
-      read = chuanHoaDaKy(jsonOf(answer))
-    } catch {
-      return // the page cannot read it either
-    }
+    const read = jsonOrNothing(() => chuanHoaDaKy(jsonOf(answer)))
+    if (!read) return
     const path = signedReadingAt(read)
     const known = (documents.get(path) as AiReading | null)?.files ?? []
     const now = files.map(({ base64 }) => digest(Buffer.from(base64, 'base64')))
     documents.set(path, { at, files: [...new Set([...known, ...now])] } satisfies AiReading)
+  } else if (system === LOI_DAN_AI_VPP) {
+    const read = jsonOrNothing(() => chuanHoaKetQuaAI(jsonInText(answer)))
+    if (!read?.co_duyet_lanh_dao || files.length !== 1) return
+    const path = letterAt(digest(Buffer.from(files[0]!.base64, 'base64')))
+    const known = (documents.get(path) as AiReading | null)?.signed ?? []
+    const now = digest(plainText(keptOf(read)))
+    documents.set(path, { at, signed: [...new Set([...known, now])] } satisfies AiReading)
   } else if (system === BATCH_PROMPT || system === SCAN_PROMPT) {
     const score = scoreOf(readAnswer(answer.text))
     if (score === null) return
@@ -75,6 +92,13 @@ export function wasRead({ get, fileAt }: Ask, reading: Partial<SignedReading>, p
     return !!file && (!file.sha256 || known!.files!.includes(file.sha256)) // older files have none
   }
   return !!known?.files && paths.every(isOf)
+}
+
+/** Did the AI read this in the letter of that digest, signed by the leadership? `kept`: what the order holds of it. */
+export function wasSigned({ get }: Ask, sha256: string, kept: Data): boolean {
+  const names = Object.keys(keptOf(chuanHoaKetQuaAI(null)))
+  const told = Object.fromEntries(names.map((name) => [name, kept[name]]))
+  return !!(get(letterAt(sha256)) as AiReading | null)?.signed?.includes(digest(plainText(told)))
 }
 
 /** Several answers about one document are averaged: none is better than the best. */

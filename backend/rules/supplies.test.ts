@@ -1,4 +1,6 @@
+import { createHash } from 'node:crypto'
 import { expect, test } from 'vitest'
+import type { Backend } from '#backend/services'
 import { withBackend } from '#backend/testing'
 import type { SupplyOrder } from '#records/supplies'
 import {
@@ -14,6 +16,8 @@ import {
   where,
 } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
+import { chuanHoaKetQuaAI, keptOf, LOI_DAN_AI_VPP } from '#vpp/letters/core/reading'
+import { keepReading } from './ai-readings'
 
 const refused = { code: 'permission-denied' }
 const items = [{ productId: 'a', name: 'Giấy', unit: 'Ram', quantity: 2 }]
@@ -28,7 +32,11 @@ const order = (more: Partial<SupplyOrder>): Partial<SupplyOrder> => ({
   maDK: `VPP-2612-${String(++codes).replaceAll('0', 'A').replaceAll('1', 'B').padStart(4, 'Z')}`,
   ...more,
 })
-const waiting = { status: 'Chờ Xuất Kho', vanBanKy: { so: '1', nhanBoi: 'an' } } as const
+const read = { co_duyet_lanh_dao: true, so_van_ban: '1' }
+const waiting = {
+  status: 'Chờ Xuất Kho',
+  vanBanKy: { ...keptOf(chuanHoaKetQuaAI(read)), nhanBoi: 'an' },
+} as const
 const issued = { status: 'Đã Xuất Kho', deliveryStatus: 'Chờ xác nhận', deliveryType: 'individual' } as const
 const documents = {
   'categoryDepartments/kt': { name: 'Phòng Kỹ thuật' },
@@ -51,7 +59,21 @@ const people = { 'categoryPersonnel/binh': { name: 'Bình', status: 'active' } }
 const person = (...roles: string[]) =>
   ({ uid: 'an', role: 'user', department: 'kt', appRolesCache: { vpp: { roles } } }) as const
 const at = (id: string) => doc(db, 'vpp_orders', id)
-const accepted = { ...waiting, vbSo: '1', vbHash: 'x' }
+/** By the content of its file. */
+const letter = (content: string) => ({
+  ...waiting,
+  vbSo: '1',
+  vbHash: createHash('sha256').update(content).digest('hex'),
+})
+const accepted = letter('x')
+/** The page has the AI read a letter. */
+const hasRead = (documents: Backend['documents'], content: string, answer: object = read) =>
+  keepReading(
+    documents,
+    'an',
+    { app: 'vpp', system: LOI_DAN_AI_VPP, files: [{ mimeType: '', base64: Buffer.from(content).toString('base64') }] },
+    { text: JSON.stringify(answer) },
+  )
 const issue = { ...issued, receiverId: 'an', 'approvals.warehouse': { issuedBy: 'an' } }
 const receipt = { deliveryStatus: 'Đã nhận', 'approvals.received': { receivedBy: 'an' } }
 
@@ -116,11 +138,14 @@ const notice = (type: string) => ({
 })
 
 test('the clerk takes letters in and keeps the catalogue; the warehouse issues and recalls', async () => {
-  await withBackend(documents, { as: person('vanthu') })
+  const { documents: stored } = await withBackend(documents, { as: person('vanthu') })
+  for (const content of 'xyz') hasRead(stored, content)
+  hasRead(stored, 'unsigned', { ...read, co_duyet_lanh_dao: false })
+  await expect(updateDoc(at('theirs'), letter('unsigned'))).rejects.toThrow('chữ ký duyệt')
   await updateDoc(at('theirs'), accepted)
-  await setDoc(at('letter'), order({ ...accepted, vbHash: 'y', requesterId: '' }))
+  await setDoc(at('letter'), order({ ...letter('y'), requesterId: '' }))
   await expect(setDoc(at('again'), order(accepted)), 'the same letter').rejects.toMatchObject(refused)
-  const taken = order({ ...accepted, vbHash: 'z', maDK: 'VPP-2612-AAAA' })
+  const taken = order({ ...letter('z'), maDK: 'VPP-2612-AAAA' })
   await expect(setDoc(at('again'), taken), 'a code that is taken').rejects.toThrow('Mã đăng ký')
   await updateDoc(doc(db, 'vpp_products/a'), { name: 'Giấy A4' })
   await uploadBytes(ref(storage, 'vpp_products/a'), new Uint8Array(3))

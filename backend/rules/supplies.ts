@@ -47,6 +47,7 @@ import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
 import { dayOf, today } from '#utils/dates'
+import { wasSigned } from './ai-readings'
 import { signs } from './authors'
 import type { Ask, Rules } from './index'
 import { insist, noted } from './refusal'
@@ -294,7 +295,11 @@ function isTakenIn(ask: Ask, { vanBanKy, vbHash, department, departmentId }: Sup
       !departmentId || isSame || [unit?.name, unit?.tenDonVi].includes(department),
       'the id and the name of two departments',
     ) &&
-    signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen)
+    signs(ask, vanBanKy.nhanBoi, vanBanKy.nhanBoiTen) &&
+    insist(
+      wasSigned(ask, vbHash, vanBanKy),
+      'Máy chủ chưa thấy văn bản này có chữ ký duyệt của lãnh đạo: tải lại trang rồi đọc lại văn bản.',
+    )
   )
 }
 

@@ -11,6 +11,7 @@ import { freeCode } from '#vpp/orders/free-code'
 import { historyEntry } from '#vpp/orders/history'
 import { codeOf, takeStep } from '#vpp/orders/steps'
 import { allDepartments, allPersonnel, allProducts, me, showToast } from '#vpp/page'
+import { keptOf } from './core/reading'
 import { chosenSession, findDuplicates, isReady, type Letter, letters, matchAgain, tinhLai, vbTaiDonCho } from './batch'
 
 /** One line for each product; what the clerk dropped stays out. */
@@ -32,11 +33,8 @@ function acceptedLines({ dong }: Pick<Letter, 'dong'>): OrderLine[] {
 }
 
 function signedLetter({ kq, ten, model }: Letter) {
-  const { so_van_ban: so, ngay_van_ban: ngay, trich_yeu: trichYeu, ky_han: kyHan, nguoi_lap: nguoiLap } = kq!
   const { id: nhanBoi, name: nhanBoiTen } = me()
-  const { nguoi_ky: nguoiKy, mat_hang: matHang, don_vi: donVi } = kq!
-  const read = { so, ngay, trichYeu, kyHan, nguoiLap, nguoiKy, donVi, matHang }
-  return { ...read, tep: ten, model, nhanLuc: new Date().toISOString(), nhanBoi, nhanBoiTen }
+  return { ...keptOf(kq!), tep: ten, model, nhanLuc: new Date().toISOString(), nhanBoi, nhanBoiTen }
 }
 
 /** Who drew the letter up, when only one colleague of the department has that name. */

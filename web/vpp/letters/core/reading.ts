@@ -97,6 +97,18 @@ export function chuanHoaKetQuaAI(answer: unknown): Reading {
   }
 }
 
+/** What the order keeps of its letter. */
+export const keptOf = (reading: Reading) => ({
+  so: reading.so_van_ban,
+  ngay: reading.ngay_van_ban,
+  trichYeu: reading.trich_yeu,
+  kyHan: reading.ky_han,
+  nguoiLap: reading.nguoi_lap,
+  nguoiKy: reading.nguoi_ky,
+  donVi: reading.don_vi,
+  matHang: reading.mat_hang,
+})
+
 /** "5/3/2026" as a day; '' when it is none. */
 export function docNgayVN(written: string) {
   const [, day = '', month = '', year = ''] = /(\d{1,2})\s*[/.-]\s*(\d{1,2})\s*[/.-]\s*(\d{4})/.exec(written) ?? []
