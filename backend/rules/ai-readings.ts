@@ -24,6 +24,9 @@ interface AiReading {
   signed?: string[]
 }
 
+/** Empty papers are all read alike. */
+const MOST = 100
+
 const digest = (bytes: string | Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 
 /** The same whatever the order of the members, which the store does not keep. */
@@ -67,14 +70,14 @@ export function keepReading(documents: Documents, uid: string, request: AiReques
     const path = signedReadingAt(read)
     const known = (documents.get(path) as AiReading | null)?.files ?? []
     const now = files.map(({ base64 }) => digest(Buffer.from(base64, 'base64')))
-    documents.set(path, { at, files: [...new Set([...known, ...now])] } satisfies AiReading)
+    documents.set(path, { at, files: [...new Set([...known, ...now])].slice(-MOST) } satisfies AiReading)
   } else if (system === LOI_DAN_AI_VPP) {
     const read = jsonOrNothing(() => chuanHoaKetQuaAI(jsonInText(answer)))
     if (!read?.co_duyet_lanh_dao || files.length !== 1) return
     const path = letterAt(digest(Buffer.from(files[0]!.base64, 'base64')))
     const known = (documents.get(path) as AiReading | null)?.signed ?? []
     const now = digest(plainText(keptOf(read)))
-    documents.set(path, { at, signed: [...new Set([...known, now])] } satisfies AiReading)
+    documents.set(path, { at, signed: [...new Set([...known, now])].slice(-MOST) } satisfies AiReading)
   } else if (system === BATCH_PROMPT || system === SCAN_PROMPT) {
     const score = scoreOf(readAnswer(answer.text))
     if (score === null) return

@@ -214,6 +214,7 @@ test('each step with a document is taken by whose turn it is', async () => {
       'isoDocuments/draft': { ...sent, status: 'draft', createdBy: 'an' },
       'isoDocuments/withdrawn': { ...sent, status: 'draft', createdBy: 'an' },
       'isoApprovalSteps/before': { documentId: 'withdrawn', step: 'approve' },
+      'isoApprovalSteps/gone': { documentId: 'gone', step: 'approve' },
       'isoDocumentVersions/before': { parentDocId: 'withdrawn', version: '00' },
       'isoDocuments/other': { ...sent, status: 'active', docCode: 'HD-KT-01' },
       'categoryPositions/head': { level: 3 },
@@ -250,6 +251,7 @@ test('each step with a document is taken by whose turn it is', async () => {
   await expect(add('b', { docCode: 'TT-KT-01' })).rejects.toMatchObject(refused) // two at the same time
   await expect(add('c', { department: 'hc' })).rejects.toMatchObject(refused)
   await expect(add('active_01', {}), 'where its next revision will stand').rejects.toMatchObject(refused)
+  await expect(add('gone', {}), 'where its readers would have read it').rejects.toMatchObject(refused)
   await add('d', {})
   for (const step of [
     { step: 'historical_import', fromUid: 'binh' },

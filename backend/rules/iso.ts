@@ -116,7 +116,12 @@ function begins(ask: Ask, next: IsoDocument) {
   if (next.revisionOfDocId) {
     return parent?.status === 'active' && parent.docCode === next.docCode && mayRevise(parent, { uid }, isIsoOwner(ask))
   }
-  return !docAt(ask, keptFor(ask.id)) && maySetDepartment(ask, next) && isFreeCode(ask, next)
+  return (
+    !docAt(ask, keptFor(ask.id)) &&
+    maySetDepartment(ask, next) &&
+    isFreeCode(ask, next) &&
+    noted(!wasInForce(ask.earlier, ask.id), 'the place of a deleted document, whose readers would have read this one')
+  )
 }
 
 /** The approved revision that this approver is bringing into its document, as it stands and as he approves it. */
