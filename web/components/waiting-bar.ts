@@ -10,6 +10,7 @@ import { busyButton } from './busy-button'
 import { ask, type Dialog, openDialog } from './dialog'
 import { offlineBar } from './offline-bar'
 import { redraw } from './screens'
+import { showToast } from './toast'
 
 onChanged('outbox', ({ arrived, refused }) => {
   if (arrived) notify(`✓ Đã gửi ${arrived} mục lên máy chủ.`, 'success')
@@ -17,13 +18,15 @@ onChanged('outbox', ({ arrived, refused }) => {
   redraw()
 })
 
+/** Until the form is found, ms. */
+const TO_FIND = 20_000
 /** Into its table or form again, with what was typed there. */
 async function correct(entry: WaitingEntry, place: string) {
   const { form } = entry.data as { form?: TypedForm }
   if (form) {
     await keepTyped(entry.by, form.name, form.state, entry.at)
     await dropEntry(entry)
-    notify(`Nội dung đã trở lại phiếu "${entry.title}": mở phiếu đó để sửa.`, 'info')
+    showToast(`Nội dung đã trở lại phiếu "${entry.title}": mở phiếu đó để sửa.`, 'info', TO_FIND)
   }
   list?.close()
   if (!place.startsWith(location.pathname)) return location.assign(place)

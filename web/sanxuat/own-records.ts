@@ -41,8 +41,8 @@ export async function newestOf<Row>(name: string, most?: number): Promise<Row[]>
 }
 
 /** The same as a list with its copy on the device. */
-export const ownList = <Row extends { id: string }>(name: string, most?: number) =>
-  serverList<Row>(name, {
+export function ownList<Row extends { id: string }>(name: string, most?: number) {
+  const list = serverList<Row>(name, {
     read: () => newestOf<Row>(name, most),
     copy: () => {
       const copy = deviceValue<Row[]>(name)
@@ -50,6 +50,13 @@ export const ownList = <Row extends { id: string }>(name: string, most?: number)
     },
     arrived: (rows) => keepOnDevice(name, rows),
   })
+  whenSettled(() => list.fresh && list.load())
+  return list
+}
+
+/** Records that waited have arrived, or were refused: a list that showed them as stored reads again. */
+export const whenSettled = (again: () => unknown) =>
+  onChanged('outbox', ({ arrived, refused }) => arrived + refused > 0 && again())
 
 export const stamps = () => ({ updatedAt: serverTimestamp(), updatedBy: modules.currentUser?.id ?? null })
 
