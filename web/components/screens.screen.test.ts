@@ -2,7 +2,7 @@ import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog } from './dialog'
-import { drawNow, forget, show } from './screens'
+import { drawNow, failure, forget, show } from './screens'
 import { unlessTyped } from './unless-typed'
 import { choices } from './choices'
 
@@ -27,6 +27,19 @@ test('a failing view does not stop the others, a hidden one waits, a view may br
   drawNow()
   expect(field('#tab').textContent).toBe('2')
   for (const id of ['bad', 'inner', 'good', 'tab']) forget(id)
+})
+
+test('what could not be read, and is in front, is read again when the network is back', () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  document.body.innerHTML = '<div id="front"></div><div id="behind"></div>'
+  const again = vi.fn()
+  for (const id of ['front', 'behind']) show(id, () => failure('Không tải được.', '', () => again(id)))
+  field('#behind').hidden = true
+  dispatchEvent(new Event('online'))
+  vi.advanceTimersByTime(2000)
+  expect(again.mock.calls).toEqual([['front']])
+  for (const id of ['front', 'behind']) forget(id)
+  vi.useRealTimers()
 })
 
 test('a field follows the store, but keeps what somebody typed until the store has it', async () => {

@@ -1,7 +1,9 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, nothing, render } from 'lit-html'
 import { whenIdle } from '#utils/idle'
+import { lineIsAway, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
 import { forgetMessages } from './toast'
 
@@ -98,15 +100,8 @@ export const tabFiles = (screens: TabFiles): TabFiles =>
 interface Opened {
   file?: TabFile
   state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'
-  again?: () => void
 }
 const opened = new Map<string, Opened>()
-
-// What the network kept from opening, and is in front, opens by itself when the network is back.
-globalThis.addEventListener?.('online', () => {
-  for (const [box, { state, again }] of opened)
-    if ((state === 'missing' || state === 'failed') && !document.getElementById(box)?.closest('[hidden]')) again?.()
-})
 
 /** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
 export async function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]) {
@@ -114,7 +109,7 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
   const tab = opened.get(box) ?? { state: 'quiet' }
   const again = () => void openTab(files, key, box, ...args)
   const isNew = !opened.has(box)
-  opened.set(box, Object.assign(tab, { again }))
+  opened.set(box, tab)
   const view = () => [trouble(tab, again), tab.file?.view()]
   // Whoever brought a known tab to the front has drawn it with that.
   if (isNew || !views.has(box)) show(box, view)
@@ -160,18 +155,27 @@ function trouble({ state }: Opened, again: () => void) {
   return nothing
 }
 
-/** Grey lines in the place of what is being loaded. */
+onChanged('line', redraw)
+/** Grey lines in the place of what is being loaded. Without a line only what lies on the device is, and the rest comes later. */
 export const skeleton = (text = 'Đang tải…') =>
-  html`<div class="card-body placeholder-glow" aria-busy="true">
-    <p class="text-secondary" role="status">${text}</p>
-    ${['col-12', 'col-9', 'col-11', 'col-7'].map((width) => html`<span class="placeholder mb-3 ${width}"></span>`)}
-  </div>`
+  lineIsAway()
+    ? html`<p class="card-body m-0" role="status">📴 Mất mạng. Phần nào máy này chưa có sẽ hiện ra khi có mạng lại.</p>`
+    : html`<div class="card-body placeholder-glow" aria-busy="true">
+        <p class="text-secondary" role="status">${text}</p>
+        ${['col-12', 'col-9', 'col-11', 'col-7'].map((width) => html`<span class="placeholder mb-3 ${width}"></span>`)}
+      </div>`
 
-/** What went wrong, what to do, and the button that tries again. */
+// What could not be read, and is in front, is read by itself when the line is back: `data-again` is the button, or around it.
+whenLineReturns(() => {
+  for (const button of document.querySelectorAll<HTMLElement>('button[data-again], [data-again] button'))
+    if (!button.closest('[hidden], .d-none')) button.click()
+})
+
+/** What could not be read, what to do, and the button that tries again. */
 export const failure = (what: string, todo: string, again: () => void, label = 'Thử lại') =>
   html`<div class="alert alert-danger k-bar align-items-center m-0" role="alert">
     <span class="flex-fill" style="flex-basis:14rem"><strong>✕ ${what}</strong> ${reasonOf(todo)}</span>
-    <button type="button" class="btn btn-outline-danger" @click=${again}>↻ ${label}</button>
+    <button type="button" class="btn btn-outline-danger" data-again @click=${again}>↻ ${label}</button>
   </div>`
 
 /** Nothing to show: what is missing, and the way out. */

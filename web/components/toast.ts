@@ -139,6 +139,9 @@ export function pressed() {
   return () => remove(({ by }) => isAgain(press, by))
 }
 
+/** What messages that begin so complained of is over. */
+export const takeBack = (text: string) => remove((one) => one.text.startsWith(text))
+
 /** Another tab opens: what was said before the press that leads there goes. */
 export const forgetMessages = () => remove(({ by, duration }) => !duration && by.count < latest.count)
 

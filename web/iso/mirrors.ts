@@ -1,6 +1,6 @@
 // The page's lists follow their collections; screens, counts and the bell read the lists and ask the back end for nothing.
 import { redraw } from '#components/screens'
-import { showToast } from '#components/toast'
+import { showToast, takeBack } from '#components/toast'
 import { DEPARTMENTS } from '#records/departments'
 import { EXTERNAL_STANDARDS, type ExternalStandard } from '#records/external-standards'
 import { ISO_AUDIT_PLANS } from '#records/iso-audits'
@@ -69,6 +69,7 @@ function follow<Row extends { id: string }>(
   return list.ready
 }
 
+const UNREAD = 'Lỗi tải tài liệu'
 interface Whole {
   parts?: Parts
   /** The person may not read all of it. */
@@ -94,6 +95,7 @@ function followWhole<Row extends { id: string }>(
       kept,
       changed(complete) {
         if (complete) lost.delete(name)
+        if (complete && name === 'docs') takeBack(UNREAD)
         changed(name, !complete)
         ready()
       },
@@ -116,7 +118,7 @@ export const whenDocsShown = () => docsShown
 export const subscribeDocs = () => {
   docsShown = followWhole('docs', ISO_DOCUMENTS, allDocs, 'updatedAt', {
     kept: true,
-    failed: ({ message }) => showToast(`Lỗi tải tài liệu: ${message}`, 'error'),
+    failed: ({ message }) => showToast(`${UNREAD}: ${message}`, 'error'),
   })
 }
 export const subscribeVersions = () =>

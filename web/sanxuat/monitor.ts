@@ -74,6 +74,8 @@ export function _showMonitorBanner() {
   }
   _enforceSanxuatReadonly()
   hideControls()
+  // Whose rights could not be read is told so, and not to ask for more of them.
+  if (SxPerm.unread) return
   if (document.getElementById('sxMonitorBanner')) return
   const banner = document.createElement('div')
   banner.id = 'sxMonitorBanner'

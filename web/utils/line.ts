@@ -28,6 +28,12 @@ function tell(now: boolean) {
   if (!now) dispatchEvent(new Event('online'))
 }
 
+/** When the database client, too, has heard that the network is back, and when what was still under way has failed, ms. */
+const HEARD = [1000, 6000, 20_000]
+/** For what could not be read meanwhile: `again` looks each time whether that is still so. */
+export const whenLineReturns = (again: () => unknown) =>
+  globalThis.addEventListener?.('online', () => HEARD.forEach((ms) => setTimeout(again, ms)))
+
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** The id of the server's data. */

@@ -5,13 +5,14 @@ import { dateRange, presets } from '#components/date-range'
 import { suggestions } from '#components/choices'
 import { openDialog } from '#components/dialog'
 import { failure, redraw } from '#components/screens'
+import { isKnown } from '#components/server-list'
 import { unroll } from '#components/unroll'
 import { RECEIVE_LOG } from '#records/laboratory'
 import type { SampleDelivery } from '#records/laboratory-samples'
 import { lotsReceived, receiveBook, type LotRange, type ReceiveLine } from '#chatluong/samples/core/receive-book'
 import { labList } from '#chatluong/frame/lists'
 import { _getFactoryFullName, presentPeople } from '#chatluong/frame/organisation'
-import { lots, samples } from './samples'
+import { lots, sampleList, samples } from './samples'
 import { instantOf, showDay } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
@@ -137,7 +138,9 @@ export function receiveView() {
               shown.length
                 ? more(shown, 7, (one, place) => line(one, one.receiveDate !== shown[place - 1]?.receiveDate))
                 : html`<tr>
-                    <td colspan="7" class="k-wrap">Chưa có dữ liệu nhận mẫu. Hãy soạn mẫu ở tab PL2.</td>
+                    <td colspan="7" class="k-wrap">
+                      ${isKnown(sampleList) ? 'Chưa có dữ liệu nhận mẫu. Hãy soạn mẫu ở tab PL2.' : 'Chưa đọc được sổ soạn mẫu.'}
+                    </td>
                   </tr>`
             }
           </tbody>

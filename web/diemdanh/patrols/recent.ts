@@ -156,7 +156,9 @@ addCard(
         list.problem
           ? html`<div class="alert alert-danger d-flex align-items-center gap-2" role="alert">
               <span class="flex-fill">Không tải được đủ các lượt kiểm tra: ${list.problem}</span>
-              <button type="button" class="btn btn-outline-secondary" @click=${loadRecentPatrols}>↻ Thử lại</button>
+              <button type="button" class="btn btn-outline-secondary" data-again @click=${loadRecentPatrols}>
+                ↻ Thử lại
+              </button>
             </div>`
           : nothing
       }

@@ -138,7 +138,12 @@ export const overview = () =>
         ? html`<div class="alert alert-danger" role="alert">
             <strong>Lỗi tải sản lượng: ${state.error}</strong><br />
             Cần đăng nhập tài khoản có quyền; máy chủ năng suất phải sẵn sàng.
-            <button type="button" class="btn btn-outline-danger ms-2" @click=${() => void loadOverview(true)}>
+            <button
+              type="button"
+              class="btn btn-outline-danger ms-2"
+              data-again
+              @click=${() => void loadOverview(true)}
+            >
               ↻ Thử lại
             </button>
           </div>`

@@ -90,7 +90,9 @@ export const plan = () =>
       state.error
         ? html`<div class="alert alert-danger" role="alert">
             Lỗi: ${state.error}
-            <button type="button" class="btn btn-outline-danger ms-2" @click=${() => void loadPlan()}>↻ Thử lại</button>
+            <button type="button" class="btn btn-outline-danger ms-2" data-again @click=${() => void loadPlan()}>
+              ↻ Thử lại
+            </button>
           </div>`
         : state.cum
           ? loaded(state.cum)

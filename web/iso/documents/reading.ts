@@ -8,6 +8,7 @@ import { ISO_READ_ACKS, type IsoDocument } from '#records/iso-documents'
 import { canAct } from '#records/personnel'
 import { inBatches } from '#utils/batches'
 import { db, doc, serverTimestamp } from '#utils/db'
+import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { ackId, hasRead, mustRead, readShare, revisionRead } from './core/reading'
 
@@ -16,7 +17,7 @@ const _userNeedsToRead = (document: IsoDocument | undefined, _uid: string, depar
 const _hasUserRead = (id: string, uid: string, version: string | number) => hasRead(allReadAcks, id, uid, version)
 
 /** Before that everything would seem unread, and a second confirmation would take the time of the first. */
-const knowsOwn = () => loaded.has('acks') || (!readAcks.full && !navigator.onLine)
+const knowsOwn = () => loaded.has('acks') || (!readAcks.full && lineIsAway())
 
 export const isUnread = (document: IsoDocument) =>
   !readOnly() &&

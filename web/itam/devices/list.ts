@@ -201,7 +201,7 @@ function body(shown: readonly Device[]) {
   if (page.state === 'failed')
     return whole(
       html`<span class="text-danger" role="alert">Lỗi: ${page.problem}</span>
-        <button type="button" class="btn btn-outline-danger ms-2" @click=${() => subscribeDevices()}>
+        <button type="button" class="btn btn-outline-danger ms-2" data-again @click=${() => subscribeDevices()}>
           ↻ Thử lại
         </button>`,
     )

@@ -71,7 +71,7 @@ function body() {
   if (state.problem)
     return whole(
       html`<span class="text-danger" role="alert">Lỗi: ${state.problem}</span>
-        <button type="button" class="btn btn-outline-danger ms-2" @click=${load}>↻ Thử lại</button>`,
+        <button type="button" class="btn btn-outline-danger ms-2" data-again @click=${load}>↻ Thử lại</button>`,
     )
   if (!known) return whole('Đang tải dữ liệu phần mềm của tất cả máy…')
   const { rows } = shown()

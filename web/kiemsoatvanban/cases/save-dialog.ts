@@ -109,7 +109,7 @@ function body() {
       }
       ${
         listed === 'Lỗi tải danh sách'
-          ? html`<button type="button" class="btn btn-outline-secondary mt-2" @click=${loadExistingCases}>
+          ? html`<button type="button" class="btn btn-outline-secondary mt-2" data-again @click=${loadExistingCases}>
               ↻ Thử lại
             </button>`
           : nothing

@@ -62,7 +62,9 @@ async function readText(docId: string, mine: Dialog) {
     if (dialog !== mine) return
     fullText = html`<div class="alert alert-danger k-bar align-items-center">
       <span class="flex-fill">✕ Không tải được nội dung.</span>
-      <button type="button" class="btn btn-outline-danger" @click=${() => readText(docId, mine)}>↻ Thử lại</button>
+      <button type="button" class="btn btn-outline-danger" data-again @click=${() => readText(docId, mine)}>
+        ↻ Thử lại
+      </button>
     </div>`
   }
   redraw()

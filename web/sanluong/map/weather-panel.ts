@@ -102,7 +102,7 @@ function summary() {
     return html`${header('⚠ Không đọc được thời tiết')}
       <p class="m-2">
         ${trouble}
-        <button type="button" class="btn btn-sm btn-outline-secondary" @click=${() => setWeatherLayer(day)}>
+        <button type="button" class="btn btn-sm btn-outline-secondary" data-again @click=${() => setWeatherLayer(day)}>
           ↻ Thử lại
         </button>
       </p>`

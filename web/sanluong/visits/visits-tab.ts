@@ -188,7 +188,9 @@ export async function render(lot: DossierRecord, { canEditLo, isAdmin }: Partial
 
 const unread = html`<p class="alert alert-warning">
   ⚠ Chưa tải được các lần đi lô trước.
-  <button type="button" class="btn btn-link px-0 py-md-0" data-act="tab" data-tab="giamsat">↻ Thử lại</button>
+  <button type="button" class="btn btn-link px-0 py-md-0" data-again data-act="tab" data-tab="giamsat">
+    ↻ Thử lại
+  </button>
 </p>`
 
 function list(visits: readonly Visit[] | undefined, mayWrite: boolean, isAdmin: boolean) {

@@ -403,7 +403,9 @@ function fullHead() {
       tankList.unread
         ? html`<div class="alert alert-warning py-2 mt-2 mb-0">
             Chưa đọc được danh sách hồ.
-            <button type="button" class="btn btn-link p-0" @click=${() => void loadTanks()}>↻ Thử lại</button>
+            <button type="button" class="btn btn-link p-0" data-again @click=${() => void loadTanks()}>
+              ↻ Thử lại
+            </button>
           </div>`
         : nothing
     }

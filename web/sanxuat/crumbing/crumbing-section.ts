@@ -238,7 +238,7 @@ function view() {
       besideUnread()
         ? html`<div class="alert alert-warning py-2 m-0">
             Chưa đọc được thùng của các ca khác: số thùng mới phải tự chọn.
-            <button type="button" class="btn btn-link p-0" @click=${loadBeside}>↻ Thử lại</button>
+            <button type="button" class="btn btn-link p-0" data-again @click=${loadBeside}>↻ Thử lại</button>
           </div>`
         : nothing
     }

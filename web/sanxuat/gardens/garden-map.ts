@@ -134,16 +134,20 @@ function legend() {
 }
 
 export const mapView = () =>
-  html`${tiles([
-      { label: 'Tổng diện tích', value: hectaresOf(mapPlots), decimals: 1, unit: 'ha', id: 'mapTotalArea' },
-      { label: 'Số lô', value: mapPlots.length, id: 'mapTotalPlots' },
-      { label: 'EUDR tuân thủ', value: mapPlots.filter((plot) => plot.eudrCompliant).length, id: 'mapEudrCompliant' },
-      {
-        label: 'Số đội',
-        value: new Set(mapPlots.map(({ squad }) => squad).filter(Boolean)).size,
-        id: 'mapTotalSquads',
-      },
-    ])}
+  html`${tiles(
+      [
+        { label: 'Tổng diện tích', value: hectaresOf(mapPlots), decimals: 1, unit: 'ha', id: 'mapTotalArea' },
+        { label: 'Số lô', value: mapPlots.length, id: 'mapTotalPlots' },
+        { label: 'EUDR tuân thủ', value: mapPlots.filter((plot) => plot.eudrCompliant).length, id: 'mapEudrCompliant' },
+        {
+          label: 'Số đội',
+          value: new Set(mapPlots.map(({ squad }) => squad).filter(Boolean)).size,
+          id: 'mapTotalSquads',
+        },
+      ],
+      undefined,
+      { read: state === 'quiet' || mapPlots.length > 0 },
+    )}
     <div class="row g-3">
       <div class="col-12 col-lg-9">
         <div class="mb-2">

@@ -176,7 +176,9 @@ export const compartmentView = (locked: boolean) =>
         unread
           ? html`<div class="text-danger" role="alert">
               Chưa đọc được danh sách ngăn.
-              <button type="button" class="btn btn-link p-0" @click=${() => void fillCompartments()}>↻ Thử lại</button>
+              <button type="button" class="btn btn-link p-0" data-again @click=${() => void fillCompartments()}>
+                ↻ Thử lại
+              </button>
             </div>`
           : nothing
       }

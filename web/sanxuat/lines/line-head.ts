@@ -234,7 +234,7 @@ function lockBanner() {
   if (lots.unread)
     return html`<div class="alert alert-warning py-2 mb-2" role="alert">
       Chưa kiểm tra được lô thành phẩm của phiếu: ngày tạo đông và mương tạm khóa.
-      <button type="button" class="btn btn-link p-0" @click=${() => void readLots()}>↻ Thử lại</button>
+      <button type="button" class="btn btn-link p-0" data-again @click=${() => void readLots()}>↻ Thử lại</button>
     </div>`
   if (!lots.locked) return nothing
   return html`<div class="alert alert-warning py-2 mb-2" id="lineRecordLotLockBanner">

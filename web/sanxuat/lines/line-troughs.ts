@@ -202,6 +202,7 @@ export function troughList(locked: boolean) {
             <button
               type="button"
               class="btn btn-link p-0"
+              data-again
               @click=${() => _populateLineRecordMuongs(sheet.record ? tickedTroughs() : undefined)}
             >
               ↻ Thử lại

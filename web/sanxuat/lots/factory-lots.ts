@@ -1,5 +1,6 @@
 // The finished-lot book of the factory: the lots of its store, the bin, and what of them has left in containers.
 import { redraw } from '#components/screens'
+import { takeBack } from '#components/toast'
 import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
 import { XuatKho } from '#eudr/containers/xuat-kho'
 import { productName as productLabel, products } from '#records/factories'
@@ -39,6 +40,7 @@ export const getLots = () => ofStore(false)
 export const deletedLots = () => ofStore(true)
 export const liveLot = (id: string) => getLots().find((lot) => lot.id === id)
 
+const UNREAD = 'Lỗi tải Sổ Lô Thành Phẩm'
 /** False: it could not be read, and what was there stays. `tuDem`: from the device at once, from the server a little later. */
 export async function loadFinishedLots({ tuDem = false } = {}): Promise<boolean> {
   _invalidateNganBal()
@@ -53,11 +55,12 @@ export async function loadFinishedLots({ tuDem = false } = {}): Promise<boolean>
   try {
     await loadLots()
     book.failed = book.kept = false
+    takeBack(UNREAD)
     return true
   } catch (error) {
     console.error('[lots]', error)
     book.failed = true
-    notify('Lỗi tải Sổ Lô Thành Phẩm', 'error')
+    notify(UNREAD, 'error')
     return false
   } finally {
     redraw()

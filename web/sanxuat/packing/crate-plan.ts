@@ -282,7 +282,7 @@ function view() {
         Object.values(unread).some(Boolean)
           ? html`<div class="alert alert-warning py-2 m-0" role="alert">
               Chưa đọc được ${unread.carried ? 'thùng qua đêm' : 'danh mục và sổ lô'}.
-              <button type="button" class="btn btn-link p-0" @click=${readAgain}>↻ Thử lại</button>
+              <button type="button" class="btn btn-link p-0" data-again @click=${readAgain}>↻ Thử lại</button>
             </div>`
           : nothing
       }

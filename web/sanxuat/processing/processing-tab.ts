@@ -165,7 +165,9 @@ function tankGrid() {
       mes.tanksUnread
         ? html`<div class="alert alert-warning m-0">
             Chưa đọc được danh sách hồ.
-            <button type="button" class="btn btn-link p-0" @click=${() => loadTanks(mes.date)}>↻ Thử lại</button>
+            <button type="button" class="btn btn-link p-0" data-again @click=${() => loadTanks(mes.date)}>
+              ↻ Thử lại
+            </button>
           </div>`
         : nothing
     }

@@ -124,7 +124,7 @@ const limits = (stage: string) =>
   )
 
 const unread = (list: LiveList | undefined, what: string, again: () => unknown) =>
-  list?.live === false || !navigator.onLine
+  list?.live === false || lineIsAway()
     ? failure(`Không tải được ${what}.`, 'Kiểm tra mạng rồi thử lại.', () => void again())
     : skeleton()
 

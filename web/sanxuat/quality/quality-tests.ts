@@ -1,7 +1,7 @@
 // The factory's quality tests: read, saved, deleted, written to Excel.
 import { showConfirm } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { showToast } from '#components/toast'
+import { showToast, takeBack } from '#components/toast'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { QUALITY_TESTS, type QualityTest, sampleTypes } from '#records/quality-tests'
 import {
@@ -12,7 +12,7 @@ import {
   svrReadings,
 } from '#sanxuat/quality/core/quality-readings'
 import { SanxuatFactories } from '#sanxuat/page'
-import { newestOf, removeOwn, saveOwn } from '#sanxuat/own-records'
+import { newestOf, removeOwn, saveOwn, whenSettled } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
@@ -54,6 +54,7 @@ async function batchesHere(): Promise<Batch[]> {
 
 let listed = ''
 
+const UNREAD = 'Lỗi tải dữ liệu kiểm tra'
 export async function loadTests() {
   const asked = factory()
   if (asked !== listed) {
@@ -67,13 +68,15 @@ export async function loadTests() {
     offered.splice(0, offered.length, ...found)
     tests.splice(0, tests.length, ...all.filter((test) => !test.factory || test.factory === asked))
     Object.assign(loading, { failed: false, done: true })
+    takeBack(UNREAD)
   } catch (error) {
     console.error('[quality]', error)
     loading.failed = true
-    showToast('Lỗi tải dữ liệu kiểm tra', 'error')
+    showToast(UNREAD, 'error')
   }
   redraw()
 }
+whenSettled(() => loading.done && loadTests())
 
 /** A batch that is no longer offered keeps the set of readings that the test has. */
 export function takesLatex(batchId: string, test?: Partial<QualityTest>) {

@@ -158,8 +158,9 @@ const more = unroll()
 
 export function discrepancyPanel() {
   const means = drcMeans(pairs ?? [])
+  const isUnread = !!month && !pairs
   const tile = (label: string, id: string, value: string | number) =>
-    html`<div class="k-kpi">${label}<b id=${id}>${value}</b></div>`
+    html`<div class="k-kpi">${label}<b id=${id}>${isUnread ? '–' : value}</b></div>`
   const far = Math.abs(means.difference) > 2
   return html`<div class="k-bar">
       ${filterSelect(
@@ -188,7 +189,7 @@ export function discrepancyPanel() {
       ${tile('DRC nhà máy', 'avgFactoryDRC', percent(means.factory))}
       <div class=${far ? 'k-kpi summary-card danger' : 'k-kpi summary-card success'} id="discrepancyCard">
         Chênh lệch TB<b id="avgDiscrepancy" class=${far ? 'text-danger' : 'text-success'}
-          >${percent(means.difference, 2)}</b
+          >${isUnread ? '–' : percent(means.difference, 2)}</b
         >
       </div>
     </section>

@@ -52,6 +52,8 @@ const shown = () =>
       matches(wanted.text, one.receiptNo, one.vehicleNo, placeOf(one)),
   )
 
+const isRead = () => receipts.length > 0 || (reading.done && !reading.failed)
+
 function stats() {
   const ofToday = receipts.filter(({ date }) => dayOf(date) === today())
   const total = (name: 'netWeight' | 'dryWeight') => sum(ofToday.map((one) => one[name]))
@@ -64,6 +66,7 @@ function stats() {
       { label: '🧪 DRC TB hôm nay', value: drc === null ? '0%' : `${showNumber(drc, 1)}%`, id: 'avgDRC' },
     ],
     'Hôm nay',
+    { read: isRead() },
   )
 }
 
@@ -121,7 +124,11 @@ export const materialReceiptsPanel = () =>
     </div>
     ${
       reading.failed
-        ? failure('Không tải được phiếu nhập.', 'Đang xem bản lưu trên máy này.', () => void loadReceipts())
+        ? failure(
+            'Không tải được phiếu nhập.',
+            receipts.length ? 'Đang xem bản lưu trên máy này.' : 'Kiểm tra mạng rồi thử lại.',
+            () => void loadReceipts(),
+          )
         : nothing
     }
     ${stats()}
@@ -134,7 +141,7 @@ export const materialReceiptsPanel = () =>
               rows: shown(),
               more,
               rest: 'phiếu',
-              none: 'Chưa có phiếu nhập nào',
+              none: isRead() ? 'Chưa có phiếu nhập nào' : 'Chưa đọc được phiếu nhập.',
               bodyId: 'receiptsTableBody',
             })
       }

@@ -72,6 +72,9 @@ function containers() {
 
 // ---- screens
 
+/** A day whose receipts could not be read has not been without trucks. */
+const isRead = () => factoryReceipts.length > 0 || !reception.unread.size
+
 function stats() {
   // What was typed in has no weights by kind, so the sums leave it out: it is named beside them.
   const typed = sum(factoryReceipts.map(({ source, dryWeight }) => (source === 'MANUAL' ? dryWeight : 0)))
@@ -94,7 +97,7 @@ function stats() {
       note: typed ? `chưa gồm ${kg(typed)} kg của phiếu tay` : undefined,
     },
   ]
-  return tiles(all, 'Trong ngày', { read: !reception.loading })
+  return tiles(all, 'Trong ngày', { read: !reception.loading && isRead() })
 }
 
 /** Outside the table: the day's field latex against the standard. */
@@ -214,7 +217,7 @@ function table() {
                     ({ id }) => id,
                     (receipt) => row(receipt, holders),
                   )
-                : only('Chưa có dữ liệu')
+                : only(isRead() ? 'Chưa có dữ liệu' : 'Chưa đọc được phiếu cân của ngày này')
           }
         </tbody>
         <tfoot id="factoryReceiptFoot">

@@ -113,7 +113,7 @@ export function vesselsPanel() {
                   )
                 : html`<tr>
                     <td colspan="8" class="text-center text-secondary">
-                      Chưa có ${short.toLowerCase()} nào ngày ${showDay(reception.day)}
+                      ${unread ? 'Chưa đọc được' : 'Chưa có'} ${short.toLowerCase()} nào ngày ${showDay(reception.day)}
                     </td>
                   </tr>`
             }

@@ -120,7 +120,7 @@ const unread = () =>
           >⚠ Không nạp được phiếu cùng mẻ (${sheetsProblem()}) — giờ cán của mương ĐÃ CÁN SANG NGÀY KHÁC có thể hiện
           TRỐNG. ĐỪNG nhập/xóa lúc này (ô trống = xóa); kiểm tra mạng rồi tải lại.</span
         >
-        <button type="button" class="btn btn-outline-danger" @click=${() => void open()}>↻ Thử lại</button>
+        <button type="button" class="btn btn-outline-danger" data-again @click=${() => void open()}>↻ Thử lại</button>
       </div>`
 
 const noPlan = (names: readonly string[]) =>

@@ -225,7 +225,7 @@ export function handoverBar() {
   if (unread)
     return html`<div class="alert alert-warning py-2 m-0" id="shiftHandoverBar">
       ${UNREAD}
-      <button type="button" class="btn btn-link p-0" @click=${refreshHandover}>↻ Thử lại</button>
+      <button type="button" class="btn btn-link p-0" data-again @click=${refreshHandover}>↻ Thử lại</button>
     </div>`
   const { lastEndAction: end, lastAcceptAction: accept, needsAcceptance, isAdmin, isMyShiftEnded } = state
   const told = needsAcceptance ? end : (accept ?? end)

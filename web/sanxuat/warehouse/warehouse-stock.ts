@@ -1,6 +1,6 @@
 // The factory's stock and its vouchers: read, saved, deleted, written to Excel.
 import { redraw } from '#components/screens'
-import { showToast } from '#components/toast'
+import { showToast, takeBack } from '#components/toast'
 import type { FinishedLot } from '#records/finished-lots'
 import { voucherTypes, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { type Stock, stockOf } from '#sanxuat/warehouse/core/stock'
@@ -71,6 +71,7 @@ onChanged('outbox', ({ arrived }) => {
 
 const ofFactory = (code: string) => (lot: FinishedLot) => lot.factory === code && !lot.deletedAt
 
+const UNREAD = 'Lỗi tải dữ liệu kho'
 /** A failure leaves what was there: with half of it the stock would be wrong. */
 export async function loadWarehouse(): Promise<void> {
   const code = factory()
@@ -94,8 +95,11 @@ export async function loadWarehouse(): Promise<void> {
   warehouse.failed = !!problem
   if (problem) {
     console.error('Error loading warehouse:', problem.reason)
-    showToast('Lỗi tải dữ liệu kho', 'error')
-  } else booked = true
+    showToast(UNREAD, 'error')
+  } else {
+    booked = true
+    takeBack(UNREAD)
+  }
   if (warehouse.done) reckon()
   redraw()
 }

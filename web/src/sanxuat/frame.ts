@@ -179,7 +179,7 @@ function view() {
     ${
       SxPerm.unread
         ? html`<div class="p-2">
-            ${failure('Chưa đọc được phân quyền nhà máy.', 'Hiện chỉ xem được số liệu.', () => location.reload())}
+            ${failure('Chưa đọc được phân quyền nhà máy.', 'Hiện chỉ xem được số liệu.', () => SxPerm.load(true).then(followRights, console.warn))}
           </div>`
         : nothing
     }

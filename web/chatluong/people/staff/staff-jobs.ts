@@ -127,7 +127,7 @@ function history() {
     if (versions === 'unread') return nothing
     if (versions === 'failed')
       return html`<span class="text-danger">Không đọc được các bản đã ban hành.</span>
-        <button type="button" class="btn btn-link p-0" @click=${napBanHanh}>↻ Thử lại</button>`
+        <button type="button" class="btn btn-link p-0" data-again @click=${napBanHanh}>↻ Thử lại</button>`
     return html`<span class="text-warning-emphasis">⚠ Chưa ban hành bảng phân công nào từ app</span>
       ${mayChange() ? '— bấm “📜 Ban hành” để cấp số và lưu bản chính thức.' : nothing}`
   }

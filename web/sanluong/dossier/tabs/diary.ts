@@ -25,7 +25,9 @@ async function render(lot: DossierRecord, context: Partial<DossierContext>) {
       missing.length
         ? html`<p class="alert alert-warning">
             ⚠ Chưa đọc được: ${missing.join(', ')}.
-            <button type="button" class="btn btn-link p-0" data-act="tab" data-tab="nhatky">↻ Thử lại</button>
+            <button type="button" class="btn btn-link p-0" data-again data-act="tab" data-tab="nhatky">
+              ↻ Thử lại
+            </button>
           </p>`
         : nothing
     }

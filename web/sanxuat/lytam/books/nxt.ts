@@ -117,7 +117,12 @@ export function view() {
             arrival?.d
               ? `${nl.n} xe · ${fmtKg(nl.lit)} lít · ${fmtKg(nl.kg)} kg · DRC ${cot(nl.drc, 2) || '–'}% · quy khô ${fmtKg(nl.qk)} kg${untested(nl)}`
               : arrival?.problem
-                ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => _nxtVe(arrival.ve)}>
+                ? html`<button
+                    type="button"
+                    class="btn btn-outline-secondary"
+                    data-again
+                    @click=${() => _nxtVe(arrival.ve)}
+                  >
                     ↻ Thử lại
                   </button>`
                 : 'Đang tải…'
