@@ -354,8 +354,8 @@ function goneBySlips() {
   const { diCode } = instructionNow() ?? {}
   const codes = gone.slice(0, NAMED).map(({ code }) => code)
   return html`<p class="text-secondary mt-2 mb-0">
-    Đã xuất hết theo phiếu xuất của nhà máy: lô ${codes.join(', ')}${gone.length > NAMED ? '…' : ''}. Nếu là hàng của
-    container này, nhà máy ghi số chỉ thị ${diCode} vào phiếu xuất.
+    Phiếu xuất của nhà máy không theo chỉ thị này đã lấy mủ của lô ${codes.join(', ')}${gone.length > NAMED ? '…' : ''}.
+    Nếu là hàng của container này, nhà máy ghi số ${diCode} vào phiếu xuất.
   </p>`
 }
 

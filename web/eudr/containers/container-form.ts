@@ -202,10 +202,10 @@ function offer() {
     }
 }
 
-/** Latex that is not offered because slips took it, the latest first. */
+/** Lots of which slips of other deliveries, or of none, took latex; the latest first. */
 export const takenBySlips = () =>
   _allLots()
-    .filter((lot) => lot.latexStorage && !form!.lots.includes(lot) && leftBeside(lot, instructionNow()?.diCode) > 0)
+    .filter((lot) => lot.latexStorage && leftBeside(lot, instructionNow()?.diCode) > 0)
     .sort((one, other) => compareText(other.date, one.date))
 
 async function lookUp(draft: Draft) {

@@ -4,6 +4,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import { plotsOf, totalOf } from '#eudr/lots/core/lot-filter'
 import { EudrFactories } from '#eudr/factories'
 import { areHeld, list as tankList } from '#eudr/blending/tank-list'
+import { leftBeside } from '#eudr/containers/core/beside'
 import { book as containerBook, shippedStock } from '#eudr/containers/container-store'
 import { showDay } from '#utils/dates'
 import { missingTanks } from './lot-sources'
@@ -71,10 +72,13 @@ Sổ container đã nạp: ${book}`
     return badge(looks.green, `🟢 còn ${total}`, title)
   }
   if (out < total) return badge(looks.yellow, `🟡 còn ${total - out}/${total}`)
-  const how = ma[0] ? ` · ${ma[0]}` : tay ? ' · thủ công' : ''
+  const beside = leftBeside(lot)
+  const papers = lot.latexStorage ? 'phiếu xuất' : 'phiếu kho'
+  const how = ma[0] ? ` · ${ma[0]}` : tay ? ' · thủ công' : beside > 0 ? ` · ${papers}` : ''
   const title = [
     ct && `${ct} bành theo container${ma.length ? ` ${ma.join(', ')}` : ''}`,
     tay && `${tay} bành xuất kho THỦ CÔNG (app Sản xuất)`,
+    beside > 0 && `${beside} ${lot.latexStorage ? 'kg' : 'bành'} theo ${papers}`,
   ]
   return badge(looks.grey, `⚪ đã xuất hết${how}`, title.filter(Boolean).join(' · '))
 }

@@ -1,5 +1,5 @@
 // What may leave the storage tanks: the gate of each lot, and the rows of a slip against what the lots hold.
-import { takenBeside } from '#eudr/containers/core/beside'
+import { ofOthers, takenBeside } from '#eudr/containers/core/beside'
 import type { SlipRow, StorageLot } from '#records/latex-workbook'
 import { sum } from '#utils/numbers'
 import { exportCheck, fmtKg, tonLo } from './calculations'
@@ -59,7 +59,8 @@ export function checkRows(
   for (const [id, kg] of byLot) {
     const { lyDo, con, packed, lo } = gateOf(lotOf(id), slip, delivery)
     if (lyDo) problems.push(lyDo)
-    const held = packed ? ` (container của chỉ thị khác giữ ${fmtKg(packed)} kg)` : ''
+    const others = ofOthers(lo?.packed, delivery).map((one) => one.delivery ?? 'khác')
+    const held = packed ? ` (container của chỉ thị ${others.join(', ')} giữ ${fmtKg(packed)} kg)` : ''
     if (lo && kg > con + TOLERANCE) problems.push(`Lô ${lo.code}: xuất ${fmtKg(kg)} kg > tồn ${fmtKg(con)} kg${held}`)
   }
   return { loi: problems, theoLo: byLot, tong: sum([...byLot.values()]) }

@@ -19,9 +19,12 @@ export function beyond(book: readonly Beside[], other: readonly Beside[]): Besid
   })
 }
 
-/** Units that are gone for this delivery: those of its own papers lie in its containers, or will. */
+/** Those of other deliveries: what its own papers took lies in its containers, or will. */
+export const ofOthers = (rows: readonly Beside[] = [], delivery?: string | null) =>
+  rows.filter((one) => !one.delivery || one.delivery !== codeKey(delivery))
+/** Units that are gone for this delivery. */
 export const takenBeside = (rows: readonly Beside[] | undefined, delivery?: string | null) =>
-  sum((rows ?? []).map((one) => (one.delivery && one.delivery === codeKey(delivery) ? 0 : one.units)))
+  sum(ofOthers(rows, delivery).map(({ units }) => units))
 
 /** Older copies of latex say only what all slips took together. */
 export const leftBeside = ({ leftBeside: rows, kgDaXuatLyTam: kg }: FinishedLot, delivery?: string | null) =>
