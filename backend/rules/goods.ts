@@ -176,6 +176,8 @@ const keepsLot = (ask: Ask) =>
   hasOwnNumber(ask) &&
   keepsTestedName(ask)
 
+/** Of older lots nobody tells what their bales weigh, kg. */
+const HEAVY_BALE = 50
 /** Nothing leaves twice: all containers together hold no more of a lot than there is. Lines that stood there may stay. */
 function fitsStock(ask: Ask) {
   const { id: own, doc, next, find, after } = ask
@@ -188,9 +190,9 @@ function fitsStock(ask: Ask) {
   const same = isDeepStrictEqual([doc?.lotEntries, doc?.lotIds], [next.lotEntries, next.lotIds])
   if (!same && !noted(entries.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
   // The kilograms are declared to the authorities and shown to buyers.
-  const weighs = (entry: LotEntry) => {
-    const kg = entry.bales * unitWeight(lotById(entry.lotId))
-    return (!kg && entry.bales > 0) || (entry.weight <= kg + 1 && entry.weight >= kg * 0.99 - 1)
+  const weighs = ({ lotId, bales, weight = 0 }: Partial<LotEntry> & Omit<LotEntry, 'weight'>) => {
+    const kg = bales * unitWeight(lotById(lotId))
+    return weight <= (kg || bales * HEAVY_BALE) + 1 && weight >= kg * 0.99 - 1
   }
   const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
   const lines = linesOf(next as unknown as Container, lotById)

@@ -170,6 +170,13 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         lot({ blendingRefs: ['drop', 'empty'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
       ),
       'or with one that there is not': make('z', lot({ blendingRefs: ['drop', 'none'], batchNM: '12', code: '12' })),
+      'bales of no weight, which a container may call heavy': make(
+        'z',
+        lot({ blendingRefs: ['drop'], batchNM: '12', code: '12', totalWeight: 0, baleWeight: 0 }),
+      ),
+      'filled up, as if its bales had come from no tank': change('x', {
+        topUps: [{ addBales: 1, prev: { totalBales: 60, totalWeight: 2100 } }],
+      }),
       'latex of a factory where one does not work': make(
         'z',
         lot({ blendingRefs: ['far'], batchNM: '12', code: '12' }),
@@ -239,6 +246,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'as much as its truck brought': 'ok',
     'the same with an empty tank beside it': drop,
     'or with one that there is not': 'refused',
+    'bales of no weight, which a container may call heavy':
+      '2.000 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 24 kg: chọn đủ hồ / ngăn.',
+    'filled up, as if its bales had come from no tank': 'refused',
     'latex of a factory where one does not work': 'refused',
     'half a tonne of a tank of 20 kg': drop,
     'that truck is taken out for another tank': 'Đã làm lô 10: mủ còn lại không đủ cho các lô này.',

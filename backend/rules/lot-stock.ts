@@ -127,16 +127,24 @@ export function comesOutOfTanks(ask: Ask): boolean {
   })
 }
 
+/** For bales whose weight nobody tells, kg. */
+const LIGHT_BALE = 20
 /** Containers sell a lot without a weight by its bales. */
-const madeOfTanks = (lot: FinishedLot) => (weightOf(lot) || unitsOf(lot) * unitWeight(lot)) - heldBefore(lot)
+const madeOfTanks = (lot: FinishedLot) =>
+  (weightOf(lot) || unitsOf(lot) * (unitWeight(lot) || LIGHT_BALE)) - heldBefore(lot)
 
-/** Each top-up keeps what the lot weighed; only the last one is undone. */
+/** Each top-up keeps what the lot weighed, and of which tanks it was; only the last one is undone. */
 function keepsTopUps(was: FinishedLot | null, is: FinishedLot | null) {
   const [old = [], now = []] = [was?.topUps, is?.topUps]
   const known = Math.min(old.length, now.length)
   const weighed = now
     .slice(known)
-    .every(({ prev }) => !!was && weightOf((prev ?? {}) as FinishedLot) <= weightOf(was) + 1)
+    .every(
+      ({ prev }) =>
+        !!was &&
+        weightOf((prev ?? {}) as FinishedLot) <= weightOf(was) + 1 &&
+        isDeepStrictEqual(prev?.blendingRefs ?? [], was.blendingRefs ?? []),
+    )
   return noted(isDeepStrictEqual(now.slice(0, known), old.slice(0, known)) && weighed, 'top-ups that were none')
 }
 
