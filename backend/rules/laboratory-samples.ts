@@ -349,6 +349,15 @@ function takesResultsAlong(ask: Ask) {
   return insist(!left, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
 }
 
+/** Which tank it came from the factory says: certificates promise no more than that held. */
+function keepsTank(ask: Ask) {
+  const { doc, next } = ask
+  if (!next || isAdmin(ask) || sendsSample(ask)) return true
+  const before = doc ? [doc] : binned(ask, LATEX_SAMPLES)
+  const tanks = before.length ? before.map(({ lyTamLoId }) => lyTamLoId ?? '') : ['']
+  return noted(tanks.includes(next.lyTamLoId ?? ''), 'the latex of another tank')
+}
+
 /** Results of centrifuged latex are filed by the sample's number: no other sample gets it. */
 const latexSample: Rule = {
   holds: LATEX_SAMPLE_HELD,
@@ -360,6 +369,7 @@ const latexSample: Rule = {
       (worksInLab(ask) || sendsSample(ask)) &&
       insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
       runsOn(ask, latexBook) &&
+      keepsTank(ask) &&
       takesResultsAlong(ask) &&
       keepsTests(ask) &&
       keepsSettled(ask, latexSettled)

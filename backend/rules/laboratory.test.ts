@@ -147,6 +147,7 @@ test('no record of the laboratory has a member of another kind, by which its pag
   const latex = { batchPKN: 'LTX261224-179', sampleDate: '2026-05-12', chkDRC: true, chkVFA: true, chkPH: true }
   await add(LATEX_SAMPLES, latex)
   await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false }) // a slip, before anything is measured
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { lyTamLoId: 'A2_2026_B01_1' })).rejects.toEqual(refused)
   const rows = [{ lot: latex.batchPKN, sampleNo: 1, result: 60 }]
   backend.documents.set(`${TESTS_LATEX}/s`, { indicator: 'DRC', testDate: latex.sampleDate, rows })
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
