@@ -186,6 +186,9 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   // Who only sees the page reads nothing of its people.
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { userId: 'an' })
   await expect(getDocFromServer(doc(db, LAB_PROFILES, 'an'))).rejects.toEqual(refused)
+  backend.documents.set(`${AUDIT_LOG_COLLECTION}/gone`, { action: 'delete', metadata: { before: { noiDung } } })
+  const shown = await getDocFromServer(doc(db, AUDIT_LOG_COLLECTION, 'gone'))
+  expect(shown.data()).toEqual({ action: 'delete' })
 })
 
 test('the sampling plan hears of a lot what its results say', async () => {

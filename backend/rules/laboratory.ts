@@ -385,7 +385,15 @@ export const rules: Rules = {
   [AUDIT_ROUNDS]: { holds: AUDIT_ROUNDS_HELD, ...signedBy('tepBanKy', keeps, withoutLinks) },
   [COMPANY_PROFILE.split('/')[0]!]: { read: (ask) => !!staff(ask), write: isAdmin },
   [TRASH_COLLECTION]: { holds: TRASH_HELD, ...trash },
-  [AUDIT_LOG_COLLECTION]: { holds: ACTIONS_HELD, ...log },
+  [AUDIT_LOG_COLLECTION]: {
+    holds: ACTIONS_HELD,
+    ...log,
+    // What stood in a record that was deleted, assessments of colleagues too: the factories see the page, and not these.
+    closed: {
+      fields: ['metadata', 'snapshot'],
+      to: (ask) => isAdmin(ask) || !!ask.may?.('laboratory.work') || (() => false),
+    },
+  },
   [TEST_CHANGES]: { holds: CHANGES_HELD, ...changes },
   [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, evidence) },
   [CALIBRATION_LIST]: { holds: CALIBRATION_ITEMS, ...intoTrash(CALIBRATION_LIST, evidence) },
