@@ -6,7 +6,7 @@ import type { Backend, Data } from '#backend/services'
 import { equipmentSheets } from '#records/equipment-sheets'
 import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
-import { LAB_EQUIPMENT, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import { LAB_EQUIPMENT, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
@@ -103,6 +103,12 @@ for (const name of [...changed, ...deleted])
     const { judged, before, after } = written
     if (judged) keep(written, name, !after || changed.includes(name) || isApproved(before) ? undefined : /^tep/)
   })
+
+/** Whose results they are: who may correct the lot of a sample could exchange a failed one with another. */
+onWrite(SAMPLES, (written) => {
+  if (written.judged && written.after)
+    keep(written, SAMPLES, /^(batchNM|factory|materialSuffix|materialSource|sampleDate|prepDate)$/)
+})
 
 /** Days in which a sheet is mostly filled in. */
 const WORKED_ON = 3

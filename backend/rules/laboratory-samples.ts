@@ -5,7 +5,7 @@ import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEPARTMENTS } from '#records/departments'
 import { factoriesOf, sameFactory } from '#records/factories'
 import { TRASH_COLLECTION } from '#records/lab-trash'
-import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { LATEX_RECEIPT_HELD, LATEX_SAMPLE_HELD, RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import type { LatexSample, SvrFlag, SvrSample } from '#records/laboratory-samples'
@@ -34,6 +34,7 @@ import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
 import { hasLimits, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
 import { isAdmin } from './people'
+import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
 import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
@@ -190,6 +191,38 @@ function keepsItsSheets(ask: Ask) {
   return insist(!left, `Lô đã có kết quả ở phiếu ngày ${showDay(left)}: ngày mới của mẫu không khớp với phiếu đó.`)
 }
 
+const resultsKnown = perCommit<ReadonlySet<string>>()
+/** Everything measured on the sheets of a day, before the commit or as it leaves them. */
+function resultsOn(ask: Ask, day: string, when: 'earlier' | 'find') {
+  const known = resultsKnown(ask)
+  const place = `${when} ${day}`
+  const results =
+    known.get(place) ??
+    new Set(
+      (ask[when](TESTS_SVR, 'testDate', '==', day) as unknown as TestSheet[]).flatMap(
+        ({ indicator, deletedAt, rows = [] }) =>
+          rows.flatMap(({ lot, sampleNo, result, generated }) =>
+            deletedAt || generated || !hasValue(result) ? [] : `${lot} ${indicator} ${sampleNo} ${result}`,
+          ),
+      ),
+    )
+  known.set(place, results)
+  return results
+}
+/** Under another number a failed lot would have the results of whichever had that: its own go along in the same commit. */
+function renumbersResults(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!old?.batchPKN || !sample || old.batchPKN === sample.batchPKN || isAdmin(ask)) return true
+  const [from, to] = [`${old.batchPKN} `, `${sample.batchPKN} `]
+  const isLeft = testedOn(ask, old).some((day) => {
+    const now = resultsOn(ask, day, 'find')
+    return [...resultsOn(ask, day, 'earlier')].some(
+      (one) => one.startsWith(from) && !now.has(to + one.slice(from.length)),
+    )
+  })
+  return insist(!isLeft, `Lô P.KN ${old.batchPKN} đã có kết quả: đổi số bằng "Mã hóa lại số P.KN", kết quả đi cùng.`)
+}
+
 /** As the sample book writes them: with a blank or a 0 more the same lot would be another one. */
 function isNamedPlainly(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
@@ -293,6 +326,7 @@ const sample: Rule = {
     isPackedPossibly(ask) &&
     keepsItsLot(ask) &&
     keepsItsSheets(ask) &&
+    renumbersResults(ask) &&
     hidesAsHimself(ask, SAMPLES) &&
     hasOwnLot(ask) &&
     asksEnough(ask) &&

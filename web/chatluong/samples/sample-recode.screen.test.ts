@@ -12,6 +12,7 @@ import { loadSamples, samples } from './samples'
 import { loadSampTracking } from '#chatluong/sampling/sampling-plan'
 import { loadTestsSVR } from '#chatluong/sheets/sheets'
 import { restoreFromTrash } from '#chatluong/trash/trash'
+import { db, doc, updateDoc } from '#utils/db'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { openRecodePKN } from './sample-recode'
@@ -115,6 +116,9 @@ test('results, instruments and history follow a lot to its new number; a day goe
   const corrected = ['first', 'second', 'year-before'].map((id) => backend.documents.get(`${TEST_CHANGES}/${id}`)!.lot)
   expect(corrected).toEqual(['106', '107', '106'])
   expect(samples.map((one) => String(one.batchPKN)).sort()).toEqual(['106', '106', '107', '108'])
+  // Past the page no lot leaves its results to another number.
+  const alone = updateDoc(doc(db, SAMPLES, all[2]!.id), { batchPKN: '109' })
+  await expect(alone).rejects.toThrow('kết quả đi cùng')
 
   const deleting = deleteAllSamplesByDate()
   await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')).toBeTruthy())
