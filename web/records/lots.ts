@@ -62,6 +62,7 @@ const year = (label: string, ahead: number) => ({ is: 'year', label, from: 1900,
 export const LOTS: Declaration<Lot> = {
   name: 'cansanluong_lo',
   holds: {
+    idvc_danhmuc_lo: { is: 'code', label: 'Mã lô' },
     idphongban: { is: 'reference', label: 'Đội', to: 'cansanluong_doi' },
     idbophan: { is: 'reference', label: 'Điểm tiếp nhận', to: 'cansanluong_to' },
     chung_chi: { is: 'choice', label: 'Chứng chỉ', of: ['PEFC', 'CS'] },

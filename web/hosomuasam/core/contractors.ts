@@ -3,21 +3,20 @@ import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement
 import { boDau, tenThuong } from './names'
 import { so } from './numbers'
 import { readAmount } from '#utils/numbers'
+import { codeKey } from '#utils/text'
 
 /** `sua_boi`: who saved it last. */
 export type BookEntry = Contractor & { id: string; sua_boi?: string }
 
 /** The document of a tax code in the book; '' for what cannot be one, so that typed text never becomes a path. */
 export const maTrongDanhBa = (mst: string | undefined) => {
-  const code = (mst ?? '').replace(/\s/g, '')
+  const code = codeKey(mst)
   return /^\d[\d-]*$/.test(code) ? code : ''
 }
 
-const bare = (mst: string | undefined) => (mst ?? '').replace(/\s/g, '')
-
 function known(quotation: Quotation, book: BookEntry[]) {
-  const [code, name] = [bare(quotation.ncc?.mst), boDau(quotation.ten)]
-  return book.find((one) => (code && bare(one.mst) === code) || (name && boDau(one.ten) === name))
+  const [code, name] = [codeKey(quotation.ncc?.mst), boDau(quotation.ten)]
+  return book.find((one) => (code && codeKey(one.mst) === code) || (name && boDau(one.ten) === name))
 }
 
 const account = (tk: string | undefined) => (tk ?? '').replace(/[^\da-z]/gi, '').toLowerCase()
@@ -28,7 +27,7 @@ const account = (tk: string | undefined) => (tk ?? '').replace(/[^\da-z]/gi, '')
  */
 export function taiKhoanCanKiem(entry: BookEntry, quotations: readonly Quotation[], uid: string): string[] {
   const own = account(entry.tk)
-  const isConfirmed = quotations.some(({ ncc }) => account(ncc?.tk) === own && bare(ncc?.mst) === bare(entry.mst))
+  const isConfirmed = quotations.some(({ ncc }) => account(ncc?.tk) === own && codeKey(ncc?.mst) === codeKey(entry.mst))
   return !own || isConfirmed || entry.sua_boi === uid ? [] : entry.nh ? ['tk', 'nh'] : ['tk']
 }
 

@@ -1,7 +1,7 @@
 // Signs that quotations are not independent of each other, or that one need was split into several packages.
 import type { Finding, Goi, GoodsLine, IndexEntry } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
-import { byText } from '#utils/text'
+import { byText, codeKey } from '#utils/text'
 import { CHU_CHUNG, HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
 import { ddmm } from './dates'
 import { boDau, vietHoaDau } from './names'
@@ -44,8 +44,8 @@ export function kiemBaoGiaDocLap(pack: Pick<Goi, 'bao_gia' | 'items' | 'ngay' | 
   })
   for (const [at, a] of kept.entries())
     for (const b of kept.slice(at + 1)) {
-      const mst = (a.ncc.mst ?? '').replace(/\s/g, '')
-      if (mst && mst === (b.ncc.mst ?? '').replace(/\s/g, '')) {
+      const mst = codeKey(a.ncc.mst)
+      if (mst && mst === codeKey(b.ncc.mst)) {
         add(`${a.Label} và ${b.label} CÙNG mã số thuế ${mst} — là một đơn vị, không tính là hai báo giá.`, 'loi')
         continue
       }

@@ -1,6 +1,7 @@
 // A quotation as the AI read it: brought into form, its rates and sums checked, its rows matched with the package's goods.
 import type { Contractor, GoodsLine } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
+import { codeKey } from '#utils/text'
 import { boDau, doGiongTen } from './names'
 import { dinhDangSo, lamTron, pct, so } from './numbers'
 
@@ -50,7 +51,7 @@ const isBlank = (value: unknown) => value === '' || value == null
 export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
   const includesTax = raw.gia_gom_vat === true
   const amount = (value: unknown) => (value == null ? null : so(value))
-  const code = (value: unknown) => text(value).replace(/\s/g, '')
+  const code = (value: unknown) => codeKey(text(value))
   return {
     donVi: text(raw.don_vi),
     so: text(raw.so),

@@ -1,4 +1,5 @@
 // Numbers of legal documents, 214/2025/NĐ-CP: how they are found in a text, and when two of them name the same document.
+import { codeKey } from '#utils/text'
 
 /** How far the code behind the year reaches depends on where the number stands. */
 const codes = {
@@ -28,7 +29,7 @@ export const findNumbers = (text: string | null | undefined, form?: NumberForm) 
 export const shortNumber = (text: string | null | undefined) => /(?<!\d)\d+\/\d{4}/.exec(text ?? '')?.[0] ?? ''
 
 /** Two numbers name the same document when their keys are equal. */
-export const numberKey = (number: string | null | undefined) => (number ?? '').toLowerCase().replace(/\s+/g, '')
+export const numberKey = (number: string | null | undefined) => codeKey(number).toLowerCase()
 
 /** The leading digits, the slash and the year of a number; '' where it has no year. */
 export const shortKey = (number: string | null | undefined) => /^\d+\/\d{4}/.exec(numberKey(number))?.[0] ?? ''

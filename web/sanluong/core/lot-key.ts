@@ -1,11 +1,7 @@
-import { documentId } from '#utils/text'
+import { codeKey, documentId } from '#utils/text'
 
 /** Two lot codes name the same lot exactly when their keys are equal: "va-10_1-2022" → "VA10.12022". */
-export const _loKeyOf = (code: unknown) =>
-  String(code ?? '')
-    .replace(/[-\s]/g, '')
-    .replace(/_/g, '.')
-    .toUpperCase()
+export const _loKeyOf = (code: unknown) => codeKey(code).replaceAll('-', '').replaceAll('_', '.')
 
 /** The planting year that a lot code ends with, else ''. */
 export const _loCodeYear = (code: unknown) => /(?:19|20)\d{2}$/.exec(_loKeyOf(code))?.[0] ?? ''

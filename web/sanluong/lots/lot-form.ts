@@ -20,7 +20,7 @@ import { type Lot, LOTS } from '#records/lots'
 import { changes as changesOf } from '#utils/merged-members'
 import { readNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
-import { byText, compareText, isDocumentId } from '#utils/text'
+import { byText, compareText, isDocumentId, plainCode } from '#utils/text'
 import { lotAt, reloadLots, stamp, storeLot } from './lot-store'
 
 type Key = keyof Lot
@@ -263,7 +263,7 @@ async function centreOf(code: string) {
 /** False, with the reason beside the buttons, when the form cannot be saved as it is. */
 async function saveLo(dialog: Dialog) {
   const { lot, team, point } = form
-  const [name, code] = [typed('f_tenlo'), form.code.replace(/\s+/g, '')]
+  const [name, code] = [typed('f_tenlo'), plainCode(form.code).replaceAll(' ', '')]
   const refuse = (id: string, problem: string) => {
     dialog.problem = problem
     document.getElementById(id)?.focus()

@@ -5,12 +5,12 @@ import { GARDEN_HELD, type SupplierGarden } from '#records/supplier-gardens'
 import { showToast } from '#components/toast'
 import { SxPerm } from '#sanxuat/perm'
 import { changes } from '#utils/merged-members'
+import { codeKey } from '#utils/text'
 import { type Garden, gardens, saveGarden, statusChoices } from './supplier-gardens'
 
 let form: Form | undefined
 let edited: string | undefined
-const plain = (code: string) => code.replace(/\s/g, '').toUpperCase()
-const sameCode = (one = '', other = '') => plain(one) === plain(other)
+const sameCode = (one = '', other = '') => codeKey(one) === codeKey(other)
 const degrees = {
   type: 'number',
   signed: true,
