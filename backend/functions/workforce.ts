@@ -14,7 +14,7 @@ import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
-import type { Worker } from '#records/workers'
+import { type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
 import { WORKER_DAYS, WORKER_YIELD } from '#records/yield-tables'
 import {
   _CN_DAIDIEN,
@@ -25,7 +25,8 @@ import {
   placeOf,
 } from '#sanluong/workforce/core/worker-codes'
 import type { Named } from '#sanluong/workforce/worker-history'
-import { documentId, isDocumentId } from '#utils/text'
+import { faultOf } from '#utils/declared'
+import { documentId, isDocumentId, plainCode } from '#utils/text'
 import { newId } from '#backend/documents/admin'
 import { asker, type Call, callable, FunctionError, only, text, writersOnly } from './registry'
 
@@ -145,8 +146,9 @@ callable('recodeWorker', writersOnly, (call) => {
   if (!mayKeep(call, worker.idphongban)) refuse()
   if (worker.la_archived) throw new FunctionError('FAILED_PRECONDITION', 'Công nhân đã lưu trữ — không đổi mã.')
   const kind = text(call.data.kind, 20)
-  const code = text(call.data.code, 200).toUpperCase()
-  if (!isKind(kind) || !isDocumentId(code)) throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
+  const code = plainCode(text(call.data.code, 200)).toUpperCase()
+  if (!isKind(kind) || !isDocumentId(code) || faultOf(WORKER_HELD, 'idnhanvien', code))
+    throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
   const isUsed =
     documents.get(`${COL.workers}/${code}`) ||
     [COL.workers, COL.weighings, COL.phancao].some((name) =>

@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import { personLabel } from '#iso/core/person-name'
 import { STEP_LABELS } from '#iso/constants'
 import { ISO_APP } from '#iso/core/roles'
-import { codeOf, isCode } from '#iso/documents/core/codes'
+import { isCode } from '#iso/documents/core/codes'
 import { isNoticeOf } from '#iso/documents/core/notice-texts'
 import { SIGNATURE_FIELDS, signatureOf } from '#iso/documents/core/signatures'
 import {
@@ -37,6 +37,7 @@ import {
 import { POSITIONS } from '#records/departments'
 import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Ask, Rules } from './index'
+import { withCode } from './codes'
 import { type Asker, changed, isAdmin, isJustNow, isLight, mayWrite, positionOf, staff } from './people'
 import { docAt, hasNewVersion, isFiled, isNow, isOwnName, keepsDecisions, keptFor, namesOwnFiles } from './iso-traces'
 import { isFromBefore, isOwnSignature, keepsSignatures } from './iso-signatures'
@@ -102,7 +103,7 @@ function isSigned(ask: Ask, doc: IsoDocument, role: 'reviewer' | 'approver') {
 const maySetDepartment = (ask: Ask, { department }: IsoDocument) =>
   !department || department === staff(ask)?.department || isIsoOwner(ask)
 const isFreeCode = (ask: Ask, { docCode }: IsoDocument) =>
-  !!docCode && isCode(docCode) && !ask.find(ISO_DOCUMENTS, 'docCode', '==', docCode).length
+  !!docCode && isCode(docCode) && !withCode(ask, ISO_DOCUMENTS, 'docCode', docCode).length
 
 function begins(ask: Ask, next: IsoDocument) {
   const uid = uidOf(ask)
@@ -246,7 +247,7 @@ function keepsCode(ask: Ask) {
   const [doc, next] = [ask.doc, ask.next] as [IsoDocument | null, IsoDocument | null]
   if (!next?.docCode || next.revisionOfDocId || next.docCode === doc?.docCode) return true
   if (!doc && !isJustNow(next.createdAt)) return true
-  const others = ask.find(ISO_DOCUMENTS, 'docCode', '==', codeOf(next.docCode)) as Partial<IsoDocument>[]
+  const others = withCode(ask, ISO_DOCUMENTS, 'docCode', next.docCode) as Partial<IsoDocument>[]
   return insist(!others.some((one) => !one.revisionOfDocId), `Mã tài liệu "${next.docCode}" đã có trong hệ thống`)
 }
 

@@ -9,6 +9,7 @@ import { mayEdit } from '#iso/documents/core/workflow'
 import { uploadProgress } from '#iso/documents/files'
 import { allDocs, docOf, me } from '#iso/page'
 import { modules, publish } from '#utils/modules'
+import { codeKey } from '#utils/text'
 import { analysePdf, citing } from './citing-step'
 import { files } from './files-step'
 import { type DocForm, formOf, hasPdf, isIssued, newForm } from './form'
@@ -32,7 +33,7 @@ function isComplete(form: DocForm): boolean {
   form.wrong = new Set(missing)
   const code = codeOf(form.docCode)
   if (missing.length) showToast(`Còn thiếu: ${missing.map((name) => required[name]).join(', ')}`, 'error')
-  else if (!form.shown && allDocs.some(({ docCode }) => codeOf(docCode) === code)) {
+  else if (!form.shown && allDocs.some(({ docCode }) => codeKey(docCode) === codeKey(code))) {
     form.wrong.add('docCode')
     showToast(`Mã tài liệu "${code}" đã có trong hệ thống`, 'error')
   }
