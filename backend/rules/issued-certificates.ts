@@ -98,8 +98,15 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   return { id: tank || lot, tonnes: tankWeight(from, sample), names: [...names] }
 }
 
-/** Several deliveries may get their parts of a lot, each with its certificate, but all together no more than there is. */
-function soldTwice(from: Certified, { productType, quantity }: Order, lots: readonly string[]): string {
+/**
+ * Several deliveries may get their parts of a lot, each with its certificate, but all together no more than there is: says
+ * what is left where it is not enough.
+ */
+export function soldTwice(
+  from: Certified,
+  { productType, quantity }: Pick<Order, 'productType' | 'quantity'>,
+  lots: readonly string[],
+): string {
   const latex = productType === 'Latex'
   const book = latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR
   const lotsOf = ({ selectedLots = [] }: SvrCertificate) => (latex ? selectedLots : keysOf(from, selectedLots))
@@ -120,7 +127,7 @@ function soldTwice(from: Certified, { productType, quantity }: Order, lots: read
     ({ shippingOrderId: id }) => from.get(`${SHIPPING_ORDERS}/${id}`)?.orderNo ?? id,
   )
   const names = namesOf(shared.map(({ lot }) => lot)).join(', ')
-  return `Không cấp được chứng chỉ: lô ${names} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(Math.max(0, left))} tấn cho chỉ thị này.`
+  return `lô ${names} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(Math.max(0, left))} tấn`
 }
 
 /** Also sees what else the commit issues. */
@@ -190,7 +197,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   if (off > 0.01 + 1e-9)
     return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô ${words} ${showNumber(most)} tấn.`
   const twiceSold = soldTwice(from, order, named)
-  if (twiceSold) return twiceSold
+  if (twiceSold) return `Không cấp được chứng chỉ: ${twiceSold} cho chỉ thị này.`
   if (certDate < made) return `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).`
   return certDate < prepared ? `Ngày cấp ${showDay(certDate)} trước ngày soạn mẫu của lô (${showDay(prepared)}).` : ''
 }

@@ -15,13 +15,21 @@ import { bookLine } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
-import { issueFault } from './issued-certificates'
+import { issueFault, soldTwice } from './issued-certificates'
 import { intoTrash, WITH_LISTS, worksInLab } from './laboratory'
 import { isAdmin, staff } from './people'
 import { insist, noted } from './refusal'
 
 /** Does the record come back from the trash as it went in? */
 const comesBack = (name: string, ask: Ask) => binned(ask, name).some((one) => isDeepStrictEqual(one, ask.next))
+
+/** Its lots may have got another certificate while it lay there. */
+function stillHolds(name: string, ask: Ask) {
+  const { selectedLots = [], quantity = 0 } = ask.next as Partial<LatexCertificate>
+  const productType = name === CERTIFICATES_LATEX ? 'Latex' : 'SVR'
+  const fault = soldTwice(ask, { productType, quantity }, selectedLots)
+  return insist(!fault, `Không khôi phục được chứng chỉ: ${fault}.`)
+}
 
 /** The line says what its order says: the lots and the grade that were judged, and nothing that only the server finds. */
 function tellsOrder({ next }: Ask, name: string, order: ShippingOrder) {
@@ -49,7 +57,7 @@ const book = (name: string, holds: Declaration): Rule => ({
       order.certDate === ask.next.certDate &&
       !ask.get(`${SHIPPING_ORDERS}/${id}`)?.certDate &&
       !ask.find(name, 'shippingOrderId', '==', id).length
-    if (!isIssued) return comesBack(name, ask)
+    if (!isIssued) return comesBack(name, ask) && stillHolds(name, ask)
     if (!tellsOrder(ask, name, order as ShippingOrder)) return false
     const fault = issueFault(ask, order as ShippingOrder, order.certDate!)
     return insist(!fault, fault)

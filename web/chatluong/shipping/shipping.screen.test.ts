@@ -81,12 +81,19 @@ test('past the page an order goes its way step by step, and a line of the book c
     [APPROVAL_SETTINGS]: { tkklUids: ['lan'] },
   }
   const issued = { status: 'certified', certNo: '7', certDate: '2026-11-05', certRecipient: 'Hòa' }
-  const line = { shippingOrderId: 'done', certDate: issued.certDate, customer: 'Lốp Bình Tân', quantity: 4.8 }
+  const line = {
+    shippingOrderId: 'done',
+    certDate: issued.certDate,
+    customer: 'Lốp Bình Tân',
+    quantity: 4.8,
+    selectedLots: ['2026/1'],
+  }
   const older = { ...line, shippingOrderId: 'new', certDate: '2026-11-04' }
   const { documents } = await withBackend(
     {
       ...lab,
       [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan' },
+      [`${SAMPLES}/a`]: { batchPKN: '1', sampleDate: '2026-10-02', lotWeightTon: 4.8 },
       [`${SHIPPING_ORDERS}/new`]: order('CT-1'),
       [`${SHIPPING_ORDERS}/done`]: order('CT-2', issued as Partial<ShippingOrder>),
       [`${TRASH_COLLECTION}/t`]: { originalCollection: CERTIFICATES_SVR, originalId: 'line', originalData: line },
@@ -106,6 +113,10 @@ test('past the page an order goes its way step by step, and a line of the book c
   batch.set(doc(db, CERTIFICATES_SVR, 'older'), older)
   await expect(batch.commit()).rejects.toEqual(refused)
   await updateDoc(at('done'), { note: 'giao sớm', status: 'signed' })
+  const other = { selectedLots: ['2026/1'], quantity: 4.8, shippingOrderId: 'new' }
+  documents.set(`${CERTIFICATES_SVR}/other`, other) // its lot was certified once more meanwhile
+  await expect(restoreFromTrash('t')).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
+  documents.delete(`${CERTIFICATES_SVR}/other`)
   await restoreFromTrash('t')
   expect(documents.get(`${CERTIFICATES_SVR}/line`)).toMatchObject(line)
 })
