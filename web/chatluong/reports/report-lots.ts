@@ -23,5 +23,6 @@ export function reportLots(samples: readonly SvrSample[], by?: DateKind): Report
 export function judgeLot(lot: ReportLot, standard?: Standard): JudgedLot {
   const missing = missingResults(lot).map(({ indicator }) => indicator)
   const judged = inWords(lot, _getLotStatus(lot, standard), missing)
-  return lacksLimits(lot, standard) ? { ...judged, verdict: NO_LIMITS, state: 'Đủ KQ' } : judged
+  const isUnlimited = judged.status === 'pending' && lacksLimits(lot, standard)
+  return isUnlimited ? { ...judged, verdict: NO_LIMITS, state: 'Đủ KQ' } : judged
 }
