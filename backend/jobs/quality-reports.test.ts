@@ -122,6 +122,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   const publish = (lotsSnapshot: object[]) => updateDoc(report, { status: 'PUBLISHED', lotsSnapshot })
   await expect(publish(waiting.lotsSnapshot)).rejects.toThrow('P.KN 3 nay là của lô khác')
   await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
+  await expect(publish([lot('1', { seal: 'of others' }), lot('2')])).rejects.toThrow('Kết quả lô 1 đã đổi')
   await publish([lot('1'), lot('2')]) // the page claims that both are "A"
   expect(seen()).toEqual(['1 A made', '2 RH'])
   expect(backend.documents.get('eudrFinishedLots/made')!.published, 'no bales are added unasked').toBe(true)

@@ -15,7 +15,7 @@ import {
   REPORT_NUMBERS,
   type ReportStep,
 } from '#records/quality-reports'
-import { isOtherLot, numberOfReport, reportedKey } from '#chatluong/reports/core/report-lots-rules'
+import { isOtherLot, numberOfReport, reportedKey, sealOf } from '#chatluong/reports/core/report-lots-rules'
 import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { standardLabels, standardOf } from '#chatluong/verdicts/core/standards-rules'
 import { signs } from './authors'
@@ -118,16 +118,30 @@ function holdsOwnLots({ doc, next, earlier }: Ask) {
   return insist(!others.length, `Số P.KN ${numbers} nay là của lô khác. Trả lại báo cáo để lập lại.`)
 }
 
-/** Buyers would read that a lot has passed, and what is still to come could not be stored any more. */
-function areTested({ doc, next, get, earlier }: Ask) {
+/**
+ * Buyers would read that a lot has passed, and what is still to come could not be stored any more. They read the results
+ * as the commit leaves them: those that stand in the signed file.
+ */
+function areTested({ doc, next, after, find }: Ask) {
   if (!has(doc!, 'PENDING_APPROVAL')) return true
   const report = next as unknown as QualityReport
+  // The file of a daily report is made by who approves it.
+  const shown = (doc!.auto ? next : doc) as unknown as QualityReport
   const keys = report.lotsSnapshot.flatMap((lot) => (lot.withdrawn ? [] : [reportedKey(report, lot)]))
-  const { sampleOf, statusOfLot, lackOf } = judgeLots({ get, earlier }, new Set(keys))
+  const { sampleOf, statusOfLot, lackOf } = judgeLots({ get: after, earlier: find }, new Set(keys))
   const waiting = keys
     .filter((key) => sampleOf(key) && statusOfLot(key).status === 'pending')
     .map((key) => `${numberOf(key)} còn thiếu ${lackOf(key)}`)
-  return insist(!waiting.length, `Lô ${waiting.join('; ')}. Trả lại báo cáo để lập lại.`)
+  const changed = shown.lotsSnapshot.filter((item) => {
+    const key = reportedKey(report, item)
+    const { lot } = statusOfLot(key)
+    return !!item.seal && keys.includes(key) && !!sampleOf(key) && (!lot || sealOf(lot) !== item.seal)
+  })
+  const numbers = changed.map(({ pkn }) => pkn).join(', ')
+  return (
+    insist(!waiting.length, `Lô ${waiting.join('; ')}. Trả lại báo cáo để lập lại.`) &&
+    insist(!changed.length, `Kết quả lô ${numbers} đã đổi sau khi lập báo cáo. Trả lại báo cáo để lập lại.`)
+  )
 }
 
 /** The number that the same commit takes from the year's. */

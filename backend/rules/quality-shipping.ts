@@ -59,7 +59,9 @@ const book = (name: string, holds: Declaration): Rule => ({
       !ask.find(name, 'shippingOrderId', '==', id).length
     if (!isIssued) return comesBack(name, ask) && stillHolds(name, ask)
     if (!tellsOrder(ask, name, order as ShippingOrder)) return false
-    const fault = issueFault(ask, order as ShippingOrder, order.certDate!)
+    // Its paper says what the commit leaves.
+    const left = { get: ask.after, earlier: ask.find, find: ask.find }
+    const fault = issueFault(left, order as ShippingOrder, order.certDate!)
     return insist(!fault, fault)
   },
 })
