@@ -133,15 +133,15 @@ export function soldTwice(
 /** Also sees what else the commit issues. */
 type Certified = Reader & Pick<Ask, 'find'>
 
-/** Why an order gets no certificate of this day; '' if it may. */
+/** Why an order gets no certificate of this day, behind "Lỗi cấp chứng chỉ: "; '' if it may. */
 export function issueFault(from: Certified, order: Order, certDate: string): string {
   const { selectedLots, grade, productType, quantity } = order
-  if (!selectedLots?.length) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn lô nào.'
+  if (!selectedLots?.length) return 'chỉ thị chưa chọn lô nào.'
   // The paper would name the kind of rubber in its place, and no limit that a lot could fail.
-  if (!grade) return 'Không cấp được chứng chỉ: chỉ thị chưa chọn hạng.'
+  if (!grade) return 'chỉ thị chưa chọn hạng.'
   const named = productType === 'Latex' ? selectedLots : keysOf(from, selectedLots)
   const twice = named.find((lot, at) => named.indexOf(lot) !== at)
-  if (twice) return `Không cấp được chứng chỉ: lô ${numberOf(twice)} có hai lần trong chỉ thị.`
+  if (twice) return `lô ${numberOf(twice)} có hai lần trong chỉ thị.`
   const failed: string[] = []
   /** Tonnes; 0 for a lot whose weight is not known. */
   const weights: number[] = []
@@ -188,16 +188,15 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       else if (status === 'pending') failed.push(`${numberOf(key)} còn thiếu ${lackOf(key)}`)
     }
   }
-  if (failed.length) return `Không cấp được chứng chỉ: lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
+  if (failed.length) return `lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
   const weight = round(sum(weights), 2)
   const unknown = weights.filter((one) => !one).length
   const most = weight + unknown * HEAVIEST_LOT
   const isPart = !!unknown || productType === 'Latex' // a tank is delivered in parts
   const [off, words] = isPart ? [quantity - most, 'không quá'] : [Math.abs(weight - quantity), 'nặng']
-  if (off > 0.01 + 1e-9)
-    return `Không cấp được chứng chỉ: chỉ thị ghi ${showNumber(quantity)} tấn, các lô ${words} ${showNumber(most)} tấn.`
+  if (off > 0.01 + 1e-9) return `chỉ thị ghi ${showNumber(quantity)} tấn, các lô ${words} ${showNumber(most)} tấn.`
   const twiceSold = soldTwice(from, order, named)
-  if (twiceSold) return `Không cấp được chứng chỉ: ${twiceSold} cho chỉ thị này.`
+  if (twiceSold) return `${twiceSold} cho chỉ thị này.`
   if (certDate < made) return `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).`
   return certDate < prepared ? `Ngày cấp ${showDay(certDate)} trước ngày soạn mẫu của lô (${showDay(prepared)}).` : ''
 }
