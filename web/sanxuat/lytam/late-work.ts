@@ -18,7 +18,7 @@ import { showWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
-import { waiting, whileThere } from '#utils/outbox'
+import { type TypedForm, waiting, whileThere } from '#utils/outbox'
 import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from './late-entry'
 
 export const nguoi = () => ({ uid: modules.currentUser?.id ?? '', ten: userName() })
@@ -109,8 +109,8 @@ export function workOf<Args extends object, Result>(
   stored?: (result: Result, args: Args) => unknown,
 ) {
   works.set(name, { store, stored })
-  /** Undefined while it waits. `title`: where no form stands open that says it. */
-  return async (args: Args, title?: string): Promise<{ result?: Result } | undefined> => {
+  /** Undefined while it waits. `title`, and `own` to go back into: where no dialog stands open that says it. */
+  return async (args: Args, title?: string, own?: TypedForm): Promise<{ result?: Result } | undefined> => {
     const stamps = rowStamps()
     let said: readonly string[] = []
     const now = { late: false, stamps, both: (words: readonly string[]) => (said = words) }
@@ -126,6 +126,8 @@ export function workOf<Args extends object, Result>(
     }
     const shows = await rehearsed((transaction) => store(transaction, args, now))
     const { form, how } = typedEntry(title)
-    return (await lateWork.save({ work: name, args, stamps, shows, form }, how)) ? {} : undefined
+    const says = own ? (Object.values(own.state) as string[]) : how.says
+    const entry = { work: name, args, stamps, shows, form: own ?? form }
+    return (await lateWork.save(entry, { ...how, says })) ? {} : undefined
   }
 }

@@ -6,13 +6,11 @@ import { reasonOf } from '#utils/reason'
 import { typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
-import { type MaterialNorms, SETTLED_SITE } from '#records/materials-settlement'
-import { db, runTransaction } from '#utils/db'
-import { mergedMembers } from '#utils/merged-members'
+import type { MaterialNorms } from '#records/materials-settlement'
 import { baseName, DM, type Material, SEC } from './core/catalogue'
 import { fmt, so } from './core/numbers'
 import { dinhMucDong } from './core/table'
-import { chan, keepDialog, may, normsRef, stamps, TabVatTu } from './settlement'
+import { chan, HELD, keepDialog, may, storeNorms, TabVatTu } from './settlement'
 
 const withNorms = DM.filter(({ d }) => d?.length)
 const methods = [
@@ -128,22 +126,11 @@ export async function luuCauHinh(shown: MaterialNorms = TabVatTu._ch) {
   }
   const mine = { ...read.norms, ky: { quanDoc: typed('vtKyQD'), lapBang: typed('vtKyLB') } }
   try {
-    await runTransaction(db, async (transaction) => {
-      const stored = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms
-      const merged = (key: 'cach' | 'norm' | 'ky') => mergedMembers(shown[key] ?? {}, mine[key], stored[key] ?? {})
-      transaction.set(normsRef(), {
-        factory: SETTLED_SITE,
-        cach: merged('cach'),
-        norm: merged('norm'),
-        ky: merged('ky'),
-        ...stamps(),
-      })
-    })
+    showToast(`Đã lưu định mức${(await storeNorms(shown, mine)) ? '' : HELD}`)
+    return true
   } catch (error) {
     console.error('[VatTu]', error)
     showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
     return false
   }
-  showToast('Đã lưu định mức')
-  return true
 }

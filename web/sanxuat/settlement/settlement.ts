@@ -15,20 +15,21 @@ import {
 } from '#records/materials-settlement'
 import { tabLabels } from '#sanxuat/core/rights'
 import { LATE_RECORDS, type LateRecord } from '#sanxuat/late-records'
-import { put } from '#sanxuat/lines/core/late-changes'
+import { changesTo, put } from '#sanxuat/lines/core/late-changes'
 import { readDays } from '#sanxuat/lytam/days'
 import { holdRecord } from '#sanxuat/own-records'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, setDoc, where } from '#utils/db'
+import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, where } from '#utils/db'
 import { withWaiting } from '#utils/live-list'
+import { mergedMembers } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { dropEntry, waiting, whileThere } from '#utils/outbox'
 import { round } from '#utils/numbers'
-import { whenSaved } from '#utils/when-saved'
 import type { Check, ReadMonth } from './core/sheets'
+import { DM } from './core/catalogue'
 import { fmt, so } from './core/numbers'
 import { bangQT, monthInWork } from './core/table'
 import { SxPerm } from '#sanxuat/perm'
@@ -81,12 +82,16 @@ export const normsRef = () => doc(db, MATERIALS_SETTLEMENT, NORMS_ID)
 type Month = SettledMonth & { id: string }
 /** The year in view as the store has it, by path. */
 let stored: [path: string, month: Month][] = []
+let storedNorms: MaterialNorms = {}
 /** What waits on this device stands in its cells. */
 function layWaiting() {
   const isOfYear = ({ nam }: Month, path: string) =>
     path.startsWith(`${MATERIALS_SETTLEMENT}/`) && nam === TabVatTu._nam
   const months = withWaiting(stored, isOfYear)
   TabVatTu._thangs = Object.fromEntries(months.map(({ id: _id, ...month }) => [month.thang, month]))
+  const norms = normsRef()
+  const [now] = withWaiting([[norms.path, { ...storedNorms, id: norms.id }]], () => false)
+  TabVatTu._ch = now!
   const held = new Set(waiting.flatMap(({ problem, data }) => (problem ? [] : (data as Partial<LateRecord>).id)))
   sync.waiting = new Set(months.flatMap(({ id, thang }) => (held.has(id) ? thang : [])))
 }
@@ -121,7 +126,8 @@ function init() {
   stopNorms ??= onSnapshot(
     normsRef(),
     (snapshot) => {
-      TabVatTu._ch = snapshot.data() ?? {}
+      storedNorms = snapshot.data() ?? {}
+      layWaiting()
       redraw()
     },
     (error) => {
@@ -293,6 +299,27 @@ function dongModal() {
   dialog = undefined
 }
 
+export const HELD = ' — trên máy này, sẽ gửi khi có mạng'
+/** What others changed since they were `shown` stays. False while it waits for a line. */
+export async function storeNorms(shown: MaterialNorms, mine: Pick<MaterialNorms, 'cach' | 'norm' | 'ky'>) {
+  const there = await whileThere(async (transaction) => {
+    const stored = ((await transaction.get(normsRef())).data() ?? {}) as MaterialNorms
+    const merged = (Object.keys(mine) as (keyof typeof mine)[]).map((key) => [
+      key,
+      mergedMembers<object>(shown[key] ?? {}, mine[key]!, stored[key] ?? {}),
+    ])
+    transaction.set(normsRef(), { ...stored, factory: SETTLED_SITE, ...Object.fromEntries(merged), ...stamps() })
+  })
+  const { fields } = changesTo(shown, mine)
+  const said = Object.entries(fields).map(([path, value]) => {
+    const material = DM.find(({ id }) => id === path.split('.')[1])
+    return `${material?.t ?? 'người ký'} ${typeof value === 'number' ? fmt(value, 4) : String(value ?? 'theo QĐ 868')}`
+  })
+  const along = { factory: SETTLED_SITE, ...stamps() }
+  const title = `Định mức vật tư: ${said.join('; ')}`
+  return !!there || holdRecord(normsRef(), false, fields, { along, seen: shown, title })
+}
+
 async function khoiPhuc() {
   if (!chan('edit')) return
   const sure = await ask({
@@ -301,11 +328,10 @@ async function khoiPhuc() {
     yes: 'Khôi phục',
   })
   if (!sure) return
-  const norms = { factory: SETTLED_SITE, cach: {}, norm: {}, ...stamps() }
   try {
-    await whenSaved(setDoc(normsRef(), norms, { mergeFields: Object.keys(norms) }))
+    const sent = await storeNorms(TabVatTu._ch, { cach: {}, norm: {} })
     dongModal()
-    showToast('Đã khôi phục QĐ 868')
+    showToast(`Đã khôi phục QĐ 868${sent ? '' : HELD}`)
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
   }

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { dateField } from '#components/date-field'
+import { keptForm } from '#components/field-form'
 import { narrow } from '#components/narrow'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
@@ -9,21 +10,51 @@ import { redraw } from '#components/screens'
 import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
 import { _gio, _nutIn, _thanh, dmy, section, toast } from '#sanxuat/lytam/cells'
 import { _pl1, cellValue, RECEPTION_WORK, type Sheet, suggestedContent, withTyped } from '#sanxuat/lytam/deployment'
-import { whenKnown } from '#sanxuat/lytam/parts'
+import { workOf } from '#sanxuat/lytam/late-work'
+import { told, whenKnown } from '#sanxuat/lytam/parts'
 import { _in } from '#sanxuat/lytam/print/paper'
-import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, rowStamps, TabLyTam } from '#sanxuat/lytam/workbook'
+import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
-import { db, runTransaction, serverTimestamp } from '#utils/db'
+import { serverTimestamp } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
+import { onChanged } from '#utils/news'
 
 /** What was typed and is not stored yet, by day and cell. It stays while other days and books are looked at. */
 const drafts = new Map<string, Map<string, string>>()
 askBeforeLeaving(() => [...drafts.values()].some(({ size }) => size > 0))
 const draftOf = (day = TabLyTam._ngay) => drafts.get(day) ?? new Map<string, string>()
+/** What stood in these cells when somebody began to type in them. */
+const before = new Map<string, string>()
 function type(key: string, text: string, day = TabLyTam._ngay) {
+  if (!draftOf(day).has(key)) before.set(`${day} ${key}`, cellValue(_pl1(stored(), day), key))
   drafts.set(day, draftOf(day).set(key, text))
+  keptOf(day).keepSoon()
   redraw()
 }
+
+const nameOf = (day: string) => `lytam/pl1/${day}`
+const kept = new Map<string, ReturnType<typeof keptForm>>()
+function keptOf(day: string) {
+  const known = kept.get(day)
+  if (known) return known
+  const own = keptForm({
+    name: nameOf(day),
+    read: () => Object.fromEntries(draftOf(day)),
+    restore: (cells: Record<string, string>) => {
+      for (const [key, text] of Object.entries(cells)) type(key, text, day)
+    },
+  })
+  kept.set(day, own)
+  return own
+}
+/** What was typed before a reload, and what the server has refused, stands in its cells again. */
+export async function open() {
+  const day = TabLyTam._ngay
+  await keptOf(day).takeBack(() => draftOf(day).size > 0 || day !== TabLyTam._ngay)
+}
+onChanged('outbox', ({ arrived }) => {
+  if (!arrived && TabLyTam._buoc === 'pl1') void open()
+})
 
 const stored = () => TabLyTam._doc.pl1
 const editable = () => TabLyTam._docOk && quyen(stored() ? 'edit' : 'create', 'pl1')
@@ -230,22 +261,43 @@ export function view() {
 
 // ---- what its buttons do
 
+interface TypedCells {
+  day: string
+  typed: { key: string; text: string; was: string }[]
+}
 /** Only typed cells are laid over the sheet as it is stored now. */
+const saveSheet = workOf('pl1', async (transaction, { day, typed }: TypedCells, { stamps, both }) => {
+  const sheet = _pl1((await transaction.get(refNgay(day))).data()?.pl1, day)
+  const [now, mine] = [
+    sheet,
+    withTyped(
+      _pl1(sheet, day),
+      typed.map(({ key, text }) => [key, text]),
+    ),
+  ]
+  both(
+    typed.flatMap(({ key, was }) => {
+      const [theirs, own] = [now, mine].map((one) => cellValue(one, key))
+      return theirs === was || theirs === own ? [] : `“${theirs}” (bạn nhập “${own}”)`
+    }),
+  )
+  const pl1: DeploymentSheet = { ...mine, nguoiTK: mine.nguoiTK || nguoi().ten, ngayCa: mine.ngayCa || day, ...stamps }
+  transaction.set(
+    refNgay(day),
+    { factory: FAC, ngay: day, pl1, updatedAt: serverTimestamp(), updatedBy: nguoi().uid },
+    { merge: true },
+  )
+})
+
 export async function luuPL1() {
   const day = TabLyTam._ngay
   if (!chan(stored() ? 'edit' : 'create', 'pl1')) return
   const sent = new Map(draftOf(day))
+  const typed = [...sent].map(([key, text]) => ({ key, text, was: before.get(`${day} ${key}`) ?? '' }))
+  const form = { name: nameOf(day), state: Object.fromEntries(sent) }
+  let there
   try {
-    await runTransaction(db, async (transaction) => {
-      const before = (await transaction.get(refNgay(day))).data()?.pl1
-      const sheet = withDefaults(withTyped(_pl1(before, day), sent))
-      const pl1: DeploymentSheet = { ...sheet, ngayCa: sheet.ngayCa || day, ...rowStamps() }
-      transaction.set(
-        refNgay(day),
-        { factory: FAC, ngay: day, pl1, updatedAt: serverTimestamp(), updatedBy: nguoi().uid },
-        { merge: true },
-      )
-    })
+    there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${dmy(day)}`, form)
   } catch (error) {
     console.error('[LyTam] pl1', error)
     toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
@@ -253,8 +305,10 @@ export async function luuPL1() {
   }
   const draft = draftOf(day)
   for (const [key, text] of sent) if (draft.get(key) === text) draft.delete(key) // else somebody typed on meanwhile
+  if (draft.size) keptOf(day).keepSoon()
+  else keptOf(day).drop()
   redraw()
-  toast(`Đã lưu phiếu triển khai ngày ${dmy(day)}`)
+  told(!!there, `Đã lưu phiếu triển khai ngày ${dmy(day)}`)
 }
 
 export async function goiYPL1() {

@@ -41,6 +41,7 @@ import {
   TEXT_READING,
   tinhPTN,
 } from '#sanxuat/lytam/lab-tests'
+import { workOf } from '#sanxuat/lytam/late-work'
 import { removing, told, whenKnown } from '#sanxuat/lytam/parts'
 import { type Column, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
@@ -60,10 +61,9 @@ import {
   type Row,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
-import { serverTimestamp, setDoc } from '#utils/db'
+import { serverTimestamp } from '#utils/db'
 import { round } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 
 let _ptnLoai: TestKey = 'drcxe'
 export function _ptnChon(test: TestKey) {
@@ -290,15 +290,17 @@ export async function xoaPTN(id: string) {
   if (await removing(question, () => _xoaDong('ptn', id, day))) await apply([run.mau], day, 'Lỗi xoá', run)
 }
 
+const saveCoefficient = workOf('heSo', async (transaction, { day, heSo }: { day: string; heSo: string | null }) => {
+  const stamps = { factory: FAC, ngay: day, updatedAt: serverTimestamp(), updatedBy: nguoi().uid } as const
+  transaction.set(refNgay(day), { ...stamps, ptnMeta: { heSo } }, { merge: true })
+})
+
 export async function _luuHeSo(text: string) {
   if (!chan('edit', 'ptn')) return
-  const day = TabLyTam._ngay
-  const stamps = { factory: FAC, ngay: day, updatedAt: serverTimestamp(), updatedBy: nguoi().uid } as const
+  const [day, heSo] = [TabLyTam._ngay, text.trim() || null]
   try {
-    told(
-      await whenSaved(setDoc(refNgay(day), { ...stamps, ptnMeta: { heSo: text.trim() || null } }, { merge: true })),
-      'Đã lưu hệ số',
-    )
+    const title = `Hệ số DRC xe ngày ${dmy(day)}: ${heSo ?? 'trống'}`
+    told(!!(await saveCoefficient({ day, heSo }, title)), 'Đã lưu hệ số')
   } catch (error) {
     toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
   }
