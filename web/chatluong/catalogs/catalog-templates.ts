@@ -19,6 +19,7 @@ import {
 import { shownTemplates, templateList } from '#chatluong/frame/form-templates'
 import { mergeEntries, typedChanges } from '#chatluong/frame/core/merge'
 import { showDay } from '#utils/dates'
+import { oldCopy } from '#chatluong/register-frame/register-list'
 import { mayKeep } from './catalog-table'
 
 interface Draft {
@@ -201,7 +202,11 @@ async function save(dialog: Dialog) {
     await templateList.save(record, undefined, 'Đã thêm biểu mẫu!')
     return undefined
   }
-  await templateList.load() // somebody else may have edited the form meanwhile, or stored one of the system's
+  // Somebody else may have edited the form meanwhile, or stored one of the system's.
+  if (!(await templateList.load()) && isDefault(id)) {
+    dialog.problem = '✕ Chưa biết công ty đã sửa biểu mẫu này hay chưa. Kiểm tra mạng rồi lưu lại.'
+    return false
+  }
   const now = isDefault(id) ? templateList.rows.find((one) => one.code === shown.code) : templateList.byId(id)
   const { indicatorColumns, ...fields } = now?.fields ?? {}
   const stored = { ...fieldsOf(code, fields), ...(indicatorColumns && { indicatorColumns }) }
@@ -250,41 +255,42 @@ const button = (icon: string, title: string, code: string, run: () => unknown) =
 
 export function templatesView() {
   const may = mayKeep()
-  return html`<section class="card">
-    <div class="k-bar p-2">
-      ${
-        may
-          ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openFormTemplateModal()}>
-              + Thêm biểu mẫu
-            </button>`
-          : nothing
-      }
-    </div>
-    ${table({
-      columns: [
-        { label: 'Mã BM', show: ({ code }) => html`<b>${code}</b>` },
-        { label: 'Tên biểu mẫu', show: ({ name }) => name, long: true, phone: 'bare' },
-        { label: 'Thủ tục', show: ({ procedure }) => procedure, phone: 'bare' },
-        { label: 'Lần SĐ', show: ({ revision }) => html`<b>${revision}</b>` },
-        { label: 'Ngày ban hành', show: ({ issueDate }) => showDay(issueDate) },
-        {
-          label: 'Trạng thái',
-          show: ({ status }) =>
-            status === 'active'
-              ? html`<span class="k-st ok">Hiệu lực</span>`
-              : html`<span class="k-st">Hết hiệu lực</span>`,
-          phone: 'first',
-        },
-        may && {
-          label: '',
-          end: true,
-          show: (one) => [
-            button('✏️', 'Sửa', one.code, () => openFormTemplateModal(one)),
-            isDefault(one.id) ? nothing : button('🗑', 'Xóa', one.code, () => deleteFormTemplate(one)),
-          ],
-        },
-      ],
-      rows: shownTemplates(),
-    })}
-  </section>`
+  return html`${oldCopy(templateList)}
+    <section class="card">
+      <div class="k-bar p-2">
+        ${
+          may
+            ? html`<button type="button" class="btn btn-primary k-push" @click=${() => openFormTemplateModal()}>
+                + Thêm biểu mẫu
+              </button>`
+            : nothing
+        }
+      </div>
+      ${table({
+        columns: [
+          { label: 'Mã BM', show: ({ code }) => html`<b>${code}</b>` },
+          { label: 'Tên biểu mẫu', show: ({ name }) => name, long: true, phone: 'bare' },
+          { label: 'Thủ tục', show: ({ procedure }) => procedure, phone: 'bare' },
+          { label: 'Lần SĐ', show: ({ revision }) => html`<b>${revision}</b>` },
+          { label: 'Ngày ban hành', show: ({ issueDate }) => showDay(issueDate) },
+          {
+            label: 'Trạng thái',
+            show: ({ status }) =>
+              status === 'active'
+                ? html`<span class="k-st ok">Hiệu lực</span>`
+                : html`<span class="k-st">Hết hiệu lực</span>`,
+            phone: 'first',
+          },
+          may && {
+            label: '',
+            end: true,
+            show: (one) => [
+              button('✏️', 'Sửa', one.code, () => openFormTemplateModal(one)),
+              isDefault(one.id) ? nothing : button('🗑', 'Xóa', one.code, () => deleteFormTemplate(one)),
+            ],
+          },
+        ],
+        rows: shownTemplates(),
+      })}
+    </section>`
 }

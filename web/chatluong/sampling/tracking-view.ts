@@ -7,6 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { table as plainTable } from '#components/plain-table'
 import { failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
+import { isKnown } from '#components/server-list'
 import { showToast } from '#components/toast'
 import { capped } from '#components/unroll'
 import type { InspectionMode, Tracking } from '#records/laboratory-plan'
@@ -195,7 +196,9 @@ function rows() {
   const all = sampTrackingData.length
   if (!all)
     return html`<tr>
-      <td colspan=${COLUMNS} class="text-warning-emphasis">⚠ Chưa có dữ liệu theo dõi lấy mẫu nào.</td>
+      <td colspan=${COLUMNS} class="text-warning-emphasis">
+        ⚠ ${isKnown(trackingList) ? 'Chưa có' : 'Chưa đọc được'} dữ liệu theo dõi lấy mẫu nào.
+      </td>
     </tr>`
   const left = sampTrackingData.filter(
     (one) => (withHidden || !isHidden(one)) && (!factory || one.factory === factory) && (!grade || one.grade === grade),
