@@ -11,6 +11,7 @@ import { ISO_NCRS } from '#records/shared-register'
 import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, query, where, type FirestoreError, type Query } from '#utils/db'
 import { keptCollection } from '#utils/kept-collection'
+import { whenLineReturns } from '#utils/line'
 import { liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -39,6 +40,9 @@ import {
 type Name = typeof loaded extends Set<infer One> ? One : never
 type Parts = Parameters<typeof wholeList>[1]['parts']
 const stops = new Map<Name, () => void>()
+/** Reads a list anew, as it was asked for last. */
+const starts = new Map<Name, () => unknown>()
+whenLineReturns(() => [...lost].forEach((name) => starts.get(name)?.()))
 
 const changed = (name: Name, fromCache: boolean) => {
   if (!fromCache) loaded.add(name)
@@ -55,6 +59,7 @@ function follow<Row extends { id: string }>(
   order?: (a: Row, b: Row) => number,
 ) {
   stops.get(name)?.()
+  starts.set(name, () => follow(name, source, rows, failed, order))
   lost.delete(name)
   const list = liveList<Row>(source, {
     rows,
@@ -86,6 +91,7 @@ function followWhole<Row extends { id: string }>(
   { parts = [[]], refused, kept, failed }: Whole = {},
 ) {
   stops.get(name)?.()
+  starts.set(name, () => followWhole(name, path, rows, newest, { parts, refused, kept, failed }))
   lost.delete(name)
   return new Promise<void>((ready) => {
     const stop = wholeList<Row>(path, {
@@ -162,6 +168,8 @@ export function subscribeRecords() {
 
 /** People and departments, once; a failure leaves what there was. */
 export async function loadPersonnel() {
+  starts.set('people', loadPersonnel)
+  lost.delete('people')
   try {
     const [people, departments] = await Promise.all([
       CatalogCache.list<(typeof allPersonnel)[number]>(db, PERSONNEL),
@@ -172,6 +180,7 @@ export async function loadPersonnel() {
     loaded.add('people')
   } catch (error) {
     console.error('[personnel]', error)
+    lost.add('people')
   }
   redraw()
 }
