@@ -1,7 +1,7 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, nothing, render } from 'lit-html'
 import { whenIdle } from '#utils/idle'
-import { lineIsAway, whenLineReturns } from '#utils/line'
+import { doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
@@ -62,7 +62,19 @@ function reach() {
 /** Runs behind every redraw: for what follows the state elsewhere than in an element. */
 export const onDrawn = (run: () => void) => void behind.push(run)
 
+/** Longer than a good line needs, ms. */
+const LONG = 5000
+let doubt: ReturnType<typeof setTimeout> | undefined
+/** Behind what still loads, or has failed, may be a dead line: the page says so, and reads again when it returns. */
+function doubtSoon() {
+  doubt ??= setTimeout(() => {
+    doubt = undefined
+    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtLine()
+  }, LONG)
+}
+
 function draw(id: string, view: View) {
+  doubtSoon()
   const element = document.getElementById(id)
   if (!element || element.closest('[hidden], .d-none')) return false
   try {

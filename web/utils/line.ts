@@ -1,6 +1,6 @@
 // Whether the server answers. A phone among the trees shows bars where nothing passes, and the browser then waits for
 // minutes. Who waited in vain says `doubtLine()`: a small question decides, and is asked again until it has an answer.
-import { changed } from './news'
+import { changed, onChanged } from './news'
 
 declare module './news' {
   interface News {
@@ -71,15 +71,39 @@ export function doubtLine(ms = 4000): Promise<void> {
       known()
     }, ms)
     void (async () => {
+      let missed = false
       for (let answered = false; !answered;)
         answered = await ask(LONG).then(
           () => true,
-          () => pause(1000).then(() => false),
+          () => pause(1000).then(() => !(missed = true)),
         )
       clearTimeout(late)
       asking = undefined
+      // It was away for a moment, in which something failed.
+      if (missed && !silent) dispatchEvent(new Event('online'))
       tell(false)
       known()
     })()
   }))
+}
+
+/** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
+const [DOUBT, NO_LONGER] = [6000, 60_000]
+export const noAnswer = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
+/**
+ * On a dead line a request hangs for minutes, and would hold up whoever waits for it. What is stored again, because it was
+ * given up here and arrived all the same, must change nothing.
+ */
+export function whileLine<Result>(asked: Promise<Result>): Promise<Result> {
+  return new Promise<Result>((done, fail) => {
+    const away = () => fail(noAnswer())
+    const unheard = onChanged('line', ({ there }) => there || away())
+    const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(away, NO_LONGER)]
+    const end = () => {
+      unheard()
+      timers.forEach(clearTimeout)
+    }
+    asked.finally(end).then(done, fail)
+    if (silent) away()
+  })
 }

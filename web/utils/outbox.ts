@@ -9,8 +9,8 @@ import { auth } from './backend'
 import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
-import { doubtLine, lineIsAway, lineIsSilent } from './line'
-import { changed, onChanged } from './news'
+import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
+import { changed } from './news'
 import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
@@ -69,26 +69,6 @@ export async function look(arrived = 0, refused = 0) {
   waiting.splice(0, waiting.length, ...all.filter(isMine))
   keepOnDevice(SOMETHING_WAITS, all.length || undefined)
   changed('outbox', { arrived, refused })
-}
-
-/** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
-const [DOUBT, LONG] = [6000, 60_000]
-const noAnswer = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
-/**
- * On a dead line a request hangs for minutes, and would hold up whoever waits for it. What is stored again, because it was
- * given up here and arrived all the same, must change nothing.
- */
-export function whileLine<Result>(storing: Promise<Result>): Promise<Result> {
-  return new Promise<Result>((done, fail) => {
-    const away = () => fail(noAnswer())
-    const unheard = onChanged('line', ({ there }) => there || away())
-    const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(away, LONG)]
-    const end = () => {
-      unheard()
-      timers.forEach(clearTimeout)
-    }
-    storing.finally(end).then(done, fail)
-  })
 }
 
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */

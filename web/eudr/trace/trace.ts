@@ -4,6 +4,7 @@ import { html, nothing } from 'lit-html'
 import { failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { functionsAddress } from '#utils/functions'
+import { whileLine } from '#utils/line'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { type Asked, readQuery, traceAddress } from './trace-address'
@@ -30,17 +31,24 @@ const state: State = { loading: false, problem: false, qr: '' }
 let token: (() => Promise<string | undefined>) | undefined
 export const traceAs = (ask: typeof token) => void (token = ask)
 
+/** An answer that got lost on the way is asked for once more, ms. */
+const AGAIN = 2000
+async function answerTo(asked: Asked) {
+  const headers: Record<string, string> = {}
+  const own = await token?.()
+  if (own) headers.Authorization = `Bearer ${own}`
+  const query = new URLSearchParams(asked as Record<string, string>)
+  const response = await fetch(`${functionsAddress()}/truyXuatEudr?${query}`, { headers })
+  if (!response.ok) throw new Error(`HTTP ${response.status}`)
+  return (await response.json()) as TraceAnswer
+}
+
 async function ask(asked: Asked) {
   Object.assign(state, { asked, loading: true, problem: false, answer: undefined })
   redraw()
   try {
-    const headers: Record<string, string> = {}
-    const own = await token?.()
-    if (own) headers.Authorization = `Bearer ${own}`
-    const query = new URLSearchParams(asked as Record<string, string>)
-    const response = await fetch(`${functionsAddress()}/truyXuatEudr?${query}`, { headers })
-    if (!response.ok) throw new Error(`HTTP ${response.status}`)
-    const answer = (await response.json()) as TraceAnswer
+    const again = () => new Promise((done) => setTimeout(done, AGAIN)).then(() => answerTo(asked))
+    const answer = await whileLine(answerTo(asked).catch(again))
     if (state.asked !== asked) return // another one has been asked for meanwhile
     if (asked.lot && answer.kind === 'none') showToast(_t('Không tìm thấy lô', 'Lot not found'), 'warning')
     state.answer = answer
@@ -57,8 +65,8 @@ async function ask(asked: Asked) {
 async function drawCode({ code, kind }: TraceAnswer) {
   state.qr = ''
   if (kind !== 'found' || !code) return
-  const { toDataURL } = await import('qrcode')
-  state.qr = await toDataURL(traceAddress(code), { margin: 1, width: 480 }).catch(() => '')
+  const drawn = import('qrcode').then(({ toDataURL }) => toDataURL(traceAddress(code), { margin: 1, width: 480 }))
+  state.qr = await drawn.catch(() => '') // the answer counts without it, too
 }
 
 async function printCode(code: string) {
@@ -90,7 +98,7 @@ const codePanel = ({ code, kind }: TraceAnswer) =>
 /** Result, map, QR code and panels: everything below the search. */
 export function traceView() {
   const { answer, loading, problem, asked } = state
-  if (loading) return html`<div class="card">${skeleton()}</div>`
+  if (loading) return html`<div class="card">${skeleton(_t('Đang tải…', 'Loading…'))}</div>`
   if (problem)
     return failure(
       _t('Không tải được kết quả.', 'The result could not be loaded.'),
