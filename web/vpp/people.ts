@@ -3,9 +3,14 @@ import { redraw } from '#components/screens'
 import { DEPARTMENTS, type Department, type Position, POSITIONS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
-import { collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import type { CurrentUser } from '#utils/current-user'
+import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#utils/db'
+import { whenLineReturns } from '#utils/line'
+import { modules } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { byText } from '#utils/text'
-import { headsUnit } from './core/rights'
+import { isOffline } from '#utils/when-saved'
+import { headsUnit, rightsBy } from './core/rights'
 import {
   allDepartments,
   allPersonnel,
@@ -15,6 +20,7 @@ import {
   refill,
   showToast,
   type SupplyUser,
+  userPermissions,
 } from './page'
 
 type Held = Pick<SupplyUser, 'allPositions' | 'approverDepartments' | 'positionLevel'>
@@ -32,31 +38,33 @@ function addPosition(held: Held, position: HeldPosition) {
 
 const posLevelMap = new Map<string, { level: number | null; name: string } | null>()
 
-/** Null when there is no such position, or it cannot be read; it is asked for once. */
+/** Some of what the person holds could not be read: an order would go under the id of the department. */
+let unread = false
+const missing = (error: unknown) => {
+  unread ||= isOffline(error)
+  return undefined
+}
+
+/** Null when there is no such position, or it cannot be read. */
 async function lookupPosLevel(id?: string) {
   if (!id) return null
   if (posLevelMap.has(id)) return posLevelMap.get(id)!
-  const entry = await getDoc(doc(db, POSITIONS, id)).then(
-    (found) => found.data() as Position | undefined,
-    () => undefined,
-  )
+  const found = await getDoc(doc(db, POSITIONS, id)).catch(missing)
+  if (!found) return null
+  const entry = found.data() as Position | undefined
   const known = entry ? { level: entry.level ?? null, name: entry.name || entry.tenChucVu || '' } : null
   posLevelMap.set(id, known)
   return known
 }
 
-export async function lookupDeptName(id?: string) {
+async function lookupDeptName(id?: string) {
   if (!id) return null
-  try {
-    const entry = (await getDoc(doc(db, DEPARTMENTS, id))).data() as Department | undefined
-    return entry?.name || entry?.tenDonVi || null
-  } catch {
-    return null
-  }
+  const entry = (await getDoc(doc(db, DEPARTMENTS, id)).catch(missing))?.data() as Department | undefined
+  return entry?.name || entry?.tenDonVi || null
 }
 
 /** The main position of the record, those beside it, and their departments by name. */
-export async function positionsHeld(uid: string, record: Personnel) {
+async function positionsHeld(uid: string, record: Personnel) {
   const held: Held = { allPositions: [], approverDepartments: [], positionLevel: null }
   const main: EmployeePosition = {
     positionId: record.positionId || record.position || record.assignments?.[0]?.positionId,
@@ -65,10 +73,9 @@ export async function positionsHeld(uid: string, record: Personnel) {
   }
   const further = await Promise.all(
     ['userId', 'personnelId'].map((field) =>
-      getDocs(query(collection(db, EMPLOYEE_POSITIONS), where(field, '==', uid))).then(
-        ({ docs }) => docs.map((one) => one.data() as EmployeePosition),
-        () => [],
-      ),
+      getDocs(query(collection(db, EMPLOYEE_POSITIONS), where(field, '==', uid)))
+        .then((found) => answered(found).docs.map((one) => one.data() as EmployeePosition))
+        .catch((error: unknown) => missing(error) ?? []),
     ),
   )
   const all = [main, ...(record.assignments ?? []), ...further.flat()].filter((one) => one.positionId)
@@ -91,6 +98,27 @@ export async function positionsHeld(uid: string, record: Personnel) {
   for (const one of known) addPosition(held, one)
   return held
 }
+
+/** Names, positions and rights of who is here, into `user`. */
+export async function learnDuties(user: CurrentUser) {
+  unread = false
+  const [held, departmentName] = await Promise.all([
+    positionsHeld(user.uid, user),
+    lookupDeptName(user.department),
+    // For which departments a position decides.
+    Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
+  ])
+  const positionName = held.allPositions.find(({ isPrimary }) => isPrimary)?.positionName ?? ''
+  Object.assign(user, held, { departmentName: departmentName || user.department || '', positionName })
+  Object.assign(userPermissions, rightsBy(Permissions.may, held.positionLevel))
+  redraw()
+}
+/** Reads again what could not be read before. False: still not. */
+export async function knowsDuties() {
+  if (unread && modules.currentUser) await learnDuties(modules.currentUser)
+  return !unread
+}
+whenLineReturns(knowsDuties)
 
 let loading: Promise<boolean> | undefined
 

@@ -11,14 +11,11 @@ import { accountChip, logout } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
 import { dayOf, showDay, showDayTime } from '#utils/dates'
-import { db } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
-import { Permissions } from '#utils/permissions'
-import { rightsBy } from '#vpp/core/rights'
 import { slots, type SupplyUser, userPermissions } from '#vpp/page'
-import { loadPersonnelData, lookupDeptName, positionsHeld } from '#vpp/people'
+import { learnDuties, loadPersonnelData } from '#vpp/people'
 import { partsOffered, tabOfParts } from './parts'
 import { tabs } from './tabs'
 
@@ -87,21 +84,8 @@ const tools = () =>
     <button type="button" class="btn btn-sm" id="btnMyPerms" title="Quyền của tôi" @click=${showMyRights}>🔑</button>
     ${accountChip()}`
 
-function loadUserPermissions({ positionLevel }: Pick<SupplyUser, 'positionLevel'>) {
-  Object.assign(userPermissions, rightsBy(Permissions.may, positionLevel))
-}
-
 async function open(user: CurrentUser) {
-  const [held, departmentName] = await Promise.all([
-    positionsHeld(user.uid, user),
-    lookupDeptName(user.department),
-    // For which departments a position decides.
-    Permissions.loadPositionBasedRoles(db).then(() => Permissions.mergePositionRolesIntoCache()),
-  ])
-  const positionName = held.allPositions.find(({ isPrimary }) => isPrimary)?.positionName ?? ''
-  const more = { ...held, departmentName: departmentName || user.department || '', positionName }
-  Object.assign(user, more)
-  loadUserPermissions(held)
+  await learnDuties(user)
   startFrame({ title: '📎 Văn phòng phẩm', subtitle: duties, groups: offered, files, user: tools })
   for (const [path, load] of Object.entries(background)) load().catch((error) => console.error(`[${path}]`, error))
   void whenIdle(5000).then(loadPersonnelData)

@@ -12,6 +12,7 @@ import { closedNow } from '#vpp/core/ordering-window'
 import { freeCode } from '#vpp/orders/free-code'
 import { loadMyOrders } from '#vpp/orders/my-orders'
 import { allProducts, allSessions, cart, me, refill, showToast } from '#vpp/page'
+import { knowsDuties } from '#vpp/people'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { moGiayDeNghi } from './request-letter'
 
@@ -78,6 +79,7 @@ export async function submitOrder() {
   redraw()
   let order: SupplyOrder
   try {
+    if (!(await knowsDuties())) throw new Error('Chưa đọc được đơn vị của bạn. Kiểm tra mạng rồi gửi lại.')
     order = await store()
   } catch (error) {
     page?.close()

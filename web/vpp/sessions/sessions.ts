@@ -1,6 +1,7 @@
 // The ordering sessions: read for the whole page, opened, changed and closed by the clerk.
 import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
+import { takeBack } from '#components/toast'
 import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { instantOf } from '#utils/dates'
 import {
@@ -21,6 +22,7 @@ import { allSessions, me, refill, showToast } from '#vpp/page'
 /** `failed`: nothing has been read yet, and the last try went wrong. */
 export const sessionsRead = { done: false, failed: false }
 
+const UNREAD = 'Lỗi tải đợt đăng ký'
 export async function loadSessions() {
   try {
     const found = answered(await getDocs(query(collection(db, SUPPLY_SESSIONS), orderBy('startDate', 'desc'))))
@@ -29,10 +31,11 @@ export async function loadSessions() {
       found.docs.map((one) => ({ ...(one.data() as SupplySession), id: one.id })),
     )
     Object.assign(sessionsRead, { done: true, failed: false })
+    takeBack(UNREAD)
   } catch (error) {
     console.error('[VPP]', error)
     sessionsRead.failed = true
-    showToast('error', 'Lỗi tải đợt đăng ký')
+    showToast('error', UNREAD)
   }
   redraw()
 }
