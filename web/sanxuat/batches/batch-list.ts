@@ -11,6 +11,7 @@ import { dayOf, instantOf, showDay } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { whenIdle } from '#utils/idle'
 import { lastRead } from '#utils/last-read'
+import { whenLineReturns } from '#utils/line'
 import { liveList, type LiveList } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -44,6 +45,8 @@ export let olderComing = false
 export let olderMissing = false
 
 const created = ({ createdAt }: ProductionBatch) => Math.floor((instantOf(createdAt)?.getTime() ?? 0) / 1000)
+
+whenLineReturns(() => olderMissing && lists.batches?.live && readBehind(lists.batches))
 
 /** Settles when the older ones are there, or cannot be read. */
 export const wholeList = () => allBatches
@@ -82,24 +85,29 @@ export async function loadBatches() {
   showStage()
   changed('froth')
   olderComing = batches.length > FIRST_BATCHES / 2 // deleted ones are left out
-  olderMissing = false
   allBatches = mes.dayRead
     .then(() => whenIdle(2000))
-    .then(async () => {
-      followOlder(list)
-      await lastRead(`batches/${factory()}`, readOlder, ({ rows }) =>
-        list.extend(rows.map((row) => [`${PRODUCTION_BATCHES}/${row.id}`, row])),
-      )
-    })
-    .catch((error: unknown) => {
-      console.warn('[batches] older ones:', error)
-      if (lists.batches === list) olderMissing = true
-    })
     .then(() => {
-      if (lists.batches === list) olderComing = false
-      redraw()
+      followOlder(list)
+      return readBehind(list)
     })
 }
+
+const readBehind = (list: LiveList) =>
+  lastRead(`batches/${factory()}`, readOlder, ({ rows }) =>
+    list.extend(rows.map((row) => [`${PRODUCTION_BATCHES}/${row.id}`, row])),
+  )
+    .then(
+      () => false,
+      (error: unknown) => {
+        console.warn('[batches] older ones:', error)
+        return true
+      },
+    )
+    .then((failed) => {
+      if (lists.batches === list) [olderComing, olderMissing] = [false, failed]
+      redraw()
+    })
 
 /** The SDK would store each of them on the device, and look through all of them at every opening. */
 async function readOlder() {
