@@ -8,7 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { bounds, stands } from '#components/stands'
 import { type Worker, WORKER_DAYS } from '#records/workers'
-import { refill, type Row, WORKERS } from '#sanluong/page'
+import { refill, type Row, unread, WORKERS } from '#sanluong/page'
 import { today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
@@ -56,6 +56,8 @@ function pointsOf({ unit, point }: Form) {
 /** At a unit, and a reception point of it; at a department of the files by the value of its option. */
 export function openAddWorker(preset?: string, unit = '', point = '') {
   if (!_canManageWorkers()) return void showAlert('Bạn không có quyền thêm công nhân.')
+  // The next code follows from them.
+  if (unread.has('workers')) return void showAlert('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi thêm sau.')
   const kind = isKind(preset) ? preset : 'ns'
   const isOffered = units().some(({ items }) => items.some(({ value }) => value === unit))
   const form: Form = {
@@ -201,10 +203,14 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
   let code = form.code.trim().toUpperCase()
   if (code && !isDocumentId(code)) return refuse(`Mã ${code} có ký tự không dùng được (ví dụ dấu “/”).`)
   const isKnown = WORKERS.some(({ idnhanvien }) => idnhanvien.toUpperCase() === code)
-  if (isKnown || (await _maCNTakenLive(code))) {
-    const free = await _genMaCNUnique(form.kind)
-    if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
-    form.code = code = free
+  try {
+    if (isKnown || (await _maCNTakenLive(code))) {
+      const free = await _genMaCNUnique(form.kind)
+      if (!free) return refuse(`Mã ${code} đã tồn tại và không sinh được mã thay thế (lỗi mạng?). Thử lại.`)
+      form.code = code = free
+    }
+  } catch (error) {
+    return refuse(`Chưa kiểm tra được mã ${code}: ${reasonOf(error)}`)
   }
   busy('Đang lưu…')
   const at = new Date().toISOString()

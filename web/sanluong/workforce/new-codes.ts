@@ -16,6 +16,7 @@ import {
   where,
 } from '#utils/db'
 import { lostRows } from '#utils/lost-numbers'
+import { isOffline } from '#utils/when-saved'
 import { codeOf, codesAfter, fileId, highestNumber, prefixOf } from './core/worker-codes'
 
 /** Codes that are tried one after the other before somebody has to say that none is free. */
@@ -35,7 +36,10 @@ const holds = async (name: string, code: string) =>
 /** Has the worker any weighing? Rejects when nobody can tell: "none" would let a record be deleted. */
 export const hasWeighings = (code: string) => holds(COL.weighings, code)
 
-/** An unanswered question counts as "free": `createWorkers` never writes over somebody. */
+/**
+ * Fails without an answer: the code of somebody who is gone would bring his weighings to the new worker. Who may not see
+ * those is told "free": `createWorkers` never writes over somebody.
+ */
 export async function _maCNTakenLive(typed: string) {
   const code = typed.trim()
   if (!code) return true
@@ -48,6 +52,7 @@ export async function _maCNTakenLive(typed: string) {
     ])
     return found.includes(true)
   } catch (error) {
+    if (isOffline(error)) throw error
     console.warn('[maCN live check]', error)
     return false
   }
