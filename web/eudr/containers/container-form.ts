@@ -403,7 +403,7 @@ export const packing = {
     if (!(await askOnce(otherGrades(drafts, instruction.product), form!))) return 'Xem lại các lô đã chọn.'
     const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
     try {
-      await writeContainers(jobs)
+      await writeContainers(jobs, instructionNow()?.diCode)
     } catch (error) {
       if (!(error instanceof NotPacked)) throw error
       await containerStore.lamTuoi() // the rows say what is left now

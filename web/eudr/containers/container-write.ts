@@ -3,6 +3,7 @@
 import { type Container, CONTAINERS, type LotEntry } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrChannels } from '#eudr/channels'
+import { leftBeside } from '#eudr/containers/core/beside'
 import { linesOf, shipmentFields, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
 import { changes } from '#utils/merged-members'
@@ -45,7 +46,7 @@ export interface Job {
 /** Nothing was written, and why. */
 export class NotPacked extends Error {}
 
-function check(jobs: readonly Job[], lots: Lots, others: readonly Container[]) {
+function check(jobs: readonly Job[], lots: Lots, others: readonly Container[], delivery: string | undefined) {
   const lotById = (id: string) => lots.get(id)
   const elsewhere = unitsInContainers(others, lotById)
   const wanted = unitsInContainers(
@@ -55,7 +56,7 @@ function check(jobs: readonly Job[], lots: Lots, others: readonly Container[]) {
   for (const [id, units] of wanted) {
     const lot = lots.get(id)
     if (!lot || lot.deletedAt) throw new NotPacked('Một lô vừa bị xóa. Đóng rồi mở lại để chọn lại.')
-    const free = Math.max(0, unitsOf(lot) - unitsByHand(lot) - (elsewhere.get(id) ?? 0))
+    const free = Math.max(0, unitsOf(lot) - unitsByHand(lot) - leftBeside(lot, delivery) - (elsewhere.get(id) ?? 0))
     if (units > free) throw new NotPacked(`Lô ${lot.code} chỉ còn ${free} trong kho (đang chọn ${units}).`)
   }
 }
@@ -70,8 +71,8 @@ const stockOf = (lot: FinishedLot | undefined) =>
 
 class Moved extends Error {}
 
-/** All containers or none, and never more of a lot than there is. */
-export async function writeContainers(jobs: readonly Job[]): Promise<void> {
+/** All containers or none, and never more of a lot than there is. `delivery`: the number of their instruction. */
+export async function writeContainers(jobs: readonly Job[], delivery?: string): Promise<void> {
   const named = new Set(
     jobs.flatMap(({ data, before }) => [...data.lotEntries, ...(before ? linesOf(before, () => undefined) : [])]),
   )
@@ -84,6 +85,7 @@ export async function writeContainers(jobs: readonly Job[]): Promise<void> {
       jobs,
       lots,
       holding.filter(({ id }) => !own.has(id)),
+      delivery,
     )
     try {
       await FirestoreService.transaction(async (read) => {

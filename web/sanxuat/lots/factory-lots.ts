@@ -2,6 +2,7 @@
 import { redraw } from '#components/screens'
 import { takeBack } from '#components/toast'
 import { unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
+import { leftBeside } from '#eudr/containers/core/beside'
 import { XuatKho } from '#eudr/containers/xuat-kho'
 import { productName as productLabel, products } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
@@ -83,15 +84,16 @@ function _henDocMayChu() {
 
 let counted: { containers?: unknown; lots?: number; units: Map<string, number> } = { units: new Map() }
 
-/** Bales that have left the store; until the containers are read, what the record itself says of them. */
+/** Bales that have left the store and did not come back; until the containers are read, what the record itself says of them. */
 export function shippedBales(lot: FinishedLot): number {
-  if (!XuatKho.daNap()) return (lot.eudrShippedBales ?? 0) + unitsByHand(lot)
+  const byHand = unitsByHand(lot) + Math.min(0, leftBeside(lot))
+  if (!XuatKho.daNap()) return (lot.eudrShippedBales ?? 0) + byHand
   const containers = XuatKho.getContainers()
   if (counted.containers !== containers || counted.lots !== lots.length) {
     const byId = new Map(lots.map((one) => [one.id, one]))
     counted = { containers, lots: lots.length, units: unitsInContainers(containers, (id) => byId.get(id)) }
   }
-  return (counted.units.get(lot.id) ?? 0) + unitsByHand(lot)
+  return (counted.units.get(lot.id) ?? 0) + byHand
 }
 export const hasShipped = (lot: FinishedLot) => lot.status === 'shipped' || shippedBales(lot) > 0
 const isGone = (lot: FinishedLot) => {
