@@ -34,7 +34,7 @@ import { keepsUsedTank } from './factory-uses'
 import { channelRuleOf, mayHold } from './garden-gate'
 import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
-import { afterCommit, deliveryOf, leavesOnce, leftBeside, storageOf, unitsThere } from './left-once'
+import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, storageOf, unitsThere } from './left-once'
 import {
   comesOutOfTanks,
   feedsItsLots,
@@ -207,6 +207,7 @@ function fitsStock(ask: Ask) {
   for (const [id, units] of now!) {
     const lot = lotById(id)
     const grows = units > (before!.get(id) ?? 0)
+    insist(!grows || !isFilling(books, lot), `Bồn ${lot.code} đang nạp: chốt đầy bồn trước khi xếp container.`)
     // Under another delivery it is other latex than that of the slips.
     if (!grows && (!lot.latexStorage || next.diId === doc?.diId)) continue
     const beside = leftBeside(books, lot)

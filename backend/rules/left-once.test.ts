@@ -70,6 +70,9 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
     batch.set(at(`${CONTAINERS}/c2`), container('d2', 5000))
     return ship('S2', 'CT-3', 5000, batch)
   }
+  documents.update(lot, { status: 'nap' })
+  await expect(pack('c1', 'd1', 10)()).rejects.toThrow('Bồn 3.1 đang nạp')
+  documents.update(lot, { status: 'xuat' })
   const told = () => [documents.get(copy)!.leftBeside, documents.get(lot)!.packed]
   const steps: [what: string, write: () => Promise<unknown>, words?: string][] = [
     ['a slip takes most of it', () => ship('S1', 'ct- 1', 20_000)],

@@ -72,6 +72,12 @@ export function unitsThere(books: Books, lot: FinishedLot): number {
   return storage ? Math.min(unitsOf(lot), Math.round(latexOut(books, storage).made)) : unitsOf(lot)
 }
 
+/** Latex that nobody has tested yet, and more of other gardens may join it. */
+export function isFilling({ get }: Books, { id, latexStorage, status }: FinishedLot): boolean {
+  const storage = storageOf(id)
+  return storage ? get(`${STORAGE_LOTS}/${storage}`)?.status === 'nap' : !!latexStorage && status === 'open'
+}
+
 /** Latex that is out, by slips and containers together, was there: no slip takes more, and no correction makes it less. */
 export function leavesOnce(ask: Ask, id: string): boolean {
   const spare = (books: Books) => {
