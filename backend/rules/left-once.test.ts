@@ -49,7 +49,7 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
       },
       ...Object.fromEntries(['1', '2', '3'].map((one) => [`${INSTRUCTIONS}/d${one}`, { diCode: `CT-${one}` }])),
       [day]: { factory: 'A2', ngay: date, tc: { t: { kg: 25_000, kgTay: 25_000, loai: 'HA', bonTT: '3', loId } } },
-      [copy]: { latexStorage: true, factory: 'A2', code: '3.1', status: 'done', ...size },
+      [copy]: { latexStorage: true, factory: 'A2', code: '3.1', status: 'done', product: 'LatexHA', ...size },
       [lot]: {
         factory: 'A2',
         bon: 3,
@@ -73,6 +73,17 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
   documents.update(lot, { status: 'nap' })
   await expect(pack('c1', 'd1', 10)()).rejects.toThrow('Bồn 3.1 đang nạp')
   documents.update(lot, { status: 'xuat' })
+  const voucher = {
+    type: 'out',
+    product: 'LatexHA',
+    factory: 'A2',
+    batchNo: '3.1',
+    quantity: 25_000,
+    date: new Date(date),
+  }
+  documents.set('warehouseItems/v', voucher)
+  await expect(pack('c1', 'd1', 10)()).rejects.toThrow('chỉ còn 0 trong kho')
+  documents.delete('warehouseItems/v')
   const told = () => [documents.get(copy)!.leftBeside, documents.get(lot)!.packed]
   const steps: [what: string, write: () => Promise<unknown>, words?: string][] = [
     ['a slip takes most of it', () => ship('S1', 'ct- 1', 20_000)],

@@ -48,19 +48,28 @@ export function latexOut(books: Books, id: string) {
 /** The storage lot that a finished lot is the copy of; '' for all others. */
 export const storageOf = (lot: string) => (lot.startsWith(mirrorId('')) ? lot.slice(mirrorId('').length) : '')
 
+/** Kilograms that the store's vouchers gave out; less than nothing came back. */
+function givenOut(books: Books, lot: FinishedLot): number {
+  const { globals } = (books.get(CHANNELS) ?? {}) as ChannelConfig
+  // Where containers are no shipments for the store, its vouchers tell of the same goods.
+  if (!lot.code || globals?.containerShipsWarehouse === false) return 0
+  const { lots, vouchers } = namesakes(books, lot.code)
+  return vouchers.length ? outByVouchers(lot, vouchers, lots) : 0
+}
+
 /** What left a lot beside its containers. Goods that came back in one that had left may be packed again. */
 export function leftBeside(books: Books, lot: FinishedLot): Beside[] {
-  const storage = storageOf(lot.id)
-  if (storage) {
-    const { slips, containers } = latexOut(books, storage)
-    return beyond(slips, containers)
+  const kg = givenOut(books, lot)
+  if (lot.latexStorage) {
+    const storage = storageOf(lot.id)
+    const { slips = [], containers = [] } = storage ? latexOut(books, storage) : {}
+    const rows = beyond(slips, containers)
+    // The store writes vouchers of what left by slips, too.
+    const units = Math.round(kg - takenBeside(rows))
+    return units > 0 ? [...rows, { units }] : rows
   }
-  const { globals } = (books.get(CHANNELS) ?? {}) as ChannelConfig
-  const bale = lot.latexStorage ? 0 : baleWeightOfLot(lot)
-  // Where containers are no shipments for the store, its vouchers tell of the same goods.
-  if (!lot.code || !bale || globals?.containerShipsWarehouse === false) return []
-  const { lots, vouchers } = namesakes(books, lot.code)
-  const kg = vouchers.length ? outByVouchers(lot, vouchers, lots) : 0
+  const bale = baleWeightOfLot(lot)
+  if (!kg || !bale) return []
   const bales = Math.floor(Math.abs(kg) / bale + 0.01)
   const units = kg < 0 ? -Math.min(bales, shippedOf(lot, holding(books, lot.id).filter(hasLeft)).ct) : bales
   return units ? [{ units }] : []
