@@ -42,7 +42,8 @@ export function latexOut(books: Books, id: string) {
     return { units, delivery: deliveryOf(books, one) }
   })
   const { nhap, dieuChinh } = tonLo(lot ?? {})
-  return { code: lot?.code ?? id, slips, containers, made: nhap + dieuChinh }
+  // A copy whose lot was taken away says itself what there is.
+  return { code: lot?.code ?? id, slips, containers, made: lot ? nhap + dieuChinh : Infinity }
 }
 
 /** The storage lot that a finished lot is the copy of; '' for all others. */
