@@ -141,7 +141,7 @@ test('rows of a spreadsheet become documents that wait for their files, each cod
     ['ALL', '', 'TT-01', 'Có rồi', '', '', ''],
     ['ALL', 'toString', 'TT-03', 'Loại lạ', '', '', ''],
     ['8000', 'manual', 'TT-04', 'Tiêu chuẩn lạ', '', '', ''],
-    ['17025', 'workinstruction', 'TT-0 2', 'Mã gần giống', '', '2026-05-01', ''],
+    ['17025', 'workinstruction', 'TT.02', 'Mã gần giống', '', '2026-05-01', ''],
   ])
   expect(rows).toHaveLength(6)
   expect(documentIn(rows[5]!)).toMatchObject({ level: 3, effectiveDate: '2026-05-01', title: 'Mã gần giống' })
