@@ -18,11 +18,12 @@ import { liquidationDates } from '#chatluong/samples/core/sample-book'
 import { _dongBoHangTestsSVR, _ghiHangXuongPhieuSVR } from '#chatluong/sheets/grades'
 import { factoryChoices, presentPeople } from '#chatluong/frame/organisation'
 import { samples } from './samples'
-import { getQtyRuleForLot } from '#chatluong/sampling/sampling-quantities'
-import { sourceName } from './sources'
+import { getQtyRuleForLot, ruleList } from '#chatluong/sampling/sampling-quantities'
+import { sourceName, sourcesRead } from './sources'
 import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
+import { lineIsAway } from '#utils/line'
 import { changed } from '#utils/news'
 import {
   collectGradeRows,
@@ -33,7 +34,7 @@ import {
   saveBatch,
   saveSample,
 } from './sample-entry'
-import { addRow, type RowsForm, rowsView, yearOf } from './sample-entry-rows'
+import { addRow, type RowsForm, rowsView, takeSources, yearOf } from './sample-entry-rows'
 import { filter, followDay } from './sample-state'
 
 interface Entry extends Common, RowsForm {
@@ -281,11 +282,18 @@ function isMeant(runs: readonly GradeRow[]) {
   return askOnce([...(isOld ? [old] : []), ...(wait > USUAL_WAIT ? [between] : []), ...many, ...unlikely], dialog)
 }
 
+/** For the company's lists, ms: without a network the device's copies do. */
+const LONGEST_WAIT = 15_000
+
 async function confirmSaveSampleBatch() {
   const { edited, auto, start, boxes, rows, factory, prepDate, sampleDate, liquidDate6, liquidDate9 } = entry
   const preparer = entry.preparer.trim()
   if (!factory) throw new Error('Chọn nhà máy.')
   if (!prepDate || !sampleDate) throw new Error('Chọn ngày soạn mẫu và ngày sản xuất.')
+  // Sources, and how many samples a lot needs, as the company has them: not the usual ones.
+  const patience = new Promise((done) => setTimeout(done, lineIsAway() ? 500 : LONGEST_WAIT))
+  await Promise.race([Promise.all([sourcesRead(), ruleList.fresh || ruleList.load()]), patience])
+  if (!edited) takeSources(entry)
   const runs = collectGradeRows(rows)
   if (!runs.length) throw new Error('Chưa có dòng nào đủ hạng và số lô.')
   const common = { factory, prepDate, sampleDate, liquidDate6, liquidDate9, preparer }

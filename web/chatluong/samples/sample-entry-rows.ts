@@ -14,7 +14,7 @@ import { SAMPLE_GRADE_OPTIONS } from '#chatluong/terms/core/constants'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { baleList, lotWeightTon, palletList, wrapList } from '#chatluong/catalogs/packing-types'
 import { lots, samples } from './samples'
-import { materialSources, sourceName } from './sources'
+import { materialSources, sourceName, sourceOf } from './sources'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { collectGradeRows, finishedLots } from './sample-entry'
@@ -52,6 +52,14 @@ export function addRow(form: RowsForm, like: Partial<TypedRow> = {}) {
     from,
     to,
   })
+}
+/** On a slow line the company's sources come after the form was opened: each row keeps the one that it shows. */
+export function takeSources({ rows }: RowsForm) {
+  for (const row of rows) {
+    if (sourceOf(row.materialSource)) continue
+    const name = sourceName(row.materialSource)
+    row.materialSource = materialSources.find((one) => one.name === name)?.id ?? row.materialSource
+  }
 }
 function removeRow(form: RowsForm, gone: TypedRow) {
   form.rows = form.rows.filter((row) => row !== gone)

@@ -10,7 +10,7 @@ import { compareText } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import { refill } from '#chatluong/frame/page'
 import { mayInLab } from '#chatluong/frame/rights'
-import { labSetting, readSettings } from '#chatluong/frame/setting'
+import { isUnread, labSetting, readSettings } from '#chatluong/frame/setting'
 
 const PATH = `${MATERIAL_SOURCES}/default`
 /** What records from before this list name. */
@@ -41,6 +41,9 @@ export const loadMaterialSources = () =>
     fresh = true
     take(sources as MaterialSource[] | undefined)
   })
+
+/** The list as the company has it, once the server has answered. */
+export const sourcesRead = () => (isUnread(PATH) ? loadMaterialSources() : undefined)
 
 /** Who may change them: they decide how many samples a lot needs. */
 export const maySetSources = () => mayInLab('canEditSampleQty')
