@@ -7,7 +7,8 @@ import './books/tc'
 import './books/xe'
 import { lateWork } from './late-entry'
 import { leaveDay, openDay } from './testing'
-import { _ghiDong, _xoaDong, findRow } from './workbook'
+import { _ghiDong, _xoaDong } from './rows'
+import { findRow } from './workbook'
 
 const day = '2026-03-02'
 const path = `${WORKBOOK_DAYS}/A2_${day}`

@@ -17,7 +17,8 @@ import { checkRows } from './exports'
 import { lotsIn, mirror } from './fills'
 import { Gone } from './late-entry'
 import { workOf } from './late-work'
-import { changesOf, enteredByBoth, lotRef } from './workbook'
+import { changesOf, enteredByBoth } from './rows'
+import { lotRef } from './workbook'
 
 export type SlipFields = Pick<
   ExportSlip,

@@ -2,7 +2,8 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
 import { modules, publish } from '#utils/modules'
-import { _ghiDong, _ngheNgay, _xoaDong, changesOf, findRow, TabLyTam } from './workbook'
+import { _ghiDong, _xoaDong, changesOf } from './rows'
+import { _ngheNgay, findRow, TabLyTam } from './workbook'
 
 const day = '2026-03-02'
 const path = `${WORKBOOK_DAYS}/A2_${day}`

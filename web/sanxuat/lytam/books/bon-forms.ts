@@ -20,20 +20,8 @@ import { workOf } from '#sanxuat/lytam/late-work'
 import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { LOAI_MAU } from '#sanxuat/lytam/specification'
-import {
-  addToWorkbook,
-  chan,
-  changedBy,
-  changesOf,
-  enteredByBoth,
-  idMoi,
-  loById,
-  lotRef,
-  lotsOfTank,
-  mustBeAsSeen,
-  nguoi,
-  TabLyTam,
-} from '#sanxuat/lytam/workbook'
+import { changedBy, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lytam/rows'
+import { addToWorkbook, chan, idMoi, loById, lotRef, lotsOfTank, nguoi, TabLyTam } from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
 import {
   collection,
@@ -179,7 +167,7 @@ interface LotEntry {
   shown?: LotResult | Adjustment
 }
 /** Changes one entry as it is stored at that moment; the lot never holds less than nothing by it. */
-const changeEntry = workOf(
+export const changeEntry = workOf(
   'mucLo',
   async (transaction, { lot: lotId, map, id, row, shown }: LotEntry, { late, stamps, both }) => {
     const lot = await lotIn(transaction, lotId)

@@ -9,9 +9,10 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { FAC, type LotResult, type StorageLot } from '#records/latex-workbook'
 import { _o, _s, _v, cot, dmy, moModal, refuse, toast } from '#sanxuat/lytam/cells'
 import { lotIn } from '#sanxuat/lytam/fills'
+import { told } from '#sanxuat/lytam/parts'
 import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen, rowStamps } from '#sanxuat/lytam/workbook'
+import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen } from '#sanxuat/lytam/workbook'
 import '#utils/change-stamps' // the laboratory's devices read what is stamped
 import {
   answered,
@@ -25,11 +26,10 @@ import {
   query,
   runTransaction,
   serverTimestamp,
-  updateDoc,
   where,
 } from '#utils/db'
 import { today } from '#utils/dates'
-import { whenSaved } from '#utils/when-saved'
+import { changeEntry } from './bon-forms'
 
 interface Sample {
   id: string
@@ -178,14 +178,13 @@ async function nhanKQQLCL(lotId: string, sampleId: string) {
     ...takenOver(means),
     nguoiTest: 'Phòng QLCL',
     ghiChu: `Từ app Chất lượng, mã ${pkn}${status === 'completed' ? '' : ' (chưa đủ chỉ tiêu lúc lấy)'}`,
-    ...rowStamps(),
   }
   try {
     // Once, also after two presses; a result that the factory has changed since stays beside it.
     const own = `kQLCL${sampleId}`
     const id = loById(lotId)?.kn?.[own] ? idMoi('k') : own
-    await whenSaved(updateDoc(lotRef(lotId), new FieldPath('kn', id), result))
-    toast(`Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
+    const sent = await changeEntry({ lot: lotId, map: 'kn', id, row: result }, `Kết quả ${pkn} vào lô`)
+    told(!!sent, `Đã đưa KQ ${pkn} vào kết quả kiểm nghiệm lô (Mg do nhà máy bổ sung nếu cần)`)
   } catch (error) {
     console.error('[LyTam]', error)
     toast(`Lỗi: ${reasonOf(error)}`, 'error')

@@ -10,17 +10,8 @@ import { changeDay } from '#sanxuat/lytam/fills'
 import { workOf } from '#sanxuat/lytam/late-work'
 import { told, verdictTag } from '#sanxuat/lytam/parts'
 import { DV_CT, KINDS, LE_CT, specOf, TEN_CT, tenLoai } from '#sanxuat/lytam/specification'
-import {
-  addToWorkbook,
-  chan,
-  changesOf,
-  enteredByBoth,
-  hang,
-  nguoi,
-  quyen,
-  rowWrite,
-  TabLyTam,
-} from '#sanxuat/lytam/workbook'
+import { changesOf, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
+import { addToWorkbook, chan, hang, nguoi, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
 
 /** The day's transfers of a kind: mass, shares of the chemicals in it (%), storage tanks. */
 export const _clTong = (kind: LatexKind) => transferTotals(hang('tc'), kind)

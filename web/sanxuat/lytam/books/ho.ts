@@ -40,18 +40,8 @@ import {
 import { REST } from '#sanxuat/lytam/origin'
 import { _hangCT, _oCT, computed, headCT, removing, told, TWICE, verdictTag } from '#sanxuat/lytam/parts'
 import { KINDS, N_HO, specOf, tenLoai } from '#sanxuat/lytam/specification'
-import {
-  _ghiDong,
-  _hoTuXe,
-  _xoaDong,
-  addToWorkbook,
-  chan,
-  findRow,
-  hang,
-  idMoi,
-  type Row,
-  TabLyTam,
-} from '#sanxuat/lytam/workbook'
+import { _ghiDong, _xoaDong } from '#sanxuat/lytam/rows'
+import { _hoTuXe, addToWorkbook, chan, findRow, hang, idMoi, type Row, TabLyTam } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 
 const HOURS = 8 // of settling, at least

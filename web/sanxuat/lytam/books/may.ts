@@ -11,16 +11,8 @@ import { cycleLength, gioTuPhut, isSlip, tongMay } from '#sanxuat/lytam/calculat
 import { _nutIn, _rong, _thanh, dmy, timeCell, toast } from '#sanxuat/lytam/cells'
 import { workOf } from '#sanxuat/lytam/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
-import {
-  _ghiDong,
-  addToWorkbook,
-  chan,
-  enteredByBoth,
-  quyen,
-  refNgay,
-  rowWrite,
-  TabLyTam,
-} from '#sanxuat/lytam/workbook'
+import { _ghiDong, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
+import { addToWorkbook, chan, quyen, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { timeNow, today } from '#utils/dates'
 import { sum } from '#utils/numbers'
 

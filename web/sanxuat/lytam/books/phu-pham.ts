@@ -4,7 +4,8 @@ import type { ByProduct } from '#records/latex-workbook'
 import { BY_PRODUCT_HELD } from '#records/latex-workbook-held'
 import { _kl, _n, _o, dmy, moModal, section } from '#sanxuat/lytam/cells'
 import { told } from '#sanxuat/lytam/parts'
-import { _ghiCacDong, addToWorkbook, chan, TabLyTam } from '#sanxuat/lytam/workbook'
+import { _ghiCacDong } from '#sanxuat/lytam/rows'
+import { addToWorkbook, chan, TabLyTam } from '#sanxuat/lytam/workbook'
 
 type Kind = 'skim' | 'dong'
 const kinds: readonly (readonly [Kind, string])[] = [

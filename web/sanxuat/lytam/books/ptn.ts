@@ -46,10 +46,8 @@ import { removing, told, whenKnown } from '#sanxuat/lytam/parts'
 import { type Column, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { TEN_CT } from '#sanxuat/lytam/specification'
+import { _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
 import {
-  _ghiDong,
-  follows,
-  _xoaDong,
   addToWorkbook,
   chan,
   findRow,

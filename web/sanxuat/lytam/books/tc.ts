@@ -59,11 +59,10 @@ import {
   TT_LO,
   TY_TRONG,
 } from '#sanxuat/lytam/specification'
+import { changesOf, enteredByBoth, mustBeAsSeen, rowRemoval, rowWrite } from '#sanxuat/lytam/rows'
 import {
   addToWorkbook,
   chan,
-  changesOf,
-  enteredByBoth,
   findRow,
   hang,
   idMoi,
@@ -71,11 +70,8 @@ import {
   loById,
   loMoCuaBon,
   lotsOfTank,
-  mustBeAsSeen,
   nguoi,
   type Row,
-  rowRemoval,
-  rowWrite,
   TabLyTam,
 } from '#sanxuat/lytam/workbook'
 import { timeNow } from '#utils/dates'

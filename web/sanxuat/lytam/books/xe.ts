@@ -30,19 +30,8 @@ import { computed, removing, told } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
 import { N_HO } from '#sanxuat/lytam/specification'
-import {
-  _ghiDong,
-  follows,
-  _xoaDong,
-  addToWorkbook,
-  chan,
-  findRow,
-  hang,
-  idMoi,
-  quyen,
-  type Row,
-  TabLyTam,
-} from '#sanxuat/lytam/workbook'
+import { _ghiDong, follows, _xoaDong } from '#sanxuat/lytam/rows'
+import { addToWorkbook, chan, findRow, hang, idMoi, quyen, type Row, TabLyTam } from '#sanxuat/lytam/workbook'
 
 /** Teams by their code, as suggestions. */
 const DOI_GOI_Y = Object.entries(teams)
