@@ -36,7 +36,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
         plotCodes: ['old', 'new'],
         materialType: 'coagulum',
         fills: [
-          { date: '2026-11-30', plotCodes: ['old'] },
+          { date: '2026-11-30', plotCodes: ['old'], dryKg: 500 },
           { date: '2026-12-02', plotCodes: ['new'] },
         ],
       },
@@ -65,6 +65,10 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   const ofNgan = { blendingRefs: ['ngan'], productionDate: '2026-12-01' }
   expect(await make('d', { ...ofNgan, ...of('new') })).toBe('refused')
   expect(await make('d', { ...ofNgan, ...of('old') })).toBe('ok')
+  const heavy = { ...ofNgan, totalBales: 60, totalWeight: 2100 }
+  expect(await make('h', { ...heavy, ...of('old') })).toBe('refused') // more than had come by then
+  expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/d'), { totalBales: 60, totalWeight: 2100 }))).toBe('refused')
+  expect(await make('h', { ...heavy, ...of('old', 'new') })).toBe('ok')
   // A partner's rubber is the partner's.
   const ofPartner = { blendingRefs: ['toll'], ...of('HT-1') }
   expect(await make('e', ofPartner)).toBe('refused')

@@ -1,12 +1,15 @@
 // A lot comes from the gardens of its tanks, whoever writes it: buyers and authorities go by what it declares.
 import { isDeepStrictEqual } from 'node:util'
+import { isCompartment } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { latexDeclared } from '#eudr/settled'
 import { BLENDING, type Tank } from '#records/blending'
-import type { FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { mirrorId } from '#sanxuat/lytam/origin'
+import { sum } from '#utils/numbers'
 import type { Ask } from './index'
 import { originIn } from './latex-lots'
+import { madeOfTanks, mostOf } from './lot-stock'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
 
@@ -52,6 +55,20 @@ function declaresItsLatex({ id, get, find }: Ask, was: Lot, is: FinishedLot) {
   )
 }
 
+const before = ({ fills = [] }: Tank, { productionDate = '' }: FinishedLot) =>
+  fills.filter(({ date }) => date < productionDate)
+/** Are the fills before its day used up, so that a lot holds some of the later ones? */
+function takesLater({ id, find }: Ask, tank: Tank, lot: FinishedLot): boolean {
+  const early = before(tank, lot)
+  if (!isCompartment(tank) || early.length === (tank.fills ?? []).length) return false
+  const day = lot.productionDate ?? ''
+  const others = (find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank.id) as unknown as FinishedLot[]).filter(
+    (one) => one.id !== id && !one.deletedAt && (one.productionDate ?? '') <= day,
+  )
+  const made = sum([lot, ...others].map((one) => madeOfTanks(one) / one.blendingRefs!.length))
+  return made > mostOf(sum(early.map(({ dryKg, freshKg }) => dryKg || freshKg || 0)))
+}
+
 const named = ['declaredSource', 'plotCodes', 'blendingRefs', 'topUps', 'coc', 'tollPartnerId'] as const
 
 /**
@@ -63,31 +80,33 @@ export function declaresItsTanks(ask: Ask): boolean {
   const [was, is] = [doc, next] as [FinishedLot | null, FinishedLot | null]
   if (!is) return true // in the bin, too: it comes back as it lies there
   if (is.latexStorage) return declaresItsLatex(ask, was, is)
-  if (named.every((name) => isDeepStrictEqual(was?.[name], is[name])) || undoes(was, is)) return true
+  const grows = !!was && madeOfTanks(is) > madeOfTanks(was as FinishedLot)
+  if ((!grows && named.every((name) => isDeepStrictEqual(was?.[name], is[name]))) || undoes(was, is)) return true
   const tanks = (is.blendingRefs ?? []).flatMap((id) => {
     const tank = id ? (get(`${BLENDING}/${id}`) as Omit<Tank, 'id'> | null) : null
     return tank ? [{ ...tank, id }] : []
   })
   const plotsOf = (some: readonly Pick<Tank, 'plotCodes'>[]) => some.flatMap(({ plotCodes = [] }) => plotCodes)
-  const [before, now, known] = [gardensOf(was), gardensOf(is), plotsOf(tanks)].map((codes) => new Set(codes)) as [
+  const [had, now, known] = [gardensOf(was), gardensOf(is), plotsOf(tanks)].map((codes) => new Set(codes)) as [
     Set<string>,
     Set<string>,
     Set<string>,
   ]
-  // A compartment goes on taking in rubber after its first lots; a page may not know yet what came on the same day.
-  const earlier = ({ fills = [] }: Tank) => fills.filter(({ date }) => date < (is.productionDate ?? ''))
   const joined = tanks.filter(({ id }) => !was?.blendingRefs?.includes(id))
-  const brought = joined.flatMap((tank) =>
-    tank.materialType === 'coagulum' ? plotsOf(earlier(tank)) : plotsOf([tank]),
-  )
+  // A compartment goes on taking in rubber after its first lots; a page may not know yet what came on the same day.
+  const brought = tanks.flatMap((tank) => {
+    const isNew = joined.includes(tank)
+    if ((isNew || grows) && takesLater(ask, tank, is)) return plotsOf([tank])
+    return isNew ? plotsOf(isCompartment(tank) ? before(tank, is) : [tank]) : []
+  })
   // Where no tank tells any more, nobody knows of a garden that it was none.
-  const owed = [...brought, ...[...before].filter((code) => known.has(code) || !tanks.length)]
+  const owed = [...brought, ...[...had].filter((code) => known.has(code) || !tanks.length)]
   const claim = EudrCompliance.deriveCoc(tanks.map(({ coc }) => coc))
   const claims =
     !is.coc || (is.coc === was?.coc && !joined.length) || (!!claim && (is.coc === 'CS' || claim === 'PEFC'))
   return (
     insist(
-      [...now].every((code) => before.has(code) || known.has(code)) &&
+      [...now].every((code) => had.has(code) || known.has(code)) &&
         owed.every((code) => now.has(code)) &&
         namesNoOthers(was, is, [...known]) &&
         claims,

@@ -78,11 +78,12 @@ function dryIn({ get }: Ask, { allocations = [], inputDryKg = 0, totalWeight = 0
   const most = totalWeight * RICHEST
   return Math.min(allocations.length ? sum(allocations.map(ofTruck)) : inputDryKg || most, most)
 }
+/** The most that is made of so much dry rubber, kg. */
+export const mostOf = (dry: number) => Math.max(dry * DIFFERS, dry + Math.min(TROUGH, dry))
 /** The most rubber that a tank or compartment gives, kg; 0 where nothing tells. */
 function rubberIn(ask: Ask, tank: Partial<BlendingTank>) {
   const { materialType, inputDryKg, totalWeight = 0 } = tank
-  const dry = materialType === 'coagulum' ? inputDryKg || totalWeight : dryIn(ask, tank)
-  return dry && Math.max(dry * DIFFERS, dry + Math.min(TROUGH, dry))
+  return mostOf(materialType === 'coagulum' ? inputDryKg || totalWeight : dryIn(ask, tank))
 }
 
 /** The same of a batch; what somebody typed counts only where its tank does not say. */
@@ -130,7 +131,7 @@ export function comesOutOfTanks(ask: Ask): boolean {
 /** For bales whose weight nobody tells, kg. */
 const LIGHT_BALE = 20
 /** Containers sell a lot without a weight by its bales. */
-const madeOfTanks = (lot: FinishedLot) =>
+export const madeOfTanks = (lot: FinishedLot) =>
   (weightOf(lot) || unitsOf(lot) * (unitWeight(lot) || LIGHT_BALE)) - heldBefore(lot)
 
 /** Each top-up keeps what the lot weighed, and of which tanks it was; only the last one is undone. */
