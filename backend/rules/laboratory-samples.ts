@@ -226,8 +226,10 @@ function renumbersResults(ask: Ask) {
 /** As the sample book writes them: with a blank or a 0 more the same lot would be another one. */
 function isNamedPlainly(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
-  if (!sample?.batchNM || isAdmin(ask)) return true
+  if (!sample || isAdmin(ask)) return true
   const { batchNM, factory = '' } = sample
+  // Its results would do for any lot that a certificate names.
+  if (!batchNM) return insist(!!old && !old.batchNM, 'Nhập số lô NM của mẫu.')
   const isNumber = batchNM === old?.batchNM || /^[1-9]\d{0,6}$/.test(batchNM)
   const isPlace = () =>
     factoriesOf(factory).length > 0 || (!!factory && ask.find(DEPARTMENTS, 'code', '==', factory).length > 0)

@@ -103,7 +103,7 @@ export const PEOPLE = {
   name: PERSONNEL,
   holds: {
     role: { is: 'choice', of: GLOBAL_ROLES, label: 'Vai trò' },
-    employeeCode: { is: 'code', label: 'Mã NV', written: 'capitals' },
+    employeeCode: { is: 'code', label: 'Mã NV', written: 'joined' },
     username: { is: 'code', label: 'Tên đăng nhập' },
     // Nobody works here before his fifteenth birthday.
     dateOfBirth: { is: 'day', label: 'Ngày sinh', from: '1920-01-01', ahead: -5475 },

@@ -53,7 +53,8 @@ test('past the page nobody asks less of a lot than its grade and the quantity ta
   await expect(updateDoc(place, { qtyTRO: 0 })).rejects.toEqual(refused)
   await expect(updateDoc(place, { grade: 'SVR3L', chkTRO: false })).rejects.toThrow('Không có hạng')
   await expect(setDoc(doc(db, 'qualitySamples/0'), { ...sample, batchNM: '9' })).rejects.toThrow('đã có trong năm 2026')
-  await setDoc(doc(db, 'qualitySamples/0'), { ...sample, sampleDate: '2025-03-06', prepDate: '2025-03-07' })
+  const ofLot = { batchNM: '9', factory: 'A1', sampleDate: '2025-03-06', prepDate: '2025-03-07' }
+  await setDoc(doc(db, 'qualitySamples/0'), { ...sample, ...ofLot })
   await expect(updateDoc(place, { sampleDate: '2027-03-06' })).rejects.toThrow('Ngày')
   await expect(updateDoc(doc(db, 'qualityLatexSamples/a'), { batchPKN: '2' })).rejects.toThrow('lệnh giao hàng CTL-1')
   await expect(setDoc(doc(db, 'qualityLatexSamples/b'), { batchPKN: 'ltx260307-001' })).rejects.toThrow('đã có mẫu')
