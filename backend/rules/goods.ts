@@ -120,7 +120,7 @@ function isLabelled(ask: Ask) {
   const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year
   if (touched.has('year') || touched.has('productionDate'))
     insist(isOfYear, `Lô của năm ${is.year}: ngày ${showDay(day)}`)
-  if (!['code', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
+  if (!['code', 'lotCode', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
   const sources = sourcesOf(ask)
   const source = touched.has('materialSource') && sources.find(({ id }) => codeKey(id) === codeKey(is.materialSource))
   // The laboratory's results are found by it.
@@ -129,7 +129,10 @@ function isLabelled(ask: Ask) {
   const label = makeLotCode(is.batchNM, is.isRange ? is.toBatchNM : is.batchNM, suffix)
   // Samples and vouchers find it by these very letters.
   if (!noted(typeof is.batchNM === 'string', 'a lot number that is no text')) return false
-  return insist(label === is.code, `Lô ${lotCode(is)}: mã lô không khớp số lô và nguồn (${label}).`)
+  return insist(
+    label === is.code && label === (is.lotCode ?? label),
+    `Lô ${lotCode(is)}: mã lô không khớp số lô và nguồn (${label}).`,
+  )
 }
 
 /** More bales than a warehouse has room for in one lot, and bales that weigh nothing, are slips. Runs of lots are larger. */

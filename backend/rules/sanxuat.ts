@@ -105,8 +105,10 @@ function isInStore(ask: Ask) {
     back = false,
   ) => {
     if (!voucher?.batchNo) return true
-    const { lots, vouchers } = namesakes(ask, voucher.batchNo)
-    const lot = lotOfVoucher(voucher, lots)
+    // No lot is called "010": lot 10 is meant.
+    const batchNo = voucher.batchNo.replace(/^0+(?=\d)/, '')
+    const { lots, vouchers } = namesakes(ask, batchNo)
+    const lot = lotOfVoucher({ ...voucher, batchNo }, lots)
     if (!lot) return true
     // Else the next voucher would not find this one.
     insist(voucher !== is || spellings(lotCode(lot)).includes(voucher.batchNo), `Ghi số lô là ${lotCode(lot)}.`)

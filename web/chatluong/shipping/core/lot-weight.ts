@@ -1,9 +1,10 @@
 // What a lot weighs, by the factories' lots: they number theirs apart, by grade, source and year.
-import { sameFactory } from '#records/factories'
+import { gradeKey, sameFactory } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { round } from '#utils/numbers'
+import { codeKey } from '#utils/text'
 
 /** Tonnes; some lots have no weight on record. They mostly have 5 to 20. */
 export const HEAVIEST_LOT = 100
@@ -12,15 +13,15 @@ type Named = Pick<SvrSample, 'factory' | 'grade' | 'sampleDate' | 'batchNM' | 'm
 
 /** Tonnes; 0 when it is not known. `lots`: among which the factory's lot is. */
 export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
-  const { factory, grade, sampleDate, batchNM, materialSuffix = '', lotWeightTon } = sample
+  const { factory, grade, sampleDate, batchNM, materialSuffix, lotWeightTon } = sample
   const lot = lots.find(
     (one) =>
       !one.deletedAt &&
       one.batchNM === batchNM &&
       one.productionDate === sampleDate &&
-      gradeOfProduct(one.product) === grade &&
+      gradeKey(gradeOfProduct(one.product)) === gradeKey(grade) &&
       sameFactory(one.factory, factory) &&
-      (one.materialSuffix ?? '') === materialSuffix,
+      codeKey(one.materialSuffix) === codeKey(materialSuffix),
   )
   return round(Number(lot?.totalWeight ?? lot?.weightKg ?? 0) / 1000, 3) || Number(lotWeightTon) || 0
 }

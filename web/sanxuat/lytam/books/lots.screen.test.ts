@@ -93,7 +93,7 @@ test('a slip moves to another lot, keeps what somebody else wrote, and gives bac
   const lotOf = (bon: number) => documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B0${bon}_1`)!
   await vi.waitFor(() => expect(TabLyTam._lots).toHaveLength(2))
   moXuat()
-  fillIn({ x_lo0: 'A2_2026_B03_1', x_kg0: '6.000,4', x_khach: 'Lộc Thành' })
+  fillIn({ x_so: 'xh2603-01 ', x_lo0: 'A2_2026_B03_1', x_kg0: '6.000,4', x_khach: 'Lộc Thành' })
   await press('Lưu')
   await vi.waitFor(() => expect(said()).toContain('Lô 3.1 đã xuất hết'))
   const [slip] = documents.list<ExportSlip>(EXPORT_SLIPS)
