@@ -210,10 +210,11 @@ export function paperOf(
   takeMethods((from.get(`${LAB_SETTINGS}/testMethods`)?.names ?? {}) as MethodNames)
   const order = { ...stored, selectedLots: row.selectedLots ?? stored.selectedLots }
   if ('productType' in row) {
-    const { specs, results } = latexResults(from, order)
+    const { samples, specs, results } = latexResults(from, order)
     const own = deliveredLatex(order.selectedLots, results, order.grade)
     const table = { columns: own.map(({ lot }) => lot), rows: latexRows(own, specs) }
-    return printedCertificate(row, order, { standard: LATEX_STANDARD, ...table })
+    const made = samples.flatMap(({ batchNM, deletedAt }) => (batchNM && !deletedAt ? batchNM : []))
+    return printedCertificate(row, order, { standard: LATEX_STANDARD, ...table }, made)
   }
   const keys = keysOf(from, order.selectedLots)
   const { allResults, sampleOf, specOf, standard } = judgeLots(from, new Set(keys))

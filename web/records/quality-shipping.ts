@@ -52,6 +52,8 @@ export interface PrintedCertificate {
   standard: string
   /** The lots in the heading, and over the columns. */
   names: string
+  /** Of latex: what stands on its drums and tanks. */
+  factoryLots?: string
   columns: string[]
   rows: PrintedIndicator[]
 }

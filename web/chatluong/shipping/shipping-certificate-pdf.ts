@@ -38,13 +38,14 @@ async function page(row: Row, printed: PrintedCertificate) {
   line('CHỨNG CHỈ CHẤT LƯỢNG', 33, 16, 'bold')
   line('QUALITY CERTIFICATE', 39, 12, 'italic')
   const { orderNo, certNo, contract, product, standard } = printed
+  const factoryLots = printed.factoryLots ?? (latex ? row.lotNM : '')
   const names = printed.names.replace(/(^|[,;]\s*)lô\s+/gi, '$1') // "Lots" stands in front of them, in both languages
   line(`Số / No: ${certNo || '…'}    Ngày / Date: ${showDay(row.certDate)}`, 46, 11)
   const facts = [
     `Khách hàng / Customer: ${row.customer}`,
     `Chỉ thị giao hàng / Delivery order: ${orderNo}${contract ? `    Hợp đồng / Contract: ${contract}` : ''}`,
     `Sản phẩm / Product: ${product}    Số lượng / Quantity: ${row.quantity} MT    Tiêu chuẩn / Standard: ${standard}`,
-    `Lô hàng / Lots: ${names}${latex && row.lotNM ? `    Lô nhà máy / Factory lots: ${row.lotNM}` : ''}`,
+    `Lô hàng / Lots: ${names}${factoryLots ? `    Lô nhà máy / Factory lots: ${factoryLots}` : ''}`,
   ].flatMap((text) => pdf.setFontSize(11).splitTextToSize(text, width - 2 * SIDE) as string[])
   for (const [at, text] of facts.entries()) line(text, 55 + at * 5.5, 11, 'normal', SIDE, 'left')
   return { pdf, width, top: 55 + facts.length * 5.5 + 2 }

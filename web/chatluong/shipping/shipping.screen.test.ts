@@ -7,6 +7,7 @@ import { STORAGE_LOTS } from '#records/latex-workbook'
 import {
   CERTIFICATES_LATEX,
   CERTIFICATES_SVR,
+  type LatexCertificate,
   SHIPPING_ORDERS,
   type ShippingOrder,
   type SvrCertificate,
@@ -219,7 +220,10 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.set(`${CERTIFICATES_LATEX}/sold`, { selectedLots: ['LTX2'], quantity: 10, shippingOrderId: 'respelt' })
   await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4, chỉ còn 15,93 tấn')
   documents.update(`${CERTIFICATES_LATEX}/sold`, { quantity: 5 })
-  await issue('tank', typed)
+  documents.update(`${LATEX_SAMPLES}/LTX1`, { batchNM: 'AD158' })
+  await issue('tank', { ...typed, lotNM: 'AD160' }) // another lot, which may have failed
+  const ofTank = documents.list<LatexCertificate>(CERTIFICATES_LATEX, { where: [['shippingOrderId', '==', 'tank']] })
+  expect(ofTank[0]!.data.printed!.factoryLots).toBe('AD158')
   await issue('good', typed)
   documents.set(`${SHIPPING_ORDERS}/again`, order('CT-12'))
   documents.update(`${SAMPLES}/a`, { lotWeightTon: 4.8 })

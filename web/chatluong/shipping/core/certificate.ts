@@ -162,11 +162,12 @@ function namesOnly(text: string, lots: readonly string[]) {
   return lots.every((one) => numbers.includes(one)) && numbers.every((one) => lots.includes(one))
 }
 
-/** The paper of a line of the books. `results`: its table, with what stands over each column. */
+/** The paper of a line of the books. `results`: its table, with what stands over each column; `made`: the factory's numbers of latex. */
 export function printedCertificate(
   row: Issued,
   order: Omit<ShippingOrder, 'id'>,
   results: Pick<PrintedCertificate, 'standard' | 'columns' | 'rows'>,
+  made: readonly string[] = [],
 ): PrintedCertificate {
   const latex = 'productType' in row
   const { lotNamePallet, lotNameLoose } = latex ? order : row
@@ -178,6 +179,10 @@ export function printedCertificate(
     contract: (latex ? row.contractRef : order.contract) || '',
     product: (latex ? row.productType : row.svrType) || order.productType,
     names: own.length && !namesOnly(named, own) ? own.join(', ') : named,
+    // Goods are known by these: another lot's would lend it the results.
+    ...(latex && {
+      factoryLots: row.lotNM && made.length && !namesOnly(row.lotNM, made) ? made.join(', ') : row.lotNM || '',
+    }),
     ...results,
   }
 }
