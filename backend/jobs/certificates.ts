@@ -18,18 +18,20 @@ function keepPaper({ documents }: Backend, path: string, row: Row) {
   const order = documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/${row.shippingOrderId}`)
   if (order) documents.update(path, { printed: paperOf(reader(documents), row, order) })
 }
-/** Its order may get other lots afterwards. */
-function tellOrder({ documents }: Backend, { shippingOrderId, selectedLots }: Row) {
+/** Its order may get other lots afterwards; one that is taken out of the book certifies none. */
+function tellOrder({ documents }: Backend, { shippingOrderId, selectedLots }: Row, isThere = true) {
   const path = `${SHIPPING_ORDERS}/${shippingOrderId}`
   const order = documents.get<ShippingOrder>(path)
-  if (selectedLots && order && !order.certifiedLots) documents.update(path, { certifiedLots: selectedLots })
+  if (selectedLots && order && !order.certifiedLots?.length === isThere)
+    documents.update(path, { certifiedLots: isThere ? selectedLots : [] })
 }
 
 const books = [CERTIFICATES_SVR, CERTIFICATES_LATEX]
 for (const book of books)
   onWrite(book, ({ backend, path, before, after }) => {
     const row = after as unknown as Row | null
-    if (!row || before) return
+    if (!row) return tellOrder(backend, before as unknown as Row, false)
+    if (before) return
     if (!row.printed) keepPaper(backend, path, row)
     tellOrder(backend, row)
   })

@@ -233,6 +233,10 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     'Chứng chỉ không có lô 2',
     'Chứng chỉ còn ghi lô 1',
   ])
+  documents.delete(ofTank[0]!.path)
+  expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/tank`)!)).toEqual([
+    'Chứng chỉ không còn trong sổ',
+  ])
   const printed = () => documents.list<SvrCertificate>(CERTIFICATES_SVR)[0]!.data.printed!
   expect(printed()).toMatchObject({ orderNo: 'CT-1', certNo: '7', names: '1', columns: ['1\n12'] })
   expect(printed().rows[0]!.values).toEqual(['0.010'])

@@ -7,6 +7,7 @@ export const statusOf = ({ status }: Pick<ShippingOrder, 'status'>): ShippingSta
 /** The paper stays as it was issued: what it does not say of the order's lots, and what it says of others. */
 export function offCertificate({ selectedLots, certifiedLots }: ShippingOrder): string[] {
   if (!certifiedLots) return []
+  if (!certifiedLots.length) return ['Chứng chỉ không còn trong sổ']
   const missing = selectedLots.filter((lot) => !certifiedLots.includes(lot))
   const left = certifiedLots.filter((lot) => !selectedLots.includes(lot))
   return [
