@@ -16,7 +16,7 @@ import { showDay, weekday } from '#utils/dates'
 import { typed } from '#components/screens'
 import { tenDiemTN } from '#utils/reception-points'
 import { fmt, gioChuan, plain, so } from './calculations'
-import { addToWorkbook, operation, quyen, sync, TabLyTam } from './workbook'
+import { addToWorkbook, operation, quyen, sync, TabLyTam, unread } from './workbook'
 
 export const toast = showToast
 /** Says what is wrong with a form, which stays open: `if (!row.xe) return refuse('Nhập số xe')`. */
@@ -317,7 +317,11 @@ export const _nutDong = (kind: string, id: string) =>
 
 /** In place of rows. While the day is not known yet, it says so. */
 export const _rong = (text: unknown, waiting: unknown = 'Đang tải…') =>
-  TabLyTam._docOk || sync.problem ? empty(text as string) : html`<p class="text-secondary" role="status">${waiting}</p>`
+  unread()
+    ? nothing
+    : TabLyTam._docOk || sync.problem
+      ? empty(text as string)
+      : html`<p class="text-secondary" role="status">${waiting}</p>`
 
 /** A number cell of a table, marked by its limit: `passes` null leaves it as it is. A phone names it by its label. */
 export const judged = (text: unknown, passes: boolean | null, label: string) =>

@@ -18,6 +18,7 @@ import {
   quyen,
   sync,
   TabLyTam,
+  unread,
 } from './workbook'
 
 /** A file of `books/`. The one that is named by a book's key draws it. */
@@ -104,6 +105,12 @@ function book() {
     return [
       sync.problem
         ? failure('Không tải được sổ của ngày này.', 'Kiểm tra mạng rồi thử lại.', () => _ngheNgay(day))
+        : nothing,
+      unread()
+        ? html`<div class="alert alert-warning m-0" role="status">
+            Chưa có mạng, và máy này chưa có sổ ngày ${dmy(day)}: những gì người khác đã ghi chưa hiện ở đây. Vẫn ghi
+            thêm được.
+          </div>`
         : nothing,
       file(key)?.view?.(),
     ]

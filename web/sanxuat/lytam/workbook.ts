@@ -208,7 +208,6 @@ function layWaiting() {
   const [day] = withWaiting<WorkbookDay & { id: string }>(known ? [[path, known]] : [], (_, one) => one === path)
   const { id: _id, ...now } = day ?? { id }
   TabLyTam._doc = now
-  TabLyTam._docOk ||= !!day
   sync.waiting = pending || day !== known
 }
 
@@ -232,9 +231,12 @@ onChanged('outbox', () => {
 })
 knowsAlso((path) =>
   path === refNgay().path
-    ? (TabLyTam._docOk || undefined) && TabLyTam._doc
+    ? [TabLyTam._doc].find((day) => TabLyTam._docOk || Object.keys(day).length)
     : [...TabLyTam._lots, ...TabLyTam._xuat].find(({ id }) => path.endsWith(`/${id}`)),
 )
+
+/** Without a line a day is filled in that nobody can read now: what others have written there comes in later. */
+export const unread = () => !TabLyTam._docOk && lineIsAway()
 
 export function _ngheNgay(day: string) {
   if (TabLyTam._unDay?.day === day) return

@@ -12,7 +12,7 @@ import { _nutIn, _rong, _thanh, dmy, timeCell, toast } from '#sanxuat/lytam/cell
 import { workOf } from '#sanxuat/lytam/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
 import { _ghiDong, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
-import { addToWorkbook, chan, quyen, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
+import { addToWorkbook, chan, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
 import { timeNow, today } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
@@ -119,7 +119,7 @@ const card = (machine: string) => {
 
 export function view() {
   const head = _thanh('⚙️ Sổ theo dõi vận hành máy ly tâm', 'Phụ lục 3d', _nutIn('inMay'))
-  if (!TabLyTam._docOk) return [head, _rong('Chưa đọc được ngày này.')] // machines that ran would seem to stand
+  if (!TabLyTam._docOk && !unread()) return [head, _rong('Chưa đọc được ngày này.')] // machines that ran would seem to stand
   const ran = machines.map((machine) => tongMay(cyclesOf(machine))).filter(({ n }) => n)
   return html`${head}
     ${guidance(

@@ -13,7 +13,7 @@ import { _pl1, cellValue, RECEPTION_WORK, type Sheet, suggestedContent, withType
 import { workOf } from '#sanxuat/lytam/late-work'
 import { told, whenKnown } from '#sanxuat/lytam/parts'
 import { _in } from '#sanxuat/lytam/print/paper'
-import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
+import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
 import { addDays } from '#utils/dates'
 import { serverTimestamp } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -57,7 +57,7 @@ onChanged('outbox', ({ arrived }) => {
 })
 
 const stored = () => TabLyTam._doc.pl1
-const editable = () => TabLyTam._docOk && quyen(stored() ? 'edit' : 'create', 'pl1')
+const editable = () => (TabLyTam._docOk || unread()) && quyen(stored() ? 'edit' : 'create', 'pl1')
 
 /** The stored sheet with what was typed over it. */
 const shownSheet = () => withDefaults(_pl1(stored(), TabLyTam._ngay))
@@ -205,7 +205,7 @@ function state() {
 }
 
 export function view() {
-  if (!TabLyTam._docOk) return html`<p class="text-secondary" role="status">Đang tải…</p>`
+  if (!TabLyTam._docOk && !unread()) return html`<p class="text-secondary" role="status">Đang tải…</p>`
   const sheet = shownSheet()
   const open = editable()
   const waits = draftOf().size > 0
