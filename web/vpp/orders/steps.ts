@@ -2,12 +2,11 @@
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
 import {
-  answered,
   collection,
   db,
   doc,
   type DocumentSnapshot,
-  getDocs,
+  getDocsFromServer,
   type Query,
   runTransaction,
   serverTimestamp,
@@ -68,9 +67,9 @@ export const leftOut = (left: Taken['left']) => left.map((one) => `${codeOf(one)
 const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt ?? null)?.getTime() ?? 0
 export const newestFirst = (a: SupplyOrder, b: SupplyOrder) => time(b) - time(a)
 
-/** The orders that a query finds; a device without a network is an error, not an empty list. */
+/** The orders that a query finds, from the server: the device knows only some, as a rule the person's own. */
 export async function readOrders(from: Query) {
-  const { docs } = answered(await getDocs(from))
+  const { docs } = await getDocsFromServer(from)
   return docs.flatMap((one) => orderIn(one) ?? [])
 }
 
