@@ -2,7 +2,8 @@ import { html } from 'lit-html'
 import { expect, test, vi } from 'vitest'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog } from './dialog'
-import { drawNow, failure, forget, show } from './screens'
+import { answers } from '#utils/line'
+import { drawNow, failure, forget, openTab, show } from './screens'
 import { unlessTyped } from './unless-typed'
 import { choices } from './choices'
 
@@ -39,6 +40,26 @@ test('what could not be read, and is in front, is read again when the network is
   vi.advanceTimersByTime(2000)
   expect(again.mock.calls).toEqual([['front']])
   for (const id of ['front', 'behind']) forget(id)
+  vi.useRealTimers()
+})
+
+test('a tab that the device has answered opens anew when the line is back, unless somebody is at work in it', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] })
+  document.body.innerHTML = '<main id="tab"></main>'
+  const open = vi.fn()
+  await openTab({ './tabs/list.ts': async () => ({ open, view: () => html`<input />` }) }, 'list', 'tab')
+  drawNow()
+  field('input').focus()
+  answers.fromDevice = true
+  dispatchEvent(new Event('online'))
+  vi.advanceTimersByTime(2000)
+  await Promise.resolve()
+  expect(open).toHaveBeenCalledTimes(1)
+  field('input').blur()
+  vi.advanceTimersByTime(20_000)
+  await Promise.resolve()
+  expect(open).toHaveBeenCalledTimes(2)
+  forget('tab')
   vi.useRealTimers()
 })
 

@@ -1,7 +1,8 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, nothing, render } from 'lit-html'
 import { whenIdle } from '#utils/idle'
-import { doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
+import { unsaved } from '#utils/leaving'
+import { answers, doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
@@ -62,14 +63,14 @@ function reach() {
 /** Runs behind every redraw: for what follows the state elsewhere than in an element. */
 export const onDrawn = (run: () => void) => void behind.push(run)
 
-/** Longer than a good line needs, ms. */
-const LONG = 5000
+/** Longer than a good line needs, and how long a slow one may then take to answer, ms. */
+const [LONG, SLOW] = [5000, 20_000]
 let doubt: ReturnType<typeof setTimeout> | undefined
 /** Behind what still loads, or has failed, may be a dead line: the page says so, and reads again when it returns. */
 function doubtSoon() {
   doubt ??= setTimeout(() => {
     doubt = undefined
-    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtLine()
+    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtLine(SLOW)
   }, LONG)
 }
 
@@ -112,8 +113,20 @@ export const tabFiles = (screens: TabFiles): TabFiles =>
 interface Opened {
   file?: TabFile
   state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'
+  again?: () => void
 }
 const opened = new Map<string, Opened>()
+
+/** Phone pages hold a camera or a way, and have readings of their own. */
+const isAtWork = () =>
+  !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') ||
+  [...unsaved].some((holds) => holds())
+// What the device had answered is read anew when the line is back, as if the person came back to the tab.
+whenLineReturns(() => {
+  if (!answers.fromDevice || isAtWork()) return
+  answers.fromDevice = false
+  for (const [box, { again }] of opened) if (!document.getElementById(box)?.closest('[hidden]')) again?.()
+})
 
 /** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
 export async function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]) {
@@ -121,7 +134,7 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
   const tab = opened.get(box) ?? { state: 'quiet' }
   const again = () => void openTab(files, key, box, ...args)
   const isNew = !opened.has(box)
-  opened.set(box, tab)
+  opened.set(box, Object.assign(tab, { again }))
   const view = () => [trouble(tab, again), tab.file?.view()]
   // Whoever brought a known tab to the front has drawn it with that.
   if (isNew || !views.has(box)) show(box, view)

@@ -5,7 +5,7 @@ import * as sdk from 'firebase/firestore'
 import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import './foreign-answers'
-import { doubtLine, lineIsSilent } from './line'
+import { answers, doubtLine, lineIsSilent } from './line'
 import { onChanged } from './news'
 
 export type * from 'firebase/firestore'
@@ -177,6 +177,7 @@ export const getDocsFromServer = reading('getDocsFromServer', sdk.getDocsFromSer
 export function answered<Found extends sdk.QuerySnapshot>(found: Found): Found {
   if (found.empty && found.metadata.fromCache)
     throw new FirebaseError('unavailable', 'Máy chủ không trả lời và máy này chưa có bản lưu')
+  answers.fromDevice ||= found.metadata.fromCache
   return found
 }
 export const getCountFromServer = reading('getCountFromServer', sdk.getCountFromServer)

@@ -34,6 +34,9 @@ const HEARD = [1000, 6000, 20_000]
 export const whenLineReturns = (again: () => unknown) =>
   globalThis.addEventListener?.('online', () => HEARD.forEach((ms) => setTimeout(again, ms)))
 
+/** The device answered in the server's place: what is shown may be old, or only some of it. */
+export const answers = { fromDevice: false }
+
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** The id of the server's data. */
@@ -62,29 +65,30 @@ export const storesNothing = () =>
 const LONG = 8000
 let asking: Promise<void> | undefined
 
-/** Ends as soon as it is known: when the server has answered, or after `ms` without an answer. */
+async function untilAnswered() {
+  let missed = false
+  for (let answered = false; !answered;)
+    answered = await ask(LONG).then(
+      () => true,
+      () => pause(1000).then(() => !(missed = true)),
+    )
+  asking = undefined
+  // It was away for a moment, in which something failed.
+  if (missed && !silent) dispatchEvent(new Event('online'))
+  tell(false)
+}
+
+/**
+ * Ends as soon as it is known: when the server has answered, or after `ms` without an answer. Who only waits for a list
+ * gives it long: once the line counts as dead, nothing more is asked for on it, and it may just be slow.
+ */
 export function doubtLine(ms = 4000): Promise<void> {
   if (!hasLine || silent) return Promise.resolve()
-  return (asking ??= new Promise((known) => {
-    const late = setTimeout(() => {
-      tell(true)
-      known()
-    }, ms)
-    void (async () => {
-      let missed = false
-      for (let answered = false; !answered;)
-        answered = await ask(LONG).then(
-          () => true,
-          () => pause(1000).then(() => !(missed = true)),
-        )
-      clearTimeout(late)
-      asking = undefined
-      // It was away for a moment, in which something failed.
-      if (missed && !silent) dispatchEvent(new Event('online'))
-      tell(false)
-      known()
-    })()
-  }))
+  const answer = (asking ??= untilAnswered())
+  const late = pause(ms).then(() => {
+    if (asking === answer) tell(true)
+  })
+  return Promise.race([answer, late])
 }
 
 /** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */
