@@ -1,4 +1,5 @@
 // What rests on the factory's tanks, batches and sheets: while it does, they neither go nor are used a second time.
+import { joinPath } from '#backend/documents/values'
 import type { Data } from '#backend/services'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
@@ -43,8 +44,12 @@ export function keepsRolledBatch(ask: Ask): boolean {
   const sheets = live(['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', day))).filter(
     (one) => (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
   )
+  const packed = live(ask.find(FINISHED_LOTS, joinPath(['hoBanh', ask.id]), '>', 0))
   const what = goes(ask) ? 'Không xóa được' : 'Không đổi được ngày, nhà máy'
-  return insist(!sheets.length, `${what}: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`)
+  return (
+    insist(!sheets.length, `${what}: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`) &&
+    insist(!packed.length, `${what}: bành đã vào lô ${named(packed, 'code')}.`)
+  )
 }
 
 /** By these a lot finds the gardens of what was packed from a sheet. */

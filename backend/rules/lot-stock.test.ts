@@ -65,6 +65,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'eudrBlending/feeder': { factory: 'A2', date: day, totalWeight: 900 },
       'productionBatches/closed': {
         batchNo: 'H1',
+        processStage: 'taodong',
         product: 'SVR3L',
         sourceTankId: 'tank',
         hoChot: true,
@@ -149,6 +150,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         totalBales: 200,
         totalWeight: deleteField(),
       }),
+      'its tank exchanged for a better one': change('x', { blendingRefs: ['rich'] }),
+      'the batch of its bales in the bin': () =>
+        updateDoc(at('productionBatches/closed'), { deletedAt: new Date(), deletedBy: 'lan' }),
       'its bales given back to the tank, and kept': change('x', { hoBanh: {} }),
       'an older lot of these bales out of the bin': change('binned', { deletedAt: deleteField() }),
       'a number that ends its series': make('z', lot({ batchNM: '99999999', code: '99999999' })),
@@ -236,6 +240,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'all bales of its tank': 'ok',
     'more bales of no weight, which a container would sell':
       '7.000 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 5.125 kg: chọn đủ hồ / ngăn.',
+    'its tank exchanged for a better one': 'Lô còn bành của hồ / ngăn vừa bỏ ra: hồ / ngăn đó phải giữ lại.',
+    'the batch of its bales in the bin': 'Không xóa được: bành đã vào lô 9.',
     'its bales given back to the tank, and kept': 'refused',
     'an older lot of these bales out of the bin': 'Hồ H1 chỉ còn 0 bành chưa xếp lô.',
     'a number that ends its series': 'Số 99999999 cách xa số cuối đang có (80).',

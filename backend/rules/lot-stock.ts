@@ -151,8 +151,13 @@ function keepsTopUps(was: FinishedLot | null, is: FinishedLot | null) {
 
 type Packed = Partial<FinishedLot> | null | undefined
 const balesIn = (lot: Packed) => wholeNumber(lotBales(lot ?? {}))
+/** The blending tank behind bales: they are counted by the batch that was made of it, those of a compartment by its own id. */
+const tankBehind = ({ after }: Ask, counted: string) =>
+  (after(`${PRODUCTION_BATCHES}/${counted}`) as ProductionBatch | null)?.sourceTankId ?? counted
+
 /** Bales, trolleys and tanks that a lot holds are free for others only once it has fewer bales, or a top-up was undone. */
-export function keepsItsSources({ doc, next }: Ask): boolean {
+export function keepsItsSources(ask: Ask): boolean {
+  const { doc, next } = ask
   const [was, is] = [doc, next] as [Packed, Packed]
   if (!was || !is || was.deletedAt || is.deletedAt || is.latexStorage) return true
   const undone = was.topUps?.[is.topUps?.length ?? 0]?.prev
@@ -161,6 +166,10 @@ export function keepsItsSources({ doc, next }: Ask): boolean {
     const now = (is[name] ?? []) as unknown[]
     return (before[name] ?? []).every((one) => now.some((other) => isDeepStrictEqual(one, other)))
   })
+  const dropped = (was.blendingRefs ?? []).filter((tank) => !is.blendingRefs?.includes(tank))
+  const holding = dropped.length ? Object.entries(is.hoBanh ?? {}).filter(([, bales]) => wholeNumber(bales) > 0) : []
+  const isHeld = holding.some(([counted]) => dropped.includes(tankBehind(ask, counted)))
+  insist(!isHeld, 'Lô còn bành của hồ / ngăn vừa bỏ ra: hồ / ngăn đó phải giữ lại.')
   const given = ({ hoBanh = {} }: FinishedLot) => sum(Object.values(hoBanh).map(wholeNumber))
   return noted(
     stays &&
