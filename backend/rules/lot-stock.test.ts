@@ -213,6 +213,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'latex of a day without trucks': make('LT_typed', sizes(500)),
       'more than the feeder had': change('latex', drawn(1000)),
       'a part of it': change('latex', drawn(800)),
+      'the same latex in a second storage tank': make('second', { ...sizes(800), ...drawn(800) }),
     }),
   ).toEqual({
     'what went out by voucher gets another number': out,
@@ -264,8 +265,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'what they know': 'ok',
     'a truck that brought none of it': 'refused',
     'latex of a day without trucks': expect.stringContaining('Ghi đủ xe và hồ tiếp liệu'),
-    'more than the feeder had': 'Bồn nạp feeder chỉ có 900 kg.',
+    'more than the feeder had': 'Bồn nạp feeder chỉ còn 900 kg.',
     'a part of it': 'ok',
+    'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
   })
 })
 

@@ -257,7 +257,7 @@ function fedInto({ ngays, days }: Known) {
 
 /** A storage tank holds what was drawn into it, and no feeder gives more than it had. */
 export function holdsItsLatex(ask: Ask): boolean {
-  const { id, doc, next, after } = ask
+  const { id, doc, next, after, find } = ask
   if (!next?.latexStorage || next.deletedAt) return true
   const names = ['totalKg', 'totalBales', 'totalWeight'] as const
   const touched = changed(ask)
@@ -280,13 +280,18 @@ export function holdsItsLatex(ask: Ask): boolean {
   const fed = (fills: Latex['dailyFills'] = [], feeder = '') =>
     sum(fills.map((one) => (one.feedingId === feeder ? one.kg : 0)))
   const known = (doc as Latex | null)?.dailyFills
+  const others = (find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]).filter(
+    (one) => one.id !== id && !one.deletedAt,
+  )
   return (
     noted(fits, 'a storage tank holds something else') &&
     dailyFills.every(({ feedingId, feedingCode }) => {
       const feeder = feedingId ? (after(`${BLENDING}/${feedingId}`) as BlendingTank | null) : null
       const kg = fed(dailyFills, feedingId)
-      const fits = kg <= fed(known, feedingId) || (!!feeder && kg <= (feeder.totalWeight ?? Infinity) + 1)
-      return insist(fits, `Bồn nạp ${feedingCode || feedingId} chỉ có ${showNumber(feeder?.totalWeight ?? 0)} kg.`)
+      if (kg <= fed(known, feedingId)) return true
+      const elsewhere = sum(others.map((one) => fed(one.dailyFills, feedingId)))
+      const left = feeder ? Math.max(0, (feeder.totalWeight ?? Infinity) - elsewhere) : 0
+      return insist(kg <= left + 1 && feeder, `Bồn nạp ${feedingCode || feedingId} chỉ còn ${showNumber(left)} kg.`)
     })
   )
 }
