@@ -1,6 +1,7 @@
 // Blending tanks of field latex and storage compartments of coagulum: which trucks went in, and with them the garden lots
 // that everything made of it comes from.
 import type { Declaration } from './declaration'
+import { factories } from './factories'
 import type { StoredDate } from './values'
 
 export const BLENDING = 'eudrBlending'
@@ -161,6 +162,7 @@ const day = { is: 'day', label: 'Ngày', from: '2015-01-01', ahead: 1 } as const
 export const TANK_HELD: Declaration<BlendingTank> = {
   name: BLENDING,
   holds: {
+    factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
     status: { is: 'choice', label: 'Trạng thái', of: ['filling', 'full', 'processing', 'done'] },
     materialType: { is: 'choice', label: 'Loại mủ', of: ['latex', 'coagulum'] },
     date: { ...day, label: 'Ngày tiếp nhận' },

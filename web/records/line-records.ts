@@ -1,6 +1,7 @@
 // `productionLineRecords`: the sheet of one processing line, shift and production day ("phiếu DC"). It takes troughs of
 // production batches from rolling to packing; on the coagulum line it is one campaign of a storage compartment.
 import type { Declaration } from './declaration'
+import { factories } from './factories'
 import { LINE_STAGES } from './production-stages'
 import type { BaleCounts, CountedBy, ExtraBales, LineStage, ShiftName, StageEntry } from './production-stages'
 import type { StageParams, TimelineEntry } from './production-stages'
@@ -255,6 +256,7 @@ const day = { is: 'day', from: '2010-01-01', ahead: 2 } as const
 export const LINE_RECORD_HELD: Declaration<LineRecord> = {
   name: LINE_RECORDS,
   holds: {
+    factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
     date: { ...day, label: 'Ngày sản xuất' },
     shiftStartDate: { ...day, label: 'Ngày bắt đầu ca' },
     taodongDate: { ...day, label: 'Ngày tạo đông' },

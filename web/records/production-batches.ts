@@ -1,6 +1,7 @@
 // `productionBatches`: one run of a blending tank, from its treatment to the troughs in which the latex coagulates.
 import { BLENDING } from './blending'
 import type { Declaration } from './declaration'
+import { factories } from './factories'
 import type { BaleCounts, BatchStage, CountedBy, ExtraBales, StageEntry, StageParams } from './production-stages'
 import type { TimelineEntry } from './production-stages'
 import type { StoredDate } from './values'
@@ -101,6 +102,7 @@ export const BATCH_HELD: Declaration<ProductionBatch> = {
   name: PRODUCTION_BATCHES,
   orderedBy: 'createdAt',
   holds: {
+    factory: { is: 'choice', label: 'Nhà máy', of: Object.keys(factories) },
     date: { is: 'day', label: 'Ngày', from: '2010-01-01', ahead: 2 },
     inputWeight: { ...weight, label: 'KL đầu vào' },
     outputWeight: { ...weight, label: 'KL đầu ra' },
