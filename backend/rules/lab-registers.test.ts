@@ -7,6 +7,7 @@ import {
   CHEMICALS,
   COMPLAINTS,
   CONTROL_SAMPLES,
+  type ControlSample,
   CONTROL_SHEETS,
   ENV_AREAS,
   type EnvArea,
@@ -17,6 +18,7 @@ import {
 import { ISO_NCRS } from '#records/shared-register'
 import { PERSONNEL } from '#records/personnel'
 import { copyOfArea } from '#chatluong/registers/environment/core/environment-rules'
+import { snapshotOf } from '#chatluong/registers/stability/core/stability-rules'
 import { arrayUnion, db, deleteDoc, deleteField, doc, setDoc, updateDoc } from '#utils/db'
 
 const refused = { code: 'permission-denied' }
@@ -53,22 +55,25 @@ test('a room and a control sample have one open sheet, and stay while sheets res
 })
 
 test('readings of a room are judged by what was measured, and by the limits of the room', async () => {
+  const older = { maMau: 'PO', chiTieuTen: 'Po', donVi: '', mean: 40, S: 1, buoc: 0.5 }
   const area = { ten: 'Phòng cân', tMin: 20, tMax: 25, shcNhiet: 0.5, thietBiId: 'nhiet-ke' }
   await withBackend(
     {
       'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
       [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true } },
       [`${ENV_AREAS}/can`]: area,
+      [`${CONTROL_SAMPLES}/po`]: older,
       [`${LAB_EQUIPMENT}/nhiet-ke`]: { code: 'NK-01', nextCalibDate: '2026-03-01' },
     },
     { as: { uid: 'u', role: 'user', department: 'lab' } },
   )
   const sheet = at(`${ENV_SHEETS}/a`)
-  const begin = (more: object, hanHC = '2026-03-01') => {
+  const begin = (more: object, hanHC = '2026-03-01', createdAt = now()) => {
     const ts = { ...copyOfArea({ ...area, id: 'can' } as EnvArea, hanHC, 'Lan'), ...more }
-    return setDoc(sheet, { maPhieu: 'MT', ngayBatDau: '2026-02-01', ts, dongDo: [], createdAt: now() })
+    return setDoc(sheet, { maPhieu: 'MT', ngayBatDau: '2026-02-01', ts, dongDo: [], createdAt })
   }
-  await expect(begin({ tMax: 40 })).rejects.toMatchObject(refused)
+  for (const since of [now(), '2026-02-01T00:00:00.000Z'])
+    await expect(begin({ tMax: 40 }, '2026-03-01', since)).rejects.toMatchObject(refused)
   await expect(begin({}, '2099-01-01')).rejects.toMatchObject(refused)
   await begin({})
   const read = (more: object) => {
@@ -80,6 +85,15 @@ test('readings of a room are judged by what was measured, and by the limits of t
   await expect(read({ ngay: '2026-03-02' })).rejects.toThrow('quá hiệu lực hiệu chuẩn')
   await expect(updateDoc(sheet, { 'ts.tMax': 40, updatedBy: 'u' })).rejects.toMatchObject(refused)
   await read({})
+
+  // An older control sample has neither a last day nor a reference instrument.
+  const { hanDung: _1, tbTheoDoiId: _2, ...ts } = snapshotOf({ ...older, id: 'po' } as ControlSample & { id: string })
+  const control = { maPhieu: 'KS', thietBiId: 'm', ngayBatDau: '2026-02-01', dongDo: [], createdAt: now() }
+  const controls = at(`${CONTROL_SHEETS}/a`)
+  await expect(setDoc(controls, { ...control, ts: { ...ts, S: 9 } })).rejects.toMatchObject(refused)
+  await setDoc(controls, { ...control, ts })
+  const value = { ngay: '2026-02-02', soDoc: 60, giaTri: 40, xuLy: '' }
+  await expect(updateDoc(controls, { dongDo: arrayUnion(value) })).rejects.toThrow('không khớp số đọc')
 })
 
 test('steps are confirmed in one’s own name, and taken back by everybody', async () => {

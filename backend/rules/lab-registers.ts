@@ -81,14 +81,19 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   /** Wider limits, or a later day of calibration, would make its readings good ones. */
   function keepsTerms(ask: Ask) {
     const sheet = ask.next as Sheet | null
-    if (!sheet || isAdmin(ask) || (!ask.doc && !begins(ask))) return true
-    const known = ask.doc ? ask.doc.ts : (terms(ask, sheet) ?? sheet.ts)
-    return noted(isDeepStrictEqual(sheet.ts, known), 'a sheet that is judged by other limits')
+    if (!sheet || isAdmin(ask)) return true
+    const known = ((ask.doc ? ask.doc.ts : (terms(ask, sheet) ?? sheet.ts)) ?? {}) as Data
+    const now = (sheet.ts ?? {}) as unknown as Data
+    // What an older record lacks is not stored.
+    const isSame = [...Object.keys(known), ...Object.keys(now)].every((name) =>
+      isDeepStrictEqual(known[name] ?? null, now[name] ?? null),
+    )
+    return noted(isSame, 'a sheet that is judged by other limits')
   }
   /** Whatever was measured, the corrected value decides. */
   function areRead(ask: Ask) {
     const sheet = ask.next as Sheet | null
-    if (!sheet || isAdmin(ask) || (!ask.doc && !begins(ask))) return true
+    if (!sheet || isAdmin(ask)) return true
     const before = readings(ask.doc)
     const fresh = sheet.dongDo.filter((one) => !before.some((other) => isDeepStrictEqual(one, other)))
     const [why] = fresh.flatMap((one) => fault({ ...sheet, dongDo: [] }, one) ?? [])
