@@ -2,6 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
+import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import type { LabDevice } from '#records/laboratory-devices'
 import {
@@ -191,7 +192,11 @@ const filesOf = ([folder, collection]: readonly [string, string]): [string, File
     read: (ask) => !!staff(ask),
     write(ask) {
       const path = JSON.stringify([folder, ...ask.rest].join('/'))
-      const isNamed = () => JSON.stringify(ask.get(`${collection}/${ask.rest[0]}`) ?? '').includes(path)
+      const [id = ''] = ask.rest
+      const inBin = () =>
+        ask.find(TRASH_COLLECTION, 'originalId', '==', id).filter((one) => one.originalCollection === collection)
+      // From the bin it comes back with its files.
+      const isNamed = () => JSON.stringify(ask.get(`${collection}/${id}`) ?? inBin()).includes(path)
       return mayStore(ask) && !(ask.file && isNamed())
     },
     limit: LARGEST_FILE,

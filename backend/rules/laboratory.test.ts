@@ -19,6 +19,7 @@ import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { ASSESSED } from '#chatluong/people/core/competence'
+import { deleteObject, ref, storage } from '#utils/files'
 import { db, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { today } from '#utils/dates'
 
@@ -251,6 +252,9 @@ test('a device is calibrated until the day that its certificate says', async () 
   await expect(setDoc(doc(db, LAB_EQUIPMENT, 'other'), { code: 'can-01', ...next })).rejects.toThrow(
     'đã có thiết bị khác',
   )
+  const paperOf = 'equipmentRecords/can/1.pdf'
+  await backend.files.put(paperOf, '%PDF', 'application/pdf')
+  backend.documents.update(`${LAB_EQUIPMENT}/can`, { tepNghiemThu: [{ duong: paperOf }] })
   const old = backend.documents.get(`${LAB_EQUIPMENT}/can`)!
   const gone = { originalCollection: LAB_EQUIPMENT, originalId: 'can', originalData: old }
   backend.documents.commit([{ set: `${TRASH_COLLECTION}/t`, data: gone }, { delete: `${LAB_EQUIPMENT}/can` }])
@@ -258,6 +262,7 @@ test('a device is calibrated until the day that its certificate says', async () 
     const anew = setDoc(doc(db, LAB_EQUIPMENT, id), { code: 'CAN-01', ...next })
     await expect(anew, id).rejects.toThrow('theo giấy chứng nhận')
   }
+  await expect(deleteObject(ref(storage, paperOf))).rejects.toMatchObject({ code: 'storage/unauthorized' })
   // Nor does a copy from before it failed make it fit again.
   const failure = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', ketQua: 'Không đạt' }
   const [later, said] = [`${TRASH_COLLECTION}/a`, `${EQUIPMENT_RECORDS}/failure`]
