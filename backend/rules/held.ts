@@ -73,7 +73,7 @@ export class Holdings {
   }
 
   /** A record that comes back from the bin was there before: an entry is a copy of what stood there, and nobody changes it. */
-  private fromBin(path: string): Fields | undefined {
+  fromBin(path: string): Fields | undefined {
     const folder = folderOf(path)
     const entries = this.at.earlier(TRASH_COLLECTION, 'originalId', '==', path.slice(folder.length + 1))
     const entry = entries.find(({ originalCollection }) => originalCollection === folder)

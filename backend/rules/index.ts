@@ -18,6 +18,7 @@ import { PERSONNEL } from '#records/personnel'
 import { asked, noted, refuse } from './refusal'
 import { follows, isSource, OF_OWN_MAKING } from './rights-given'
 import type { Declaration } from '#records/declaration'
+import { isPlainId } from '#utils/text'
 import { type Asker, isAdmin } from './people'
 import { Holdings } from './held'
 import { ofOtherKind } from './kinds'
@@ -431,11 +432,23 @@ export class Judge {
     this.holding.clear()
     this.lists.clear()
     const holdings = new Holdings(changes, { after: this.after, earlier: this.search })
+    this.checkNames(changes, holdings)
     this.checkKinds(changes, holdings)
     for (const { path, before, after } of changes)
       if (!this.ask('write', path, before, after)) throw this.refused(after ? 'writing' : 'deleting', path)
     this.checkRights(changes)
     this.checkHeld(changes, holdings)
+  }
+
+  /** Many documents lie under the code of what they tell of. Administrators bring old ones back as they were called. */
+  private checkNames(changes: Change[], holdings: Holdings) {
+    const odd = changes.find(({ path, before, after }) => {
+      const isNew = !before && !!after && !isPlainId(path.slice(path.lastIndexOf('/') + 1))
+      return isNew && !holdings.fromBin(path)
+    })
+    if (!odd || isAdmin({ caller: this.caller, get: this.get, may: this.may(false) })) return
+    this.why = `Mã "${odd.path.slice(odd.path.lastIndexOf('/') + 1)}" có dấu cách hoặc dấu ẩn thừa: gõ lại.`
+    throw this.refused('writing', odd.path)
   }
 
   /** Nobody brings about a right that he may not give. */

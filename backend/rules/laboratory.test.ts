@@ -154,6 +154,8 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkVFA: false })).rejects.toThrow('bỏ chỉ tiêu VFA')
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
+  for (const id of ['x ', 'x\u200b', 'ｘ', 'o\u0302'])
+    await expect(setDoc(doc(db, COMPLAINTS, id), { so: 'KHN-2026-004' })).rejects.toThrow('gõ lại')
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })
 

@@ -113,6 +113,10 @@ export function documentId(typed: unknown, instead = '-'): string {
 /** Any text as one part of a path in the file store: "Bản 1.pdf" → "B_n_1.pdf". */
 export const pathPart = (text: string) => text.replace(/[^A-Za-z0-9_.-]/g, '_').replace(/^\.{1,2}$/, '_') || '_'
 
+/** Does it look like what it is? "CN00001 " or "ＣN00001" would be a second worker's document. */
+export const isPlainId = (id: string) => /^[!-~]+$/.test(id) || id === id.replace(HIDDEN, '').trim().normalize('NFC')
+const HIDDEN = /[\p{Cc}\u00ad\u200b\u200e\u200f\u2060\ufeff\uff01-\uff5e]/gu
+
 /** May the typed text serve as a document id just as it stands? For forms that refuse instead of replacing. */
 export const isDocumentId = (typed: string) =>
   typeof typed === 'string' && !!typed.trim() && documentId(typed) === typed // records hold anything
