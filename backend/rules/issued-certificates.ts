@@ -29,7 +29,7 @@ import {
 import { isInternalGrade } from '#chatluong/terms/core/constants'
 import { LotBook, type LotKey, lotKey, namesOf, numberOf } from '#chatluong/terms/core/lot-identity'
 import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
-import { hasResults } from '#chatluong/verdicts/core/evaluate'
+import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { HEAVIEST_LOT, weightOf } from '#chatluong/shipping/core/lot-weight'
 import { tonLo } from '#sanxuat/lytam/calculations'
@@ -170,7 +170,9 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
     }
   } else {
     const keys = named
-    const { sampleOf, statusOfLot, judge, lackOf } = judgeLots(from, new Set(keys))
+    const { sampleOf, statusOfLot, judge, lackOf, allResults } = judgeLots(from, new Set(keys))
+    const every = allResults()
+    const fails = (lot: SvrLot | undefined) => !!lot && !isInternalGrade(grade) && judge(lot, grade).status === 'RH'
     for (const key of keys) {
       const sample = sampleOf(key)
       if (!sample || sample.deletedAt) {
@@ -182,8 +184,9 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)
-      else if (!isInternalGrade(grade) && judge(lot, grade).status === 'RH')
-        failed.push(`${numberOf(key)} rớt hạng ${grade}`)
+      else if (fails(lot)) failed.push(`${numberOf(key)} rớt hạng ${grade}`)
+      // The paper names every result, also those beyond the number that a verdict takes.
+      else if (fails(every.get(key))) failed.push(`${numberOf(key)} có kết quả không đạt ngoài số mẫu được tính`)
       // The results that are still to come may fail it.
       else if (status === 'pending') failed.push(`${numberOf(key)} còn thiếu ${lackOf(key)}`)
     }

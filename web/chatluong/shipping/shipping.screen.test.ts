@@ -194,6 +194,10 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   })
   await orders.load()
   await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
+  const surplus = { indicator: 'CB', testDate: '2026-10-04', rows: [{ lot: '1', sampleNo: 2, result: 0.5 }] }
+  documents.set(`${TESTS_SVR}/surplus`, surplus)
+  await expect(issue('good', typed)).rejects.toThrow('lô 1 có kết quả không đạt ngoài số mẫu')
+  documents.delete(`${TESTS_SVR}/surplus`)
   await expect(issue('waits', typed)).rejects.toThrow('lô 3 còn thiếu TRO 0/1')
   await expect(issue('other', typed)).rejects.toThrow('1 nay là SVR 3L')
   await expect(issue('respelt', typed)).rejects.toThrow('lô 2 rớt hạng')
