@@ -12,14 +12,14 @@ import {
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD, TAKEN_HELD } from '#records/latex-workbook-held'
 import { firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
-import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section, toast } from '#sanxuat/lytam/cells'
+import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
 import { lotIn, lotsIn, mirror } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/lytam/late-entry'
 import { workOf } from '#sanxuat/lytam/late-work'
 import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
-import { LOAI_MAU } from '#sanxuat/lytam/specification'
+import { LOAI_MAU, TT_LO } from '#sanxuat/lytam/specification'
 import { changedBy, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lytam/rows'
 import { addToWorkbook, chan, idMoi, loById, lotRef, lotsOfTank, nguoi, TabLyTam } from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
@@ -30,7 +30,6 @@ import {
   FieldPath,
   getDocsFromServer,
   query,
-  runTransaction,
   serverTimestamp,
   updateDoc,
   where,
@@ -57,6 +56,35 @@ function question({ bon, code, nhap, ...lot }: StorageLot, target: LotStatus) {
   return `Mở lại lô ${code}?`
 }
 
+interface StatusChange {
+  id: string
+  from: LotStatus
+  target: LotStatus
+  day: string
+  /** Lots of its tank, also one that somebody has just opened there. */
+  tank: string[]
+}
+const changeStatus = workOf(
+  'ttLo',
+  async (transaction, { id, from, target, day, tank }: StatusChange, { late }) => {
+    const lot = await lotIn(transaction, id)
+    if (lot.status === target) return // it has arrived before
+    if (late && lot.status !== from)
+      throw new Refused(`Lô ${lot.code} vừa được người khác chuyển: ${TT_LO[lot.status].toLowerCase()}`)
+    const others = lot.status === 'het' ? await lotsIn(transaction, tank) : []
+    const refused = statusFault(lot, target, others)
+    if (refused) throw new Refused(refused)
+    transaction.update(lotRef(id), {
+      status: target,
+      capNhatLuc: serverTimestamp(),
+      ...(target === 'day' && !lot.ngayDay ? { ngayDay: day } : {}),
+      ...(target === 'nap' ? { ngayDay: null } : {}),
+      ...(target === 'het' ? { ngayKetThuc: day } : {}),
+    })
+  },
+  (_, { id }) => mirror([id]),
+)
+
 export async function doiTTLo(id: string, target: LotStatus) {
   const shown = loById(id)
   if (!shown || !chan('edit', 'bon')) return
@@ -66,26 +94,9 @@ export async function doiTTLo(id: string, target: LotStatus) {
   if (!(await ask({ title: question(shown, target) }))) return
   try {
     const known = await lotsOfTank(shown.bon)
-    await runTransaction(db, async (transaction) => {
-      const lot = await lotIn(transaction, id)
-      let tank: StorageLot[] = []
-      if (lot.status === 'het' && target !== 'het') {
-        // Also one that somebody has just opened in the empty tank.
-        const ids = [...known.map((one) => one.id), lotIdOf(shown.bon, day, known).id]
-        tank = await lotsIn(transaction, ids)
-      }
-      const refused = statusFault(lot, target, tank)
-      if (refused) throw new Refused(refused)
-      transaction.update(lotRef(id), {
-        status: target,
-        capNhatLuc: serverTimestamp(),
-        ...(target === 'day' && !lot.ngayDay ? { ngayDay: day } : {}),
-        ...(target === 'nap' ? { ngayDay: null } : {}),
-        ...(target === 'het' ? { ngayKetThuc: day } : {}),
-      })
-    })
-    toast(`Đã cập nhật lô ${shown.code}`)
-    mirror([id])
+    const tank = [...known.map((one) => one.id), lotIdOf(shown.bon, day, known).id]
+    const sent = await changeStatus({ id, from: shown.status, target, day, tank }, `Lô ${shown.code}: ${TT_LO[target]}`)
+    told(!!sent, `Đã cập nhật lô ${shown.code}`)
   } catch (error) {
     trouble(error)
   }
