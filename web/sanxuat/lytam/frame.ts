@@ -6,6 +6,7 @@ import { failure, redraw, show } from '#components/screens'
 import { newDayButton } from '#sanxuat/new-day'
 import { followDay } from '#sanxuat/reception/reception-day'
 import { thu, dmy } from './cells'
+import { copyDue } from './mirror'
 import { moCauHinh } from './parameters'
 import {
   _ngheCauHinh,
@@ -133,6 +134,7 @@ export function open() {
   _ngheLo()
   _ngheXuat()
   _ngheNgay(TabLyTam._ngay)
+  void copyDue()
   show('ltBody', book)
   redraw()
 }

@@ -4,6 +4,7 @@ import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
 import type { StorageLot, WorkbookDay } from '#records/latex-workbook'
 import { addDays } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
+import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { latexDeclared, lotSettled } from '#eudr/settled'
 import { unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
@@ -54,14 +55,26 @@ const copy = (id: string) =>
     return true
   })
 
+/** Lots that wait for their copy: who saves and closes the page at once leaves them to its next opening. */
+const DUE = 'saoLoLyTam'
+const due = () => deviceValue<string[]>(DUE) ?? []
+const keepDue = (ids: Iterable<string>) => {
+  const left = [...new Set(ids)]
+  keepOnDevice(DUE, left.length ? left : undefined)
+}
+export const copyDue = () => due().length && _dongBoEudr(due(), true)
+globalThis.addEventListener?.('online', () => void copyDue())
+
 /** One after the other; answers how many were copied. */
 export async function _dongBoEudr(lots: LotIds, quiet = false): Promise<number> {
+  keepDue([...due(), ...[...lots].flatMap((id) => id || [])])
   let count = 0
   let problem = ''
   for (const id of new Set(lots)) {
     if (!id) continue
     try {
       if (await copy(id)) count++
+      keepDue(due().filter((one) => one !== id))
     } catch (error) {
       console.warn('[LyTam] EUDR', id, error)
       problem = reasonOf(error)
