@@ -51,7 +51,8 @@ const tellAll = gathered(({ documents }, ids) => tellContracts(documents, ids))
 onWrite(CONTAINERS, ({ backend, id, before, after, judged }) => {
   const [was, is] = [before, after] as [Container | null, Container | null]
   const told = (one: Container | null) => [one?.compliance, one?.lotIds, one?.lotEntries, one?.orderId]
-  if (!judged || isDeepStrictEqual(told(was), told(is))) return undefined
+  // The back end itself moves containers with their delivery.
+  if ((!judged && was?.orderId === is?.orderId) || isDeepStrictEqual(told(was), told(is))) return undefined
   return Promise.all([is && judgeAll(backend, [id]), tellAll(backend, [was?.orderId, is?.orderId])])
 })
 

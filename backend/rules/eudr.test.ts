@@ -345,7 +345,7 @@ test('what has left the company stays as it was declared, until the statement is
       change('eudrFinishedLots/l', { totalBales: 150 }),
       change('eudrContainers/c', { containerCode: 'D' }),
       change('eudrBlending/t', { allocations: [] }),
-      outcome(setDoc(doc(db, 'eudrContainers/more'), { diId: 'i', lotIds: [] })),
+      outcome(setDoc(doc(db, 'eudrContainers/more'), { diId: 'i', orderId: 'o', lotIds: [] })),
       outcome(deleteDoc(doc(db, 'eudrDeliveryInstructions/i'))),
     ])
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('permission-denied') // a kilogram came after the draft

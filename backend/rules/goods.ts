@@ -259,16 +259,22 @@ const fillings: NumberBook = {
   begins: 200,
 }
 
-/** Once it counts as packed again everything in it is free: nobody repacks on the way what buyers were told has left. */
-const comesBack = (ask: Ask) =>
-  !!ask.doc &&
-  !!ask.next &&
-  hasLeft(ask.doc) &&
-  !hasLeft(ask.next) &&
-  !insist(
-    isEntrusted(ask),
-    'Container đã xuất: chỉ quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.',
+/**
+ * Once it counts as packed again everything in it is free: nobody repacks on the way what buyers were told has left. What
+ * came back by a voucher of the store is free already, and would be so twice.
+ */
+function comesBack(ask: Ask) {
+  const { doc, next, get, earlier: find } = ask
+  if (!doc || !next || !hasLeft(doc) || hasLeft(next)) return false
+  insist(isEntrusted(ask), 'Container đã xuất: chỉ quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.')
+  const back = ((doc.lotIds ?? []) as string[])
+    .map((id) => ({ ...get(`${FINISHED_LOTS}/${id}`), id }) as FinishedLot)
+    .find((lot) => takenBeside(leftBeside({ get, find }, lot)) < 0)
+  return !insist(
+    !back,
+    `Lô ${back?.code} đã nhập lại kho theo phiếu kho: đóng tiếp được ngay, container này giữ nguyên. Phiếu ghi nhầm thì xóa phiếu trước.`,
   )
+}
 
 /**
  * Strangers see the gardens of a container as its sales channel has it, and without a word of it they see them; a partner
@@ -317,11 +323,21 @@ function isOfItsLots(ask: Ask) {
 const hasCode = ({ doc, next }: Ask) =>
   noted(!next || !hasLeft(next) || (doc && hasLeft(doc)) || next.containerCode, 'it leaves without a code')
 
+/** Buyers read the containers of their contract, which is that of the delivery. The job `delivery-contracts` keeps it so. */
+function servesItsContract(ask: Ask) {
+  const { doc, next, after } = ask
+  const isNamed = !doc || changed(ask).some((name) => name === 'diId' || name === 'orderId')
+  const delivery = next?.diId && isNamed ? after(`${INSTRUCTIONS}/${next.diId}`) : null
+  const isOf = !delivery || (delivery.orderId || '') === (next!.orderId || '')
+  return insist(isOf, `Chỉ thị ${delivery?.diCode ?? ''} thuộc hợp đồng khác: tải lại trang rồi lưu lại.`)
+}
+
 const keepsContainer = (ask: Ask) =>
   isUnmarked(ask) &&
   isOwnStamp(ask) &&
   keepsSettled(ask, containerSettled) &&
   !comesBack(ask) &&
+  servesItsContract(ask) &&
   showsAsChannel(ask) &&
   keepsWay(ask) &&
   isOfItsLots(ask) &&

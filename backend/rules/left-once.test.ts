@@ -128,4 +128,6 @@ test('goods that came back are packed again, and no more than came', async () =>
   await updateDoc(at('warehouseItems/v'), { quantity: 350, updatedBy: 'tester' })
   await expect(again(11)).rejects.toThrow('chỉ còn 10')
   await again(10)
+  const repacked = updateDoc(at(`${CONTAINERS}/gone`), { status: 'packing' })
+  await expect(repacked, 'the same bales would be free twice').rejects.toThrow('đã nhập lại kho')
 })

@@ -32,7 +32,7 @@ test.each([
 test('nothing typed is no document', () => {
   for (const empty of ['', '  ', null, undefined, '\n'])
     expect(() => documentId(empty)).toThrow('Mã không được để trống')
-  expect(isDocumentId('')).toBe(false)
+  for (const none of ['', '\0']) expect(isDocumentId(none)).toBe(false)
   expect(isDocumentId('a/b')).toBe(false)
 })
 

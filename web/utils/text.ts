@@ -119,7 +119,7 @@ const HIDDEN = /[\p{Cc}\u00ad\u200b\u200e\u200f\u2060\ufeff\uff01-\uff5e]/gu
 
 /** May the typed text serve as a document id just as it stands? For forms that refuse instead of replacing. */
 export const isDocumentId = (typed: string) =>
-  typeof typed === 'string' && !!typed.trim() && documentId(typed) === typed // records hold anything
+  typeof typed === 'string' && !!typed.replace(control, '').trim() && documentId(typed) === typed // records hold anything
 
 /** Typed text as a file name, accents kept: "Báo cáo 1/2026.xlsx" → "Báo cáo 1-2026.xlsx". */
 export function fileName(typed: unknown): string {

@@ -1,0 +1,23 @@
+import { expect, test, vi } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { db, doc, updateDoc } from '#utils/db'
+
+test('containers are of the contract of their delivery, whoever says otherwise, until they have left', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const container = { diId: 'd', orderId: 'eu', orderCode: 'HD-EU', channel: 'eudr', publicTraceGeo: true }
+  const { documents } = await withBackend({
+    'eudrOrders/eu': { orderCode: 'HD-EU', channel: 'eudr' },
+    'eudrOrders/th': { orderCode: 'HD-TH', channel: 'standard' },
+    'eudrDeliveryInstructions/d': { diCode: 'CT-1', orderId: 'eu' },
+    'eudrContainers/c': { containerCode: 'C', ...container },
+  })
+  const change = (path: string, data: object) => updateDoc(doc(db, path), data)
+  const stray = { orderId: 'th', publicTraceGeo: false }
+  await expect(change('eudrContainers/c', stray)).rejects.toThrow('Chỉ thị CT-1 thuộc hợp đồng khác')
+  await change('eudrDeliveryInstructions/d', { orderId: 'th' })
+  const moved = { orderId: 'th', orderCode: 'HD-TH', channel: 'standard', publicTraceGeo: false }
+  expect(documents.get('eudrContainers/c')).toMatchObject(moved)
+  await change('eudrContainers/c', { status: 'shipped' })
+  documents.update('eudrDeliveryInstructions/d', { orderId: 'eu' }) // people may not
+  expect(documents.get('eudrContainers/c')).toMatchObject(moved)
+})

@@ -1,0 +1,28 @@
+// A delivery that gets another contract takes its containers along, as long as they have not left: buyers read the
+// containers of their contract, and strangers see the gardens as its sales channel has it.
+import { isDeepStrictEqual } from 'node:util'
+import { reader } from '#backend/rules/lot-verdicts'
+import { one } from '#backend/trace/records'
+import { profileOf } from '#eudr/channel-profiles'
+import { containerSettled } from '#eudr/settled'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
+import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
+import { onWrite } from './index'
+
+onWrite(INSTRUCTIONS, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [before, after] as (Instruction | null)[]
+  if (!was || !is || (was.orderId || '') === (is.orderId || '')) return
+  const { earlier: find } = reader(documents)
+  const order = one<Omit<Order, 'id'>>(documents, ORDERS, is.orderId)
+  const channel = profileOf(documents.get<ChannelConfig>(CHANNELS), order?.channel ?? is.channel)
+  const fields = {
+    orderId: is.orderId ?? '',
+    orderCode: order?.orderCode ?? is.orderCode ?? '',
+    channel: channel.key,
+    publicTraceGeo: channel.publicTraceGeo !== false,
+  }
+  for (const container of find(CONTAINERS, 'diId', '==', id) as unknown as Container[])
+    if (!containerSettled(container, find) && !isDeepStrictEqual({ ...container, ...fields }, container))
+      documents.update(`${CONTAINERS}/${container.id}`, fields)
+})
