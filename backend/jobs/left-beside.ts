@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { setImmediate as breathe } from 'node:timers/promises'
 import { type Books, latexOut, leftBeside, storageOf } from '#backend/rules/left-once'
+import { withCode } from '#backend/rules/codes'
 import { namesakes } from '#backend/rules/factory-goods'
 import { reader } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
@@ -12,6 +13,7 @@ import { linesOf } from '#eudr/containers/core/shipped'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { lotOfVoucher } from '#sanxuat/warehouse/core/stock'
 import { mirrorId } from '#sanxuat/lytam/origin'
@@ -49,11 +51,19 @@ onWrite(CONTAINERS, ({ backend, before, after }) => {
   return isDeepStrictEqual(told(was), told(is)) ? undefined : tellAll(backend, [...lotsIn(was!), ...lotsIn(is!)])
 })
 
-onWrite(EXPORT_SLIPS, ({ backend, before, after }) => {
-  const rows = [before, after].flatMap((slip) => (slip as ExportSlip | null)?.rows ?? [])
+const takenBy = (slips: readonly (Partial<ExportSlip> | null)[]) =>
+  slips.flatMap((slip) => (slip?.rows ?? []).flatMap(({ loId }) => (loId ? mirrorId(loId) : [])))
+onWrite(EXPORT_SLIPS, ({ backend, before, after }) => tellAll(backend, takenBy([before, after])))
+
+/** Whether a slip is of this delivery rests on its number and buyer. */
+onWrite(INSTRUCTIONS, ({ backend, before, after }) => {
+  const [was, is] = [before, after] as (Instruction | null)[]
+  const told = (one: Instruction | null) => [one?.diCode, one?.orderId, one?.buyerName]
+  if (isDeepStrictEqual(told(was), told(is))) return undefined
+  const books = booksOf(backend.documents)
   return tellAll(
     backend,
-    rows.flatMap(({ loId }) => (loId ? mirrorId(loId) : [])),
+    [was, is].flatMap((one) => takenBy(withCode(books, EXPORT_SLIPS, 'chiThi', one?.diCode))),
   )
 })
 

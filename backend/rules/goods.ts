@@ -218,7 +218,7 @@ function fitsStock(ask: Ask) {
     if (!grows && out <= takenBeside(beside, deliveryOf(books, doc ?? {}))) continue
     const others = find(CONTAINERS, 'lotIds', 'array-contains', id) as unknown as Container[]
     const free = unitsThere(books, lot) - unitsByHand(lot) - (unitsInContainers(others, lotById).get(id) ?? 0) - out
-    const papers = lot.latexStorage ? 'phiếu xuất không ghi chỉ thị này' : 'phiếu kho'
+    const papers = lot.latexStorage ? 'phiếu xuất không ghi chỉ thị này, hoặc ghi khách khác' : 'phiếu kho'
     const by = out > 0 ? ` (${showNumber(out)} đã xuất theo ${papers})` : ''
     const words = `Lô ${lot.code ?? ''} chỉ còn ${showNumber(Math.max(0, free))} trong kho${by}.`
     insist(!lot.deletedAt && units <= free, words)
@@ -346,10 +346,10 @@ const keepsContainer = (ask: Ask) =>
   mayHold(ask) &&
   hasOwnCode(ask, CONTAINERS, 'containerCode', 'container') &&
   fitsStock(ask)
-/** By its number the slips of latex are held against its containers. */
+/** By its number and buyer the slips of latex are held against its containers. */
 function keepsNumber(ask: Ask) {
   const { id, doc, next, find } = ask
-  if (!doc || codeKey(doc.diCode) === codeKey(next?.diCode)) return true
+  if (!doc || (codeKey(doc.diCode) === codeKey(next?.diCode) && doc.orderId === next?.orderId)) return true
   const lots = (find(CONTAINERS, 'diId', '==', id) as unknown as Container[]).flatMap(({ lotIds = [] }) => lotIds)
   return [...new Set(lots)].map(storageOf).every((lot) => !lot || leavesOnce(ask, lot))
 }

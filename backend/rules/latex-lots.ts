@@ -169,7 +169,7 @@ const keepsWhatLeft = (ask: Ask) =>
 /** What a slip took may lie in containers of its delivery; under another one it is other latex. */
 function keepsDelivery(ask: Ask) {
   const { doc, next } = ask
-  if (!doc || !next || codeKey(doc.chiThi) === codeKey(next.chiThi)) return true
+  if (!doc || !next || (codeKey(doc.chiThi) === codeKey(next.chiThi) && doc.khachHang === next.khachHang)) return true
   const lots = new Set(((next as unknown as ExportSlip).rows ?? []).flatMap(({ loId }) => loId || []))
   return [...lots].every((lot) => leavesOnce(ask, lot))
 }

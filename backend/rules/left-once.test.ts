@@ -84,6 +84,15 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
   documents.set('warehouseItems/v', voucher)
   await expect(pack('c1', 'd1', 10)()).rejects.toThrow('chỉ còn 0 trong kho')
   documents.delete('warehouseItems/v')
+  // Numbers of earlier years come again.
+  documents.set(`${EXPORT_SLIPS}/S0`, { factory: 'A2', ngay: date, so: 'S0', chiThi: 'CT-1', khachHang: 'Cty An Phát' })
+  documents.update(lot, { 'xuat.S0': { ngay: date, kg: 25_000, so: 'S0' } })
+  documents.update(`${INSTRUCTIONS}/d1`, { buyerName: 'Công ty Bình Tân' })
+  await expect(pack('c1', 'd1', 10)()).rejects.toThrow('hoặc ghi khách khác')
+  documents.update(`${INSTRUCTIONS}/d1`, { buyerName: 'An Phat Co., Ltd' })
+  await pack('c1', 'd1', 10)()
+  documents.delete(`${CONTAINERS}/c1`)
+  documents.update(lot, { xuat: {} })
   const told = () => [documents.get(copy)!.leftBeside, documents.get(lot)!.packed]
   const steps: [what: string, write: () => Promise<unknown>, words?: string][] = [
     ['a slip takes most of it', () => ship('S1', 'ct- 1', 20_000)],

@@ -1,13 +1,13 @@
 // Goods leave once: what stands in the containers of a lot, and what the factory's own papers gave out of it, are one stock.
 // The job `left-beside` writes these figures into the lots, so that pages offer what is judged by here.
-import { beyond, takenBeside } from '#eudr/containers/core/beside'
+import { beyond, isOtherCustomer, takenBeside } from '#eudr/containers/core/beside'
 import { shippedOf, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { hasLeft } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Beside, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
-import { type Instruction, INSTRUCTIONS } from '#records/orders'
+import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
 import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { tonLo } from '#sanxuat/lytam/calculations'
 import { mirrorId } from '#sanxuat/lytam/origin'
@@ -15,6 +15,7 @@ import { TOLERANCE } from '#sanxuat/lytam/specification'
 import { outByVouchers } from '#sanxuat/warehouse/core/stock'
 import { showNumber } from '#utils/numbers'
 import { codeKey, isDocumentId } from '#utils/text'
+import { withCode } from './codes'
 import { namesakes } from './factory-goods'
 import type { Ask } from './index'
 import { insist } from './refusal'
@@ -26,6 +27,16 @@ export const afterCommit = ({ after, find }: Ask): Books => ({ get: after, find 
 export const deliveryOf = ({ get }: Books, { diId }: Pick<Container, 'diId'>) =>
   diId && isDocumentId(diId) ? codeKey((get(`${INSTRUCTIONS}/${diId}`) as Instruction | null)?.diCode) : ''
 
+/** Numbers are typed, and begin again: a slip for somebody else than the delivery's buyer tells of other trucks. */
+function deliveryOfSlip(books: Books, { chiThi, khachHang }: Partial<ExportSlip>) {
+  const named = withCode(books, INSTRUCTIONS, 'diCode', chiThi) as Partial<Instruction>[]
+  const isOther = ({ orderId, buyerName }: Partial<Instruction>) => {
+    const order = orderId ? (books.get(`${ORDERS}/${orderId}`) as Partial<Order> | null) : null
+    return isOtherCustomer(khachHang, order?.buyerName ?? buyerName)
+  }
+  return named.length && named.every(isOther) ? '' : codeKey(chiThi)
+}
+
 const holding = ({ find }: Books, lot: string) =>
   find(CONTAINERS, 'lotIds', 'array-contains', lot) as unknown as Container[]
 
@@ -34,8 +45,7 @@ export function latexOut(books: Books, id: string) {
   const lot = books.get(`${STORAGE_LOTS}/${id}`) as Omit<StorageLot, 'id'> | null
   const copy = { ...books.get(`${FINISHED_LOTS}/${mirrorId(id)}`), id: mirrorId(id) } as FinishedLot
   const slips = Object.entries(lot?.xuat ?? {}).map(([slip, { kg }]): Beside => {
-    const { chiThi } = (books.get(`${EXPORT_SLIPS}/${slip}`) ?? {}) as Partial<ExportSlip>
-    return { units: kg, delivery: codeKey(chiThi) }
+    return { units: kg, delivery: deliveryOfSlip(books, books.get(`${EXPORT_SLIPS}/${slip}`) ?? {}) }
   })
   const containers = holding(books, copy.id).map((one): Beside => {
     const units = unitsInContainers([one], (other) => (other === copy.id ? copy : undefined)).get(copy.id) ?? 0
@@ -101,6 +111,6 @@ export function leavesOnce(ask: Ask, id: string): boolean {
   if (now.left >= -2 * TOLERANCE) return true
   if (now.left >= spare({ get: ask.get, find: ask.earlier }).left) return true
   const words = `Lô ${now.code} có ${showNumber(now.made, 0)} kg, mà phiếu xuất và container đã lấy ${showNumber(now.out, 0)} kg.`
-  const mend = now.packed ? ' Cùng một chuyến thì ghi cùng số chỉ thị giao hàng.' : ''
+  const mend = now.packed ? ' Cùng một chuyến thì ghi cùng số chỉ thị giao hàng và tên khách.' : ''
   return insist(false, words + mend)
 }

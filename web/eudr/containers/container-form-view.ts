@@ -355,7 +355,7 @@ function goneBySlips() {
   const codes = gone.slice(0, NAMED).map(({ code }) => code)
   return html`<p class="text-secondary mt-2 mb-0">
     Phiếu xuất của nhà máy không theo chỉ thị này đã lấy mủ của lô ${codes.join(', ')}${gone.length > NAMED ? '…' : ''}.
-    Nếu là hàng của container này, nhà máy ghi số ${diCode} vào phiếu xuất.
+    Nếu là hàng của container này, nhà máy ghi số ${diCode} và đúng tên khách vào phiếu xuất.
   </p>`
 }
 

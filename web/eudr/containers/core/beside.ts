@@ -2,7 +2,7 @@
 // a container of one delivery instruction are the same trucks, and count once.
 import type { Beside, FinishedLot } from '#records/finished-lots'
 import { round, sum } from '#utils/numbers'
-import { codeKey } from '#utils/text'
+import { codeKey, foldWords } from '#utils/text'
 
 function byDelivery(rows: readonly Beside[]) {
   const sums = new Map<string, number>()
@@ -29,3 +29,16 @@ export const takenBeside = (rows: readonly Beside[] | undefined, delivery?: stri
 /** Older copies of latex say only what all slips took together. */
 export const leftBeside = ({ leftBeside: rows, kgDaXuatLyTam: kg }: FinishedLot, delivery?: string | null) =>
   takenBeside(rows ?? (kg ? [{ units: kg }] : []), delivery)
+
+const LEGAL_FORMS = new Set(
+  'cong ty cty tnhh cp co phan mtv tm dv sx xnk company corp inc co ltd llc gmbh sas bv pte jsc'.split(' '),
+)
+/** Each book has its customers typed by hand: one word of the name in common is enough. */
+export function isOtherCustomer(one: unknown, other: unknown): boolean {
+  const [names, others] = [one, other].map((name) =>
+    foldWords(name)
+      .split(' ')
+      .filter((word) => word && !LEGAL_FORMS.has(word)),
+  ) as [string[], string[]]
+  return !!names.length && !!others.length && !names.some((word) => others.includes(word))
+}
