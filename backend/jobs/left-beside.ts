@@ -58,7 +58,7 @@ onWrite(EXPORT_SLIPS, ({ backend, before, after }) => tellAll(backend, takenBy([
 /** Whether a slip is of this delivery rests on its number and buyer. */
 onWrite(INSTRUCTIONS, ({ backend, before, after }) => {
   const [was, is] = [before, after] as (Instruction | null)[]
-  const told = (one: Instruction | null) => [one?.diCode, one?.orderId, one?.buyerName]
+  const told = (one: Instruction | null | undefined) => [one?.diCode, one?.orderId, one?.buyerName]
   if (isDeepStrictEqual(told(was), told(is))) return undefined
   const books = booksOf(backend.documents)
   return tellAll(
