@@ -12,6 +12,8 @@ const readings = new Pace(60, 60_000)
 /** Base64 is a third longer than the file. */
 const LARGEST = 14_000_000
 
+const UNREADABLE = 'Tệp gửi lên không đọc được hoặc quá lớn.'
+
 const task = `Bạn đọc giấy chứng nhận hiệu chuẩn / kiểm định thiết bị đo đã scan. Trả về JSON {"certs": [...]}: mỗi giấy một phần tử,
 theo thứ tự trang. Chỉ chép những gì in trên giấy, không suy đoán; ô không có thì bỏ trống. Ngày dạng YYYY-MM-DD.
 Các ô: certNo, pageStart, pageEnd (số trang trong tệp này, từ 1), deviceName, brand, model, serial, idCode (mã nhận dạng),
@@ -23,7 +25,7 @@ Trang chỉ có bảng kết quả của một giấy có phần đầu ở tran
 callable('readCalibrationCertificates', writersOnly, async (call) => {
   const { base64, mime = 'application/pdf', pageOffset = 0 } = call.data as Record<string, unknown>
   if (typeof base64 !== 'string' || !base64 || base64.length > LARGEST || mime !== 'application/pdf')
-    throw new FunctionError('INVALID_ARGUMENT', 'Tệp gửi lên không đọc được hoặc quá lớn.')
+    throw new FunctionError('INVALID_ARGUMENT', UNREADABLE)
   if (!readings.take(call.caller.uid))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Bạn đã nhờ đọc rất nhiều giấy liền nhau. Chờ ít phút rồi thử lại.')
   const offset = Math.max(0, Math.trunc(Number(pageOffset)) || 0)
@@ -35,6 +37,7 @@ callable('readCalibrationCertificates', writersOnly, async (call) => {
     )
     return { certs: certificatesIn(text, offset) }
   } catch (error) {
+    if ((error as Error).name === 'InvalidPDFException') throw new FunctionError('INVALID_ARGUMENT', UNREADABLE)
     if (!(error instanceof AiError)) throw error
     if (error.status === 429) throw new FunctionError('RESOURCE_EXHAUSTED', 'AI đang quá tải. Thử lại sau ít phút.')
     if ([401, 403, 501].includes(error.status)) throw new FunctionError('FAILED_PRECONDITION', error.message)
