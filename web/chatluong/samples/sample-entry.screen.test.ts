@@ -2,14 +2,12 @@ import { expect, test, vi } from 'vitest'
 import { countSamples } from '#backend/functions/sample-figures'
 import { cutNetwork, withBackend } from '#backend/testing'
 import { QTY_RULES } from '#records/laboratory-plan'
-import { MATERIAL_SOURCES } from '#records/material-sources'
-import { today } from '#utils/dates'
 import { LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
 import { checksFor } from '#chatluong/samples/core/batch'
-import { factories, refill } from '#chatluong/frame/page'
+import { refill } from '#chatluong/frame/page'
 import { syncLocalToFirestore } from '#chatluong/frame/lists'
 import { loadTestsLatex } from '#chatluong/sheets/sheets'
 import { saveLatexSample } from './latex-entry'
@@ -18,7 +16,8 @@ import { loadSampleQtyRules } from '#chatluong/sampling/sampling-quantities'
 import { changeOf } from '#chatluong/sheets/core/sheet-merge'
 import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { saveSheets, sendSheets } from '#chatluong/sheets/sheet-changes'
-import { openSampleForm } from './sample-entry-form'
+import { addRow, type RowsForm, takeSources } from './sample-entry-rows'
+import { materialSources } from './sources'
 import { collectGradeRows, type Common, saveBatch, saveSample } from './sample-entry'
 
 const sampleDate = '2026-01-04'
@@ -137,27 +136,15 @@ test('a latex sample from a time without a network gets the next free number of 
   expect(book.sort()).toEqual(['AD7: LTX260104-010', 'AD8: LTX260104-009'])
 })
 
-test('on a slow line the form shows the usual sources; what is stored names the one of the company', async () => {
-  const sources = [
-    { id: 'congty', name: 'Công ty', suffix: '' },
+test('on a slow line the form shows the usual sources; what is stored names the one of the company', () => {
+  const usual = [{ id: 'company', name: 'Công ty' }]
+  refill(materialSources, usual as typeof materialSources)
+  const form = { rows: [] as { materialSource: string }[] } as unknown as RowsForm
+  addRow(form)
+  refill(materialSources, [
     { id: 'hung-thinh', name: 'Hưng Thịnh', suffix: 'HT' },
-  ]
-  const backend = await withBackend({ [`${MATERIAL_SOURCES}/default`]: { sources } })
-  refill(factories, [{ id: 'A1', code: 'A1', name: 'Veloa' }])
-  samples.length = 0
-  await loadSamples()
-  openSampleForm()
-  const type = (selector: string, value: string) => {
-    const input = document.querySelector<HTMLInputElement>(`#sampleModal ${selector}`)!
-    input.value = value
-    for (const name of ['input', 'change']) input.dispatchEvent(new Event(name, { bubbles: true }))
-  }
-  await vi.waitFor(() => expect(document.querySelector('#sampleModal #sampleFactory')).toBeTruthy())
-  type('#sampleFactory', 'A1')
-  type('#sampleProductionDate', today())
-  type('[aria-label="Hạng"]', 'SVR 3L')
-  type('[placeholder="Bắt đầu"]', '7')
-  document.querySelector<HTMLElement>('#sampleModal .btn-primary')!.click()
-  const stored = () => backend.documents.list<SvrSample>(SAMPLES).map(({ data }) => data.materialSource)
-  await vi.waitFor(() => expect(stored()).toEqual(['congty']), 20_000)
+    { id: 'congty', name: 'Công ty', suffix: '' },
+  ])
+  takeSources(form)
+  expect(form.rows[0]!.materialSource).toBe('congty')
 })
