@@ -168,6 +168,7 @@ function keepsItsLot(ask: Ask) {
   const isOther =
     old.batchNM !== sample.batchNM ||
     !sameFactory(old.factory, sample.factory ?? '') ||
+    (!!old.materialSource && old.materialSource !== sample.materialSource) ||
     (old.materialSuffix ?? '') !== (sample.materialSuffix ?? '') ||
     isMoved
   const mayMove = () => (['canDelete', 'canApprove'] as const).some((right) => mayInLaboratory(ask, right))
@@ -326,13 +327,13 @@ const sample: Rule = {
     leavesOthersResults(ask) &&
     isNamedPlainly(ask) &&
     isPackedPossibly(ask) &&
-    keepsItsLot(ask) &&
     keepsItsSheets(ask) &&
     renumbersResults(ask) &&
     hidesAsHimself(ask, SAMPLES) &&
     hasOwnLot(ask) &&
     asksEnough(ask) &&
     countsFailures(ask) &&
+    keepsItsLot(ask) &&
     keepsSettled(ask, sampleSettled),
 }
 

@@ -82,6 +82,7 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
     { batchNM: '205' },
     { materialSuffix: 'HT' },
     { sampleDate: '2026-01-05', prepDate: '2026-01-05' },
+    { materialSource: 'muangoai' },
     { sampleDate: '2026-05-20', prepDate: '2026-05-21' }, // after its sheet, which would count no more
   ])
     await expect(updateDoc(tested, other)).rejects.toThrow('Lô đã có kết quả')
