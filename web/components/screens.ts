@@ -70,8 +70,16 @@ let doubt: ReturnType<typeof setTimeout> | undefined
 function doubtSoon() {
   doubt ??= setTimeout(() => {
     doubt = undefined
-    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtLine(SLOW)
+    if (globalThis.document?.querySelector('.placeholder-glow, [data-again]')) void doubtLine(SLOW).then(tryOnce)
   }, LONG)
+}
+
+const TRIED = 'readAgain'
+const SELDOM = 600_000
+/** The line is there: it was away for a moment, or what failed would do so for ever, and some of it loads the page anew. */
+function tryOnce(isThere: boolean) {
+  if (!isThere || Date.now() - Number(sessionStorage.getItem(TRIED)) < SELDOM) return
+  if (readAgain()) sessionStorage.setItem(TRIED, String(Date.now()))
 }
 
 function draw(id: string, view: View) {
@@ -190,11 +198,14 @@ export const skeleton = (text = 'Đang tải…') =>
         ${['col-12', 'col-9', 'col-11', 'col-7'].map((width) => html`<span class="placeholder mb-3 ${width}"></span>`)}
       </div>`
 
-// What could not be read, and is in front, is read by itself when the line is back: `data-again` is the button, or around it.
-whenLineReturns(() => {
-  for (const button of document.querySelectorAll<HTMLElement>('button[data-again], [data-again] button'))
-    if (!button.closest('[hidden], .d-none')) button.click()
-})
+/** What could not be read, and is in front: `data-again` is the button, or stands around it. True when there was any. */
+function readAgain() {
+  const buttons = [...document.querySelectorAll<HTMLElement>('button[data-again], [data-again] button')]
+  const shown = buttons.filter((button) => !button.closest('[hidden], .d-none'))
+  for (const button of shown) button.click()
+  return shown.length > 0
+}
+whenLineReturns(readAgain)
 
 /** What could not be read, what to do, and the button that tries again. */
 export const failure = (what: string, todo: string, again: () => void, label = 'Thử lại') =>

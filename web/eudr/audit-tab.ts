@@ -130,6 +130,6 @@ export const view = () => {
       </span>
     </div>
     <div class="card">
-      ${message ? empty(message) : table({ columns, rows: found, more, none: 'Không có dòng nào khớp', bodyId: 'eudrAuditBody' })}
+      ${message ? empty(message, message.startsWith('Lỗi') ? html`<button type="button" class="btn btn-link" data-again @click=${open}>↻ Thử lại</button>` : nothing) : table({ columns, rows: found, more, none: 'Không có dòng nào khớp', bodyId: 'eudrAuditBody' })}
     </div>`
 }

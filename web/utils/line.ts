@@ -79,16 +79,17 @@ async function untilAnswered() {
 }
 
 /**
- * Ends as soon as it is known: when the server has answered, or after `ms` without an answer. Who only waits for a list
+ * True as soon as the server has answered, false after `ms` without an answer, or where nobody can ask. Who only waits for a list
  * gives it long: once the line counts as dead, nothing more is asked for on it, and it may just be slow.
  */
-export function doubtLine(ms = 4000): Promise<void> {
-  if (!hasLine || silent) return Promise.resolve()
+export function doubtLine(ms = 4000): Promise<boolean> {
+  if (!hasLine || silent) return Promise.resolve(false)
   const answer = (asking ??= untilAnswered())
   const late = pause(ms).then(() => {
     if (asking === answer) tell(true)
+    return !silent
   })
-  return Promise.race([answer, late])
+  return Promise.race([answer.then(() => true), late])
 }
 
 /** When somebody asks whether the line is dead, and when nobody waits any longer, ms. */

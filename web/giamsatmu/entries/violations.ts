@@ -169,7 +169,7 @@ export const violations = () =>
     <section class="card">
       <h2 class="card-header h5 m-0">Ghi nhận mới nhất</h2>
       <div id="entryList">
-        ${list.error ? html`<p class="card-body m-0 text-danger">Lỗi tải: ${list.error}</p>` : nothing}
+        ${list.error ? html`<p class="card-body m-0 text-danger">Lỗi tải: ${list.error} <button type="button" class="btn btn-link" data-again @click=${loadEntries}>↻ Thử lại</button></p>` : nothing}
         ${list.rows ? rows(list.rows) : list.loading ? html`<p class="card-body m-0">Đang tải…</p>` : nothing}
       </div>
     </section>`

@@ -263,7 +263,10 @@ export function renderYield() {
               state.loading
                 ? whole('Đang tải…')
                 : state.error
-                  ? whole(html`<span class="text-danger">Lỗi: ${state.error}</span>`)
+                  ? whole(
+                      html`<span class="text-danger">Lỗi: ${state.error}</span>
+                        <button type="button" class="btn btn-link" data-again @click=${loadYield}>↻ Thử lại</button>`,
+                    )
                   : lots.length
                     ? more(lots, 7, line, 'lô')
                     : whole('Không có lô nào có mủ trong khoảng ngày này.')

@@ -5,6 +5,7 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
+import { takeBack } from '#components/toast'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { collection, db, query, serverTimestamp, where } from '#utils/db'
@@ -24,6 +25,7 @@ const mayConfirm = (order: SupplyOrder) => {
   return isForDepartment(order) ? order.delegateReceiverId === id : order.receiverId === id || order.requesterId === id
 }
 
+const UNREAD = 'Lỗi tải đơn chờ nhận'
 export async function loadReceiveOrders() {
   const { id } = me()
   try {
@@ -39,10 +41,11 @@ export async function loadReceiveOrders() {
     refill(forMe, waiting)
     const received = mine.filter(({ deliveryStatus }) => deliveryStatus === 'Đã nhận').length
     Object.assign(reading, { done: true, problem: '', received })
+    takeBack(UNREAD)
   } catch (error) {
     console.error('[VPP]', error)
     reading.problem = reasonOf(error)
-    showToast('error', 'Lỗi tải đơn chờ nhận')
+    showToast('error', UNREAD)
   }
   redraw()
 }
