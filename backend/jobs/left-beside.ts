@@ -97,6 +97,8 @@ daily('leftBeside', '02:50', async ({ documents }) => {
     const id = lotOf(documents, voucher)
     if (id && !known.has(id)) tell(documents, id)
     if (id) known.add(id)
+    // Next year's lot of this number takes it over no more.
+    if (id && !voucher.lotId) documents.update(`${WAREHOUSE_VOUCHERS}/${voucher.id}`, { lotId: id })
     await breathe()
   }
 })

@@ -140,3 +140,20 @@ test('goods that came back are packed again, and no more than came', async () =>
   const repacked = updateDoc(at(`${CONTAINERS}/gone`), { status: 'packing' })
   await expect(repacked, 'the same bales would be free twice').rejects.toThrow('đã nhập lại kho')
 })
+
+test('lot numbers begin again: a voucher for last year’s lot takes nothing from this year’s', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const goods = { factory: 'A1', product: 'SVR3L', baleWeight: 35, totalBales: 100, totalWeight: 3500, code: '7' }
+  const backend = await withBackend({
+    [`${FINISHED_LOTS}/old`]: { ...goods, productionDate: '2025-12-20', year: 2025 },
+  })
+  const voucher = { type: 'out', product: 'SVR3L', factory: 'A1', batchNo: '7', quantity: 3500, createdBy: 'tester' }
+  const give = (id: string, more: object) => setDoc(at(`warehouseItems/${id}`), { ...voucher, ...more })
+  await give('v', { date: new Date(date) })
+  await backend.runJob('leftBeside') // it had the number alone
+  expect(backend.documents.get('warehouseItems/v')).toMatchObject({ lotId: 'old' })
+  await setDoc(at(`${FINISHED_LOTS}/new`), { ...goods, batchNM: '7', productionDate: date, year: 2026 })
+  await expect(give('w', { date: new Date(date), lotId: 'old' })).rejects.toThrow('chỉ còn 0 kg')
+  await expect(give('w', { date: new Date(date), lotId: 'other' })).rejects.toThrow('không phải lô đã chọn')
+  await setDoc(at(`${CONTAINERS}/c`), { lotIds: ['new'], lotEntries: [{ lotId: 'new', bales: 100, weight: 3500 }] })
+})

@@ -85,7 +85,7 @@ function holdsSoundly(ask: Ask) {
   )
 }
 
-const ofVoucher = 'type quantity batchNo product date factory'.split(' ')
+const ofVoucher = 'type quantity batchNo lotId product date factory'.split(' ')
 /** Of the containers in the same commit a lot is told only afterwards. */
 function goneOf({ get, find }: Ask, lot: FinishedLot) {
   const told = shippedWeight(lot)
@@ -124,6 +124,7 @@ function isInStore(ask: Ask) {
     !!voucher?.batchNo && !!lotOfVoucher(voucher, namesakes(ask, voucher.batchNo).lots)
   if (is && namesLot(was))
     insist(namesLot(is), `Không có lô ${is.batchNo || '…'} của loại, ngày và nhà máy này: xóa phiếu nếu ghi nhầm.`)
+  insist(!is?.lotId || namesLot(is), `Lô ${is?.batchNo ?? '…'} không phải lô đã chọn: tải lại trang rồi ghi lại số lô.`)
   // Dated before its lot was made it would find none, and the lot leave once more. Of earlier years some lots are in no book.
   const { batchNo = '' } = is ?? {}
   const lots = is && batchNo && !namesLot(is) ? namesakes(ask, batchNo).lots : []

@@ -12,8 +12,10 @@ export interface WarehouseVoucher {
   /** A day, stored as its midnight UTC; text in older vouchers. */
   date: StoredDate
   product: string
-  /** Lot number. */
+  /** Lot number. They begin again each year. */
   batchNo?: string
+  /** The lot that has this number; '' for none. */
+  lotId?: string
   /** Kilograms. */
   quantity: number
   location?: string

@@ -4,9 +4,10 @@ import { type Form, ModalForm } from '#components/modal-form'
 import { VOUCHER_HELD, voucherTypes } from '#records/warehouse-vouchers'
 import { SxPerm } from '#sanxuat/perm'
 import { productLabel } from '#sanxuat/lots/factory-lots'
-import { dayOf, today } from '#utils/dates'
+import { lotCode, lotDay, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { dayOf, showDay, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { productsHere, saveVoucher, type VoucherValues, warehouse } from './warehouse-stock'
+import { lotsHere, productsHere, saveVoucher, type VoucherValues, warehouse } from './warehouse-stock'
 
 let form: Form | undefined
 /** Of the open form: what was asked already. */
@@ -51,8 +52,19 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
     if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return false
     const text = (key: string) => String(data[key] ?? '').trim()
     const { type, date, product, quantity } = data
-    const { code, batchNo } = data
-    const values = { code, batchNo, type, date, product, quantity, location: text('location'), notes: text('notes') }
+    const { code } = data
+    const names = ['batchNo', 'product', 'date', 'type'] as const
+    const isNamed = !id || names.some((key) => data[key] !== (shown[key] ?? ''))
+    const [lot, other] = isNamed ? lotsHere({ type, date, product, batchNo: data.batchNo }) : []
+    if (other) {
+      const years = [lot!, other].map((one) => `${lotCode(one)}/${lotYear(one)} (đóng ${showDay(lotDay(one))})`)
+      form?.setFieldError('batchNo', `Hai năm có lô này. Ghi ${years.join(' hoặc ')}.`)
+      return false
+    }
+    const batchNo = lot ? lotCode(lot) : data.batchNo
+    const lotId = isNamed ? (lot?.id ?? '') : (shown.lotId ?? '')
+    const goods = { batchNo, lotId, type, date, product, quantity }
+    const values = { code, ...goods, location: text('location'), notes: text('notes') }
     // Of a stored voucher only what was changed: somebody else may have corrected the rest.
     const changes = Object.entries(values).filter(([key, value]) => !id || value !== (shown[key] ?? ''))
     const before = shown.type === 'out' && shown.product === product ? Number(shown.quantity) || 0 : 0

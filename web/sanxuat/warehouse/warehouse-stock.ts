@@ -3,7 +3,7 @@ import { redraw } from '#components/screens'
 import { showToast, takeBack } from '#components/toast'
 import type { FinishedLot } from '#records/finished-lots'
 import { voucherTypes, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
-import { type Stock, stockOf } from '#sanxuat/warehouse/core/stock'
+import { lotsMeant, type Stock, stockOf } from '#sanxuat/warehouse/core/stock'
 import { loadSources } from '#sanxuat/batches/material-sources'
 import { loadLots, lots } from '#sanxuat/lots/lot-book'
 import { SanxuatFactories } from '#sanxuat/page'
@@ -103,6 +103,10 @@ export async function loadWarehouse(): Promise<void> {
   if (warehouse.done) reckon()
   redraw()
 }
+
+/** The lots of this factory that a typed number may mean. */
+export const lotsHere = (typed: Pick<VoucherValues, 'type' | 'date' | 'product' | 'batchNo'>) =>
+  typed.batchNo ? lotsMeant({ ...typed, factory: factory() }, lots, read) : []
 
 export type VoucherValues = Omit<WarehouseVoucher, 'date' | 'factory'> & { date: string }
 

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import type { FinishedLot } from '#records/finished-lots'
 import type { WarehouseVoucher } from '#records/warehouse-vouchers'
-import { shippedOn, shippedWeight, stockOf } from './stock'
+import { lotsMeant, shippedOn, shippedWeight, stockOf } from './stock'
 
 const day = '2026-03-05'
 const lot = (more: Partial<FinishedLot> & { shippedDate?: string }): FinishedLot => ({
@@ -72,4 +72,21 @@ test('lots and vouchers together are the stock', () => {
     { product: 'SVR5', stock: 0, low: false, sources: [] },
     { product: 'SVR10', stock: 1000, low: true },
   ])
+})
+
+test('a typed lot number means the lots of which something can go out or come back; a year settles it', () => {
+  const goods = { code: '9', factory: 'A1', weightKg: 4800 }
+  const lots = [
+    lot({ ...goods, id: 'gone', productionDate: '2024-09-01', shippedWeight: 4800 }),
+    lot({ ...goods, id: 'old', productionDate: '2025-09-01' }),
+    lot({ ...goods, id: 'new', productionDate: '2026-01-05' }),
+  ]
+  const meant = (batchNo: string, type: 'in' | 'out' = 'out', date = day) =>
+    lotsMeant({ type, batchNo, date, product: 'SVR3L', factory: 'A1' }, lots, []).map(({ id }) => id)
+  expect(meant('9')).toEqual(['new', 'old'])
+  expect(meant('9/2025')).toEqual(['old'])
+  expect(meant('9', 'out', '2026-01-04')).toEqual(['old'])
+  expect(meant('9', 'in')).toEqual(['gone'])
+  expect(meant('9/2024')).toEqual(['gone']) // the server says that nothing is left
+  expect(meant('10')).toEqual([])
 })

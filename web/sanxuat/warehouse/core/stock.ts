@@ -3,7 +3,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { WarehouseVoucher } from '#records/warehouse-vouchers'
 import { dayOf } from '#utils/dates'
 import { readNumber, round } from '#utils/numbers'
-import { gradeKey, lotCode, lotDay, lotGrade, lotWeight, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { gradeKey, lotCode, lotDay, lotGrade, lotWeight, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { codeKey, compareText } from '#utils/text'
 
 export const weightOf = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
@@ -52,10 +52,10 @@ const moved = (vouchers: readonly WarehouseVoucher[], way: WarehouseVoucher['typ
 /** Filled up since, a lot has the day of its last bales. */
 const firstDay = (lot: FinishedLot) => lotDay(lot.topUps?.[0]?.prev ?? {}) || lotDay(lot)
 
-type Named = Pick<WarehouseVoucher, 'batchNo' | 'product' | 'date' | 'factory'>
+type Named = Pick<WarehouseVoucher, 'batchNo' | 'lotId' | 'product' | 'date' | 'factory'>
 
-/** The lot that a voucher names. Numbers begin again each year: it is the last one that was there on that day. */
-export function lotOfVoucher({ batchNo, product, date, factory }: Named, lots: readonly FinishedLot[]) {
+/** The lots of the number that a voucher names, the last one first: numbers begin again each year. */
+function lotsOfNumber({ batchNo, product, date, factory }: Named, lots: readonly FinishedLot[]) {
   const [number, day] = [codeKey(batchNo), dayOf(date)]
   return lots
     .filter(
@@ -66,7 +66,33 @@ export function lotOfVoucher({ batchNo, product, date, factory }: Named, lots: r
         (!factory || storeOf(lot.factory) === storeOf(factory)) &&
         firstDay(lot) <= day,
     )
-    .sort((one, other) => compareText(firstDay(other), firstDay(one)))[0]
+    .sort((one, other) => compareText(firstDay(other), firstDay(one)))
+}
+
+/** The lot that a voucher names. Where it has no more than the number it is the last one that was there on that day. */
+export const lotOfVoucher = (voucher: Named, lots: readonly FinishedLot[]): FinishedLot | undefined =>
+  lotsOfNumber(voucher, lots).find(({ id }) => !voucher.lotId || id === voucher.lotId)
+
+/**
+ * The lots that somebody may mean by a typed number: of several years those of which something is there to go out, or
+ * outside to come back. "9/2026" names the year.
+ */
+export function lotsMeant(
+  typed: Named & Pick<WarehouseVoucher, 'type'>,
+  lots: readonly FinishedLot[],
+  vouchers: readonly WarehouseVoucher[],
+) {
+  const [, number = typed.batchNo, year] = /^(.+)\/(20\d\d)$/.exec(typed.batchNo ?? '') ?? []
+  const found = lotsOfNumber({ ...typed, batchNo: number }, lots).filter(
+    (lot) => !year || lotYear(lot) === Number(year),
+  )
+  const fits = found.filter((lot) => {
+    const gone = shippedWeight(lot) + outByVouchers(lot, vouchers, lots)
+    return typed.type === 'out' ? gone < weightOf(lot) - 1 : gone > 1
+  })
+  const years = fits.map(lotYear)
+  // Older books have a number twice in one year: nobody could tell them apart.
+  return fits.length ? fits.filter((lot, at) => years.indexOf(lotYear(lot)) === at) : found.slice(0, 1)
 }
 
 /** Kilograms of a lot that went out by vouchers, without what came back. */
