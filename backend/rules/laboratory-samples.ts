@@ -188,7 +188,8 @@ function keepsItsSheets(ask: Ask) {
   const isDated = !old || !sample || (old.sampleDate === sample.sampleDate && old.prepDate === sample.prepDate)
   if (isDated || isAdmin(ask)) return true
   const days = new Set(testDays([sample]))
-  const left = testedOn(ask, old).find((day) => !days.has(day))
+  const stays = (day: string) => [...resultsOn(ask, day, 'find')].some((one) => one.startsWith(`${old.batchPKN} `))
+  const left = testedOn(ask, old).find((day) => !days.has(day) && stays(day))
   return insist(!left, `Lô đã có kết quả ở phiếu ngày ${showDay(left)}: ngày mới của mẫu không khớp với phiếu đó.`)
 }
 

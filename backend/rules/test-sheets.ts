@@ -90,6 +90,28 @@ function placesIn(ask: Ask, kind: Kind) {
   }
 }
 
+/** Samples that move take their own rows along, with the names: to another number, or to the sheet of another day. */
+function movedHere({ next, stored, earlier, find, get }: Ask, kind: Kind) {
+  let sheets: Data[] | undefined
+  return (one: TestRow) => {
+    if (!stored(samplesOf[kind]).length) return false
+    // Numbers begin again each year.
+    sheets ??= earlier(nameOf[kind], 'indicator', '==', next?.indicator).filter(
+      ({ testDate }) => Math.abs(Date.parse(String(testDate)) - Date.parse(String(next?.testDate))) <= NEAR,
+    )
+    const from = find(samplesOf[kind], 'batchPKN', '==', String(one.lot)).flatMap(({ id, ...sample }) => {
+      const old = get(`${samplesOf[kind]}/${String(id)}`)
+      const [was, is] = [old ?? sample, sample].map((each) => filedAs(each as Partial<LabSample>))
+      return isDeepStrictEqual(was, is) ? [] : was!.lot
+    })
+    return sheets.some((sheet) =>
+      rowsOf(sheet).some(
+        (old) => from.includes(String(old.lot)) && readings({ ...old, lot: one.lot }) === readings(one),
+      ),
+    )
+  }
+}
+
 /** Does the write leave every result as it was? Who may delete takes rows out and gives lots other numbers. */
 function keepsResults(ask: Ask, kind: Kind) {
   const { doc, next, stored, earlier } = ask
@@ -108,7 +130,8 @@ function keepsResults(ask: Ask, kind: Kind) {
   if (!deletes)
     return before.length === after.length && after.every((one, at) => readings(one) === readings(before[at]!))
   const there = new Set(before.flatMap(placesIn(ask, kind)))
-  return after.every((one) => there.has(`${String(next.testDate)} ${readings(one)}`))
+  const hasMoved = movedHere(ask, kind)
+  return after.every((one) => there.has(`${String(next.testDate)} ${readings(one)}`) || hasMoved(one))
 }
 const withoutLot = ({ lot: _any, ...row }: TestRow) => readings(row as TestRow)
 
@@ -278,7 +301,7 @@ function keepsTester(ask: Ask, kind: Kind) {
  * there, and it stays as long as they do.
  */
 function answersFor(ask: Ask, kind: Kind) {
-  const { doc, next, caller, stored, earlier, find, get } = ask
+  const { doc, next, caller } = ask
   const definition = definitionOf(kind === 'svr' ? 'SVR' : 'LATEX', String(next?.indicator))
   if (!definition) return true
   const measured = definition.columns.filter(
@@ -294,25 +317,7 @@ function answersFor(ask: Ask, kind: Kind) {
     if (!one.generated) before.add(ofSample(one)).add(`${one.lot} ${read(one)} ${names(one)}`)
     for (const uid of Object.keys(one.testers ?? {})) ofLot.add(`${one.lot} ${uid}`)
   }
-  /** Samples that move take their own rows along, with the names: to another number, or to the sheet of another day. */
-  let sheets: Data[] | undefined
-  const hasMoved = (one: TestRow) => {
-    if (!stored(samplesOf[kind]).length) return false
-    // Numbers begin again each year.
-    sheets ??= earlier(nameOf[kind], 'indicator', '==', next?.indicator).filter(
-      ({ testDate }) => Math.abs(Date.parse(String(testDate)) - Date.parse(String(next?.testDate))) <= NEAR,
-    )
-    const from = find(samplesOf[kind], 'batchPKN', '==', String(one.lot)).flatMap(({ id, ...sample }) => {
-      const old = get(`${samplesOf[kind]}/${String(id)}`)
-      const [was, is] = [old ?? sample, sample].map((each) => filedAs(each as Partial<LabSample>))
-      return isDeepStrictEqual(was, is) ? [] : was!.lot
-    })
-    return sheets.some((sheet) =>
-      rowsOf(sheet).some(
-        (old) => from.includes(String(old.lot)) && readings({ ...old, lot: one.lot }) === readings(one),
-      ),
-    )
-  }
+  const hasMoved = movedHere(ask, kind)
   return live(next)
     .filter(row)
     .every((one) => {
@@ -421,7 +426,12 @@ const sheets = (kind: Kind): Rule => ({
     if (!noted(hasOwnPlace(ask, kind), 'a second sheet of the day')) return false
     if (doc?.submittedBy) return false
     if (next?.submittedBy && !signs(ask, next.submittedBy, next.submittedByName)) return false
-    if (!tests(ask, kind) && !keepsResults(ask, kind)) return false
+    const mayWrite = tests(ask, kind) || keepsResults(ask, kind)
+    if (!mayWrite && !ask.stored(samplesOf[kind]).length) return false
+    insist(
+      mayWrite,
+      'Mẫu đã có kết quả của chỉ tiêu do người khác phụ trách: nhờ người có quyền xóa số liệu đổi ngày hoặc số P.KN.',
+    )
     if (!noted(answersFor(ask, kind), 'readings without the name of who typed them')) return false
     insist(isExplained(ask, kind), 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
     return kind === 'latex' || isFirst(ask)

@@ -1,28 +1,17 @@
 // Saving a sample of centrifuged latex. Its results are filed by its number and day, so no other sample may have the
 // number, and they go along when one of the two changes.
-import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
-import type { TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
-import { filedAs, nextLatexNumber, refile } from '#chatluong/sheets/core/latex'
+import { filedAs, nextLatexNumber } from '#chatluong/sheets/core/latex'
+import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
 import { latexSampleList, latexSamples } from './samples'
-import { loadTestsLatex, sheetId, sheetLists, testsLatex } from '#chatluong/sheets/sheets'
+import { loadTestsLatex, sheetLists, testsLatex } from '#chatluong/sheets/sheets'
 import { today } from '#utils/dates'
-import {
-  collection,
-  db,
-  doc,
-  type FirestoreError,
-  getDocsFromServer,
-  query,
-  runTransaction,
-  serverTimestamp,
-  where,
-} from '#utils/db'
+import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
 import { modules } from '#utils/modules'
-import { changed } from '#utils/news'
 import { isOffline } from '#utils/when-saved'
 
 /** Numbers of samples, and of results whose sample was deleted. */
@@ -86,32 +75,13 @@ async function moveResults(stored: LatexSample, record: Partial<LatexSample>) {
   if (!sheetLists.LATEX.fresh)
     throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày hoặc số P.KN của mẫu.')
   if (!to.lot) throw new Error('Mẫu đã có kết quả thử nghiệm: không bỏ trống số P.KN được.')
-  const idOf = (indicator: string) => sheetId('LATEX', indicator, to.day)
   const written = await runTransaction(db, async (transaction) => {
-    const ids = [...new Set(holding.flatMap(({ id, indicator }) => [id, idOf(indicator)]))]
-    const read = await Promise.all(ids.map((id) => transaction.get(doc(db, TESTS_LATEX, id))))
-    const there = new Map(
-      read.flatMap((one) => (one.exists() ? [[one.id, { ...one.data(), id: one.id } as TestSheet]] : [])),
-    )
-    const sheets = refile([...there.values()], from, to, idOf)
-    for (const { id, ...sheet } of sheets) {
-      const ref = doc(db, TESTS_LATEX, id)
-      const { rows, equipAssignments } = sheet
-      const stamps = { updatedAt: serverTimestamp() }
-      if (there.has(id))
-        transaction.update(ref, { rows, equipAssignments, trimReason: `refile-${Date.now()}`, ...stamps })
-      else transaction.set(ref, { ...sheet, ...stamps, createdAt: serverTimestamp() })
-    }
+    const sheets = await refileIn(transaction, 'LATEX', holding, from, to)
     transaction.update(doc(db, latexSampleList.name, stored.id), { ...record, updatedAt: serverTimestamp() })
     return sheets
-  }).catch((error: FirestoreError) => {
-    if (error.code !== 'permission-denied') throw error
-    const text = 'Mẫu đã có kết quả của chỉ tiêu do người khác phụ trách: nhờ quản trị viên đổi ngày hoặc số P.KN.'
-    throw new Error(text, { cause: error })
   })
   latexSampleList.put(stored.id, record)
-  for (const { id, ...sheet } of written) sheetLists.LATEX.put(id, sheet)
-  changed('sheets', { kind: 'LATEX', days: [from.day, to.day] })
+  showRefiled('LATEX', written)
   showToast('Cập nhật soạn mẫu latex thành công!')
   return true
 }

@@ -5,6 +5,7 @@ import { factoriesOf } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import type { Packing, SvrFlag, SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
 import type { BaleType } from '#records/packaging'
 import { lotDay } from '#sanxuat/lots/core/finished-lots'
 import {
@@ -17,12 +18,16 @@ import {
   type TypedRow,
 } from '#chatluong/samples/core/batch'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
-import { INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
+import { definitionOf, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { nextNumber } from '#chatluong/samples/core/sample-book'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
 import { sampleList, samples } from './samples'
 import { highest, inTurn, storedWith } from './sample-numbers'
+import { type FiledAs, filedAs } from '#chatluong/sheets/core/latex'
+import { isMeasured } from '#chatluong/sheets/core/typing'
+import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
+import { readDay } from '#chatluong/sheets/sheets'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { sourceOf } from './sources'
 import { collection, db, doc, type FirestoreError, getDocs, query, serverTimestamp, where } from '#utils/db'
@@ -191,6 +196,13 @@ const copies = [
 /** With the production year they say which lot a sample is. */
 const identity = ['factory', 'grade', 'batchNM', 'materialSuffix'] as const
 
+/** The sheets of the day on which a lot has rows: these go along to another day, else it would look untested there. */
+const sheetsWith = async ({ lot, day }: FiledAs) =>
+  (await readDay('SVR', day)).filter(({ indicator, deletedAt, rows }) => {
+    const definition = definitionOf('SVR', indicator)
+    return !deletedAt && rows?.some((row) => String(row.lot) === lot && !!definition && isMeasured(definition, row))
+  })
+
 /** Saves what was changed in one sample. It keeps its laboratory number. */
 export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<Batch, 'start'>) {
   const [row] = rows
@@ -213,21 +225,27 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
     Object.entries(record).filter(([field, value]) => value !== was[field] && (value || was[field])),
   )
   const isOther = isMoved || identity.some((field) => field in changes)
-  if (isOther && !isLocal(sample.id) && navigator.onLine !== false)
+  const [from, to] = [filedAs(sample), filedAs({ ...sample, ...changes })]
+  const holding = isLocal(sample.id) || from.day === to.day ? [] : await sheetsWith(from)
+  let refiled: TestSheet[] = []
+  if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)
     try {
       const write = inTurn(year, async (transaction) => {
         await refuseDouble(rows, common, sample.id)
         if (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) throw taken()
+        if (holding.length) refiled = await refileIn(transaction, 'SVR', holding, from, to)
         transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })
       })
       if (await whenSaved(write, PATIENCE)) {
         sampleList.put(sample.id, changes)
+        if (refiled.length) showRefiled('SVR', refiled)
         showToast('Đã cập nhật mẫu!')
         return
       }
     } catch (error) {
       refused(error)
     }
+  if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày soạn mẫu.')
   await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!')
 }
 

@@ -1,9 +1,11 @@
 // Centrifuged latex in the laboratory: numbers of its samples, the results and the verdict of each lot, what is still to
 // be tested, and the figures of the year.
-import type { LatexFlag, LatexSample, SampleStatus } from '#records/laboratory-samples'
+import type { LabSample, LatexFlag, LatexSample, SampleStatus } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import type { LatexSpec } from '#records/laboratory-standards'
+import { isMeasured } from './typing'
 import {
+  definitionOf,
   hasResult,
   hasValue,
   LATEX_INDICATORS_CONFIG,
@@ -41,7 +43,7 @@ export interface FiledAs {
   lot: string
   day: string
 }
-export const filedAs = ({ batchPKN, prepDate, sampleDate }: Partial<LatexSample>): FiledAs => ({
+export const filedAs = ({ batchPKN, prepDate, sampleDate }: Partial<LabSample>): FiledAs => ({
   lot: String(batchPKN ?? ''),
   day: prepDate || sampleDate || '',
 })
@@ -64,9 +66,15 @@ export function refile(sheets: readonly TestSheet[], from: FiledAs, to: FiledAs,
       })
     else {
       const there = all.get(target) ?? { id: target, indicator, testDate: to.day, tester }
+      const definition = definitionOf(indicator in LATEX_INDICATORS_CONFIG ? 'LATEX' : 'SVR', indicator)!
+      /** Begun for the sample, and empty. */
+      const isPlace = (row: TestRow) => String(row.lot) === to.lot && !isMeasured(definition, row)
       all.set(target, {
         ...there,
-        rows: [...(there.rows ?? []), ...rows.filter(({ lot }) => isOwn(lot)).map(renamed)],
+        rows: [
+          ...(there.rows ?? []).filter((row) => !isPlace(row)),
+          ...rows.filter(({ lot }) => isOwn(lot)).map(renamed),
+        ],
         equipAssignments: [
           ...(there.equipAssignments ?? []),
           ...runs.filter(({ lots }) => lots?.some(isOwn)).map((run) => ({ ...run, lots: [to.lot] })),
