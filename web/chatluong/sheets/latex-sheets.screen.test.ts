@@ -8,7 +8,7 @@ import { modules } from '#utils/modules'
 import { saveLatexSample } from '#chatluong/samples/latex-entry'
 import { latexSampleList, loadLatexSamples } from '#chatluong/samples/samples'
 import { deleteLots } from './delete-lots'
-import { day, grid } from './sheet-latex'
+import { day, grid, saveLatexSheet, switchLatexIndicator } from './sheet-latex'
 import { loadTestsLatex } from './sheets'
 
 const DAY = '2026-05-12'
@@ -69,3 +69,24 @@ test('a lot of latex is tested, corrected and deleted from its sheet', async () 
   const trash = backend.documents.list<{ originalData: TestSheet }>(TRASH_COLLECTION)
   expect(trash.map(({ data }) => data.originalData.rows)).toMatchObject([[{ lot: 'LTX260513-009', result: 62 }]])
 }, 30_000)
+
+test('what is counted by the solids of a lot is stored with them, whichever sheet was typed first', async () => {
+  const backend = await withBackend({ [`${LATEX_SAMPLES}/a`]: sample(1, { chkKOH: true }) })
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
+  await Promise.all([loadLatexSamples(), loadTestsLatex()])
+  await day.open('prepDate', DAY)
+  const type = async (tab: string, cells: Record<string, string>) => {
+    switchLatexIndicator(tab)
+    if (!day.sheets[tab]!.rows.length) {
+      grid.add(tab)
+      grid.fill(tab, 0, 'lot', 'LTX260512-001')
+    }
+    for (const [field, text] of Object.entries(cells)) grid.fill(tab, 0, field, text)
+    await saveLatexSheet()
+    const sheet = backend.documents.get(`${TESTS_LATEX}/latex_KOH_20260512`) as TestSheet
+    return [sheet.rows![0]!.TSC ?? null, sheet.rows![0]!.result ?? null]
+  }
+  expect(await type('KOH', { m: '50', V: '5' })).toEqual([null, null])
+  expect(await type('TSC', { m1: '2', k1: '1,22' })).toEqual([61, 0.46])
+  expect(await type('TSC', { k1: '1,12' })).toEqual([56, 0.5])
+})

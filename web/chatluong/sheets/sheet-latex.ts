@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { isKnown } from '#components/server-list'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
-import type { TestRow } from '#records/laboratory-sheets'
+import type { Reading, TestRow } from '#records/laboratory-sheets'
 import { type DateKind, samplesOf } from '#chatluong/sheets/core/gathering'
 import {
   computeRow,
@@ -77,9 +77,13 @@ export function beginLots(samples: readonly LatexSample[]) {
   grid.renew()
 }
 
-/** Volatile acids and KOH count for 100 g of solids: what the lot's other sheets say comes along with the readings. */
+/** They count for 100 g of solids. */
+const bySolids = ['VFA', 'KOH'] as const
+/** What the rows took from the lot's other sheets; a value that somebody typed there stays. */
+const taken = new WeakMap<TestRow, Partial<Record<string, Reading>>>()
+/** What the lot's other sheets say comes along with the readings. */
 function takeSolids() {
-  for (const key of ['VFA', 'KOH'] as const) {
+  for (const key of bySolids) {
     if (!fillsIndicator('latex', key)) continue
     const definition = LATEX_INDICATORS_CONFIG[key]
     for (const row of day.sheets[key]!.rows) {
@@ -88,8 +92,11 @@ function takeSolids() {
         const measured = (one: TestRow) =>
           one.lot === row.lot && hasResult(LATEX_INDICATORS_CONFIG[part], one) && !one.generated
         const found = day.sheets[part]!.rows.filter(measured).at(-1)
-        if (!found || hasValue(row[part]) || !definition.columns.some(({ field }) => field === part)) continue
+        if (!found || row[part] === found.result || !definition.columns.some(({ field }) => field === part)) continue
+        const before = day.storedRows(part).filter(measured).at(-1)?.result
+        if (hasValue(row[part]) && row[part] !== before && row[part] !== taken.get(row)?.[part]) continue
         row[part] = found.result
+        taken.set(row, { ...taken.get(row), [part]: found.result })
         computeRow(definition, row)
         grid.changed(row)
       }
@@ -215,6 +222,11 @@ export async function saveLatexSheet() {
   if (isLocked()) throw new Error('Phiếu này chỉ để xem, không lưu được.')
   if (!(await grid.stands(key)) || !(await askOnce(overTotal(key), grid))) return
   tellSaved(await day.save(key), LATEX_INDICATORS_CONFIG[key].label)
+  if (key !== 'TSC' && key !== 'DRC') return
+  // Results that follow from it would stand on this page only.
+  for (const other of bySolids)
+    if (day.unsaved(other) && (await grid.stands(other)))
+      tellSaved(await day.save(other), LATEX_INDICATORS_CONFIG[other].label)
 }
 
 const names = {
