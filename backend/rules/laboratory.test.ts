@@ -221,8 +221,10 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
     permissions: { canEditSampleQty: true },
     svrIndicators: { CB: 'R' },
   })
-  const issue = (more: object) =>
-    setDoc(doc(db, QTY_RULES, 'r'), {
+  const combination = { factory: 'A1', grade: 'SVR 5', materialSource: '' }
+  const issue = (more: object, id = 'r') =>
+    setDoc(doc(db, QTY_RULES, id), {
+      ...combination,
       indicator: 'chkCB',
       qty: 4,
       fromDate: '2026-01-01',
@@ -233,6 +235,18 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
   await expect(issue({ createdBy: 'an' })).rejects.toEqual(refused)
   await expect(issue({ createdAt: '9999-12-31T00:00:00.000Z' })).rejects.toThrow('đồng hồ')
   await issue({})
+  // A lot that failed by its third sample does not pass because two are enough by now.
+  const quantities = Object.fromEntries(
+    Object.keys(tested).map((one) => [one, one === 'qtyCB' ? 3 : one.startsWith('qty') ? 0 : one === 'chkCB']),
+  )
+  const rows = [0.01, 0.01, 0.9].map((result, at) => ({ lot: '9', sampleNo: at + 1, result }))
+  backend.documents.commit([
+    { set: `${SAMPLES}/s`, data: { ...sample('9', '107', quantities), ...combination } },
+    { set: `${TESTS_SVR}/svr_CB_20260512`, data: { indicator: 'CB', testDate: '2026-05-12', rows } },
+  ])
+  const second = { qty: 2, fromDate: '2026-05-01' }
+  await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  await issue({ ...second, fromDate: '2026-05-20' }, 'next')
   const place = doc(db, MATERIAL_SOURCES, 'default')
   for (const left of [[], [sources[0]], [sources[0], { id: 'hp' }]])
     await expect(setDoc(place, { sources: left })).rejects.toEqual(refused)

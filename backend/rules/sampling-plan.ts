@@ -3,15 +3,16 @@ import { isDeepStrictEqual } from 'node:util'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import { QTY_RULE_HELD, SEASON_HELD, TRACKING_HELD } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
+import { _qtyRuleApplies, productionNumber } from '#chatluong/sampling/core/quantity-rules'
 import { isAutomatic, lotOfTracking } from '#chatluong/sampling/core/sampling-chain'
 import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
-import { QTY_RULES, QTY_SETTINGS, SAMPLING_SEASONS, type Tracking } from '#records/laboratory-plan'
+import { QTY_RULES, type QtyRule, QTY_SETTINGS, SAMPLING_SEASONS, type Tracking } from '#records/laboratory-plan'
 import { signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
-import { judgeLots } from './lot-verdicts'
+import { judgeLots, type Reader } from './lot-verdicts'
 import { areFew, isAdmin, isLately, staff } from './people'
-import { noted } from './refusal'
+import { insist, noted } from './refusal'
 import { assignmentsOf, hidesAsHimself, isInTrash, mayInLaboratory, record, worksInLab } from './laboratory'
 
 /** Pages write them one by one; each is held against the results of its lot. */
@@ -53,6 +54,43 @@ const tracking: Rule = {
     tellsVerdict(ask),
 }
 
+/**
+ * Only so many results count as a lot needs samples. A version that covers lots which were tested already would let one that
+ * failed pass, without anybody having looked at it.
+ */
+function keepsFailures(ask: Ask) {
+  const version = { ...ask.next, id: ask.id } as unknown as QtyRule
+  const { factory, grade, materialSource, indicator } = version
+  const isOwn = (one: SvrSample | Tracking) =>
+    one.factory === factory && one.grade === grade && (one.materialSource ?? '') === (materialSource ?? '')
+  const covers = ({ sampleDate: day = '', batchNM }: SvrSample) =>
+    _qtyRuleApplies(version, { day, number: productionNumber(batchNM) })
+  const failed = new Set(
+    (ask.earlier(SAMPLING_TRACKING, 'result', '==', 'NA') as unknown as Tracking[])
+      .filter(isOwn)
+      .map(({ lotPKN, sampleDate, date }) => lotKey({ batchPKN: lotPKN, sampleDate, prepDate: date })),
+  )
+  const lots = (ask.earlier(SAMPLES, 'grade', '==', grade) as unknown as SvrSample[]).filter(
+    (one) => isOwn(one) && !!one[indicator] && covers(one) && (one.status !== 'completed' || failed.has(lotKey(one))),
+  )
+  if (!lots.length) return true
+  const { get, earlier } = ask
+  const withThis: Reader['earlier'] = (name, ...where) => {
+    const found = earlier(name, ...where)
+    return name === QTY_RULES ? [...found.filter(({ id }) => id !== ask.id), { ...ask.next, id: ask.id }] : found
+  }
+  const { allResults, judge, statusOfLot } = judgeLots({ get, earlier: withThis }, new Set(lots.map(lotKey)))
+  const results = allResults()
+  const passed = lots.find((one) => {
+    const lot = results.get(lotKey(one))
+    return !!lot && judge(lot, grade).status === 'RH' && ['A', 'B'].includes(statusOfLot(lotKey(one)).status)
+  })
+  return insist(
+    !passed,
+    `Lô P.KN ${passed?.batchPKN} có kết quả không đạt sẽ thành đạt: chọn ngày, hoặc số lô, sau lô đó.`,
+  )
+}
+
 const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName', '_syncAt']
 /** Who may issue quantities does it for his own indicators. A version is never changed: only withdrawn. */
 function issues(ask: Ask) {
@@ -61,11 +99,12 @@ function issues(ask: Ask) {
   const isOwn = () => assignmentsOf(ask).some(({ svrIndicators }) => !!svrIndicators?.[indicator])
   if (!next || !mayInLaboratory(ask, 'canEditSampleQty') || !(isAdmin(ask) || isOwn())) return false
   // The latest version is in force, and says who issued it.
-  if (!doc) return signs(ask, next.createdBy, next.createdByName) && isLately(next.createdAt)
+  if (!doc) return signs(ask, next.createdBy, next.createdByName) && isLately(next.createdAt) && keepsFailures(ask)
   const fields = Object.keys({ ...doc, ...next })
   return (
     signs(ask, next.archivedBy, next.archivedByName) &&
-    fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field]))
+    fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field])) &&
+    keepsFailures(ask)
   )
 }
 
