@@ -80,8 +80,9 @@ onWrite(WAREHOUSE_VOUCHERS, ({ backend, before, after }) =>
 
 /** A new copy of latex that has left already; and no page says this itself. */
 onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
-  const isTold = isDeepStrictEqual(before?.leftBeside, after?.leftBeside) && (before || !storageOf(id))
-  return !judged || !after || isTold ? undefined : tellAll(backend, [id])
+  const isNew = !before && !!storageOf(id)
+  const isOurs = !judged || isDeepStrictEqual(before?.leftBeside, after?.leftBeside)
+  return !after || (isOurs && !isNew) ? undefined : tellAll(backend, [id])
 })
 
 /** What was written before lots said so, or follows from the settings. */

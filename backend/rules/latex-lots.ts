@@ -279,8 +279,6 @@ function bearsItsResults({ doc, next, find }: Ask) {
   return noted(!forged, 'results that the laboratory did not measure')
 }
 
-const followUps = new Set(['capNhatLuc', 'eudr'])
-
 function mayWriteLot(ask: Ask) {
   if (isFactoryAdmin(ask)) return true
   if (!ask.next || !worksHere(ask) || !followsBooks(ask)) return false
@@ -291,7 +289,9 @@ function mayWriteLot(ask: Ask) {
       isNextOfTank(ask)
     )
   return (
-    changed(ask).every((field) => followUps.has(field) || (Object.hasOwn(lotParts, field) && lotParts[field]!(ask))) &&
+    changed(ask).every(
+      (field) => field === 'capNhatLuc' || (Object.hasOwn(lotParts, field) && lotParts[field]!(ask)),
+    ) &&
     staysLot(ask) &&
     keepsEvents(ask)
   )

@@ -17,7 +17,7 @@ import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { mirrorId } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { showDay } from '#utils/dates'
-import { showNumber, sum } from '#utils/numbers'
+import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { namesakes } from './factory-goods'
 import { isFactoryAdmin } from './factory-rights'
@@ -255,6 +255,16 @@ function fedInto({ ngays, days }: Known) {
   return Math.min(sum(fed), (kg * (drc ? (drc / 100) * DIFFERS : RICHEST)) / STORED)
 }
 
+/** The workbook's lot holds more than its trucks and feed tanks explain, and more than its copy says by now: in words. */
+export function unexplained(known: Known, copy: Latex | null | undefined): string {
+  const { nhap, dieuChinh } = tonLo(known.lot)
+  const kg = round(nhap + dieuChinh)
+  const most = fedInto(known)
+  return kg <= Math.max(copy?.totalKg ?? 0, most)
+    ? ''
+    : `Lô ${known.lot.code}: ${showNumber(kg)} kg latex, mà mủ nước nạp ly tâm chỉ đủ ${showNumber(most, 0)} kg. Ghi đủ xe và hồ tiếp liệu, hoặc nhờ quản trị nhà máy.`
+}
+
 /** A storage tank holds what was drawn into it, and no feeder gives more than it had. */
 export function holdsItsLatex(ask: Ask): boolean {
   const { id, doc, next, after, find } = ask
@@ -268,13 +278,8 @@ export function holdsItsLatex(ask: Ask): boolean {
   const drawn = copied ? nhap + dieuChinh : sum(dailyFills.map(({ kg }) => kg))
   const fits = names.every((name) => !touched.includes(name) || Math.abs((lot[name] ?? 0) - drawn) <= 1)
   if (copied) {
-    const before = (doc as Latex | null)?.totalKg ?? 0
-    const most = fedInto(copied)
-    const words = `Lô ${copied.lot.code}: ${showNumber(drawn)} kg latex, mà mủ nước nạp ly tâm chỉ đủ ${showNumber(most, 0)} kg. Ghi đủ xe và hồ tiếp liệu, hoặc nhờ quản trị nhà máy.`
-    return (
-      noted(fits, 'a storage tank holds something else') &&
-      insist(drawn <= Math.max(before, most) || isFactoryAdmin(ask), words)
-    )
+    const words = unexplained(copied, doc as Latex | null)
+    return noted(fits, 'a storage tank holds something else') && insist(!words || isFactoryAdmin(ask), words)
   }
   if (!touched.includes('dailyFills')) return noted(fits, 'a storage tank holds something else')
   const fed = (fills: Latex['dailyFills'] = [], feeder = '') =>

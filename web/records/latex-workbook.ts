@@ -279,7 +279,14 @@ export interface StorageLot {
   /** What lies in containers, beyond what slips took for the same deliveries. The server counts. */
   packed?: Beside[]
   /** The last copy for traceability. */
-  eudr?: { id?: string; luc?: string; soLoVuon?: number; xeThieuLo?: number }
+  eudr?: {
+    id?: string
+    luc?: string
+    soLoVuon?: number
+    xeThieuLo?: number
+    /** Why the copy is older than the lot, in words. */
+    loi?: string
+  }
   ghiChu?: Text
   taoLuc?: StoredDate
   taoBoi?: string

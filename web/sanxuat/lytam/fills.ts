@@ -6,7 +6,7 @@ import { fillOf, openLot } from './calculations'
 import { Refused } from './cells'
 import { lotIdOf } from './lot-rules'
 import { tenLoai } from './specification'
-import { addToWorkbook, lotRef, refNgay, signature, TabLyTam } from './workbook'
+import { addToWorkbook, lotRef, refNgay, signature } from './workbook'
 
 export type LotIds = Iterable<string | null | undefined>
 
@@ -111,8 +111,5 @@ export async function lotIn(transaction: Transaction, id: string): Promise<Stora
   if (!lot) throw new Refused('Không tìm thấy lô')
   return lot
 }
-
-/** Lots are copied for traceability behind the person's back. */
-export const mirror = (lots: LotIds) => void TabLyTam._dongBoEudr?.([...new Set(lots)], true)
 
 addToWorkbook({ _dongBoNhap })

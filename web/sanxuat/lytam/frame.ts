@@ -6,7 +6,6 @@ import { failure, redraw, show } from '#components/screens'
 import { newDayButton } from '#sanxuat/new-day'
 import { followDay } from '#sanxuat/reception/reception-day'
 import { thu, dmy } from './cells'
-import { copyDue } from './mirror'
 import { moCauHinh } from './parameters'
 import {
   _ngheCauHinh,
@@ -113,6 +112,11 @@ function book() {
             thêm được.
           </div>`
         : nothing,
+      TabLyTam._lots.map(({ status, eudr }) =>
+        eudr?.loi && status !== 'het'
+          ? html`<div class="alert alert-warning m-0" role="status">Chưa sang truy xuất nguồn gốc. ${eudr.loi}</div>`
+          : nothing,
+      ),
       file(key)?.view?.(),
     ]
   } catch (error) {
@@ -134,7 +138,6 @@ export function open() {
   _ngheLo()
   _ngheXuat()
   _ngheNgay(TabLyTam._ngay)
-  void copyDue()
   show('ltBody', book)
   redraw()
 }

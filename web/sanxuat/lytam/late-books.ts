@@ -1,7 +1,6 @@
 // The books for pages that only send what waits: with the factory's parameters and the lots, which the works go by.
 import { getDoc } from '#utils/db'
 import { applySettings } from './specification'
-import './mirror'
 import { lists, lotsOfTank, refCauHinh, TabLyTam } from './workbook'
 import type { WorkbookSettings } from '#records/latex-workbook'
 

@@ -79,34 +79,25 @@ interface Rows {
   /** Those that were there, as the form first showed them. */
   shown?: Record<string, object>
 }
-const mirrored: readonly (keyof BookRows)[] = ['xe', 'ho']
-const mirrorDay = (_: unknown, { book, day }: Pick<Rows, 'book' | 'day'>) => {
-  if (mirrored.includes(book)) void TabLyTam._dongBoEudrTheoNgay?.(day)
-}
-
-const storeRows = workOf(
-  'dong',
-  async (transaction, { book, day, rows, shown = {} }: Rows, { stamps, both }) => {
-    const stored = ((await transaction.get(refNgay(day))).data()?.[book] ?? {}) as Record<string, object>
-    const said: string[] = []
-    for (const [id, row] of Object.entries(rows)) {
-      const [was, now] = [shown[id], stored[id]]
-      if (!was && now) continue // it has arrived before
-      if (was && !now && Object.keys(was).length) throw new Gone()
-      const changes = was ? changesOf(row, was) : row
-      if (!Object.keys(changes).length) continue
-      const follow = follows[book] as ((row: object) => object) | undefined
-      const reckoned = follow?.(changedBy(now, changes)) ?? {}
-      const typed = Object.fromEntries(Object.entries(changes).filter(([name]) => !(name in reckoned)))
-      if (was && now) said.push(...enteredByBoth(now, was, typed, BOOKS_HELD[book]))
-      const next = { ...typed, ...reckoned }
-      canBe(book, now, changedBy(now, next))
-      transaction.set(...rowWrite(book, id, next, day, stamps))
-    }
-    both(said)
-  },
-  mirrorDay,
-)
+const storeRows = workOf('dong', async (transaction, { book, day, rows, shown = {} }: Rows, { stamps, both }) => {
+  const stored = ((await transaction.get(refNgay(day))).data()?.[book] ?? {}) as Record<string, object>
+  const said: string[] = []
+  for (const [id, row] of Object.entries(rows)) {
+    const [was, now] = [shown[id], stored[id]]
+    if (!was && now) continue // it has arrived before
+    if (was && !now && Object.keys(was).length) throw new Gone()
+    const changes = was ? changesOf(row, was) : row
+    if (!Object.keys(changes).length) continue
+    const follow = follows[book] as ((row: object) => object) | undefined
+    const reckoned = follow?.(changedBy(now, changes)) ?? {}
+    const typed = Object.fromEntries(Object.entries(changes).filter(([name]) => !(name in reckoned)))
+    if (was && now) said.push(...enteredByBoth(now, was, typed, BOOKS_HELD[book]))
+    const next = { ...typed, ...reckoned }
+    canBe(book, now, changedBy(now, next))
+    transaction.set(...rowWrite(book, id, next, day, stamps))
+  }
+  both(said)
+})
 
 /**
  * Writes one row; all others stay, and of this one the fields that are not named. Of an edited row hand over how the form
@@ -150,7 +141,6 @@ const removeRow = workOf(
     mustBeAsSeen(row[id], seen, late)
     transaction.update(...rowRemoval(book, id, day))
   },
-  mirrorDay,
 )
 /** True and false as of `_ghiDong`. */
 export const _xoaDong = async (book: keyof BookRows, id: string, day = TabLyTam._ngay): Promise<boolean> =>

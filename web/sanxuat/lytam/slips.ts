@@ -14,7 +14,7 @@ import {
 import { mergedMembers } from '#utils/merged-members'
 import { Refused } from './cells'
 import { checkRows } from './exports'
-import { lotsIn, mirror } from './fills'
+import { lotsIn } from './fills'
 import { Gone } from './late-entry'
 import { workOf } from './late-work'
 import { changesOf, enteredByBoth } from './rows'
@@ -37,60 +37,56 @@ interface Slip {
   shown?: ExportSlip
 }
 /** What the slip takes of its lots is written with it. Refuses what they do not hold. Answers them as they are now. */
-const storeSlip = workOf(
-  'phieuXuat',
-  async (transaction, { id, fields, typed, shown }: Slip, { stamps, both }) => {
-    const ref = doc(slips, id) as DocumentReference<Omit<ExportSlip, 'id'>>
-    const stored = (await transaction.get(ref)).data()
-    if (stored && !shown) return [] // it has arrived before
-    if (!stored && shown) throw new Gone('Phiếu này')
-    const [before, mine, now] = [shown?.rows, typed, stored?.rows].map((rows) => byId(rows)) as [Rows, Rows, Rows]
-    const changes = shown ? changesOf(fields, shown) : fields
-    if (shown)
-      both([
-        ...enteredByBoth(stored!, shown, changes, SLIP_HELD),
-        ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_HELD),
-      ])
-    const merged = Object.values(mergedMembers(before, mine, now))
-    if (!merged.length) throw new Refused('Phiếu chưa có dòng xuất nào')
-    const lots = await lotsIn(transaction, [...new Set(lotsOf([...(stored?.rows ?? []), ...merged]))])
-    const lotOf = (lot: string) => lots.find((one) => one.id === lot)
-    const { loi, theoLo } = checkRows(merged, lotOf, id, fields.chiThi)
-    if (loi[0]) throw new Refused(loi[0])
+const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, shown }: Slip, { stamps, both }) => {
+  const ref = doc(slips, id) as DocumentReference<Omit<ExportSlip, 'id'>>
+  const stored = (await transaction.get(ref)).data()
+  if (stored && !shown) return [] // it has arrived before
+  if (!stored && shown) throw new Gone('Phiếu này')
+  const [before, mine, now] = [shown?.rows, typed, stored?.rows].map((rows) => byId(rows)) as [Rows, Rows, Rows]
+  const changes = shown ? changesOf(fields, shown) : fields
+  if (shown)
+    both([
+      ...enteredByBoth(stored!, shown, changes, SLIP_HELD),
+      ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_HELD),
+    ])
+  const merged = Object.values(mergedMembers(before, mine, now))
+  if (!merged.length) throw new Refused('Phiếu chưa có dòng xuất nào')
+  const lots = await lotsIn(transaction, [...new Set(lotsOf([...(stored?.rows ?? []), ...merged]))])
+  const lotOf = (lot: string) => lots.find((one) => one.id === lot)
+  const { loi, theoLo } = checkRows(merged, lotOf, id, fields.chiThi)
+  if (loi[0]) throw new Refused(loi[0])
 
-    const rows = merged.map(({ id: row, soXe, loId, kg, baoBi, moTa, mau }): SlipRow => {
-      const lot = lotOf(loId!)!
-      return {
-        id: row,
-        soXe: soXe || null,
-        loId: loId!,
-        loai: lot.loai,
-        code: lot.code,
-        kg: kg!,
-        baoBi: baoBi || 'khac',
-        moTa: moTa || null,
-        mau: mau || null,
-      }
-    })
-    const slip = { ...stored, ...changes, factory: FAC, rows } as ExportSlip
-    const created = stored ? {} : { taoLuc: serverTimestamp(), taoBoi: stamps.suaBoi }
-    transaction.set(ref, { ...slip, ...created, ...stamps } as never)
-    return lots.map((lot) => {
-      const kg = theoLo.get(lot.id)
-      const { [id]: _before, ...others } = lot.xuat ?? {}
-      const path = new FieldPath('xuat', id)
-      if (!kg) {
-        transaction.update(lotRef(lot.id), path, deleteField())
-        return { ...lot, xuat: others }
-      }
-      const entry: LotExport = { ngay: slip.ngay, kg: Math.round(kg), so: slip.so, khach: slip.khachHang }
-      const status = lot.status === 'day' ? 'xuat' : lot.status
-      transaction.update(lotRef(lot.id), path, entry, ...(status === lot.status ? [] : ['status', status]))
-      return { ...lot, status, xuat: { ...others, [id]: entry } }
-    })
-  },
-  (lots) => mirror(lots.map(({ id }) => id)),
-)
+  const rows = merged.map(({ id: row, soXe, loId, kg, baoBi, moTa, mau }): SlipRow => {
+    const lot = lotOf(loId!)!
+    return {
+      id: row,
+      soXe: soXe || null,
+      loId: loId!,
+      loai: lot.loai,
+      code: lot.code,
+      kg: kg!,
+      baoBi: baoBi || 'khac',
+      moTa: moTa || null,
+      mau: mau || null,
+    }
+  })
+  const slip = { ...stored, ...changes, factory: FAC, rows } as ExportSlip
+  const created = stored ? {} : { taoLuc: serverTimestamp(), taoBoi: stamps.suaBoi }
+  transaction.set(ref, { ...slip, ...created, ...stamps } as never)
+  return lots.map((lot) => {
+    const kg = theoLo.get(lot.id)
+    const { [id]: _before, ...others } = lot.xuat ?? {}
+    const path = new FieldPath('xuat', id)
+    if (!kg) {
+      transaction.update(lotRef(lot.id), path, deleteField())
+      return { ...lot, xuat: others }
+    }
+    const entry: LotExport = { ngay: slip.ngay, kg: Math.round(kg), so: slip.so, khach: slip.khachHang }
+    const status = lot.status === 'day' ? 'xuat' : lot.status
+    transaction.update(lotRef(lot.id), path, entry, ...(status === lot.status ? [] : ['status', status]))
+    return { ...lot, status, xuat: { ...others, [id]: entry } }
+  })
+})
 
 /**
  * `shown`: the slip as its form first showed it; what somebody else changed since stays. Answers the lots of the slip as they

@@ -63,13 +63,9 @@ export interface LyTam {
   _unXuat: (() => void) | null
   _cauHinh: WorkbookSettings | null
 
-  // Called across books. Not all may be there: `await TabLyTam._dongBoEudr?.([lot.id], true)`.
+  // Called across books. Not all may be there: `await TabLyTam._dongBoNhap?.(day, lots)`.
   /** Adds up again what the day's transfers brought into these lots. */
   _dongBoNhap?: (day: string, lots: LotIds) => Promise<unknown>
-  /** Copies lots for traceability; `quiet`: without messages. */
-  _dongBoEudr?: (lots: LotIds, quiet?: boolean) => Promise<number>
-  /** The same for all lots that latex of this day may have reached. */
-  _dongBoEudrTheoNgay?: (day: string) => Promise<unknown>
   moLo?: (lot: string) => void
   truyLo?: (lot: string) => void
   moPP?: () => unknown

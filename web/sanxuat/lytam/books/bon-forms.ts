@@ -14,7 +14,7 @@ import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD, TAKEN_HELD } from '
 import { firstDayOf, fmtKg, ngaySinhNhat, tonLo } from '#sanxuat/lytam/calculations'
 import { _kl, _n, _o, _s, _v, dmy, moModal, refuse, Refused, section } from '#sanxuat/lytam/cells'
 import { TOLERANCE } from '#sanxuat/lytam/exports'
-import { lotIn, lotsIn, mirror } from '#sanxuat/lytam/fills'
+import { lotIn, lotsIn } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/lytam/late-entry'
 import { workOf } from '#sanxuat/lytam/late-work'
 import { lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
@@ -64,26 +64,22 @@ interface StatusChange {
   /** Lots of its tank, also one that somebody has just opened there. */
   tank: string[]
 }
-const changeStatus = workOf(
-  'ttLo',
-  async (transaction, { id, from, target, day, tank }: StatusChange, { late }) => {
-    const lot = await lotIn(transaction, id)
-    if (lot.status === target) return // it has arrived before
-    if (late && lot.status !== from)
-      throw new Refused(`Lô ${lot.code} vừa được người khác chuyển: ${TT_LO[lot.status].toLowerCase()}`)
-    const others = lot.status === 'het' ? await lotsIn(transaction, tank) : []
-    const refused = statusFault(lot, target, others)
-    if (refused) throw new Refused(refused)
-    transaction.update(lotRef(id), {
-      status: target,
-      capNhatLuc: serverTimestamp(),
-      ...(target === 'day' && !lot.ngayDay ? { ngayDay: day } : {}),
-      ...(target === 'nap' ? { ngayDay: null } : {}),
-      ...(target === 'het' ? { ngayKetThuc: day } : {}),
-    })
-  },
-  (_, { id }) => mirror([id]),
-)
+const changeStatus = workOf('ttLo', async (transaction, { id, from, target, day, tank }: StatusChange, { late }) => {
+  const lot = await lotIn(transaction, id)
+  if (lot.status === target) return // it has arrived before
+  if (late && lot.status !== from)
+    throw new Refused(`Lô ${lot.code} vừa được người khác chuyển: ${TT_LO[lot.status].toLowerCase()}`)
+  const others = lot.status === 'het' ? await lotsIn(transaction, tank) : []
+  const refused = statusFault(lot, target, others)
+  if (refused) throw new Refused(refused)
+  transaction.update(lotRef(id), {
+    status: target,
+    capNhatLuc: serverTimestamp(),
+    ...(target === 'day' && !lot.ngayDay ? { ngayDay: day } : {}),
+    ...(target === 'nap' ? { ngayDay: null } : {}),
+    ...(target === 'het' ? { ngayKetThuc: day } : {}),
+  })
+})
 
 export async function doiTTLo(id: string, target: LotStatus) {
   const shown = loById(id)
@@ -202,7 +198,6 @@ export const changeEntry = workOf(
     }
     transaction.update(lotRef(lotId), new FieldPath(map, id), next ?? deleteField())
   },
-  (_, { lot }) => mirror([lot]),
 )
 
 /** Nobody tests or treats a lot before its first latex came; a day that stood there before stays. */

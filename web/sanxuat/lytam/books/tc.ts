@@ -40,7 +40,7 @@ import {
   section,
   toast,
 } from '#sanxuat/lytam/cells'
-import { _taoLo, changeDay, lotIn, lotsIn, mirror, storeLot } from '#sanxuat/lytam/fills'
+import { _taoLo, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/lytam/late-entry'
 import { workOf } from '#sanxuat/lytam/late-work'
 import { holdsOneFilling, pumpingFault } from '#sanxuat/lytam/lot-rules'
@@ -331,69 +331,58 @@ interface Transfer {
   lots: string[]
 }
 /** The row with the fills of its lot and of the one that it leaves, by what is stored at that moment. */
-const saveTransfer = workOf(
-  'tc',
-  async (transaction, { id, row, shown, day, lots }: Transfer, { stamps, both }) => {
-    let result: { lot: StorageLot; before?: string | null } | undefined
-    await changeDay(transaction, day, async (book) => {
-      const stored = book.tc?.[id]
-      if (stored && !shown) return { book, lots: [] } // it has arrived before
-      if (shown && !stored) throw new Gone()
-      const changes = (shown ? changesOf(row, shown) : row) as TransferRow
-      if (shown) both(enteredByBoth(stored!, shown, changes, TRANSFER_HELD))
-      const next: TransferRow = { ...stored, ...changes }
-      const stays = !!stored?.loId && stored.bonTT === next.bonTT
-      const known = stays ? [] : await lotsIn(transaction, lots)
-      const target = stays ? stored.loId : openLot(known, next.bonTT)?.id
-      const { lot, isNew } = target
-        ? { lot: await lotIn(transaction, target), isNew: false }
-        : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
-      const isOwn = lot.id === stored?.loId
-      const turned =
-        isOwn && lot.loai !== next.loai && holdsOneFilling(lot) ? { id: lot.id, loai: next.loai! } : undefined
-      const problem = pumpingFault({ ...lot, ...turned }, next, isOwn)
-      if (problem) throw new Refused(problem)
-      const kg = _tcKg({ ...next, kg: null })
-      const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }
-      result = { lot, before: stored?.loId }
-      return {
-        book: after,
-        lots: [lot.id, stored?.loId],
-        turned,
-        write() {
-          transaction.set(...rowWrite('tc', id, { ...changes, kg, loId: lot.id }, day, stamps))
-          if (isNew) storeLot(transaction, lot, after, day)
-        },
-      }
-    })
-    return result
-  },
-  (saved) => saved && mirror([saved.lot.id, saved.before]),
-)
+const saveTransfer = workOf('tc', async (transaction, { id, row, shown, day, lots }: Transfer, { stamps, both }) => {
+  let result: { lot: StorageLot } | undefined
+  await changeDay(transaction, day, async (book) => {
+    const stored = book.tc?.[id]
+    if (stored && !shown) return { book, lots: [] } // it has arrived before
+    if (shown && !stored) throw new Gone()
+    const changes = (shown ? changesOf(row, shown) : row) as TransferRow
+    if (shown) both(enteredByBoth(stored!, shown, changes, TRANSFER_HELD))
+    const next: TransferRow = { ...stored, ...changes }
+    const stays = !!stored?.loId && stored.bonTT === next.bonTT
+    const known = stays ? [] : await lotsIn(transaction, lots)
+    const target = stays ? stored.loId : openLot(known, next.bonTT)?.id
+    const { lot, isNew } = target
+      ? { lot: await lotIn(transaction, target), isNew: false }
+      : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
+    const isOwn = lot.id === stored?.loId
+    const turned =
+      isOwn && lot.loai !== next.loai && holdsOneFilling(lot) ? { id: lot.id, loai: next.loai! } : undefined
+    const problem = pumpingFault({ ...lot, ...turned }, next, isOwn)
+    if (problem) throw new Refused(problem)
+    const kg = _tcKg({ ...next, kg: null })
+    const after: typeof book = { ...book, tc: { ...book.tc, [id]: { ...next, kg, loId: lot.id } } }
+    result = { lot }
+    return {
+      book: after,
+      lots: [lot.id, stored?.loId],
+      turned,
+      write() {
+        transaction.set(...rowWrite('tc', id, { ...changes, kg, loId: lot.id }, day, stamps))
+        if (isNew) storeLot(transaction, lot, after, day)
+      },
+    }
+  })
+  return result
+})
 
 interface Removal {
   id: string
   day: string
   seen: TransferRow
 }
-const removeTransfer = workOf(
-  'xoaTC',
-  async (transaction, { id, day, seen }: Removal, { late }) => {
-    let lot: string | null | undefined
-    await changeDay(transaction, day, (book) => {
-      const { [id]: stored, ...tc } = book.tc ?? {}
-      if (stored) mustBeAsSeen(stored, seen, late)
-      lot = stored?.loId
-      return {
-        book: { ...book, tc },
-        lots: [lot],
-        write: () => stored && transaction.update(...rowRemoval('tc', id, day)),
-      }
-    })
-    return [lot]
-  },
-  mirror,
-)
+const removeTransfer = workOf('xoaTC', async (transaction, { id, day, seen }: Removal, { late }) => {
+  await changeDay(transaction, day, (book) => {
+    const { [id]: stored, ...tc } = book.tc ?? {}
+    if (stored) mustBeAsSeen(stored, seen, late)
+    return {
+      book: { ...book, tc },
+      lots: [stored?.loId],
+      write: () => stored && transaction.update(...rowRemoval('tc', id, day)),
+    }
+  })
+})
 
 async function xoaTC(id: string) {
   const day = TabLyTam._ngay

@@ -225,7 +225,6 @@ async function luuWex() {
       transaction.set(...rowWrite('xe', idMoi('x'), rowOf(one, stored.length + at + 1, gardens[at]!), day))
   })
   toast(`Đã nạp ${chosen.length} xe từ WEX`)
-  void TabLyTam._dongBoEudrTheoNgay?.(day)
   return true
 }
 

@@ -1,0 +1,47 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { STORAGE_LOTS, WORKBOOK_DAYS } from '#records/latex-workbook'
+import { callFunction } from '#utils/functions'
+
+test('a storage lot is copied for traceability after each change, with what others wrote there, and says what its trucks do not explain', async () => {
+  const day = '2026-03-10'
+  const id = 'A2_2026_B03_1'
+  const copy = `${FINISHED_LOTS}/LT_${id}`
+  const book = `${WORKBOOK_DAYS}/A2_2026-03-09`
+  const { documents, settled } = await withBackend({
+    [`${WORKBOOK_DAYS}/A2_${day}`]: { factory: 'A2', ngay: day, tc: { t: { loId: id, kg: 900 } } },
+    [book]: {
+      factory: 'A2',
+      ngay: '2026-03-09',
+      ho: { h: { hoSo: '1', ngayLT: day } },
+      xe: { x: { ho: '1', nhan: 3000, drc: 30, plotCodes: ['A1'] } },
+    },
+    [copy]: { notes: 'của EUDR', latexStorage: true },
+  })
+  const lot = { factory: 'A2', bon: 3, loai: 'HA', nam: 2026, lan: 1, code: '3.1', status: 'nap', ngayBatDau: day }
+  documents.set(`${STORAGE_LOTS}/${id}`, { ...lot, nhap: { [day]: { kg: 900, lit: 950, n: 2 } } })
+  await settled()
+  expect(documents.get(copy)).toMatchObject({ notes: 'của EUDR', totalKg: 900, plotCodes: ['A1'], status: 'open' })
+  expect(documents.get(`${STORAGE_LOTS}/${id}`)).toMatchObject({ eudr: { soLoVuon: 1, xeThieuLo: 0 } })
+
+  documents.update(book, { 'xe.x.plotCodes': ['A1', 'B2'] })
+  await settled()
+  expect(documents.get(copy)).toMatchObject({ plotCodes: ['A1', 'B2'] })
+
+  // More latex than came on its trucks
+  const loi = () => documents.get<{ eudr: { loi?: string } }>(`${STORAGE_LOTS}/${id}`)!.eudr.loi
+  documents.update(`${STORAGE_LOTS}/${id}`, { [`nhap.\`${day}\`.kg`]: 9000 })
+  await settled()
+  expect([documents.get(copy)!.totalKg, loi()]).toEqual([900, expect.stringContaining('9.000 kg latex')])
+  await callFunction('copyLatexLot', { lot: id }) // an administrator answers for it
+  expect([documents.get(copy)!.totalKg, loi()]).toEqual([9000, undefined])
+
+  // A container that has left with a part of it keeps the gardens with which it was declared.
+  const lotEntries = [{ lotId: `LT_${id}`, bales: 500, weight: 500 }]
+  documents.set('eudrContainers/c', { containerCode: 'C', status: 'shipped', lotIds: [`LT_${id}`], lotEntries })
+  documents.update(book, { 'xe.x.plotCodes': ['C3'] })
+  await settled()
+  const plotCodes = ['A1', 'B2', 'C3']
+  expect(documents.get(copy)).toMatchObject({ plotCodes, declaredSource: { plotCodes } })
+})

@@ -1,0 +1,80 @@
+// Storage lots of the centrifuge stand among the finished lots of traceability, too: copied after every change of the lot or
+// of the books that its latex came from, whoever made it and whatever he may write there.
+import { isDeepStrictEqual } from 'node:util'
+import { originIn } from '#backend/rules/latex-lots'
+import { unexplained } from '#backend/rules/lot-stock'
+import { reader } from '#backend/rules/lot-verdicts'
+import { type Documents, one } from '#backend/trace/records'
+import { latexDeclared, lotSettled } from '#eudr/settled'
+import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'
+import { FAC, STORAGE_LOTS, type StorageLot, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { mirrorId, mirrorOf, REST } from '#sanxuat/lytam/origin'
+import { addDays } from '#utils/dates'
+import { unsettled } from '#utils/settled'
+import { isDocumentId } from '#utils/text'
+import { gathered, onWrite } from './index'
+
+/** The gardens and trucks of latex that has left in part, with those that have joined since. */
+function joined(now: Partial<FinishedLot>, before: FinishedLot): Partial<FinishedLot> {
+  const plotCodes = [...new Set([...(before.declaredSource?.plotCodes ?? []), ...(now.plotCodes ?? [])])].sort()
+  const own = new Set(now.vehicleRefs?.map(({ deliveryId }) => deliveryId))
+  const earlier = (before.vehicleRefs ?? []).filter(({ deliveryId }) => !own.has(deliveryId))
+  return { plotCodes, declaredSource: { plotCodes }, vehicleRefs: [...earlier, ...(now.vehicleRefs ?? [])] }
+}
+
+/**
+ * Answers why there is no new copy, or ''. `anyway`: an administrator of the factory answers for latex that the books do not
+ * explain.
+ */
+export function copyLot(documents: Documents, id: string, anyway = false): string {
+  const { get, earlier } = reader(documents)
+  const known = isDocumentId(id) ? originIn(get, id) : null
+  if (!known) return 'Không tìm thấy lô.'
+  const copy = mirrorId(id)
+  const before = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, copy)
+  const loi = anyway ? '' : unexplained(known, before)
+  if (loi) {
+    if (known.lot.eudr?.loi !== loi) documents.update(`${STORAGE_LOTS}/${id}`, { eudr: { ...known.lot.eudr, loi } })
+    return loi
+  }
+  const luc = new Date().toISOString()
+  const mirror = mirrorOf(known.lot, known, luc)
+  // What has left whole was declared as it was: a later correction of the workbook stays in the workbook.
+  const settled = before ? lotSettled(before, earlier) : undefined
+  const isDeclared = !settled && !!before && !!latexDeclared(before, earlier)
+  const change = unsettled(isDeclared ? { ...mirror, ...joined(mirror, before) } : mirror, before ?? {}, settled)
+  if (!isDeepStrictEqual({ ...before, ...change, dongBoLuc: '' }, { ...before, dongBoLuc: '' })) {
+    const { id: _id, ...stored } = before ?? { id: copy }
+    documents.set(`${FINISHED_LOTS}/${copy}`, { ...stored, ...change })
+  } else if (!known.lot.eudr?.loi) return ''
+  const { plotCodes, xeThieuLo } = known
+  documents.update(`${STORAGE_LOTS}/${id}`, { eudr: { id: copy, luc, soLoVuon: plotCodes.length, xeThieuLo } })
+  return ''
+}
+
+const copyAll = gathered(({ documents }, ids) => {
+  for (const id of ids) copyLot(documents, id)
+})
+
+/** What the copy itself, or the count of containers, leaves in the lot is no news. */
+const told = (lot: object | null) => {
+  const { eudr: _copy, packed: _left, capNhatLuc: _at, kn: _tests, ...rest } = (lot ?? {}) as Partial<StorageLot>
+  return rest
+}
+onWrite(STORAGE_LOTS, ({ backend, id, before, after }) =>
+  !after || isDeepStrictEqual(told(before), told(after)) ? undefined : copyAll(backend, [id]),
+)
+
+/** Latex is in the lots of the day on which it arrived, and of the days until it was centrifuged. */
+onWrite(WORKBOOK_DAYS, ({ backend, id, before, after }) => {
+  const [was, is] = [before, after] as (WorkbookDay | null)[]
+  if (isDeepStrictEqual([was?.xe ?? {}, was?.ho ?? {}], [is?.xe ?? {}, is?.ho ?? {}])) return undefined
+  const days = Array.from({ length: REST + 1 }, (_, after) => addDays(id.slice(-10), after))
+  const rows = days.flatMap((day) =>
+    Object.values(one<WorkbookDay>(backend.documents, WORKBOOK_DAYS, `${FAC}_${day}`)?.tc ?? {}),
+  )
+  return copyAll(
+    backend,
+    rows.flatMap(({ loId }) => loId || []),
+  )
+})
