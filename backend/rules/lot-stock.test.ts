@@ -288,6 +288,14 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     inputDryKg: kg / 2,
     fills: [{ ...chen, freshKg: kg, dryKg: kg / 2, vehicleRefs: [{ deliveryId, vehicleNo: deliveryId, ngay: day }] }],
   })
+  const brought = (vehicle: string, date: string) => ({
+    ...compartment,
+    tollPartnerId: 'p1',
+    totalWeight: 900,
+    inputDryKg: 450,
+    lastInputDate: date,
+    fills: [{ date, subtype: 'dong', freshKg: 900, dryKg: 450, shipmentRefs: [vehicle] }],
+  })
   const rolling = { ...sheet, muongNumbers: [1], linkedBatches: [{ batchId: 'b', muongs: [1] }] }
   const campaign = { ...sheet, storageCompartment: 'lumps' }
   await withBackend(
@@ -303,6 +311,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'eudrBlending/p': { ...compartment, fills: [{ date: day, vehicleRefs: [{ deliveryId: 'typed' }] }] },
       'eudrBlending/t': tank,
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
+      'eudrTollTransship/v': { tollPartnerId: 'p1', outputs: [{ vehicleNo: 'V1', weighedKg: 900 }] },
+      'eudrBlending/toll': brought('v#0', day),
       'productionBatches/b': { ...batch, timeline: [{ action: 'batch_created', userId: 'an' }] },
       'productionBatches/poured': { factory: 'A1', techParams: { channels: [{ muong: 1 }] } },
       'productionBatches/far': { factory: 'A3' },
@@ -350,6 +360,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a compartment hides what it took in': change('eudrBlending/n', { lastInputDate: '2016-01-01' }),
       'cup lump into a second compartment': () =>
         setDoc(at('eudrBlending/m'), { ...compartment, totalWeight: 5, fills: [chen] }),
+      'the same once more into its own': change('eudrBlending/n', { totalWeight: 10, fills: [chen, chen] }),
+      'a partner’s vehicle into a second one, days later': () =>
+        setDoc(at('eudrBlending/m'), brought('v#0', '2026-12-09')),
+      'the same by another spelling': () => setDoc(at('eudrBlending/m'), brought('v#00', day)),
       'more than its trucks brought': () =>
         setDoc(at('eudrBlending/m'), {
           ...compartment,
@@ -427,6 +441,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'its truck becomes one of another day': 'Xe 1-10A: không phải xe của ngày này.',
     'a compartment hides what it took in': 'refused',
     'cup lump into a second compartment': 'Xe 1-10A (Mủ chén) đã vào Ngăn 1/1.',
+    'the same once more into its own': 'Xe 1-10A (Mủ chén) đã vào ngăn này.',
+    'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
+    'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
     'a typed truck that lies in a compartment': 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',

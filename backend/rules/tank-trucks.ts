@@ -12,6 +12,7 @@ import { HARVEST } from '#records/harvest'
 import { addDays, daysBetween, isDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
+import { added } from './added'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
 
@@ -75,37 +76,32 @@ const refsOf = (fills: Fills = []) =>
   )
 type Ref = ReturnType<typeof refsOf>[number]
 const keyOf = (ref: Ref) => `${ref.deliveryId ?? ''} ${keyOfRef(ref)} ${ref.kind}`
-const vehiclesOf = (fills: Fills = []) => fills.flatMap(({ shipmentRefs = [] }) => shipmentRefs)
 
-/** A truck's material of one kind, and a partner's vehicle, lie in one compartment, and there in one intake. */
+/** A truck's material of one kind lies in one compartment, and there in one intake. */
 function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
-  const [before, now] = [was, is].map((one) => ({ refs: refsOf(one?.fills), vehicles: vehiclesOf(one?.fills) }))
-  const known = new Set([...before!.refs.map(keyOf), ...before!.vehicles])
-  const refs = now!.refs.filter((ref) => !known.has(keyOf(ref)))
-  const vehicles = now!.vehicles.filter((one) => !known.has(one))
-  const days = daysOf(refs.length ? refs : (is.fills ?? []).map(({ date }) => ({ ngay: date }))).sort()
+  const [before, now] = [was, is].map((one) => refsOf(one?.fills)) as [Ref[], Ref[]]
+  const refs = added(before, now, keyOf)
+  const days = daysOf(refs).sort()
   // By its last day others find what it holds. Older compartments have none.
   const [last, stood] = [is, was].map((one) => one?.lastInputDate ?? '') as [string, string]
   const isKnown = (day: string) => last === stood && was?.fills?.some(({ date }) => date === day)
   const isFound = !is.fills?.some(({ date }) => date > last && !isKnown(date))
   if (!noted(isFound, 'a compartment hides its intakes')) return false
-  if ((!refs.length && !vehicles.length) || !days.length) return true
+  if (!refs.length) return true
 
-  const others = ask.find(BLENDING, 'lastInputDate', '>=', days[0]) as unknown as Tank[]
-  const taken = others.flatMap(({ fills }) => vehiclesOf(fills))
-  const isTwice = (one: string) => taken.includes(one) || now!.vehicles.filter((other) => other === one).length > 1
-  insist(!vehicles.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
-  const trucks = refs.length ? trucksOf(ask, days) : []
+  const others = ask.find(BLENDING, 'lastInputDate', '>=', days[0] ?? '') as unknown as Tank[]
+  const trucks = trucksOf(ask, days)
   const used = usedTrucks(others, { id: '', fills: [] }, new Set(trucks.map(({ id }) => id)))
   const isWeighed = ({ deliveryId = '', ngay, kind }: Ref) =>
     kind in SUBTYPE &&
     kind !== 'dongchen' &&
+    isDay(ngay) &&
     (trucks.some((truck) => truck.id === deliveryId && truck.ngay === ngay) ||
       String((isDocumentId(deliveryId) && ask.get(`${HARVEST}/${deliveryId}`)?.importDate) || '').slice(0, 10) === ngay)
   return refs.every((ref) => {
     const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
     insist(isWeighed(ref), `${name}: không có trong số cân của ngày, tải lại danh sách xe.`)
-    const again = now!.refs.filter((one) => keyOf(one) === keyOf(ref)).length > 1
+    const again = now.filter((one) => keyOf(one) === keyOf(ref)).length > 1
     const holder = holderOf(used, { id: ref.deliveryId, key: keyOfRef(ref) }, ref.kind) ?? (again && 'ngăn này')
     return insist(!holder, `${name} đã vào ${holder}.`)
   })
@@ -114,7 +110,7 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
 const CORRECTED = 1.1
 /** An intake weighs what its trucks brought of its kind; of what somebody types no truck brings more than it can load. */
 function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
-  const fresh = (is.fills ?? []).filter((fill) => !was?.fills?.some((old) => isDeepStrictEqual(old, fill)))
+  const fresh = added(was?.fills, is.fills)
   const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf(fresh))) : []
   return fresh.every((fill: Partial<Fill>) => {
     const { freshKg = 0, dryKg = 0, subtype = '', shipmentRefs = [], vehicleRefs = [] } = fill
