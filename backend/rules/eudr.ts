@@ -29,11 +29,12 @@ import {
   type TollOutput,
   type TollReceipt,
   type TollShipment,
+  type TollTransshipment,
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { AUDIT_LOG } from '#records/traceability'
 import { mapFault } from '#eudr/toll/core/partner-plots'
-import { takenKg } from '#eudr/toll/core/toll-flow'
+import { beyondLoad, takenKg } from '#eudr/toll/core/toll-flow'
 import { faultsOf } from '#utils/declared'
 import { sum } from '#utils/numbers'
 import { documentId } from '#utils/text'
@@ -130,6 +131,24 @@ function isReloadedOnce(ask: Ask) {
     noted(!isEmpty, 'vehicles with no load') &&
     hasGardensOf(ask, TOLL_SHIPMENTS, sent)
   )
+}
+
+function loadFault(read: Ask['get'], trip: Data | null) {
+  const { inputShipmentIds = [], outputs = [] } = (trip ?? {}) as Partial<TollTransshipment>
+  const ids = [...new Set(inputShipmentIds)].filter((id) => !!id)
+  const fault = beyondLoad(outputs, sum(ids.map((id) => Number(read(`${TOLL_SHIPMENTS}/${id}`)?.freshKg) || 0)))
+  return fault?.impossible ? fault.text : ''
+}
+/** Of much more than was loaded nobody knows the gardens. */
+const weighsItsLoad = ({ doc, next, get, after }: Ask) => {
+  const fault = loadFault(after, next)
+  return insist(!fault || loadFault(get, doc), fault)
+}
+/** What a vehicle brought was on the truck before: its receipts are not free for another one. */
+const staysLoaded = ({ id, next, get, after, find }: Ask) => {
+  const trips = next ? find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', id) : []
+  const fault = trips.map((trip) => (loadFault(get, trip) ? '' : loadFault(after, trip))).find((one) => one) ?? ''
+  return insist(!fault, fault)
 }
 
 /** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
@@ -335,7 +354,11 @@ export const rules: Rules = {
   [TOLL_SHIPMENTS]: {
     holds: SHIPMENT_HELD,
     ...ofBoth(
-      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') && wasWeighedIn(ask),
+      (ask) =>
+        worksInTraceability(ask) &&
+        !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') &&
+        wasWeighedIn(ask) &&
+        staysLoaded(ask),
       (ask) => (keepsSource(ask) || !isReloaded(ask, ask.id)) && wasWeighedIn(ask),
     ),
   },
@@ -347,7 +370,8 @@ export const rules: Rules = {
         (worksInTraceability(ask) || (!!ask.doc && !!ask.next && onlyWeighs(ask) && weighsIn(ask))) &&
         noted(keepsPlaces(ask), 'an accepted vehicle at another place') &&
         insist(!isStored(ask), 'Xe của chuyến này đã nhập vào ngăn. Xóa đợt nhập ở ngăn trước.') &&
-        isReloadedOnce(ask),
+        isReloadedOnce(ask) &&
+        weighsItsLoad(ask),
       (ask) =>
         isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) &&
         (keepsSource(ask) || !accepted(ask.doc).length) &&

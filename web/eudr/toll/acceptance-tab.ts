@@ -7,7 +7,7 @@ import { readTyped, typedNumber } from '#components/number-field'
 import { type PlainColumn } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { dryKgOf } from '#eudr/toll/core/toll-flow'
+import { beyondLoad, dryKgOf } from '#eudr/toll/core/toll-flow'
 import { EudrTollDelivery } from './toll-delivery'
 import { mayEdit, openPartner, partnerNow, partnerTable, saving } from './toll-parts'
 import { _acceptVehicle, categoryLabel } from './toll-saves'
@@ -16,7 +16,7 @@ import { showDay } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
-import { showNumber } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 
 export const open = openPartner
 
@@ -36,15 +36,13 @@ const textOf = (vehicle: CompanyVehicle, name: Field) =>
   typing.get(`${vehicle.id} ${name}`) ?? typedNumber(vehicle[name], forms[name])
 const numberOf = (vehicle: CompanyVehicle, name: Field) => readTyped(textOf(vehicle, name), forms[name])
 
-/** Rubber loses water on the way, and gains nothing. */
-function moreThanLoaded({ transshipId, outIndex }: CompanyVehicle, kg: number) {
+function moreThanLoaded({ transshipId, outIndex }: CompanyVehicle, weighedKg: number) {
   const { inputShipmentIds = [], outputs = [] } = EudrTollDelivery.getTransshipById(transshipId) ?? {}
-  const sum = (list: readonly (number | null | undefined)[]) => list.reduce<number>((all, one) => all + (one ?? 0), 0)
-  const loaded = sum(inputShipmentIds.map((id) => EudrTollDelivery.getShipmentById(id)?.freshKg))
-  const others = sum(outputs.map(({ weighedKg }, at) => (at === outIndex ? 0 : weighedKg)))
-  return loaded && others + kg > loaded * 1.1
-    ? `${showNumber(kg)} kg cân được, mà chuyến này chỉ bốc ${showNumber(loaded)} kg${others ? `, các xe kia đã ${showNumber(others)} kg` : ''}.`
-    : ''
+  const loaded = sum(inputShipmentIds.map((id) => EudrTollDelivery.getShipmentById(id)?.freshKg ?? 0))
+  return beyondLoad(
+    outputs.map((output, at) => (at === outIndex ? { ...output, weighedKg } : output)),
+    loaded,
+  )
 }
 
 async function saveAcceptance(vehicle: CompanyVehicle) {
@@ -56,7 +54,9 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
   const impossible = faults.find(({ unlikely }) => !unlikely)
   if (impossible)
     return showToast(`Xe ${vehicle.vehicleNo}: ${impossible.text.split(', ').slice(1).join(', ')}`, 'error')
-  const doubts = [...faults.map(({ text }) => text), moreThanLoaded(vehicle, kg)].filter(Boolean)
+  const more = moreThanLoaded(vehicle, kg)
+  if (more?.impossible) return showToast(more.text, 'error')
+  const doubts = [...faults, ...(more ? [more] : [])].map(({ text }) => text)
   if (!(await askOnce(doubts, vehicle))) return undefined
   await saving(async () => {
     await _acceptVehicle(vehicle.id, kg, drc, vehicle.vehicleNo)

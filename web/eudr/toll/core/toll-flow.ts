@@ -10,7 +10,7 @@ import {
   type TollTransshipment,
 } from '#records/toll'
 import { dryRubber } from '#utils/dry-rubber'
-import { round, sum } from '#utils/numbers'
+import { round, showNumber, sum } from '#utils/numbers'
 
 /** Kilograms below this are none. */
 const NOTHING = 0.0001
@@ -84,6 +84,19 @@ export const dryKgOf = (kg: number | null | undefined, drc: number | null | unde
 const number = (value: unknown) => (value == null || value === '' ? null : Number(value))
 
 export const isAccepted = ({ weighedKg }: TollOutput) => number(weighedKg) !== null
+
+/** Weighed and loaded differ by more than the first share: doubted. Beyond the other, other rubber came along. */
+const [MORE, MUCH_MORE] = [1.1, 2]
+
+/** Rubber loses water on the way, and gains nothing. Undefined: it fits, or nobody knows what was loaded, kg. */
+export function beyondLoad(outputs: readonly TollOutput[], loaded: number) {
+  const weighed = sum(outputs.map(({ weighedKg }) => number(weighedKg) ?? 0))
+  if (!loaded || weighed <= loaded * MORE) return undefined
+  return {
+    impossible: weighed > loaded * MUCH_MORE,
+    text: `Các xe của chuyến này cân được ${showNumber(weighed)} kg, mà chỉ bốc ${showNumber(loaded)} kg.`,
+  }
+}
 
 export function companyVehicles(
   { id, ngay, category, inputShipmentIds, outputs, plotCodes }: TollTransshipment,
