@@ -80,7 +80,10 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
   await updateDoc(at('cansanluong_phancong/lent'), ended)
   await setDoc(at('cansanluong_luanchuyen/new'), { tuDoi: 'J', denDoi: 'K' })
   const own = at('cansanluong_phancong/own')
-  await setDoc(own, { ...line, phanCaoId: 'L_A01', doiId: 'J', toId: 'J.1' })
+  const given = { ...line, phanCaoId: 'L_A01', doiId: 'J', toId: 'J.1' }
+  await setDoc(own, given)
+  const second = setDoc(at('cansanluong_phancong/second'), { ...given, idnhanvien: 'CN2' })
+  await expect(second, 'on another device, at the same moment').rejects.toThrow('L_A01 đang đứng tên CN9')
   await expect(deleteDoc(own)).rejects.toMatchObject(refused)
   await expect(updateDoc(own, { idnhanvien: 'CN1' })).rejects.toMatchObject(refused)
 })

@@ -1,6 +1,6 @@
 // Weighings, hand-overs and accepted harvest, the assignment ledger, and the plans that yield is measured by.
 import type { Data } from '#backend/contract'
-import { ASSIGNMENTS, LINES, TRANSFERS, TRANSFERS_HELD } from '#records/assignments'
+import { type AssignmentLine, ASSIGNMENTS, LINES, TRANSFERS, TRANSFERS_HELD } from '#records/assignments'
 import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { DRIVER_CONFIRMATIONS, HANDOVERS } from '#records/handovers'
 import { COL } from '#records/garden'
@@ -49,6 +49,18 @@ function isOfPanel(ask: Ask) {
   const panels = find(COL.phancao, 'idvc_phancao', '==', next.phanCaoId)
   const isOwn = !panels.length || panels.some(({ idphongban }) => idphongban === next.doiId)
   return noted(isOwn, 'a panel of another team')
+}
+/** Two devices that give one panel to two tappers at the same moment: the later one looks again. */
+function isOnlyTapper({ doc, next, find }: Ask) {
+  // The catalog may name a panel twice, and older lines stay as they are.
+  if (next?.trangThai !== 'active' || doc?.trangThai === 'active' || next.source === 'seed') return true
+  const others = find(ASSIGNMENTS, 'phanCaoId', '==', next.phanCaoId) as Partial<AssignmentLine>[]
+  const other = others.find(
+    ({ trangThai, phien, idnhanvien }) =>
+      trangThai === 'active' && phien === next.phien && idnhanvien !== next.idnhanvien,
+  )
+  const name = other?.tenNhanVien || other?.idnhanvien
+  return insist(!other, `Phần cạo ${String(next.phanCaoId)} đang đứng tên ${name}: tải lại trang rồi giao lại.`)
 }
 const OF_LINE = new Set('phanCaoId phien idnhanvien doiId'.split(' '))
 
@@ -156,7 +168,7 @@ export const rules: Rules = {
   [ASSIGNMENTS]: {
     holds: LINES,
     read,
-    write: (ask) => lines.write(ask) && (ask.may('garden.edit') || isOfPanel(ask)),
+    write: (ask) => lines.write(ask) && (ask.may('garden.edit') || isOfPanel(ask)) && isOnlyTapper(ask),
   },
   [TRANSFERS]: {
     holds: TRANSFERS_HELD,
