@@ -179,6 +179,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     [set(day, 'xe.x1.can1', 185_000), 'Cân lần 1: từ 0 đến 60.000 kg'],
     [set(day, 'xe.x1.nhan', 20_000), 'phiếu cân WEX chỉ còn 8.469 kg'],
     [set(day, 'xe.x3', { xe: '7B', nhan: 10, wex: { ...wex, id: 'w7' }, ...by }), 'không có phiếu cân WEX đó'],
+    [set(day, 'xe.x1', { xe: '12A', nhan: 39_000, wex: { ...wex, ngay: '2026-03-01' }, ...by }), 'không có phiếu cân'],
     [set(day, 'xe.x3', { xe: '7B', can1: 9000, can2: 4000, nhan: 9000, ...by }), 'Cân lần 1 − Cân lần 2'],
     [set(day, 'xe.x3', { xe: '7B', ghiChu: 'x'.repeat(9000), ...by }), 'quá dài'],
     [set(day, 'xe.x1.wex', deleteField()), 'Cân lần 1 − Cân lần 2'],

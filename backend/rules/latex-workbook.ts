@@ -103,9 +103,11 @@ function holdsReceipts(ask: Ask): boolean {
   }
   return Object.entries(is?.xe ?? {}).every(([id, { wex, nhan, xe }]) => {
     const before = was?.xe?.[id]
-    const isNew = !!wex && wex.id !== before?.wex?.id
+    const isNew = !!wex && (wex.id !== before?.wex?.id || wex.ngay !== before.wex.ngay)
     if (!wex || (!isNew && (nhan ?? 0) <= (before?.nhan ?? 0))) return true
-    const left = leftOf(isNew ? ask.id.slice(-10) : wex.ngay, wex.id)
+    const day = ask.id.slice(-10)
+    // Under another day the receipt would be looked for in vain, and the truck weigh anything.
+    const left = isNew && wex.ngay !== day ? undefined : leftOf(wex.ngay, wex.id)
     if (left === undefined) return insist(!isNew, `Xe ${xe}: ngày này không có phiếu cân WEX đó. Tải lại danh sách xe.`)
     const taken = sum(rows.map((row) => (row.wex?.id === wex.id ? row.nhan : 0)))
     const words = `Xe ${xe}: ${showNumber(taken, 0)} kg, phiếu cân WEX chỉ còn ${showNumber(left, 0)} kg`
