@@ -92,7 +92,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
 test('so does who stores centrifuged latex', async () => {
   for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
   const trucks = { x: { ho: '1', nhan: 900, plotCodes: ['good', 'felled'] } }
-  await withBackend({
+  const { documents } = await withBackend({
     'eudrBlending/feeder': { factory: 'A2', plotCodes: ['good', 'felled'] },
     'latexLyTamNgay/A2_2026-12-01': { ho: { '1': { hoSo: '1', ngayLT: '2026-12-01' } }, xe: trucks },
     'latexLyTamLo/lot': { nhap: { '2026-12-01': { kg: 500 } } },
@@ -106,7 +106,7 @@ test('so does who stores centrifuged latex', async () => {
   expect(await make('another', ['good'], { dailyFills })).toBe('refused')
   expect(await make('LT_lot', ['far'])).toBe('refused')
   expect(await make('LT_lot', ['good'])).toBe('refused')
-  expect(await make('LT_lot', ['felled', 'good'])).toBe('ok')
+  expect(documents.get('eudrFinishedLots/LT_lot')).toMatchObject({ declaredSource: { plotCodes: ['felled', 'good'] } })
 })
 
 test('what buyers read of a container is what lies in it, shown as its channel has it', async () => {
