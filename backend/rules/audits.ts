@@ -26,7 +26,7 @@ import { workLacks } from '#chatluong/registers/complaints/core/complaints-rules
 import { approvesHimself } from './authors'
 import type { Ask, Rules } from './index'
 import { isIsoAdmin, isIsoOwner } from './iso'
-import { numberedIn, staysWhole } from './lab-registers'
+import { keepsNumbers, staysWhole } from './lab-registers'
 import { keeps } from './laboratory'
 import { type NumberBook, runsOn } from './running-numbers'
 import { ownTicks } from './next-steps'
@@ -63,7 +63,7 @@ function writesForLaboratory(ask: Ask) {
   const { doc, next } = ask
   // What kind of form it is, and who began it.
   const stays = ['labKind', 'createdBy'].every((name) => !next || !doc?.[name] || next[name] === doc[name])
-  return stays && mayGo && keeps.write(ask) && runsOn(ask, numberedIn(ISO_NCRS)) && runsOn(ask, sheets)
+  return stays && mayGo && keeps.write(ask) && keepsNumbers(ask, ISO_NCRS) && runsOn(ask, sheets)
 }
 
 const planAt = (ask: Ask, id: unknown) =>

@@ -37,13 +37,14 @@ import {
   snapshotOf,
 } from '#chatluong/registers/stability/core/stability-rules'
 import { today } from '#utils/dates'
+import { documentId } from '#utils/text'
 import { approvesHimself } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { keeps, tellsWho } from './laboratory'
 import { changed, isAdmin, isJustNow, mayWrite, opens, staff } from './people'
 import { LABORATORY_FOLDERS } from './own-files'
 import { insist, noted } from './refusal'
-import { type NumberBook, runsOn } from './running-numbers'
+import { isOnlyOne, type NumberBook, runsOn } from './running-numbers'
 
 /** A record goes only when no sheet names it in this field. */
 const namedBy = (sheets: string, field: string): Rule => ({
@@ -122,6 +123,16 @@ export const numberedIn = (name: string): NumberBook => ({
   placeOf: placeOfNumber,
   ofSeries: (series) => ['so', '>=', series],
 })
+/**
+ * Pages file a new record under its number. One from a time without a line has another id, and is not refused, for its
+ * writer has gone on: it takes the next number when it arrives (`jobs/late-numbers`).
+ */
+export function keepsNumbers(ask: Ask, name: string) {
+  const { doc, next, id } = ask
+  const number = String(next?.so ?? '')
+  const isLate = !doc && (!number || id !== documentId(number))
+  return runsOn(ask, numberedIn(name)) && (isLate || isOnlyOne(ask, numberedIn(name), number))
+}
 
 /** What closed work rests on stays, also for who had it open before it was closed. */
 export function staysWhole({ doc, next }: Ask, lacks: (record: Data) => readonly string[]) {
@@ -165,7 +176,7 @@ export const rules: Rules = {
     read: keeps.read,
     write: (ask) =>
       keeps.write(ask) &&
-      runsOn(ask, numberedIn(COMPLAINTS)) &&
+      keepsNumbers(ask, COMPLAINTS) &&
       staysWhole(ask, lacksOf) &&
       approvesHimself(ask, COMPLAINTS, 'nguoiPheDuyet'),
   },

@@ -11,9 +11,10 @@ import {
   type ShippingOrder,
   SVR_CERTIFICATE_HELD,
 } from '#records/quality-shipping'
-import { bookLine } from '#chatluong/shipping/core/certificate-book'
+import { bookLine, nextCertNo } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { binned } from './bin'
+import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
 import { issueFault, soldTwice } from './issued-certificates'
 import { intoTrash, WITH_LISTS, worksInLab } from './laboratory'
@@ -88,6 +89,19 @@ function goesOn(ask: Ask) {
   return [statusOf(doc), nextStatus(doc)].includes(statusOf(next)) && isDeepStrictEqual(issued(doc), issued(next))
 }
 
+/** Numbers begin again each year, in each of the two books. */
+function hasOwnNumber(ask: Ask) {
+  const next = ask.next as Partial<ShippingOrder> | null
+  if (!next?.certDate || !isRenamed(ask, 'certNo')) return true
+  const bookOf = ({ productType, certDate }: Partial<ShippingOrder>) => [productType === 'Latex', certDate?.slice(0, 4)]
+  const holding = (number: string) =>
+    withCode(ask, SHIPPING_ORDERS, 'certNo', number).find((one) => isDeepStrictEqual(bookOf(one), bookOf(next)))
+  const twin = holding(next.certNo!)
+  const free = twin && nextCertNo(next.certNo!, next.certDate, (number) => !!holding(number))
+  const words = `Số chứng chỉ ${next.certNo} đã cấp cho CTGH ${String(twin?.orderNo)}.`
+  return insist(!twin, free ? `${words} Số còn trống: ${free}.` : words)
+}
+
 /** Some 2.000 tonnes; each lot is judged when the certificate is issued. */
 const MOST_LOTS = 400
 const holdsFewLots = ({ next }: Ask) =>
@@ -103,6 +117,7 @@ export const rules: Rules = {
     write: (ask) =>
       worksInLab(ask) &&
       holdsFewLots(ask) &&
+      hasOwnNumber(ask) &&
       (isAdmin(ask) || (ask.next ? goesOn(ask) : statusOf((ask.doc ?? {}) as Partial<ShippingOrder>) === 'pending')),
   }),
   [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_HELD),

@@ -1,5 +1,6 @@
 // Running numbers: pages propose the highest number of a series and one more. Behind one far beyond all others nobody would
 // find any, so a rule reads a code exactly as the page does that proposes the next.
+import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
 import { LOST_NUMBERS, type LostNumbers } from '#records/lost-numbers'
@@ -49,4 +50,12 @@ export function runsOn(ask: Ask, book: NumberBook): boolean {
   // As they were before: two records of one commit would lead each other on.
   const highest = highestOf(ask, book, series)
   return insist(number <= (highest ? highest + skips : begins), `Số ${number} cách xa số cuối đang có (${highest}).`)
+}
+
+/** Has no other record the number that this write gives? */
+export function isOnlyOne({ doc, next, find }: Ask, { name, ofSeries, placeOf }: NumberBook, number: string) {
+  const place = next && placeOf(next)
+  if (!place || isDeepStrictEqual(place, doc && placeOf(doc))) return true
+  const isTaken = find(name, ...ofSeries(place[0])).some((one) => isDeepStrictEqual(placeOf(one), place))
+  return insist(!isTaken, `Số ${number} đã có người dùng.`)
 }

@@ -60,6 +60,12 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
   documents.update(`${SHIPPING_ORDERS}/a`, { quantity: 9.6, selectedLots: ['2026/1', '1'] })
   await expect(issue('a', typed)).rejects.toThrow('lô 1 có hai lần')
   documents.update(`${SHIPPING_ORDERS}/a`, { quantity: 4.8, selectedLots: ['2026/1'] })
+  const issued = { status: 'certified', certNo: '007/SVR-2026', certDate: '2026-10-30' } as const
+  documents.set(`${SHIPPING_ORDERS}/b`, order('CT-0', issued))
+  await expect(issue('a', { ...typed, certNo: '007/svr-2026' })).rejects.toThrow(
+    'CTGH CT-0. Số còn trống: 008/svr-2026',
+  )
+  documents.delete(`${SHIPPING_ORDERS}/b`)
   await issue('a', typed)
   await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
   expect(documents.get(`${SHIPPING_ORDERS}/a`)).toMatchObject({ status: 'certified', certNo: '7' })
@@ -231,7 +237,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await issue('good', typed)
   documents.set(`${SHIPPING_ORDERS}/again`, order('CT-12'))
   documents.update(`${SAMPLES}/a`, { lotWeightTon: 4.8 })
-  await expect(issue('again', typed)).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
+  await expect(issue('again', { ...typed, certNo: '8' })).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
   documents.update(`${SHIPPING_ORDERS}/good`, { selectedLots: ['2026/2'] })
   expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/good`)!)).toEqual([
     'Chứng chỉ không có lô 2',

@@ -4,6 +4,7 @@ import { drawNow } from '#components/screens'
 import { type Complaint, COMPLAINTS } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { today } from '#utils/dates'
+import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { QlclKhieuNai } from './complaints'
 import { complaintLacks, nextNumber, notIndependent } from './core/complaints-rules'
@@ -73,6 +74,10 @@ test('a number that somebody else took meanwhile is not given twice', async () =
   expect(await QlclKhieuNai.luu()).toBe(true)
   const numbers = documents.list<Complaint>(COMPLAINTS).map(({ data }) => data.so)
   expect(numbers.sort()).toEqual([`KHN-${year}-001`, `KHN-${year}-002`])
+  await expect(updateDoc(doc(db, COMPLAINTS, 'other'), { so: `KHN-${year}-2` })).rejects.toThrow('đã có người dùng')
+  // One that was written without a line arrives later, under an id of its own.
+  await setDoc(doc(db, COMPLAINTS, 'late'), { so: `KHN-${year}-002/PTN`, noiDung: 'Thiếu cân' })
+  expect(documents.get(`${COMPLAINTS}/late`)).toMatchObject({ so: `KHN-${year}-003/PTN` })
 })
 
 test('what a closed complaint rests on is not taken out in an older window', async () => {

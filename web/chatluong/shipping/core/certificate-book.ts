@@ -39,3 +39,17 @@ export function bookLine(
         },
       ]
 }
+
+/** After "021/SVR10-2026" comes "022/SVR10-2026": neither the year nor a grade is the running number. '' when there is none. */
+export function nextCertNo(taken: string, certDate: string, isTaken: (number: string) => boolean): string {
+  const groups = [...taken.matchAll(/(?<![\p{L}\d])\d{1,9}(?!\d)/gu)]
+  const running = groups.filter(([digits]) => digits !== certDate.slice(0, 4)).at(-1)
+  if (!running) return ''
+  const [digits] = running
+  for (let more = 1; more <= 100; more++) {
+    const next = String(Number(digits) + more).padStart(digits.length, '0')
+    const number = taken.slice(0, running.index) + next + taken.slice(running.index + digits.length)
+    if (!isTaken(number)) return number
+  }
+  return ''
+}
