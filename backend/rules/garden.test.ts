@@ -136,9 +136,10 @@ test('an impossible price or DRC factor is stored by nobody; an old one stays wh
   await expect(prices({ nuoc: 9_000, truoc: { '2026-11': { nuoc: -9 } } })).rejects.toThrow('Đơn giá mủ nước')
   await prices({ nuoc: 12_000, tuThang: '2026-12', truoc: { '2000-01': { nuoc: -12_000 } } })
   const truck = { source: 'WEX_PURCHASE', manual: true, importDate: '2026-11-03', muNuoc: 5, drc: 30 }
-  const bought = (kg: number) => setDoc(at('harvestData/t'), { ...truck, qkMuNuoc: kg, tongQKho: kg })
+  const bought = (kg: number, id = 't') => setDoc(at(`harvestData/${id}`), { ...truck, qkMuNuoc: kg, tongQKho: kg })
   await expect(bought(50_000)).rejects.toThrow('KL tươi: nhỏ hơn Quy khô')
   await bought(1.5)
+  await expect(bought(1.5, 'typed by a colleague, too')).rejects.toThrow('Đã có xe')
   const factor = { loai_mu: 'chen', heso_drc: 55, ngay_hieuluc: '2062-12-24' }
   await expect(setDoc(at('cansanluong_heso_drc/a'), factor)).rejects.toThrow('Ngày hiệu lực')
 })

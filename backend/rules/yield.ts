@@ -10,6 +10,7 @@ import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
+import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
 import { addDays, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { sum } from '#utils/numbers'
@@ -124,6 +125,13 @@ function isTruck({ next }: Ask) {
   )
 }
 
+/** Two people type one truck at the same moment: its latex would come in twice. */
+function isTypedOnce({ id, next, find }: Ask) {
+  const trucks = find(HARVEST, 'importDate', '==', next!.importDate).map((one) => readTruck(one as { id: string }))
+  const twice = typedTwice(trucks, readTruck({ ...next, id }))
+  return insist(!twice, twice)
+}
+
 const lines = ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine)
 
 export const rules: Rules = {
@@ -149,7 +157,13 @@ export const rules: Rules = {
           isOfLately(ask)
         )
       if (!doc && typed(next))
-        return mayFillTanks(ask) && (next!.createdBy ?? caller?.uid) === caller?.uid && isTruck(ask) && isOfLately(ask)
+        return (
+          mayFillTanks(ask) &&
+          (next!.createdBy ?? caller?.uid) === caller?.uid &&
+          isTruck(ask) &&
+          isOfLately(ask) &&
+          isTypedOnce(ask)
+        )
       return ask.may('garden.manage')
     },
   },

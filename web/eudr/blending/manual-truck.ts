@@ -3,6 +3,7 @@ import { ask } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { EudrFactories } from '#eudr/factories'
+import { typedTwice } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
@@ -10,14 +11,12 @@ import { dryRubber } from '#utils/dry-rubber'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
+import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { form, heldKg } from './tank-form'
 
 /** What is typed; undefined while the row is closed. */
 export let typedTruck: Record<'mvBienSo' | 'mvKH' | 'mvKL' | 'mvDRC', string> | undefined
 const blank = () => ({ mvBienSo: '', mvKH: '', mvKL: '', mvDRC: '' })
-
-const same = (one: string, other: string) => one.trim().toUpperCase() === other.trim().toUpperCase()
 
 /** No truck brings more, kg. */
 const MOST = 60_000
@@ -43,19 +42,8 @@ export const manualTrucks = {
       return notify(`DRC ${typedTruck.mvDRC.trim()} % không hợp lệ (mủ nước thường 20–40 %).${hint}`, 'error')
     }
     const day = form?.date || today()
-    const twin = EudrSanLuongXe.getItems().find(
-      (truck) =>
-        truck.manual &&
-        truck.ngay === day &&
-        same(truck.soXe, plate) &&
-        same(truck.donVi, name) &&
-        round(Math.abs(truck.muNuoc - kg), 4) < 0.05,
-    )
-    if (twin)
-      return notify(
-        `Đã có xe ${plate} · ${name} · ${showNumber(kg)} kg ngày này (DRC ${showNumber(twin.drc)}). Nếu nhập sai, XOÁ phiếu cũ trước rồi nhập lại; nếu là chuyến khác, ghi số xe kèm chuyến (vd ${plate}-2).`,
-        'error',
-      )
+    const twice = typedTwice(EudrSanLuongXe.getItems(), { ngay: day, soXe: plate, donVi: name, muNuoc: kg })
+    if (twice) return notify(twice, 'error')
     const dry = dryRubber(kg, drc)
     const factory = form?.factory || modules.getEudrFactory?.() || ''
     const record: HarvestRecord = {

@@ -7,7 +7,7 @@ import { isNewer, newestHandovers, tripOf } from '#sanluong/handovers/core/newes
 import { vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { joinTrucks } from '#sanluong/yield/core/yield-trucks'
 import { compareText, fold, normCode } from '#utils/text'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 
 type Stored<Data> = Data & { id: string }
 
@@ -238,4 +238,22 @@ export function fitsFactory(truck: Truck, { coagulum, area }: { coagulum: boolea
 /** The vehicle of a truck that the weighbridge names none for, by its hand-over. */
 export function codeOfHandover({ _delivery: handover, ngay }: Pick<Truck, '_delivery' | 'ngay'>): string {
   return handover ? handoverCode(handover, ngay) : ''
+}
+
+const sameText = (one: string, other: string) => one.trim().toUpperCase() === other.trim().toUpperCase()
+
+/** Why a truck that somebody types in is one that stands there already; '' if it is not. */
+export function typedTwice(trucks: readonly Truck[], typed: Pick<Truck, 'ngay' | 'soXe' | 'donVi' | 'muNuoc'>): string {
+  const { soXe, donVi, muNuoc } = typed
+  const twin = trucks.find(
+    (truck) =>
+      truck.manual &&
+      truck.ngay === typed.ngay &&
+      sameText(truck.soXe, soXe) &&
+      sameText(truck.donVi, donVi) &&
+      round(Math.abs(truck.muNuoc - muNuoc), 4) < 0.05,
+  )
+  if (!twin) return ''
+  const known = `Đã có xe ${soXe} · ${donVi} · ${showNumber(muNuoc)} kg ngày này (DRC ${showNumber(twin.drc)}).`
+  return `${known} Nếu nhập sai, XOÁ phiếu cũ trước rồi nhập lại; nếu là chuyến khác, ghi số xe kèm chuyến (vd ${soXe}-2).`
 }
