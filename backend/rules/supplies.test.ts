@@ -60,14 +60,15 @@ const person = (...roles: string[]) =>
   ({ uid: 'an', role: 'user', department: 'kt', appRolesCache: { vpp: { roles } } }) as const
 const at = (id: string) => doc(db, 'vpp_orders', id)
 /** By the content of its file. */
-const letter = (content: string) => ({
+const letter = (content: string, so_van_ban = content) => ({
   ...waiting,
-  vbSo: '1',
+  vanBanKy: { ...keptOf(chuanHoaKetQuaAI({ ...read, so_van_ban })), nhanBoi: 'an' },
+  vbSo: so_van_ban,
   vbHash: createHash('sha256').update(content).digest('hex'),
 })
 const accepted = letter('x')
 /** The page has the AI read a letter. */
-const hasRead = (documents: Backend['documents'], content: string, answer: object = read) =>
+const hasRead = (documents: Backend['documents'], content: string, answer: object = { ...read, so_van_ban: content }) =>
   keepReading(
     documents,
     'an',
@@ -145,6 +146,9 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
   await updateDoc(at('theirs'), accepted)
   await setDoc(at('letter'), order({ ...letter('y'), requesterId: '' }))
   await expect(setDoc(at('again'), order(accepted)), 'the same letter').rejects.toMatchObject(refused)
+  hasRead(stored, 'scanned anew', { ...read, so_van_ban: 'y' })
+  const copy = setDoc(at('again'), order(letter('scanned anew', 'y')))
+  await expect(copy, 'a second copy of a letter').rejects.toThrow('"y" đã nhận ở đơn')
   const taken = order({ ...letter('z'), maDK: 'VPP-2612-AAAA' })
   await expect(setDoc(at('again'), taken), 'a code that is taken').rejects.toThrow('Mã đăng ký')
   await updateDoc(doc(db, 'vpp_products/a'), { name: 'Giấy A4' })

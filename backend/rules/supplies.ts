@@ -46,6 +46,7 @@ import { executiveScope, isInScope, isOfDepartment, unitScope } from '#vpp/core/
 import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
+import { yearOfLetter } from '#vpp/letters/core/reading'
 import { dayOf, today } from '#utils/dates'
 import { wasSigned } from './ai-readings'
 import { signs } from './authors'
@@ -303,11 +304,21 @@ function isTakenIn(ask: Ask, { vanBanKy, vbHash, department, departmentId }: Sup
   )
 }
 
-/** One signed letter is one order, also when two clerks take it in at the same time. */
-const isTakenOnce = (ask: Ask, { vbHash }: SupplyOrder) =>
-  !vbHash ||
-  vbHash === ask.doc?.vbHash ||
-  ask.find(SUPPLY_ORDERS, 'vbHash', '==', vbHash).every(({ status }) => status === 'Đã hủy')
+/** One signed letter is one order, also when two clerks take it in at the same time, or it was scanned a second time. */
+function isTakenOnce({ doc, find }: Ask, next: SupplyOrder) {
+  const { vbHash, vbSo, vanBanKy, department } = next
+  if (!vbHash || vbHash === doc?.vbHash) return true
+  if (!noted((vbSo ?? '') === (vanBanKy?.so ?? ''), 'the number of another letter')) return false
+  const live = (field: string, value: string) =>
+    (find(SUPPLY_ORDERS, field, '==', value) as unknown as SupplyOrder[]).filter(({ status }) => status !== 'Đã hủy')
+  const isSame = (one: SupplyOrder) =>
+    (one.department === department || (!!vanBanKy?.donVi && one.vanBanKy?.donVi === vanBanKy.donVi)) &&
+    yearOfLetter(one) === yearOfLetter(next)
+  const twin = vbSo ? live('vbSo', vbSo).find(isSame) : undefined
+  return (
+    !live('vbHash', vbHash).length && insist(!twin, `Số văn bản "${vbSo}" đã nhận ở đơn ${twin?.maDK ?? twin?.id}.`)
+  )
+}
 
 /** The clerk finds the order of a signed letter by its code and its department. */
 function isOfOwnDepartment(ask: Ask, { department, departmentId }: SupplyOrder) {

@@ -15,7 +15,7 @@ import { newestFirst, orderIn, readOrders, codeOf } from '#vpp/orders/steps'
 import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
 import { canhBaoVanBan, type Check } from './core/checks'
 import { type Comparison, khoaTen, khopDonVi, khopSanPham, type LetterLine, soVoiDon } from './core/matching'
-import { chuanHoaKetQuaAI, docNgayVN, jsonInText, LOI_DAN_AI_VPP, type Reading } from './core/reading'
+import { chuanHoaKetQuaAI, docNgayVN, jsonInText, LOI_DAN_AI_VPP, type Reading, yearOfLetter } from './core/reading'
 
 export interface Line extends LetterLine {
   dvt: string
@@ -163,8 +163,6 @@ async function docMot(letter: Letter) {
 }
 
 const codeIn = (order?: SupplyOrder) => (order ? codeOf(order) : '')
-const yearOf = ({ vanBanKy, createdAt }: SupplyOrder) =>
-  (docNgayVN(String(vanBanKy?.ngay ?? '')) || dayOf(createdAt)).slice(0, 4)
 
 /** Asked again right before the acceptance: another clerk may have been faster. */
 export async function findDuplicates(letter: Letter) {
@@ -184,7 +182,7 @@ export async function findDuplicates(letter: Letter) {
   letter.trungTep = codeIn(files[0]) || inBatch
   letter.trungMa = codeIn(codes.find(({ vanBanKy }) => vanBanKy))
   const year = (docNgayVN(kq?.ngay_van_ban ?? '') || dayOf(new Date())).slice(0, 4)
-  letter.cungSo = numbers.filter((order) => yearOf(order) === year)
+  letter.cungSo = numbers.filter((order) => yearOfLetter(order) === year)
 }
 
 /** By its code; without one, the one order that waits for the letter's department. A code means no other order. */

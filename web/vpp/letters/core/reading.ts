@@ -1,5 +1,6 @@
 // What the AI is asked about a signed letter, and how its answer is read.
-import { isDay } from '#utils/dates'
+import type { SupplyOrder } from '#records/supplies'
+import { dayOf, isDay } from '#utils/dates'
 
 export const LOI_DAN_AI_VPP = `Bạn đọc một GIẤY ĐỀ NGHỊ của một đơn vị trong công ty, xin cấp hoặc mua văn phòng phẩm. Bản gửi kèm có thể là bản ký số từ hệ thống eOffice, bản quét có chữ ký tay, hoặc tệp PDF bị lỗi phông chữ.
 
@@ -115,3 +116,7 @@ export function docNgayVN(written: string) {
   const found = `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
   return isDay(found) ? found : ''
 }
+
+/** Numbers of letters begin again each year: that of the letter which an order holds. */
+export const yearOfLetter = ({ vanBanKy, createdAt }: Pick<SupplyOrder, 'vanBanKy' | 'createdAt'>) =>
+  (docNgayVN(String(vanBanKy?.ngay ?? '')) || dayOf(createdAt)).slice(0, 4)
