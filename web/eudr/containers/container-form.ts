@@ -302,6 +302,13 @@ function otherGrades(drafts: readonly Draft[], product = ''): string[] {
   })
 }
 
+/** Everything is saved, and nobody waits for this: what fails now is mended by the recalculation. */
+async function tellOthers(lots: readonly string[], orders: Iterable<string>) {
+  await shippedStock.syncWarehouse(lots).catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
+  for (const order of orders) if (order) await syncOrderContainers(order)
+  redraw()
+}
+
 export const packing = {
   /** Opens the form's state for a container, or for the next free slot of an instruction. */
   begin(saved?: Container) {
@@ -411,12 +418,11 @@ export const packing = {
       return error.message
     }
     showToast(`Đã lưu ${jobs.map(({ data }) => data.containerCode).join(', ')}`, 'success')
-    // From here on everything is saved: what fails now is mended by the recalculation.
     await containerStore.lamTuoi()
-    await shippedStock
-      .syncWarehouse(jobs.flatMap((job) => job.lots))
-      .catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
-    for (const order of new Set([instruction.orderId ?? '', ...before])) if (order) await syncOrderContainers(order)
+    void tellOthers(
+      jobs.flatMap((job) => job.lots),
+      new Set([instruction.orderId ?? '', ...before]),
+    )
     redraw()
     return undefined
   },

@@ -79,6 +79,7 @@ export async function writeContainers(jobs: readonly Job[], delivery?: string): 
   const ids = [...new Set([...named].map(({ lotId }) => lotId))]
   const own = new Set(jobs.map(({ id }) => id))
   for (let attempt = 0; attempt < ATTEMPTS; attempt++) {
+    // The count of each lot's changes is read first.
     const lots = await readLots(ids)
     const holding = await containersOf(ids)
     check(
@@ -90,8 +91,12 @@ export async function writeContainers(jobs: readonly Job[], delivery?: string): 
     try {
       await FirestoreService.transaction(async (read) => {
         const operations: BatchOperation[] = []
-        for (const id of ids) {
-          const now = await read(FINISHED_LOTS, id)
+        const [stored, packed] = await Promise.all([
+          Promise.all(ids.map((id) => read(FINISHED_LOTS, id))),
+          Promise.all(jobs.map(({ id }) => read(CONTAINERS, id))),
+        ])
+        for (const [at, id] of ids.entries()) {
+          const now = stored[at]
           if (stockOf((now as unknown as FinishedLot) ?? undefined) !== stockOf(lots.get(id))) throw new Moved()
           if (now)
             operations.push({
@@ -101,8 +106,8 @@ export async function writeContainers(jobs: readonly Job[], delivery?: string): 
               data: { packVersion: versionOf(now) + 1 },
             })
         }
-        for (const { id, data, before } of jobs) {
-          const now = (await read(CONTAINERS, id)) as unknown as Container | null
+        for (const [at, { id, data, before }] of jobs.entries()) {
+          const now = packed[at] as unknown as Container | null
           if (before && !now) throw new NotPacked(`Container ${before.containerCode} vừa bị xóa trên máy khác.`)
           if (now && before && !sameLines(now, before))
             throw new NotPacked(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
@@ -129,8 +134,9 @@ export async function deleteContainer(id: string): Promise<string[]> {
     if (!container) return []
     ids = [...new Set(linesOf(container, () => undefined).map(({ lotId }) => lotId))]
     const operations: BatchOperation[] = [{ type: 'delete', collection: CONTAINERS, docId: id }]
-    for (const docId of ids) {
-      const lot = await read(FINISHED_LOTS, docId)
+    const lots = await Promise.all(ids.map((docId) => read(FINISHED_LOTS, docId)))
+    for (const [at, docId] of ids.entries()) {
+      const lot = lots[at]
       if (lot)
         operations.push({
           type: 'update',
