@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { countSamples } from '#backend/functions/sample-figures'
 import { cutNetwork, withBackend } from '#backend/testing'
 import { QTY_RULES } from '#records/laboratory-plan'
-import { LAB_ASSIGNMENTS, LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
@@ -147,25 +147,4 @@ test('on a slow line the form shows the usual sources; what is stored names the 
   ])
   takeSources(form)
   expect(form.rows[0]!.materialSource).toBe('congty')
-})
-
-test('a sample that was prepared on another day takes its results along, also where a colleague measured them', async () => {
-  const row = { lot: '4', sampleNo: 1, m0: 10, m1: 20, m2: 20.002, result: 0.02, testers: { an: 'An' } }
-  const sheet = (testDate: string, ...rows: object[]) => ({ indicator: 'CB', testDate, rows, createdAt: new Date() })
-  const other = { ...row, lot: '5' }
-  const backend = await withBackend(
-    {
-      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
-      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', permissions: { canDelete: true }, validFrom: '2026-01-01' },
-      [`${SAMPLES}/a`]: stored({ batchNM: '1', batchPKN: '4', chkCB: true, qtyCB: 4 }),
-      [`${TESTS_SVR}/svr_CB_20260104`]: sheet('2026-01-04', row, other),
-      [`${TESTS_SVR}/svr_CB_20260106`]: sheet('2026-01-06', { lot: '4', sampleNo: 1, grade: 'SVR 3L' }),
-    },
-    { as: { uid: 'lan', role: 'user', department: 'lab' } },
-  )
-  await loadSamples()
-  await saveSample(samples[0]!, { ...batch('1'), common: { ...common, sampleDate: '2026-01-02' } })
-  const rowsOf = (day: string) => (backend.documents.get(`${TESTS_SVR}/svr_CB_${day}`) as TestSheet).rows
-  expect(backend.documents.get(`${SAMPLES}/a`)).toMatchObject({ prepDate: '2026-01-06' })
-  expect([rowsOf('20260104'), rowsOf('20260106')]).toEqual([[other], [row]])
 })

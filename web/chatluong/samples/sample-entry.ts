@@ -21,6 +21,7 @@ import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { definitionOf, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indicators'
 import { productionYear } from '#chatluong/terms/core/lot-identity'
 import { nextNumber } from '#chatluong/samples/core/sample-book'
+import { mayInLab } from '#chatluong/frame/rights'
 import { baleList, palletList, wrapList } from '#chatluong/catalogs/packing-types'
 import { sampleList, samples } from './samples'
 import { highest, inTurn, storedWith } from './sample-numbers'
@@ -203,7 +204,12 @@ const sheetsWith = async ({ lot, day }: FiledAs) =>
     return !deletedAt && rows?.some((row) => String(row.lot) === lot && !!definition && isMeasured(definition, row))
   })
 
-/** Saves what was changed in one sample. It keeps its laboratory number. */
+async function freeNumber(year: string) {
+  for (let next = getNextPKN(year); ; next++)
+    if (!highest(await storedWith('batchPKN', [String(next)]), year)) return String(next)
+}
+
+/** Saves what was changed in one sample. It keeps its laboratory number, unless another lot has that in the year it is of now. */
 export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omit<Batch, 'start'>) {
   const [row] = rows
   if (!row || rows.length > 1 || row.qty > 1) throw new Error('Đang sửa một mẫu: chỉ nhập một lô.')
@@ -214,38 +220,46 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
     one.id !== sample.id && productionYear(one) === year && one.batchPKN === sample.batchPKN
   const isMoved = year !== productionYear(sample)
   const taken = () =>
-    new Error(`Số P.KN ${sample.batchPKN} đã có trong năm ${year}: không đổi được năm sản xuất của mẫu này.`)
-  if (isMoved && samples.some(isTaken)) throw taken()
+    new Error(`Số P.KN ${sample.batchPKN} đã có trong năm ${year}: nhờ người có quyền xóa mẫu sửa ngày sản xuất.`)
+  const mayRenumber = mayInLab('canDelete')
+  if (isMoved && !mayRenumber && samples.some(isTaken)) throw taken()
   const record: Partial<NewSample> = recordOf(common, row, row.from, boxes, sample)
   // What was copied from a catalog stays as it was then, unless another entry was chosen.
   for (const [id, ...copied] of copies)
     if (record[id] === (sample[id] ?? '')) for (const field of copied) delete record[field]
   const was = sample as unknown as Record<string, unknown>
-  const changes = Object.fromEntries(
+  const changes: Partial<NewSample> = Object.fromEntries(
     Object.entries(record).filter(([field, value]) => value !== was[field] && (value || was[field])),
   )
   const isOther = isMoved || identity.some((field) => field in changes)
-  const [from, to] = [filedAs(sample), filedAs({ ...sample, ...changes })]
-  const holding = isLocal(sample.id) || from.day === to.day ? [] : await sheetsWith(from)
+  const from = filedAs(sample)
+  const isFiledAnew = isMoved || from.day !== filedAs({ ...sample, ...changes }).day
+  const holding = isFiledAnew && !isLocal(sample.id) ? await sheetsWith(from) : []
   let refiled: TestSheet[] = []
   if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)
     try {
       const write = inTurn(year, async (transaction) => {
         await refuseDouble(rows, common, sample.id)
-        if (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) throw taken()
+        if (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) {
+          if (!mayRenumber) throw taken()
+          changes.batchPKN = await freeNumber(year)
+        }
+        const to = filedAs({ ...sample, ...changes })
         if (holding.length) refiled = await refileIn(transaction, 'SVR', holding, from, to)
         transaction.update(doc(db, SAMPLES, sample.id), { ...changes, updatedAt: serverTimestamp() })
       })
       if (await whenSaved(write, PATIENCE)) {
         sampleList.put(sample.id, changes)
         if (refiled.length) showRefiled('SVR', refiled)
-        showToast('Đã cập nhật mẫu!')
+        const { batchPKN } = changes
+        showToast(batchPKN ? `Đã cập nhật mẫu! Số P.KN mới: ${batchPKN}. Hãy in lại nhãn.` : 'Đã cập nhật mẫu!')
         return
       }
     } catch (error) {
       refused(error)
     }
-  if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày soạn mẫu.')
+  if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày của mẫu.')
+  if (isMoved && samples.some(isTaken)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
   await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!')
 }
 

@@ -6,9 +6,11 @@ import { TEST_CHANGES } from '#records/laboratory-audit'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import '#utils/change-stamps'
+import { checksFor } from '#chatluong/samples/core/batch'
 import { renumber } from '#chatluong/samples/core/renumbering'
 import { refill, staffAssignments } from '#chatluong/frame/page'
-import { loadSamples, samples } from './samples'
+import { collectGradeRows, saveSample } from './sample-entry'
+import { loadSamples, sampleList, samples } from './samples'
 import { loadSampTracking } from '#chatluong/sampling/sampling-plan'
 import { loadTestsSVR } from '#chatluong/sheets/sheets'
 import { restoreFromTrash } from '#chatluong/trash/trash'
@@ -140,3 +142,42 @@ test('results, instruments and history follow a lot to its new number; a day goe
   await restoreSample(hidden!.id)
   expect(hidden!.deletedAt).toBe('x')
 }, 30_000)
+
+test('a sample that gets another day, or year, takes its results along, also where a colleague measured them', async () => {
+  const day = '2026-01-04'
+  const row = { lot: '4', sampleNo: 1, m0: 10, m1: 20, m2: 20.002, result: 0.02, testers: { an: 'An' } }
+  const other = { ...row, lot: '5' }
+  const sheet = (testDate: string, ...rows: object[]) => ({ indicator: 'CB', testDate, rows, createdAt: new Date() })
+  const sample = (number: number, sampleDate: string) => {
+    const { id, ...more } = lot(number, sampleDate, { chkCB: true, qtyCB: 4, prepDate: day })
+    return { ...more, batchNM: id, createdAt: new Date() }
+  }
+  const backend = await withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', permissions: { canDelete: true } },
+      [`${SAMPLES}/a`]: { ...sample(4, '2026-01-02'), batchNM: '1' },
+      [`${SAMPLES}/b`]: { ...sample(4, '2025-01-03'), batchNM: '2', prepDate: '2025-01-03' },
+      [`${TESTS_SVR}/svr_CB_20260104`]: sheet(day, row, other),
+      [`${TESTS_SVR}/svr_CB_20260105`]: sheet('2026-01-05', { lot: '4', sampleNo: 1, grade: 'SVR 3L' }),
+    },
+    { as: { uid: 'lan', role: 'user', department: 'lab' } },
+  )
+  await backend.settled()
+  setCurrentUser('lan', { hoTen: 'Lan', role: 'user' })
+  refill(staffAssignments, [{ id: 'a', userId: 'lan', permissions: { canDelete: true } }])
+  await loadSamples()
+  const save = (prepDate: string, sampleDate: string) => {
+    const common = { factory: 'A1', prepDate, sampleDate, liquidDate6: '', liquidDate9: '', preparer: 'Lan' }
+    const empty = { materialSource: '', baleTypeId: '', wrapTypeId: '', palletTypeId: '' }
+    const rows = collectGradeRows([{ idx: 1, grade: 'SVR 3L', from: '1', to: '', ...empty }])
+    return saveSample(sampleList.byId('a')!, { common, rows, boxes: checksFor(['SVR 3L'], sampleDate) })
+  }
+  const rowsOf = (date: string) => (backend.documents.get(`${TESTS_SVR}/svr_CB_${date}`) as TestSheet).rows
+  await save('2026-01-05', '2026-01-02')
+  expect([rowsOf('20260104'), rowsOf('20260105')]).toEqual([[other], [row]])
+  // Made on the last day of the old year, where another lot has its number.
+  await save('2026-01-05', '2025-12-31')
+  expect(backend.documents.get(`${SAMPLES}/a`)).toMatchObject({ sampleDate: '2025-12-31', batchPKN: '5' })
+  expect(rowsOf('20260105')).toEqual([{ ...row, lot: '5' }])
+})
