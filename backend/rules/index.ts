@@ -3,15 +3,16 @@
 import { readdirSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import { pathToFileURL } from 'node:url'
-import { Admin, type Condition, toQuery } from '#backend/documents/admin'
+import { type Condition } from '#backend/documents/admin'
 import type { Change, Query, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { type CompiledQuery, compileQuery } from '#backend/documents/query'
-import { fromFields, Reference, toValue } from '#backend/documents/plain'
-import { fieldAt, parsePath, textOf } from '#backend/documents/values'
+import { fromFields, Reference } from '#backend/documents/plain'
+import { parsePath } from '#backend/documents/values'
 import type { Files } from '#backend/files/contract'
 import type { LiveValues } from '#backend/live/contract'
 import type { Caller, Data } from '#backend/contract'
+import { CommitView, folderOf } from './commit-view'
 import { gainedBy, handOf, rightsHeldBy } from './kept-rights'
 import { holds, type Right, type Rights } from '#utils/rights'
 import { PERSONNEL } from '#records/personnel'
@@ -157,41 +158,10 @@ const asksBy = ({ where, orderBy }: Query['structuredQuery'], fields: readonly s
 /** What most people see of a document: one for all of them, so that its message is made once. */
 const withoutClosed = new WeakMap<StoredDocument, StoredDocument>()
 
-type ByValue = ReadonlyMap<string, StoredDocument[]>
-const dataOf = (one: StoredDocument): Data => ({
-  ...fromFields(one.fields),
-  id: one.path.slice(one.path.lastIndexOf('/') + 1),
-})
-function byValue(documents: Iterable<StoredDocument>, field: string, operator: '==' | 'array-contains'): ByValue {
-  const holding = new Map<string, StoredDocument[]>()
-  const path = parsePath(field)
-  for (const one of documents) {
-    const value = fieldAt(one.fields, path)
-    const all = operator === '==' ? [value] : value && 'arrayValue' in value ? value.arrayValue.values : []
-    for (const text of new Set(all?.map((item) => item && textOf(item)))) {
-      if (!text) continue
-      const same = holding.get(text)
-      if (same) same.push(one)
-      else holding.set(text, [one])
-    }
-  }
-  return holding
-}
-/** Questions of one commit, before they are worth an index. */
-const OFTEN = 20
-
 /** The rules, asked by one caller in one moment. */
 export class Judge {
-  /** The documents that decided, beside those that were asked for. */
-  readonly known = new Map<string, Data | null>()
-  /** What the commit makes of each document that it writes. */
-  private readonly written = new Map<string, StoredDocument | null>()
-  /** The same by collection and id, once a rule has asked for it … */
-  private readonly places = new Map<string, Map<string, StoredDocument | null>>()
-  /** … and by what a field of them holds. */
-  private readonly holding = new Map<string, ByValue>()
-  /** The same of what is stored, once the commit has asked for a list's entries so often. */
-  private readonly lists = new Map<string, { asked: number; found?: ByValue }>()
+  private readonly view: CommitView
+  private readonly get: CommitView['get']
   /** The words of the last refusal. */
   private why = ''
 
@@ -200,83 +170,19 @@ export class Judge {
     private readonly store: Store,
     private readonly caller: Caller | null,
     private readonly others: Others,
-  ) {}
+  ) {
+    this.view = new CommitView(store)
+    this.get = this.view.get
+  }
 
-  private readonly get = (path: string): Data | null => {
-    let data = this.known.get(path)
-    if (data === undefined) {
-      let document: StoredDocument | null = null
-      try {
-        document = this.store.read(path)
-      } catch (error) {
-        if (!(error instanceof StoreError)) throw error // not a path: no such document
-      }
-      this.known.set(path, (data = document && fromFields(document.fields)))
-    }
-    return data
+  /** The documents that decided, beside those that were asked for. */
+  get known() {
+    return this.view.known
   }
 
   private rights?: Rights
   private readonly mine = () => (this.rights ??= rightsHeldBy(this.store, this.caller))
   private readonly may = (reading: boolean) => (right: Right) => holds(this.mine(), right, reading)
-
-  private readonly after = (path: string): Data | null => {
-    const document = this.written.get(path)
-    return document === undefined ? this.get(path) : document && fromFields(document.fields)
-  }
-
-  /** What the commit writes in a collection, by id. */
-  private writtenIn(collection: string): ReadonlyMap<string, StoredDocument | null> | undefined {
-    if (!this.places.size)
-      for (const [path, document] of this.written) {
-        const folder = folderOf(path)
-        const here = this.places.get(folder) ?? new Map<string, StoredDocument | null>()
-        this.places.set(folder, here.set(path.slice(folder.length + 1), document))
-      }
-    return this.places.get(collection)
-  }
-
-  private readonly stored = (collection: string): Data[] =>
-    [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [fromFields(one.fields)] : []))
-
-  private readonly search = (collection: string, ...where: Condition): Data[] => {
-    const [field, operator, wanted] = where
-    if (operator !== 'array-contains' || !this.written.size)
-      return new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
-    // Lists have no index: each question reads the whole collection.
-    const key = `${collection} ${field}`
-    const list = this.lists.get(key) ?? { asked: 0 }
-    this.lists.set(key, list)
-    if (++list.asked > OFTEN) list.found ??= byValue(this.store.run(toQuery(collection, {})), field, operator)
-    const found = list.found
-      ? (list.found.get(textOf(toValue(wanted))) ?? [])
-      : this.store.run(toQuery(collection, { where: [where] }))
-    return found.map(dataOf)
-  }
-
-  /** The same as the commit leaves the documents. */
-  private readonly searchAfter = (collection: string, ...where: Condition): Data[] => {
-    const here = this.writtenIn(collection)
-    const found = this.search(collection, ...where)
-    if (!here) return found
-    return [...found.filter(({ id }) => !here.has(id as string)), ...this.among(collection, here, where)]
-  }
-
-  /** Of what the commit writes, those that hold this. Each of thousands may ask for its own number. */
-  private among(collection: string, here: ReadonlyMap<string, StoredDocument | null>, where: Condition): Data[] {
-    const [field, operator, wanted] = where
-    const documents = () => [...here.values()].filter((one) => one !== null)
-    if ((operator !== '==' && operator !== 'array-contains') || field === '__name__') {
-      const query = toQuery(collection, { where: [where] })
-      return documents()
-        .filter((one) => this.store.matches(query, one))
-        .map(dataOf)
-    }
-    const key = [collection, field, operator].join(' ')
-    const holding = this.holding.get(key) ?? byValue(documents(), field, operator)
-    this.holding.set(key, holding)
-    return (holding.get(textOf(toValue(wanted))) ?? []).map(dataOf)
-  }
 
   private ask(way: 'read' | 'write', path: string, now: StoredDocument | null, next: StoredDocument | null): boolean {
     const parts = path.split('/')
@@ -300,12 +206,13 @@ export class Judge {
     if (!entry) return false
     const { rule, names } = entry
     if (way === 'write' && !rule.auditorsToo && this.isAuditor()) return false
-    const { caller, get, after, stored, search: earlier, others } = this
+    const { caller, get, others } = this
+    const { after, stored, earlier } = this.view
     const may = this.may(way === 'read')
     const parts = collection.split('/')
     const find: Ask['find'] = (where, ...holds) => {
-      if (!this.written.size || where === PERSONNEL || follows.has(where)) return earlier(where, ...holds)
-      const found = this.searchAfter(where, ...holds)
+      if (!this.view.isCommit || where === PERSONNEL || follows.has(where)) return earlier(where, ...holds)
+      const found = this.view.find(where, ...holds)
       return where === collection ? found.filter(({ id }) => id !== about.id) : found
     }
     const readsAll: Ask['readsAll'] = (name) => this.mayQuery({ collection: name, group: false, branches: [[]] })
@@ -427,11 +334,8 @@ export class Judge {
   }
 
   checkWrites(changes: Change[]) {
-    for (const { path, after } of changes) this.written.set(path, after)
-    this.places.clear()
-    this.holding.clear()
-    this.lists.clear()
-    const holdings = new Holdings(changes, { after: this.after, earlier: this.search })
+    this.view.take(changes)
+    const holdings = new Holdings(changes, this.view)
     this.checkNames(changes, holdings)
     this.checkKinds(changes, holdings)
     for (const { path, before, after } of changes)
@@ -505,8 +409,6 @@ export class Judge {
     }
   }
 }
-
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
 /** Gives a judge for each question; the rules are loaded once. */
 export async function openRules(

@@ -1,0 +1,133 @@
+// What one commit leaves: rules look into the store with what is being written, and as it was before.
+import { Admin, type Condition, toQuery } from '#backend/documents/admin'
+import type { Change, Store, StoredDocument } from '#backend/documents/contract'
+import { StoreError } from '#backend/documents/contract'
+import { fromFields, toValue } from '#backend/documents/plain'
+import { fieldAt, parsePath, textOf } from '#backend/documents/values'
+import type { Data } from '#backend/contract'
+
+export const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
+
+type ByValue = ReadonlyMap<string, StoredDocument[]>
+const dataOf = (one: StoredDocument): Data => ({
+  ...fromFields(one.fields),
+  id: one.path.slice(one.path.lastIndexOf('/') + 1),
+})
+function byValue(documents: Iterable<StoredDocument>, field: string, operator: '==' | 'array-contains'): ByValue {
+  const holding = new Map<string, StoredDocument[]>()
+  const path = parsePath(field)
+  for (const one of documents) {
+    const value = fieldAt(one.fields, path)
+    const all = operator === '==' ? [value] : value && 'arrayValue' in value ? value.arrayValue.values : []
+    for (const text of new Set(all?.map((item) => item && textOf(item)))) {
+      if (!text) continue
+      const same = holding.get(text)
+      if (same) same.push(one)
+      else holding.set(text, [one])
+    }
+  }
+  return holding
+}
+/** Questions of one commit, before they are worth an index. */
+const OFTEN = 20
+
+export class CommitView {
+  /** What has been read, once each. */
+  readonly known = new Map<string, Data | null>()
+  /** What the commit makes of each document that it writes. */
+  private readonly written = new Map<string, StoredDocument | null>()
+  /** The same by collection and id, once a rule has asked for it … */
+  private readonly places = new Map<string, Map<string, StoredDocument | null>>()
+  /** … and by what a field of them holds. */
+  private readonly holding = new Map<string, ByValue>()
+  /** The same of what is stored, once the commit has asked for a list's entries so often. */
+  private readonly lists = new Map<string, { asked: number; found?: ByValue }>()
+
+  constructor(private readonly store: Store) {}
+
+  get isCommit() {
+    return this.written.size > 0
+  }
+
+  take(changes: readonly Change[]) {
+    for (const { path, after } of changes) this.written.set(path, after)
+    this.places.clear()
+    this.holding.clear()
+    this.lists.clear()
+  }
+
+  readonly get = (path: string): Data | null => {
+    let data = this.known.get(path)
+    if (data === undefined) {
+      let document: StoredDocument | null = null
+      try {
+        document = this.store.read(path)
+      } catch (error) {
+        if (!(error instanceof StoreError)) throw error // not a path: no such document
+      }
+      this.known.set(path, (data = document && fromFields(document.fields)))
+    }
+    return data
+  }
+
+  /** A document as it will be after the whole commit. */
+  readonly after = (path: string): Data | null => {
+    const document = this.written.get(path)
+    return document === undefined ? this.get(path) : document && fromFields(document.fields)
+  }
+
+  /** What the commit writes in a collection, by id. */
+  private writtenIn(collection: string): ReadonlyMap<string, StoredDocument | null> | undefined {
+    if (!this.places.size)
+      for (const [path, document] of this.written) {
+        const folder = folderOf(path)
+        const here = this.places.get(folder) ?? new Map<string, StoredDocument | null>()
+        this.places.set(folder, here.set(path.slice(folder.length + 1), document))
+      }
+    return this.places.get(collection)
+  }
+
+  /** What the commit stores in a collection. */
+  readonly stored = (collection: string): Data[] =>
+    [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [fromFields(one.fields)] : []))
+
+  /** All documents that held this before the commit. */
+  readonly earlier = (collection: string, ...where: Condition): Data[] => {
+    const [field, operator, wanted] = where
+    if (operator !== 'array-contains' || !this.written.size)
+      return new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+    // Lists have no index: each question reads the whole collection.
+    const key = `${collection} ${field}`
+    const list = this.lists.get(key) ?? { asked: 0 }
+    this.lists.set(key, list)
+    if (++list.asked > OFTEN) list.found ??= byValue(this.store.run(toQuery(collection, {})), field, operator)
+    const found = list.found
+      ? (list.found.get(textOf(toValue(wanted))) ?? [])
+      : this.store.run(toQuery(collection, { where: [where] }))
+    return found.map(dataOf)
+  }
+
+  /** The same as the commit leaves the documents. */
+  readonly find = (collection: string, ...where: Condition): Data[] => {
+    const here = this.writtenIn(collection)
+    const found = this.earlier(collection, ...where)
+    if (!here) return found
+    return [...found.filter(({ id }) => !here.has(id as string)), ...this.among(collection, here, where)]
+  }
+
+  /** Of what the commit writes, those that hold this. Each of thousands may ask for its own number. */
+  private among(collection: string, here: ReadonlyMap<string, StoredDocument | null>, where: Condition): Data[] {
+    const [field, operator, wanted] = where
+    const documents = () => [...here.values()].filter((one) => one !== null)
+    if ((operator !== '==' && operator !== 'array-contains') || field === '__name__') {
+      const query = toQuery(collection, { where: [where] })
+      return documents()
+        .filter((one) => this.store.matches(query, one))
+        .map(dataOf)
+    }
+    const key = [collection, field, operator].join(' ')
+    const holding = this.holding.get(key) ?? byValue(documents(), field, operator)
+    this.holding.set(key, holding)
+    return (holding.get(textOf(toValue(wanted))) ?? []).map(dataOf)
+  }
+}
