@@ -10,6 +10,7 @@ import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther } from '#utils/declared'
 import { isNotAhead } from './people'
+import { folderOf } from './commit-view'
 
 /** The documents as the commit leaves them, and what a collection held before. */
 interface Seen {
@@ -20,7 +21,6 @@ interface Seen {
 /** `own`: a field that only the server writes. */
 type Offence = { own: string } | { text: string }
 
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 const keyOf = (folder: string, name: string, value: Value) => `${folder} ${name} ${JSON.stringify(value)}`
 const plain = (value: Value | undefined) => value && fromFields({ value }).value
 /** What forms write into fields that nobody has filled yet. */

@@ -17,6 +17,7 @@ import type { Worker } from '#records/workers'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { positionOf } from './people'
 import { ofDepartment, ofPosition, type Reader, rightsOf } from './rights-of'
+import { folderOf } from './commit-view'
 
 /** What a place in the company brings: who keeps people or the organisation gives it. */
 const withPlace =
@@ -102,7 +103,6 @@ interface Touched {
   after: Data | null
 }
 
-const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 const idOf = (path: string) => path.slice(path.lastIndexOf('/') + 1)
 
 /** The documents as these writes leave them; null: deleted. */
