@@ -1,6 +1,7 @@
 // The fertiliser programme: teams plan and record what lies in their charge, the page's administrators decide and approve.
 import {
   DIARY_HELD,
+  type DiaryRow,
   DOSES_HELD,
   FERTILISER_APPROVALS,
   FERTILISER_CONFIG,
@@ -16,7 +17,7 @@ import {
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { _arr4, khacDanhMuc, planId } from '#sanluong/fertiliser/calculations'
+import { _arr4, khacDanhMuc, planId, thucHien } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { showNumber, sum } from '#utils/numbers'
@@ -101,12 +102,18 @@ function keepsCatalog(ask: Ask) {
   return insist(!against, `${against}. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.`)
 }
 
-/** The programme's progress adds these hectares up. */
+/** The programme's progress adds these hectares up: of one record, and of all that the lot got in an application. */
 function isPossibleWork(ask: Ask) {
-  const { next } = ask
-  if (!next || admin(ask) || !changed(ask).some((name) => name === 'dtBon' || name === 'loCode')) return true
-  const beyond = beyondLot(Number(next.dtBon), lotOf(ask, next.loCode)?.dienTich)
-  return insist(!beyond?.impossible, beyond?.text ?? '')
+  const { doc, next, find } = ask
+  if (!next || admin(ask) || !changed(ask).some((name) => /^(dtBon|loCode|loKey|lan|nam|bao)$/.test(name))) return true
+  const rows = find(FERTILISER_DIARY, 'loKey', '==', next.loKey).filter(({ nam }) => nam === next.nam)
+  const most = (row: typeof next) => {
+    const lots = thucHien([...rows, row] as unknown as DiaryRow[])
+    return Math.max(Number(row.dtBon) || 0, ...Object.values(lots).flatMap(({ ha }) => Object.values(ha)))
+  }
+  const worked = most(next)
+  const beyond = beyondLot(worked, lotOf(ask, next.loCode)?.dienTich)
+  return insist(!beyond?.impossible || (!!doc && worked < most(doc)), beyond?.text ?? '')
 }
 
 /** The team that takes fertiliser over writes that down: never more than the other one received, this year or the last. */

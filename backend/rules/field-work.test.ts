@@ -86,6 +86,8 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   for (const [what, words, write] of refusals) await expect(write(), what).rejects.toThrow(words)
   await updateDoc(at(planPath), { dt: 9.5, dtGiam: 1, cocau: 'VC' })
   await setDoc(at('sanluong_bonphan_nk/a'), diary)
+  const again = setDoc(at('sanluong_bonphan_nk/b'), { ...diary, dtBon: 48 })
+  await expect(again, 'with the first record five times the lot').rejects.toThrow('lớn hơn diện tích lô')
   await setDoc(at('sanluong_bonphan_nhap/a'), receipt)
   await expect(updateDoc(at('sanluong_bonphan_nk/a'), { bao: [1, 0, 0, 0] })).rejects.toThrow(/permission/)
   await expect(deleteDoc(at('sanluong_bonphan_nhap/a'))).rejects.toThrow(/permission/)
@@ -140,6 +142,7 @@ test('a supervisor locks a month in his own name, and with what the records say'
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 500 })).rejects.toThrow('lớn hơn diện tích lô')
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: -1 })).rejects.toThrow('không được âm')
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 5 }, { dtLo: 299 })).rejects.toThrow('lớn hơn diện tích lô')
+  await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 24 })).rejects.toThrow('đã nghiệm thu 5,00 ha việc này')
   const unknown = { loCode: 'SV9.91999', loKey: 'SV9.91999' }
   await expect(minutes('b', { hinhThuc: 'Vun gốc', dt: 1 }, unknown)).rejects.toThrow('không có trong danh mục')
   await expect(updateDoc(at('sanluong_giamsat/a'), { idphongban: 'T' })).rejects.toThrow(/permission/)

@@ -1,4 +1,5 @@
 // What people write down about a garden lot: its condition, visits, documents. Who has the lot in charge may.
+import type { WorkMinutes } from '#records/field-minutes'
 import { COL } from '#records/garden'
 import { LAND_TITLES, TITLES } from '#records/land-titles'
 import { CONDITIONS, INVENTORY } from '#records/lot-conditions'
@@ -7,7 +8,7 @@ import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
-import { kiem, type Values } from '#sanluong/minutes/core/work-kinds'
+import { beyondMonth, kiem, numberIn, type Values } from '#sanluong/minutes/core/work-kinds'
 import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
@@ -61,13 +62,24 @@ function isPossibleWork(ask: Ask, lot: Ask['doc']) {
   const larger = names.includes('dtLo') ? beyondLot(Number(dtLo), lot?.dienTich) : undefined
   const more = names.includes('dtBon') ? beyondLot(Number(dtBon), lot?.dienTich) : undefined
   insist(!larger && !more?.impossible, (larger ?? more)?.text ?? '')
-  if (loai !== 'nongvu' || !names.some((name) => ['loCode', 'loaiNV', 'so'].includes(name))) return true
+  if (loai !== 'nongvu') return true
+  const area = Number(lot?.dienTich) || 0
   const isNew = !ask.doc || ask.doc.loCode !== ask.next!.loCode
-  const fault =
-    isNew && !lot
-      ? 'Lô không có trong danh mục.'
-      : kiem(String(loaiNV), (so ?? {}) as Values, Number(lot?.dienTich) || 0).loi[0]
-  return insist(!fault, fault ?? '')
+  const isOther = names.some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
+  const fault = isNew && !lot ? 'Lô không có trong danh mục.' : kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0]
+  return insist(!isOther || !fault, fault ?? '') && (!(isOther || names.includes('ngay')) || fitsMonth(ask, area))
+}
+/** All minutes of a lot together accept no more of one work than it can have. */
+function fitsMonth({ doc, next, find }: Ask, area: number) {
+  const [was, is] = [doc, next] as unknown as [WorkMinutes | null, WorkMinutes]
+  const others = find(VISITS, 'loKey', '==', is.loKey) as unknown as WorkMinutes[]
+  const beyond = beyondMonth(
+    is,
+    others.filter(({ loai, so }) => loai === 'nongvu' && !!so),
+    area,
+  )
+  const isLess = !!was?.so && was.ngay === is.ngay && numberIn(is.so)('dt') < numberIn(was.so)('dt')
+  return insist(!beyond?.impossible || isLess, beyond?.text ?? '')
 }
 
 export const rules: Rules = {

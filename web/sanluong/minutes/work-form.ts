@@ -16,7 +16,7 @@ import { mergedMembers } from '#utils/merged-members'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
-import { _loai, isAmount, kiem, moTa, tinh } from './core/work-kinds'
+import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
 import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 import { filter, held, type WorkLot } from './work-state'
@@ -104,19 +104,21 @@ export async function gui(): Promise<void> {
   if (!isDay(day)) return showAlert('Nhập ngày.')
   if (day > today()) return showAlert('Ngày không được sau hôm nay.')
   const kind = filter.kind
-  const { loi, canh } = kiem(kind, mine.so, lot.dienTich)
-  if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
-  if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
   const figures = storedValues()
-  const { loCode, loKey } = lot
-  const twin = held.minutes.find(
+  const others = held.minutes.filter((one) => one.id !== mine.first?.id && one.loKey === lot.loKey)
+  const twin = others.find(
     (one) =>
-      one.id !== mine.first?.id &&
       one.loaiNV === kind &&
-      one.loKey === loKey &&
       one.ngay === day &&
       (kind !== 'benh' || (one.so.benh === figures.benh && one.so.lan === figures.lan)),
   )
+  const { loi, canh } = kiem(kind, mine.so, lot.dienTich)
+  const beyond = beyondMonth({ loaiNV: kind, ngay: day, so: figures }, others, lot.dienTich)
+  if (beyond?.impossible) loi.push(beyond.text)
+  else if (beyond && !twin) canh.push(beyond.text) // else it is asked below
+  if (loi.length) return showAlert(`Chưa lưu được:\n\n${lines(loi)}`)
+  if (canh.length && !(await showConfirm(`Kiểm lại:\n\n${lines(canh)}\n\nVẫn lưu?`))) return
+  const { loCode, loKey } = lot
   if (
     twin &&
     !(await showConfirm(

@@ -3,7 +3,8 @@
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import type { ColumnKind } from '#utils/excel-report'
-import { readAmount, readNumber, round, showNumber } from '#utils/numbers'
+import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
+import { fold } from '#utils/text'
 
 export interface WorkField {
   k: string
@@ -301,4 +302,21 @@ export function kiem(key: string, values: Values, lotArea: number) {
   const beyond = beyondLot(number('dt'), lotArea)
   if (beyond) (beyond.impossible ? problems : canh).push(beyond.text)
   return { loi: problems, canh }
+}
+
+type Accepted = Pick<WorkMinutes, 'loaiNV' | 'ngay' | 'so'>
+/** The same work on a lot: the same disease and round, the same form of weeding. */
+const isSameWork = (one: Accepted, other: Accepted) =>
+  one.loaiNV === other.loaiNV &&
+  one.ngay.slice(0, 7) === other.ngay.slice(0, 7) &&
+  ['benh', 'lan', 'hinhThuc', 'hangMuc'].every((name) => fold(one.so[name]) === fold(other.so[name]))
+
+/** The month's sheet adds up what was accepted of a lot. `others`: the lot's other minutes; hectares. */
+export function beyondMonth(minutes: Accepted, others: readonly Accepted[], lotArea: number) {
+  const same = others.filter((one) => isSameWork(one, minutes))
+  const [before, own] = [sum(same.map(({ so }) => numberIn(so)('dt'))), numberIn(minutes.so)('dt')]
+  const beyond = before && own ? beyondLot(before + own, lotArea) : undefined
+  return (
+    beyond && { ...beyond, text: `Tháng này lô đã nghiệm thu ${showNumber(before, 2)} ha việc này. ${beyond.text}` }
+  )
 }
