@@ -332,7 +332,7 @@ test('what has left the company stays as it was declared, until the statement is
   }
   const { documents } = await withBackend({
     'eudrFinishedLots/l': lot,
-    'eudrBlending/t': { allocations: [{ deliveryId: 'truck', allocatedKg: 9 }], status: 'done' },
+    'eudrBlending/t': { allocations: [{ deliveryId: 'truck', allocatedKg: 9 }], status: 'done', date: '2026-12-01' },
     'eudrContainers/c': container,
     'eudrDeliveryInstructions/i': { diCode: 'CT', orderId: 'o' },
     'eudrOrders/o': { orderCode: 'HD', buyerName: 'K' },
@@ -345,6 +345,7 @@ test('what has left the company stays as it was declared, until the statement is
       change('eudrFinishedLots/l', { totalBales: 150 }),
       change('eudrContainers/c', { containerCode: 'D' }),
       change('eudrBlending/t', { allocations: [] }),
+      change('eudrBlending/t', { date: '2026-12-02' }), // buyers read it
       outcome(setDoc(doc(db, 'eudrContainers/more'), { diId: 'i', orderId: 'o', lotIds: [] })),
       outcome(deleteDoc(doc(db, 'eudrDeliveryInstructions/i'))),
     ])

@@ -22,7 +22,10 @@ const ofInstruction = words('diCode orderId factory product channel')
 const ofOrder = words(
   'orderCode channel buyerName buyerCountry buyerEori product hsCode tons contractDate deliveryDate origin tollPartnerId',
 )
-const ofTank = words('allocations plotCodes totalWeight inputDryKg sourceType origin tollPartnerId')
+const ofTank = words(
+  'allocations vehicleRefs plotCodes totalWeight inputDryKg sourceType origin tollPartnerId date code tankNo',
+)
+const ofCompartment = words('binNumber binCycle binYear')
 
 /** A statement that was refused, or is still a draft, holds nothing but its contract. */
 export const isFiled = ({ status }: Pick<Statement, 'status'>) => status === 'submitted' || status === 'approved'
@@ -98,17 +101,15 @@ export const orderSettled = ({ id }: Pick<Order, 'id'>, find: Find) =>
     ofOrder,
   )
 
-/** By the lots that were made from it. A compartment goes on taking in rubber: see `intakesStay`. */
+/** By the lots that were made from it. A compartment keeps its name, and goes on taking in rubber: see `intakesStay`. */
 export const tankSettled = ({ id, materialType }: { id: string; materialType?: string }, find: Find) =>
-  materialType === 'coagulum'
-    ? undefined
-    : list(
-        live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).flatMap((lot) => {
-          const settled = lotSettled(lot, find)
-          return settled ? [`lô ${lot.code}`, settled.by] : []
-        }),
-        ofTank,
-      )
+  list(
+    live<FinishedLot>(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id)).flatMap((lot) => {
+      const settled = lotSettled(lot, find)
+      return settled ? [`lô ${lot.code}`, settled.by] : []
+    }),
+    materialType === 'coagulum' ? ofCompartment : ofTank,
+  )
 
 const before = (fills: readonly Fill[] = [], day: string) => fills.filter(({ date }) => date <= day)
 const trucksIn = (fills: readonly Fill[]) =>

@@ -140,6 +140,9 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
       .join()
   if (settled && amounts(merged) !== amounts(current(now.allocations)))
     throw new NotSaved(`Xe của hồ này giữ nguyên: ${settled.by}.`)
+  const isMoved =
+    !!loaded && (['date', 'tankNo'] as const).some((name) => String(loaded[name]) !== String(fields[name]))
+  if (settled && isMoved) throw new NotSaved(`Ngày và số hồ giữ nguyên: ${settled.by}.`)
 
   // What the form left as it was may have been changed elsewhere: the status above all.
   const changes: Partial<BlendingTank> = now ? unsettled(record, now, settled) : { ...record }
