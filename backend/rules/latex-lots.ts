@@ -10,6 +10,7 @@ import {
   type ExportSlip,
   FAC,
   type Fill,
+  type LimitSet,
   type LotExport,
   type LotResult,
   STORAGE_LOTS,
@@ -21,10 +22,10 @@ import {
   type WorkbookSettings,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
-import { exportCheck, fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { datCT, exportCheck, fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { holdsOneFilling, lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
-import { meansOf, takenOver } from '#sanxuat/lytam/quality-results'
+import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
 import { isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -146,15 +147,39 @@ function keepsEvents({ doc, next }: Ask) {
 }
 const RESULT = ['ngay', 'soCC', 'drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh', 'mst', 'nhot'] as const
 
+/** What the quality laboratory has measured of a sample: the sheets of its day. */
+const sheetsOf = ({ find }: Ask, { prepDate, sampleDate }: LatexSample) =>
+  find(TESTS_LATEX, 'testDate', '==', prepDate || sampleDate) as unknown as TestSheet[]
+const samplesOf = ({ find }: Ask, number: string) =>
+  find(LATEX_SAMPLES, 'batchPKN', '==', number) as unknown as LatexSample[]
+
+/** Lots hold the means of their samples: further rows do not make up for one that failed. Certificates go by the same. */
+function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
+  const number = String(result.pkn ?? '')
+  const sheets = number ? samplesOf(ask, number).flatMap((sample) => sheetsOf(ask, sample)) : []
+  const means = takenOver(meansOf(sheets, number))
+  const each = sheets.flatMap(({ rows = [], ...sheet }) =>
+    rows.map((row) => takenOver(meansOf([{ ...sheet, rows: [row] }], number))),
+  )
+  const keys = (Object.keys(means) as (keyof Means)[]).filter((key) => result[key] === means[key])
+  const failed = keys.flatMap((key) => {
+    const found = each.find((row) => datCT(row[key], limits[key]) === false)
+    return found ? [[key, found[key]]] : []
+  })
+  return { ...result, ...(Object.fromEntries(failed) as Partial<Means>) }
+}
+
 /** Latex leaves a lot that is closed and has not failed its tests. */
-function mayLeave({ id, doc, next, get }: Ask): boolean {
+function mayLeave(ask: Ask): boolean {
+  const { id, doc, next, get } = ask
   const [before, lot] = [doc ?? {}, next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
   const exports = lot.xuat ?? {}
   if (!Object.keys(exports).some((slip) => exports[slip]!.kg > (before.xuat?.[slip]?.kg ?? 0))) return true
   insist(lot.status !== 'nap', `Lô ${lot.code ?? id} đang nạp — chốt đầy bồn trước khi xuất.`)
   const settings = get(`${WORKBOOK_SETTINGS}/${FAC}`) as WorkbookSettings | null
   const { [lot.loai === 'LA' ? 'LA' : 'HA']: limits } = _gop(defaults.TCVN6314, settings?.TCVN6314)
-  const check = exportCheck(lot, limits)
+  const kn = Object.fromEntries(Object.entries(lot.kn ?? {}).map(([key, one]) => [key, asFailed(ask, one, limits)]))
+  const check = exportCheck({ ...lot, kn }, limits)
   insist(check, `Lô ${lot.code ?? id} chưa có kết quả kiểm nghiệm — chưa được xuất.`)
   return insist(
     check!.verdict.dat !== false,
@@ -263,17 +288,20 @@ function followsFirstLatex({ doc, next }: Ask) {
 }
 
 const OF_LABORATORY = 'QLCL'
-/** Under the laboratory's number stands what it measured, and nothing else. */
-function bearsItsResults({ doc, next, find }: Ask) {
+/** Under the laboratory's number stands what it measured of this lot, and when. */
+function bearsItsResults(ask: Ask) {
+  const { id: lot, doc, next } = ask
   const [before, after] = [doc?.kn, next?.kn].map((kn) => (kn ?? {}) as Record<string, LotResult>)
   const forged = changed({ doc: before!, next: after! }).some((id) => {
     const { pkn = '', nguon, ...result } = after![id] ?? ({} as LotResult)
     if (!pkn && nguon !== OF_LABORATORY) return false // the factory's own laboratory names itself, too
-    const samples = find(LATEX_SAMPLES, 'batchPKN', '==', pkn) as unknown as LatexSample[]
-    return !samples.some(({ prepDate, sampleDate }) => {
-      const sheets = find(TESTS_LATEX, 'testDate', '==', prepDate || sampleDate) as unknown as TestSheet[]
-      const measured = Object.entries(takenOver(meansOf(sheets, String(pkn))))
-      return measured.every(([key, value]) => (result[key as keyof typeof result] ?? null) === value)
+    return !samplesOf(ask, String(pkn)).some((sample) => {
+      const measured = Object.entries(takenOver(meansOf(sheetsOf(ask, sample), String(pkn))))
+      return (
+        sample.lyTamLoId === lot &&
+        result.ngay === (sample.prepDate || sample.sampleDate) &&
+        measured.every(([key, value]) => (result[key as keyof typeof result] ?? null) === value)
+      )
     })
   })
   return noted(!forged, 'results that the laboratory did not measure')

@@ -145,6 +145,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const good = { ngay: date, tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.2, koh: 0.5, mst: 700 }
   const receipt = { importDate: date, source: 'WEX', soXe: '1-12A', donVi: 'Đội', muNuoc: 8469 }
   const wex = { id: 'w1', soXe: '1-12A', ngay: date }
+  const rows = (...results: number[]) => results.map((result) => ({ lot: 'L9', result }))
   const { documents } = await withBackend(
     {
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
@@ -152,8 +153,9 @@ test('books take what can be, and latex leaves a lot that has not failed', async
       },
       [`${HARVEST}/w1`]: receipt,
       [`${HARVEST}/w2`]: { ...receipt, soXe: '1-7B' },
-      'qualityLatexSamples/s': { batchPKN: 'L9', sampleDate: '2026-03-09' },
-      'qualityTestsLatex/t': { indicator: 'TSC', testDate: '2026-03-09', rows: [{ lot: 'L9', result: 61.437 }] },
+      'qualityLatexSamples/s': { batchPKN: 'L9', sampleDate: '2026-03-09', lyTamLoId: loId },
+      'qualityLatexSamples/u': { batchPKN: 'L8', sampleDate: '2026-03-09', lyTamLoId: 'A2_2026_B05_1' },
+      'qualityTestsLatex/t': { indicator: 'TSC', testDate: '2026-03-09', rows: rows(60.9, 61.974) },
       [day]: { factory: 'A2', ngay: date, xe: { x1: { xe: '12A', nhan: 8469, lit: -1, wex } } },
       [`${STORAGE_LOTS}/A2_2026_B04_1`]: newLot(4),
       [`${STORAGE_LOTS}/A2_2026_B05_1`]: { ...newLot(5), loai: 'LA' },
@@ -234,9 +236,13 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     [ship('d1', 300), 'VFA 0,200'],
     [set(lot, 'kn.c', { ...taken, tsc: 61.9 })],
     [set(lot, 'kn.c', { ...taken, vfa: 0.01 })],
+    [set(lot, 'kn.c', { ...taken, ngay: '2026-03-10' })], // later than one that failed
+    [set(lot, 'kn.c', { ...taken, pkn: 'L8', tsc: null })], // of another tank
   ])
   await set(lot, 'kn.c', taken)
   documents.update(lot, { 'kn.d': { ngay: '2026-03-10', vfa: 0.02 } })
+  await expect(ship('d1', 300), 'the mean passes').rejects.toThrow('TSC 60,900')
+  documents.update('qualityTestsLatex/t', { rows: rows(61.437) })
   await refused([
     [ship('d1', 300, { told: { ngay: '2026-03-05' } })],
     [ship('d1', 300, { more: { rows: [{ id: 'd', loId, loai: 'LA', code: '3.1', kg: 300 }] } })],
