@@ -152,12 +152,16 @@ class Request {
     const own = turn
     void fetch(url, { method, headers, body, signal: control.signal }).then(
       async (response) => {
-        // A transaction that an earlier test left running: when its person is gone, the SDK stops for all later tests.
-        if (response.status === 401 && (emptied || own !== turn)) return
         this.received = response.headers
         this.responseText = await response.text()
-        this.response = this.responseText
         this.status = response.status
+        // A transaction that an earlier test left running: when its person is gone, the SDK stops for all later tests. It has
+        // to end all the same, for others may wait for it.
+        if (response.status === 401 && (emptied || own !== turn)) {
+          this.status = 403
+          this.responseText = JSON.stringify({ error: { status: 'PERMISSION_DENIED', message: 'of an earlier test' } })
+        }
+        this.response = this.responseText
         this.done()
       },
       () => this.done(),
