@@ -4,7 +4,7 @@ import { stampedLists, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { LabSample } from '#records/laboratory-samples'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
-import { showDay } from '#utils/dates'
+import { instantOf, showDay } from '#utils/dates'
 import { collection, db, getDocs, query, type QuerySnapshot, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readWhole } from '#utils/whole-collection'
@@ -113,10 +113,12 @@ async function askDay(kind: SheetKind, day: string) {
   const snapshot = await getDocs(query(all, where('testDate', '==', day)))
   const read = sheetsIn(snapshot)
   if (!snapshot.metadata.fromCache) return { sheets: read, whole: true }
-  // No network: what the page knows of the day counts as well.
+  // No network: what the page knows of the day counts as well, and mostly is newer than what the SDK has kept.
   await sheetLists[kind].showCopy()
-  const ids = new Set(read.map(({ id }) => id))
-  return { sheets: [...read, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))], whole: false }
+  const timeOf = ({ updatedAt }: TestSheet) => instantOf(updatedAt)?.getTime() ?? 0
+  const kept = read.filter((one) => timeOf(one) > timeOf(sheetLists[kind].byId(one.id) ?? ({} as TestSheet)))
+  const ids = new Set(kept.map(({ id }) => id))
+  return { sheets: [...kept, ...rows.filter(({ id, testDate }) => testDate === day && !ids.has(id))], whole: false }
 }
 
 /** Older answers are of no use, ms. */
