@@ -1,6 +1,8 @@
 // Work that waits on the device for the network: every item is sent once, also when two tabs start at the same time.
 import type { IDBPDatabase } from 'idb'
 import { newCode } from './codes'
+import { lineIsAway } from './line'
+import { isPartMissing } from './reason'
 
 const running = new Map<string, Promise<unknown>>()
 
@@ -36,6 +38,14 @@ interface Sending<Item> {
   starts?: (count: number) => void
 }
 
+/** A newer build has taken the page's place while there was no line: nothing goes out until the person loads it anew. */
+let isTold = false
+function tellOutdated(error: Error) {
+  if (isTold || lineIsAway()) return
+  isTold = true
+  void Promise.reject(error) // the page shows such errors wherever they come from
+}
+
 /** Sends what waits, oldest first. `send` must end only when the item has arrived; what fails waits on. */
 export const sendWaiting = <Item>(
   waiting: Waiting<Item>,
@@ -55,6 +65,7 @@ export const sendWaiting = <Item>(
             sent++
           } catch (error) {
             console.warn(`[${waiting.name}]`, error)
+            if (isPartMissing(error)) tellOutdated(error as Error)
           }
         }),
       )
