@@ -24,7 +24,7 @@ test('a list that is drawn as far as somebody scrolls stands whole on paper', ()
   const more = unroll()
   show('list', () => table({ columns, rows: lots, more }))
   const drawn = () => document.querySelectorAll('tbody td:first-child:not([colspan])').length
-  expect(drawn()).toBe(60)
+  expect(drawn()).toBe(30)
   dispatchEvent(new Event('beforeprint'))
   expect(drawn()).toBe(200)
   dispatchEvent(new Event('afterprint'))

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog } from './dialog'
 import { answers } from '#utils/line'
-import { drawNow, failure, forget, openTab, show } from './screens'
+import { drawNow, failure, forget, openTab, redraw, show, typed } from './screens'
 import { unlessTyped } from './unless-typed'
 import { choices } from './choices'
 
@@ -28,6 +28,23 @@ test('a failing view does not stop the others, a hidden one waits, a view may br
   drawNow()
   expect(field('#tab').textContent).toBe('2')
   for (const id of ['bad', 'inner', 'good', 'tab']) forget(id)
+})
+
+test('the list follows a letter of the search by itself, and at once for who presses Enter', async () => {
+  document.body.innerHTML = '<div id="list"></div>'
+  show('list', () => html`<input type="search" id="find" @input=${redraw} /><b>${typed('find')}</b>`)
+  const found = () => field('b').textContent
+  const type = (text: string) => {
+    field('#find').value = text
+    field('#find').dispatchEvent(new Event('input', { bubbles: true }))
+  }
+  type('a')
+  await expect.poll(found).toBe('a')
+  type('ab')
+  expect(found()).toBe('a')
+  field('#find').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
+  expect(found()).toBe('ab')
+  forget('list')
 })
 
 test('what could not be read, and is in front, is read again when the network is back', () => {

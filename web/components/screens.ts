@@ -1,6 +1,6 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, nothing, render } from 'lit-html'
-import { whenIdle } from '#utils/idle'
+import { afterFrame, whenIdle } from '#utils/idle'
 import { unsaved } from '#utils/leaving'
 import { answers, doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
@@ -30,19 +30,59 @@ export function forget(id: string) {
 
 /** Draws all views that can be seen, once, in the next frame. Who shows a hidden part again says it too. */
 export function redraw() {
-  if (views.size) planned ||= requestAnimationFrame(drawNow)
+  if (!views.size) return
+  if (searching) drawBehind()
+  else planned ||= requestAnimationFrame(drawNow)
+}
+
+/** The search field whose letter is being told. */
+let searching: HTMLInputElement | undefined
+/** The lists that it leaves are still to be drawn. */
+let searched: HTMLInputElement | undefined
+/** Is what somebody searches being drawn? Long lists begin anew then. */
+export const search = { anew: false }
+/** A letter of a search stands at once; the lists follow in the next free moment. */
+function drawBehind() {
+  if (!searched) afterFrame(() => void whenIdle(150).then(drawFound))
+  searched = searching
+}
+function drawFound() {
+  if (!searched) return
+  // What stands around the tabs counts all that waits for somebody, whatever he searches.
+  const tab = searched.closest('main')
+  drawViews(planned || !tab || !views.has(tab.id) ? undefined : 'page')
+}
+if (globalThis.document) {
+  const told = () => (searching = undefined)
+  addEventListener(
+    'input',
+    ({ target }) => {
+      if (!(target instanceof HTMLInputElement) || target.type !== 'search') return
+      searching = target
+      setTimeout(told) // where nobody lets it through to the window
+    },
+    true,
+  )
+  addEventListener('input', told)
+  // Who goes on with what was found finds it there.
+  addEventListener('keydown', ({ key }) => /^(Enter|Tab|Escape|Arrow)/.test(key) && drawFound(), true)
 }
 
 /** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */
-export function drawNow() {
+export const drawNow = () => drawViews()
+
+function drawViews(except?: string) {
   cancelAnimationFrame(planned)
   planned = 0
+  search.anew = !!searched
+  searched = undefined
   // A view may bring or show the element of another one: those left over are tried again after it.
-  let rest = [...views]
+  let rest = [...views].filter(([id]) => id !== except)
   for (let before = Infinity; rest.length && rest.length < before;) {
     before = rest.length
     rest = rest.filter(([id, view]) => !draw(id, view))
   }
+  search.anew = false
   for (const run of behind) run()
 }
 

@@ -7,12 +7,12 @@ import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { narrow } from './narrow'
 import { paper } from './paper'
-import { redraw } from './screens'
+import { redraw, search } from './screens'
 
 export type Unrolled = ReturnType<typeof unroll>
 
-/** Rows that are drawn at once: on a phone each is a card, and few of them fill the screen. */
-const STEP = narrow.matches ? 20 : 60
+/** Rows that are drawn at once: they fill the screen. On a phone each is a card. */
+const STEP = narrow.matches ? 20 : 30
 /** How far below the screen the next ones begin. */
 const AHEAD = '800px'
 
@@ -51,7 +51,10 @@ export function unroll(step = STEP, grown: () => void = redraw) {
   const end = ref(watch)
 
   /** As far as they are drawn: for what is read for them. */
-  const drawn = <Row>(rows: readonly Row[]) => (paper.matches ? rows : rows.slice(0, most))
+  const drawn = <Row>(rows: readonly Row[]) => {
+    if (search.anew) most = step
+    return paper.matches ? rows : rows.slice(0, most)
+  }
 
   const body = <Row>(
     rows: readonly Row[],

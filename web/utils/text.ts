@@ -1,14 +1,28 @@
 // Vietnamese texts: searching without accents, ordering, the one spelling of codes, and typed text as document id or file name.
 
-/** Lower case, without accents, đ as d, single blanks: "Đội  Bến Cát" → "doi ben cat". */
-export const fold = (text: unknown) =>
-  String(text ?? '')
+const folded = new Map<string, string>()
+/** What is remembered at most: some megabytes. */
+const FOLDED = { texts: 20_000, length: 400 }
+
+/**
+ * Lower case, without accents, đ as d, single blanks: "Đội  Bến Cát" → "doi ben cat". Searches fold the same thousands of
+ * names at every letter: they are remembered.
+ */
+export function fold(text: unknown) {
+  const written = String(text ?? '')
+  const known = folded.get(written)
+  if (known !== undefined) return known
+  const plain = written
     .normalize('NFD')
     .replace(/\p{M}/gu, '')
     .toLowerCase()
     .replace(/đ/g, 'd')
     .replace(/\s+/g, ' ')
     .trim()
+  if (folded.size >= FOLDED.texts) folded.clear()
+  if (written.length <= FOLDED.length) folded.set(written, plain)
+  return plain
+}
 
 /** The same with nothing but letters, digits and single blanks: "Cty TNHH An-Phát" → "cty tnhh an phat". */
 export const foldWords = (text: unknown) =>
