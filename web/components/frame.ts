@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { afterFrame } from '#utils/idle'
 import { linkedTab, tabsInAddress } from './place'
 import { drawNow, openTab, redraw, show, skeleton, type TabFiles, type View } from './screens'
 import { forgetMessages } from './toast'
@@ -94,8 +95,8 @@ export async function goTo(key?: string, ...args: unknown[]) {
   current = tab
   latest.set(group.label, tab.key)
   if (!seen.some((one) => one.key === tab.key)) seen.push(tab)
+  if (!tab.fill) scrollTo(0, 0) // before the page is another one: the browser would lay it out for that
   drawNow()
-  if (!tab.fill) scrollTo(0, 0)
   frame.onTab?.(tab.key)
   await openTab(frame.files, tab.key, boxOf(tab), ...args)
   return true
@@ -176,7 +177,7 @@ export const topBar = (bar: { title: unknown; subtitle?: unknown; home?: string 
 class InSight extends Directive {
   private shown: Element | null = null
   override update({ element: bar }: ElementPart) {
-    requestAnimationFrame(() => {
+    afterFrame(() => {
       const chosen = bar.querySelector('.active')
       if (!chosen || chosen === this.shown || !bar.clientWidth) return
       this.shown = chosen

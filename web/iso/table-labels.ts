@@ -1,4 +1,6 @@
 // On phones each row of a table of class `tbl` stands as a card: its cells say the heads of their columns.
+import { upright } from '#components/narrow'
+import { onDrawn } from '#components/screens'
 
 function label(table: HTMLTableElement) {
   const heads = [...table.querySelectorAll('thead th')].map((head) => head.textContent!.trim())
@@ -22,13 +24,14 @@ export const labelTables = () =>
 export function watchTables() {
   let planned = false
   const plan = () => {
-    if (planned) return
+    if (planned || !upright.matches) return // a desk shows no labels
     planned = true
     requestAnimationFrame(() => {
       planned = false
       labelTables()
     })
   }
-  labelTables()
+  plan()
+  onDrawn(plan) // also when somebody turns a tablet
   new MutationObserver(plan).observe(document.body, { childList: true, subtree: true })
 }

@@ -5,6 +5,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { onBack } from '#components/back-button'
 import { ask, askReason } from '#components/dialog'
 import type { Answer } from '#utils/assistant/protocol'
+import { afterFrame } from '#utils/idle'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
@@ -475,10 +476,12 @@ const place = () => {
 }
 
 /** Pages draw their top bar late, anew, or not in every state. */
-let looked = 0
+let looks = false
 const pageChanged = new MutationObserver(() => {
-  looked ||= requestAnimationFrame(() => {
-    looked = 0
+  if (looks) return
+  looks = true
+  afterFrame(() => {
+    looks = false
     if (button && !button.matches('.hoiai-keo')) datViTri(button, docViTri())
   })
 })

@@ -36,8 +36,8 @@ export function openTab(key: page.TabKey) {
   if (!offered().some(([one]) => one === key)) return false
   current = key
   isOpened = true
-  drawNow()
   scrollTo(0, 0)
+  drawNow()
   page.tabOpened(key)
   return true
 }

@@ -7,6 +7,7 @@ import { tabsInAddress } from '#components/place'
 import { drawNow, empty, failure, openTab, redraw, show, type TabFile, type TabFiles } from '#components/screens'
 import { frame, type Mode } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
+import { afterFrame } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { accountChip } from '#profile/account'
@@ -77,11 +78,13 @@ export async function switchHrTab(key: string) {
 
 async function bring(file: string, section: string) {
   if (!opened.includes(section)) opened.push(section)
-  drawNow()
   scrollTo(0, 0)
+  drawNow()
   // On phones the bars are wider than the screen.
-  for (const tab of document.querySelectorAll('#page .nav-link.active'))
-    tab.scrollIntoView({ block: 'nearest', inline: 'center' })
+  afterFrame(() => {
+    for (const tab of document.querySelectorAll('#page .nav-link.active'))
+      tab.scrollIntoView({ block: 'nearest', inline: 'center' })
+  })
   const path = `./tabs/${file}.ts`
   const load = files[path]
   if (!load) {

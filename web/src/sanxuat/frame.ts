@@ -21,6 +21,7 @@ import {
 } from '#sanxuat/page'
 import { _showMonitorBanner } from '#sanxuat/monitor'
 import { SxPerm } from '#sanxuat/perm'
+import { afterFrame } from '#utils/idle'
 import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
@@ -121,9 +122,9 @@ export async function showTab(which: number | string, ...args: unknown[]) {
   if (!tab || !isOffered(tab)) return false
   current = tab
   if (!opened.includes(tab)) opened.push(tab)
-  drawNow()
   scrollTo(0, 0)
-  _scrollActiveIntoView(document.getElementById('sxTabs'), '.active')
+  drawNow()
+  afterFrame(() => _scrollActiveIntoView(document.getElementById('sxTabs'), '.active'))
   await openTab(files, tab.key, `tab-${tab.key}`, ...args)
   return true
 }
