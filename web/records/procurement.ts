@@ -313,6 +313,8 @@ export interface IndexEntry {
   tao_boi: string
   tao_boi_ten: string
   da_xoa: boolean
+  /** Seller, series and number of its invoice; '' without one. */
+  hoa_don?: string
   /** Since when it counts as paid. */
   tra_luc?: StoredDate
   /** When that mark was taken back. */

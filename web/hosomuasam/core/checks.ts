@@ -5,7 +5,7 @@ import { sum } from '#utils/numbers'
 import { ddmm, ngayCanDoi } from './dates'
 import { boVanBan, maNgayCuaBo, soDot, vanBanCuaGoi } from './document-sets'
 import { buocCuaLoi } from './findings'
-import { kiemBaoGiaDocLap, kiemChiaNho } from './independence'
+import { kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon } from './independence'
 import { gonDaySo } from './names'
 import { dinhDangSo, so } from './numbers'
 import { duGiaNhaThau, giaTrungBinh, tinhDuToan, tinhHopDong } from './prices'
@@ -190,7 +190,7 @@ export function kiemTra(pack: Goi, { id, chiMuc, now, them = [] }: CheckContext)
   kiemHangHoa(pack, findings, add)
   findings.push(...kiemYcKyThuat(pack))
   kiemHinhThuc(pack, add)
-  if (!pack.tap) findings.push(...kiemChiaNho(pack, id, chiMuc, now))
+  if (!pack.tap) findings.push(...kiemChiaNho(pack, id, chiMuc, now), ...kiemHoaDon(pack, id, chiMuc))
   findings.push(...kiemBaoGiaDocLap(pack), ...kiemDinhKem(pack))
   if (!isShort) {
     kiemTien(pack, add)

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Goi, GoodsLine, IndexEntry } from '#records/procurement'
 import { congNgay, docNgay, docNgayGanNhat, ngayCanDoi, ngayGoiY, tuDoiNgaySau } from './dates'
 import { vanBanCuaGoi } from './document-sets'
-import { cungLoai, kiemBaoGiaDocLap, kiemChiaNho, tyLeDeu } from './independence'
+import { cungLoai, kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon, tyLeDeu } from './independence'
 import { docSo, doGiongTen, gonDaySo, tenThuong } from './names'
 import { dinhDangSo, so } from './numbers'
 import { cauTienDo, chiMucCuaGoi, goiMoi, lyDoMacDinh } from './package'
@@ -239,6 +239,10 @@ test('one need in several packages', () => {
   expect(
     kiemChiaNho({ ...pack, hinh_thuc: 'nho_le' }, 'own', [{ ...related, gia: 170_000_000 }], '2026-10-01'),
   ).toEqual([])
+  const paidFor = (so: string) => ({ ncc: { ...pack.ncc, mst: '0301' }, hoa_don: { so, kyhieu: 'C26TAA', ngay: '' } })
+  const invoiced = { ...chiMucCuaGoi({ ...pack, ...paidFor('0000123') }, '2026-10-01'), id: 'other' }
+  expect(kiemHoaDon(paidFor('123'), 'own', [invoiced])[0]?.noi).toContain('đã có ở gói “mua máy in laser”')
+  expect(kiemHoaDon(paidFor('124'), 'own', [invoiced])).toEqual([])
   const kinds = (a: string, b: string) => cungLoai({ ten_goi: a, hang: [] }, { ten_goi: b, hang: [] })
   expect(kinds('lắp đặt camera quan sát', 'bổ sung camera quan sát nhà kho')).toBe(true)
   expect(kinds('mua máy in', 'mua máy bơm nước')).toBe(false)

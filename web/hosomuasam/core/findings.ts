@@ -36,6 +36,7 @@ export const NHOM_TAB: Record<string, string> = {
   'Chứng cứ': 'hang',
   Tiền: 'hang',
   'Thanh toán': 'hd',
+  'Hoá đơn': 'tt',
   'Nhà thầu': 'hd',
   'Số văn bản': 'vb',
   Ngày: 'vb',
@@ -81,6 +82,8 @@ export function oCuaLoi({ nhom, noi }: Read): Target {
       return { tab: 'chung', k: 'hinh_thuc' }
     case 'Thanh toán':
       return { tab: 'hd', nut: 'chonNhanhTT' }
+    case 'Hoá đơn':
+      return { tab: 'tt', k: 'hoa_don.so' }
     case 'Báo giá độc lập':
     case 'Chứng cứ':
       return { tab: 'hang', k: `bao_gia.${Number(/[Bb]áo giá (\d)/.exec(noi)?.[1] ?? 1) - 1}.ten` }

@@ -6,7 +6,7 @@ import { CHU_CHUNG, HAN_MUC_QUY_CHE, HINH_THUC } from '#hosomuasam/constants'
 import { ddmm } from './dates'
 import { boDau, vietHoaDau } from './names'
 import { dinhDangSo, so } from './numbers'
-import { chiMucCuaGoi } from './package'
+import { chiMucCuaGoi, maHoaDon } from './package'
 
 /** One phone number written in several ways: "+84 912.345.678" is "0912345678". Of several numbers the first counts. */
 const soDT = (phone: unknown) =>
@@ -142,4 +142,14 @@ export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: str
     'dễ bị thanh tra coi là CHIA NHỎ GÓI THẦU (QCMS). Nếu là nhu cầu phát sinh riêng, ghi rõ lý do trong tờ trình; ' +
     'nếu là một nhu cầu thì gộp gói và chọn hình thức theo tổng giá.'
   return [{ muc: 'luuy', nhom: 'Chia nhỏ gói', noi }]
+}
+
+/** An invoice of another package: paid for both, it would be paid twice. */
+export function kiemHoaDon(pack: Pick<Goi, 'ncc' | 'hoa_don'>, id: string, index: readonly IndexEntry[]): Finding[] {
+  const own = maHoaDon(pack)
+  const others = own ? index.filter((one) => one.id !== id && !one.da_xoa && one.hoa_don === own) : []
+  if (!others.length) return []
+  const list = others.map(({ ten_goi, tao_boi_ten }) => `“${ten_goi}”${tao_boi_ten ? ` (${tao_boi_ten})` : ''}`)
+  const noi = `Hoá đơn số ${pack.hoa_don.so} của ${pack.ncc.ten || pack.ncc.mst} đã có ở gói ${list.join(', ')} — kiểm tra để không thanh toán hai lần.`
+  return [{ muc: 'luuy', nhom: 'Hoá đơn', noi }]
 }

@@ -1,6 +1,7 @@
 // A new procurement package, what others may know of one, and the wordings that follow from it.
 import type { GoodsLine, Goi, IndexEntry, ProcurementSettings } from '#records/procurement'
 import { today } from '#utils/dates'
+import { codeKey } from '#utils/text'
 import { CAU_HINH_MAC_DINH, HAI_DOT, SO_TRONG } from '#hosomuasam/constants'
 import { docSo } from './names'
 import { dinhDangSo } from './numbers'
@@ -98,6 +99,12 @@ const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: str
   ngay_tao ||
   now
 
+/** One invoice, however it is spelt: numbers are each seller's own. '' until there is one. */
+export function maHoaDon({ ncc, hoa_don }: Pick<Goi, 'ncc' | 'hoa_don'>): string {
+  const [seller, number] = [codeKey(ncc?.mst), codeKey(hoa_don?.so).replace(/^0+(?=.)/, '')]
+  return seller && number ? [seller, codeKey(hoa_don.kyhieu), number].join(' ') : ''
+}
+
 export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 'sua_luc' | 'tra_luc'> {
   const ngay = ngayCuaGoi(pack, now)
   const names = (pack.items ?? []).map(({ ten }) => String(ten ?? '').trim()).filter(Boolean)
@@ -112,6 +119,7 @@ export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 's
     tao_boi: pack.tao_boi ?? '',
     tao_boi_ten: pack.tao_boi_ten ?? '',
     da_xoa: !!pack.da_xoa,
+    hoa_don: maHoaDon(pack),
   }
 }
 
