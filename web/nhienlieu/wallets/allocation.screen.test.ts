@@ -54,8 +54,16 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
   expect(entries()).toEqual([])
   type('capLit', '500')
+  type('capCanCu', 'Giấy 7')
   press('#btCap')
   await said('Đã cấp 500,0 L cho An · số dư 500 L')
+  await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
+
+  type('capLit', '400')
+  type('capCanCu', 'giấy 7')
+  press('#btCap')
+  await said('đã cấp 500,0 lít theo căn cứ “giấy 7”')
+  press('button', 'Không cấp')
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
 
   press('button', 'Chỉnh giảm')

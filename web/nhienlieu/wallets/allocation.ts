@@ -11,11 +11,11 @@ import { tabBar } from '#components/frame'
 import { selectField } from '#components/select-field'
 import { bounds } from '#components/stands'
 import { type EntryKind, FUEL_LEDGER, hanMucVi, type LedgerEntry, WALLET_HOLDS } from '#records/fuel'
-import { addDays, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { answered, collection, db, getDocs, query, type QueryConstraint, where } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { round, showNumber } from '#utils/numbers'
-import { byText } from '#utils/text'
+import { byText, codeKey } from '#utils/text'
 import { fmtL } from '#nhienlieu/core/format'
 import { newestFirst, vuot } from '#nhienlieu/core/wallets'
 import { goiCF, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
@@ -129,6 +129,18 @@ function veXemTruocCap() {
     }`
 }
 
+/** One paper is often handed to two managers. */
+const givenFor = (uid: string, paper: string) =>
+  recent.data?.find(
+    (one) =>
+      one.kieu === 'cap' &&
+      !one.daHoan &&
+      one.uid === uid &&
+      one.loaiId === loaiId &&
+      !!codeKey(paper) &&
+      codeKey(one.canCu) === codeKey(paper),
+  )
+
 async function guiCap() {
   const lit = litres()
   const [canCu, ghiChu] = [typed('capCanCu'), typed('capGhiChu')]
@@ -147,6 +159,17 @@ async function guiCap() {
   const act = adjusts ? 'điều chỉnh' : 'cấp'
   const signed = kind === 'giam' ? -lit : lit
   if (lit > HOI_TREN && !(await ask({ title: `Xác nhận ${act} ${showNumber(lit, 1)} lít cho ${hoTen}?` }))) return
+  const twin = adjusts ? undefined : givenFor(uid, canCu)
+  if (
+    twin &&
+    !(await ask({
+      title: `Cấp thêm cho ${hoTen}?`,
+      text: `Ngày ${showDay(twin.ngay)} đã cấp ${showNumber(twin.lit, 1)} lít theo căn cứ “${canCu}”.`,
+      yes: 'Cấp thêm',
+      no: 'Không cấp',
+    }))
+  )
+    return
   try {
     const call = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId, lit: signed, canCu, ghiChu } as const
     const { soDuSau } = await goiCF('nhienLieuViCap', call)
