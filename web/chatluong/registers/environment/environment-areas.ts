@@ -1,7 +1,7 @@
 // The areas whose temperature and humidity are watched, with their limits and instruments.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { ask, openDialog } from '#components/dialog'
+import { ask, askOnce, openDialog } from '#components/dialog'
 
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -220,6 +220,13 @@ export function openArea(id?: string) {
           showToast(wrong, 'warning')
           return false
         }
+        // Its readings would be those of both rooms.
+        const { thietBiId: device } = row
+        const other =
+          device && device !== was?.thietBiId && !row.ngungTheoDoi
+            ? areas.rows.find((one) => one.id !== id && one.thietBiId === device && !one.ngungTheoDoi)
+            : undefined
+        if (other && !(await askOnce([`${tenMay(device)} đang đo ở khu vực ${other.ten}.`], row))) return false
         try {
           const { sent } = await areas.save(row, was)
           showToast(sent ? 'Đã lưu khu vực' : 'Đã lưu khu vực — trên máy này, sẽ gửi khi có mạng')
