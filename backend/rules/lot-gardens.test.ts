@@ -74,6 +74,10 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(await make('e', ofPartner)).toBe('refused')
   expect(await make('e', { ...ofPartner, tollPartnerId: 'p1' })).toBe('ok')
   expect(await make('f', { blendingRefs: ['t'], ...of('good', 'felled'), tollPartnerId: 'p1' })).toBe('refused')
+  const ofBoth = { blendingRefs: ['toll', 't'], ...of('HT-1', 'good', 'felled') }
+  expect(await make('f', { ...ofBoth, tollPartnerId: 'p1' })).toBe('refused')
+  expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/e'), ofBoth))).toBe('refused')
+  expect(await make('f', ofBoth)).toBe('ok')
   // The server looks up the gardens of a tank once it is stored.
   const both = writeBatch(db)
     .set(doc(db, 'eudrBlending/made'), { factory: 'A1', plotCodes: ['good'], coc: 'PEFC' })

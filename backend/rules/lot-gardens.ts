@@ -122,8 +122,13 @@ function isOfItsOwner(ask: Ask, was: Lot, is: FinishedLot, tanks: readonly Tank[
   // Of a lot without tanks nothing tells whose it is but what stands there.
   if (was && !isKept && !tanks.length)
     return insist(isEntrusted(ask), 'Chỉ người được giao quyền truy xuất mới chuyển lô giữa công ty và đối tác.')
+  const own = (tank: Tank) => ownerOf(tank) === ownerOf(is)
+  // What the factory makes of both is the company's: beside a little of his own a partner would get all of its latex.
+  const fits = ownerOf(is)
+    ? (isKept ? tanks.filter(({ id }) => !was.blendingRefs?.includes(id)) : tanks).every(own)
+    : isKept || !tanks.length || tanks.some(own)
   return insist(
-    isKept || !tanks.length || tanks.some((tank) => ownerOf(tank) === ownerOf(is)),
+    fits,
     ownerOf(is)
       ? 'Hồ / ngăn nguồn là mủ của công ty: lô này không phải của đối tác gia công.'
       : 'Ngăn nguồn là mủ của đối tác gia công: chọn nguồn nguyên liệu của đối tác.',
