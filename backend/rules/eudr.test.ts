@@ -476,7 +476,7 @@ test('no detour frees what was declared or has left, or makes more of a lot than
   })
   const told = { shippedBales: 7, eudrShippedBales: 5, shippedWeight: 70, eudrShippedWeight: 50 }
   const hand = { bales: 2, weight: 20 }
-  const fromContainer = { src: 'eudr', bales: 5, weight: 50 }
+  const fromContainer = { src: 'eudr', containerId: 'full', bales: 5, weight: 50 }
   const draft = { diId: 'i', plotCodes: ['x'], netMassKg: 50, createdBy: 'clerk@test.example' }
   await withBackend(
     {

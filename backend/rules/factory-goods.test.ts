@@ -7,10 +7,10 @@ import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 afterEach(() => vi.restoreAllMocks())
 
 const change = (path: string, fields: object) => () => updateDoc(doc(db, path), fields)
-const shipped = (bales: number) => ({
+const shipped = (bales: number, containerId = 'd') => ({
   shippedBales: bales,
   eudrShippedBales: bales,
-  shipments: [{ src: 'eudr', bales }],
+  shipments: [{ src: 'eudr', bales, containerId }],
 })
 const writes = {
   'makes a lot': () => setDoc(doc(db, 'eudrFinishedLots/new'), { factory: 'A1', totalBales: 1 }),
@@ -18,6 +18,7 @@ const writes = {
   'corrects a lot elsewhere': change('eudrFinishedLots/far', { totalWeight: 5 }),
   'bins a lot': change('eudrFinishedLots/own', { deletedAt: 'now' }),
   'packs a lot': change('eudrFinishedLots/far', { packVersion: 2, ...shipped(1) }),
+  'says that it left otherwise': change('eudrFinishedLots/far', shipped(1, 'another')),
   'says that all of a lot has left': change('eudrFinishedLots/far', shipped(9)),
   'numbers lots elsewhere': () => setDoc(doc(db, 'sanxuat_lot_counters/A3__2027'), { factory: 'A3', next: 9999 }),
   'holds numbers that no lot has': () =>

@@ -6,7 +6,7 @@ import type { Data } from '#backend/services'
 import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
 import { BLENDING, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot, type Shipment } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
 import type { WorkbookDay } from '#records/latex-workbook'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
@@ -14,6 +14,7 @@ import { AROUND } from '#eudr/blending/core/tanks'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays } from '#utils/dates'
+import { added } from './added'
 import { withCode } from './codes'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs, packsAt } from './factory-rights'
 import type { Ask } from './index'
@@ -124,6 +125,10 @@ const takesGrade = (ask: Ask) =>
     return !!tank?.grade && tank.grade === ask.next!.product && keepsTank({ ...ask, doc: tank, next: tank } as Ask)
   })
 
+/** By these the store's days are reckoned. */
+const leftIn = ({ src, containerId, bales, weight, date }: Shipment) =>
+  src === 'eudr' ? [containerId, bales, Math.round(weight ?? 0), date ?? ''] : 'by hand'
+
 const SHIPMENTS = 'shipments shippedBales shippedWeight eudrShippedBales eudrShippedWeight'
 /** What of a lot has left is what the containers hold, and what older records say of shipments by hand. */
 export function tellsContainers(ask: Ask) {
@@ -142,7 +147,8 @@ export function tellsContainers(ask: Ask) {
     isDeepStrictEqual(byHand(doc as unknown as FinishedLot), byHand(next as unknown as FinishedLot)) &&
     told.shippedBales === shippedBales &&
     told.eudrShippedBales === eudrShippedBales &&
-    told.shipments.length === shipments?.length
+    told.shipments.length === shipments?.length &&
+    !added(shipments, told.shipments, leftIn).length
   )
 }
 /** Whoever packs a container writes that into its lots. */
