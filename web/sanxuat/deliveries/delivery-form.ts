@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, type Choice, suggestions } from '#components/choices'
 import { dateField } from '#components/date-field'
-import type { Dialog } from '#components/dialog'
+import { askOnce, type Dialog } from '#components/dialog'
 import { openFieldForm } from '#components/field-form'
 import { numberField, type NumberForm, readTyped, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
@@ -438,6 +438,14 @@ function noteNow(): DeliveryNote {
   }
 }
 
+/** Written down by two people a load would come in twice. */
+const isSameLoad = (one: DeliveryNote, other: DeliveryNote) =>
+  one.gardenCode === other.gardenCode &&
+  one.materialType === other.materialType &&
+  one.grossWeight === other.grossWeight &&
+  (one.vehicleNo ?? '') === (other.vehicleNo ?? '') &&
+  dayOf(one.tappingTime) === dayOf(other.tappingTime)
+
 async function save(mine: Dialog) {
   // At midnight the latex would count as old. Older notes may have a day alone.
   const hasTime = !!values.time || (!!stored && !timeOf(stored.tappingTime))
@@ -446,6 +454,9 @@ async function save(mine: Dialog) {
     return false
   }
   const note = noteNow()
+  const twin = stored ? undefined : deliveries.find((one) => isSameLoad(one, note))
+  const known = twin && `Phiếu ${twin.deliveryNo} đã ghi ${showNumber(twin.grossWeight)} kg của nơi này trong ngày.`
+  if (known && !(await askOnce([known], mine))) return false
   await saveDelivery(opened ? changes(note, opened) : note, stored?.id)
 }
 
