@@ -359,6 +359,7 @@ function keepsInstruction(ask: Ask) {
   const order = deliveryDate && deliveryDate !== doc?.deliveryDate && orderId ? after(`${ORDERS}/${orderId}`) : null
   return (
     isUnmarked(ask) &&
+    isOwnStamp(ask) &&
     insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
     keepsSettled(ask, instructionSettled) &&
     keepsNumber(ask)
@@ -386,6 +387,7 @@ function namesOwnContainers({ id, doc, next, after }: Ask) {
 }
 const keepsOrder = (ask: Ask) =>
   isUnmarked(ask) &&
+  isOwnStamp(ask) &&
   namesOwnContainers(ask) &&
   keepsSettled(ask, orderSettled) &&
   keepsBuyer(ask) &&
