@@ -33,12 +33,15 @@ export const leftBeside = ({ leftBeside: rows, kgDaXuatLyTam: kg }: FinishedLot,
 const LEGAL_FORMS = new Set(
   'cong ty cty tnhh cp co phan mtv tm dv sx xnk company corp inc co ltd llc gmbh sas bv pte jsc'.split(' '),
 )
-/** Each book has its customers typed by hand: one word of the name in common is enough. */
+/**
+ * Each book has its customers typed by hand: a word of the name in common is enough, or its first letters ("LT Gloves" for
+ * "Công ty Găng tay Lộc Thành").
+ */
 export function isOtherCustomer(one: unknown, other: unknown): boolean {
-  const [names, others] = [one, other].map((name) =>
-    foldWords(name)
-      .split(' ')
-      .filter((word) => word && !LEGAL_FORMS.has(word)),
-  ) as [string[], string[]]
-  return !!names.length && !!others.length && !names.some((word) => others.includes(word))
+  const [names, others] = [one, other].map((name) => foldWords(name).split(' ').filter(Boolean)) as [string[], string[]]
+  const own = (words: readonly string[]) => words.filter((word) => !LEGAL_FORMS.has(word))
+  const lettersOf = (words: readonly string[]) => words.map((word) => word[0]).join('')
+  const isIn = (words: readonly string[], whole: readonly string[]) =>
+    own(words).some((word) => whole.includes(word) || (word.length > 1 && lettersOf(whole).includes(word)))
+  return !!own(names).length && !!own(others).length && !isIn(names, others) && !isIn(others, names)
 }
