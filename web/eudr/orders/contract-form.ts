@@ -21,6 +21,7 @@ import {
 } from '#records/orders'
 import { EudrChannels } from '#eudr/channels'
 import { EudrCompliance } from '#eudr/compliance'
+import { LATEX_HS } from '#eudr/constants'
 import { EudrFactories } from '#eudr/factories'
 import { EudrSettings } from '#eudr/settings'
 import { EudrAccess } from '#eudr/access'
@@ -219,7 +220,11 @@ function body() {
         choices(grades(mine.product), mine.product ?? '', '— Chọn cấp hạng —'),
         locked,
         (value) => {
-          if (isLatex(value) !== latex) mine.baleTypeId = mine.baleTypeName = ''
+          if (isLatex(value) !== latex) {
+            mine.baleTypeId = mine.baleTypeName = ''
+            const codes = [EudrSettings.get().hsCode, LATEX_HS]
+            if (mine.hsCode === codes[Number(latex)]) mine.hsCode = codes[Number(!latex)]
+          }
           mine.product = value
         },
       )}
