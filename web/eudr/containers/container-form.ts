@@ -22,7 +22,7 @@ import { newCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { modules } from '#utils/modules'
-import { readAmount, round } from '#utils/numbers'
+import { readAmount, round, showNumber } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
@@ -302,6 +302,16 @@ function otherGrades(drafts: readonly Draft[], product = ''): string[] {
   })
 }
 
+/** "Lấy hết" of one lot too many, or a digit. Latex goes in bags and tanks of other sizes than planned. */
+function overloaded(drafts: readonly Draft[]): string[] {
+  const most = (!isLatex() && form!.plan?.bpc) || Infinity
+  return drafts.flatMap(({ settled, saved, code, entries }) => {
+    const units = [...entries.values()].reduce((sum, one) => sum + one, 0)
+    const isOver = !settled && units > most && units !== saved?.totalBales
+    return isOver ? `${code} chở ${showNumber(units)} bành, mà sức chứa là ${showNumber(most)} bành.` : []
+  })
+}
+
 /** Everything is saved, and nobody waits for this: what fails now is mended by the recalculation. */
 async function tellOthers(lots: readonly string[], orders: Iterable<string>) {
   await shippedStock.syncWarehouse(lots).catch((error: Error) => console.warn('[EUDR] syncWarehouse:', error.message))
@@ -407,7 +417,8 @@ export const packing = {
           .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)
           .join('; ')}. Bỏ các lô đó rồi lưu lại.`
     }
-    if (!(await askOnce(otherGrades(drafts, instruction.product), form!))) return 'Xem lại các lô đã chọn.'
+    const doubts = [...otherGrades(drafts, instruction.product), ...overloaded(drafts)]
+    if (!(await askOnce(doubts, form!))) return 'Xem lại các lô đã chọn.'
     const before = new Set(jobs.flatMap((job) => job.before?.orderId ?? []))
     try {
       await writeContainers(jobs, instructionNow()?.diCode)
