@@ -12,7 +12,7 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { USER_NOTIFICATIONS, type UserNotification } from '#records/notices'
 import { type Personnel, PERSONNEL } from '#records/personnel'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
 import { userName } from '#utils/current-user'
 import { instantOf, today } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
@@ -49,10 +49,9 @@ onWrite(PERSONNEL, ({ backend, id, before, after }) => {
   if (isGone(after) && !isGone(before)) takeBackAll(backend, id, (after ?? before) as Personnel)
 })
 
-const hasLeft = ({ la_archived, ngay_nghi_viec: day }: Worker) => !!la_archived || (!!day && day <= today())
 onWrite(COL.workers, ({ backend, id, before, after }) => {
   const worker = after as Worker | null
-  if (worker && hasLeft(worker) && !(before && hasLeft(before as unknown as Worker)))
+  if (worker && hasLeft(worker, today()) && !(before && hasLeft(before, today())))
     takeBack(backend, workerFaceId(worker.idnhanvien || id))
 })
 
@@ -73,7 +72,7 @@ function isOver({ documents }: Backend, id: string, face: FaceEnrolment) {
   const get = (path: string) => documents.get(path)
   const account = accountAt(get, id)
   const worker = account ? null : workerAt(get, id)
-  if ((account && isGone(account)) || (worker && hasLeft(worker))) return true
+  if ((account && isGone(account)) || (worker && hasLeft(worker, today()))) return true
   const answer = documents.get<Consents>(`${CONSENTS}/${id}`)?.khuonMat
   return answer?.action === 'withdraw' && Number(instantOf(answer.at)) > Number(instantOf(face.enrolledAt))
 }

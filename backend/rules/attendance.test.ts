@@ -1,9 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
-import { STRANGER_ALERTS } from '#records/checkins'
+import { CHECKINS, NO_FACE_REASON, STRANGER_ALERTS } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, OWN_POINTS } from '#records/guards'
+import { PERSONNEL } from '#records/personnel'
 import {
   arrayUnion,
   collection,
@@ -18,7 +19,7 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
-import { dayOf } from '#utils/dates'
+import { addDays, dayOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { get, live, ref, set, update } from '#utils/live'
 
@@ -50,6 +51,28 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
   const many = writeBatch(db)
   for (const id of ['1', '2']) many.set(doc(db, STRANGER_ALERTS, id), sent)
   await expect(many.commit()).rejects.toMatchObject(refused)
+})
+
+test('a manager’s word counts at once for those who work here, to the last day', async () => {
+  const worker = { idphongban: 'VA' }
+  await withBackend({
+    [`${COL.workers}/CN1`]: { ...worker, ngay_nghi_viec: today() },
+    [`${COL.workers}/CN2`]: { ...worker, ngay_nghi_viec: addDays(today(), -1) },
+    [`${PERSONNEL}/gone`]: { status: 'resigned' },
+  })
+  const vouch = (employeeId: string) =>
+    setDoc(doc(db, CHECKINS, employeeId), {
+      employeeId,
+      checkinDate: today(),
+      checkinTime: new Date(),
+      createdAt: serverTimestamp(),
+      checkinMethod: 'MANUAL_OVERRIDE',
+      exceptionReason: NO_FACE_REASON,
+      adminVerifiedStatus: 'APPROVED',
+      teamLeaderId: 'tester',
+    })
+  await vouch('nv_CN1')
+  for (const id of ['nv_CN2', 'gone']) await expect(vouch(id), id).rejects.toMatchObject(refused)
 })
 
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {

@@ -20,7 +20,7 @@ import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
-import { accountAt, departmentOf, leadsUnit, unitOfFace } from './workplace'
+import { accountAt, departmentOf, leadsUnit, unitOfFace, worksOn } from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -77,6 +77,7 @@ function isNewCheckin(ask: Ask) {
     return (
       exceptionReason === NO_FACE_REASON &&
       employeeId !== ask.caller?.uid &&
+      worksOn(ask.get, employeeId, checkin.checkinDate!) &&
       may(ask, `attendance.lead:${departmentOf(ask, employeeId)}`)
     )
   return proven && byFace.has(checkinMethod!) && mayKnow(ask, employeeId)

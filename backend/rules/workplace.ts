@@ -3,9 +3,9 @@
 import { type Department, DEPARTMENTS } from '#records/departments'
 import type { FaceEnrolment } from '#records/faces'
 import { COL } from '#records/garden'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
 import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
@@ -21,6 +21,14 @@ export function workerAt(get: Get, id: string) {
   const account = accountAt(get, id)
   const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
   return code ? (get(`${COL.workers}/${documentId(code.toUpperCase())}`) as Worker | null) : null
+}
+
+/** Did he still work here on this day? Accounts do not say when somebody left. */
+export function worksOn(get: Get, id: string, day: string) {
+  const account = accountAt(get, id)
+  if (account) return isEmployed(account)
+  const worker = workerAt(get, id)
+  return !worker || !hasLeft(worker, day)
 }
 
 /** The unit of a face: by the catalogue, else as the enrolment says. */

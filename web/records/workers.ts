@@ -14,7 +14,7 @@ export interface Worker {
   loai_cn?: string
   /** An account that stands for a group, not for one person. */
   la_daidien?: boolean
-  /** Days `YYYY-MM-DD`; with a leaving day the worker has left. */
+  /** Days `YYYY-MM-DD`. The leaving day is the last one at work: seasonal workers have theirs from the start. */
   ngay_vao_lam?: string
   ngay_nghi_viec?: string
   gioi_tinh?: string
@@ -37,6 +37,9 @@ export interface Worker {
   updatedBy?: string
   source?: 'them-tay' | 'import-excel' | 'import-nhansu'
 }
+
+export const hasLeft = ({ la_archived, ngay_nghi_viec }: Partial<Worker>, day: string) =>
+  !!la_archived || (!!ngay_nghi_viec && ngay_nghi_viec.slice(0, 10) < day)
 
 /** Nobody begins to tap as a child. */
 export const birthDay = { is: 'day', label: 'Ngày sinh', from: '1925-01-01', ahead: -15 * 365 } as const

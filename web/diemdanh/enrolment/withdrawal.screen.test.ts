@@ -72,7 +72,10 @@ test('faces go with their people, photos of check-ins after a year', async () =>
   const here = () => documents.list<FaceEnrolment>(FACES, { where: [['status', '==', 'active']] }).map(({ id }) => id)
   documents.update(`${PERSONNEL}/b`, { status: 'resigned' })
   documents.update(`${PERSONNEL}/c`, { status: 'inactive' }) // comes back
-  documents.update(`${COL.workers}/A1`, { ngay_nghi_viec: today() })
+  documents.update(`${COL.workers}/A1`, { ngay_nghi_viec: today() }) // the last day at work
+  await backend.settled()
+  expect(here()).toContain('nv_A1')
+  documents.update(`${COL.workers}/A1`, { ngay_nghi_viec: addDays(today(), -1) })
   await backend.settled()
   expect(here()).toEqual(['c', 'nv_A2'])
 

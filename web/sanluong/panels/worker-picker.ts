@@ -6,7 +6,7 @@ import { markField } from '#components/field-marks'
 import { redraw } from '#components/screens'
 import { workerName } from '#sanluong/core/names'
 import { WORKERS, type Row } from '#sanluong/page'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
 import { today } from '#utils/dates'
 import { byText, fold } from '#utils/text'
 
@@ -15,9 +15,7 @@ const MOST = 60
 /** Workers of the point, else of the team, else all; nobody who has left. */
 export function _pcCnScoped(team: string, point: string): Row<Worker>[] {
   const day = today()
-  const all = WORKERS.filter(
-    ({ la_archived, ngay_nghi_viec }) => !la_archived && !(ngay_nghi_viec && ngay_nghi_viec < day),
-  )
+  const all = WORKERS.filter((worker) => !hasLeft(worker, day))
   const ofPoint = point ? all.filter(({ idbophan }) => idbophan === point) : []
   const ofTeam = team ? all.filter(({ idphongban }) => idphongban === team) : []
   return [ofPoint, ofTeam, all].find((some) => some.length)?.sort(byText((worker) => worker.ten_nhanvien)) ?? []

@@ -11,7 +11,8 @@ import { _canGrantTeams, _canManageDoi, _canViewScope, noScope, scopeTest } from
 import { unitFilters } from '#sanluong/unit-filters'
 import { callTab } from '#sanluong/frame'
 import { openDoiPerm, openToPerm } from './managers'
-import { showDay } from '#utils/dates'
+import { hasLeft } from '#records/workers'
+import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { byText, matches } from '#utils/text'
@@ -31,7 +32,7 @@ function shownWorkers() {
       worker.idbophan &&
       (!team || worker.idphongban === team) &&
       (!point || worker.idbophan === point) &&
-      !(stay && worker.ngay_nghi_viec) &&
+      !(stay && hasLeft(worker, today())) &&
       inScope(worker) &&
       !_isDaidien(worker) &&
       matches(search, worker.ten_nhanvien, worker.idnhanvien),
@@ -57,7 +58,7 @@ const columns: PlainColumn<Shown>[] = [
     label: '',
     end: true,
     show: (worker) => [
-      _canManageDoi(worker.idphongban!) && !worker.ngay_nghi_viec
+      _canManageDoi(worker.idphongban!) && !hasLeft(worker, today())
         ? button('🔄', 'Chuyển điểm tiếp nhận (ghép phần cạo)', 'openXfer', worker)
         : nothing,
       button('📜', 'Sản lượng & lịch sử phần cạo', 'openWorkerHistory', worker),

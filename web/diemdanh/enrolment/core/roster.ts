@@ -4,7 +4,8 @@ import { extractKeyName } from '#diemdanh/place/core/lots'
 import type { FaceEnrolment } from '#records/faces'
 import type { Personnel } from '#records/personnel'
 import { isProductionTeam, type ReceptionPoint, type Unit } from '#records/units'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
+import { today } from '#utils/dates'
 import { byText, fold, plainCode } from '#utils/text'
 
 type Stored<Row> = Partial<Row> & { id: string }
@@ -61,7 +62,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
   }))
   const workers = stored.workers.flatMap(({ id, idnhanvien, ten_nhanvien = '', idphongban: unit, ...worker }) => {
     const code = up(idnhanvien) || up(id)
-    if (!code || !unit || worker.la_archived || worker.ngay_nghi_viec || worker.la_daidien) return [] // of a group nobody has a face
+    if (!code || !unit || hasLeft(worker, today()) || worker.la_daidien) return [] // of a group nobody has a face
     return [{ code, name: ten_nhanvien, unit, point: worker.idbophan ?? '' }]
   })
   const byName: Catalogue['byName'] = new Map()

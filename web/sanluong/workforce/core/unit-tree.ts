@@ -1,6 +1,7 @@
 // The worker register as a tree of units with their numbers, and the workers that a node and the filters leave.
 import type { ReceptionPoint, Unit } from '#records/units'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
+import { today } from '#utils/dates'
 import { compareText, fold } from '#utils/text'
 
 /** Chosen in a filter: workers without a unit, or without a reception point. */
@@ -21,8 +22,8 @@ export interface Looking {
   hideNghi: boolean
 }
 
-export const isLookedAt = ({ la_archived, ngay_nghi_viec }: Worker, { trash, hideNghi }: Looking) =>
-  trash ? !!la_archived : !la_archived && !(hideNghi && ngay_nghi_viec)
+export const isLookedAt = (worker: Worker, { trash, hideNghi }: Looking) =>
+  trash ? !!worker.la_archived : !worker.la_archived && !(hideNghi && hasLeft(worker, today()))
 
 const counter = () => {
   const counts: Record<string, number> = Object.create(null)
