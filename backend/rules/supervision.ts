@@ -1,7 +1,10 @@
 // What supervisors of the latex harvest record.
+import { isDeepStrictEqual } from 'node:util'
 import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
-import { FINDINGS, SUPERVISION_ENTRIES } from '#records/supervision-entries'
+import { FINDINGS, type InspectedTree, type InspectionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import type { Data } from '#backend/contract'
+import { KT_CAY, KT_MIENG_TEN, KT_SAU } from '#giamsatmu/technique/core/scale'
+import { score } from '#giamsatmu/technique/core/score'
 import { isDay } from '#utils/dates'
 import { mayCheck, signs } from './authors'
 import type { Ask, Rules } from './index'
@@ -16,14 +19,28 @@ const LARGEST = 50_000
 const isText = (value: unknown) => typeof value === 'string'
 const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
 
+const isTree = (tree: Partial<InspectedTree> | null) =>
+  Array.isArray(tree?.doSau) &&
+  tree.doSau.every((depth) => depth === null || Number.isFinite(depth)) &&
+  Array.isArray(tree.loi) &&
+  tree.loi.every(isText)
+
+/** Points and grade follow from the trees: the month's sheet counts tappers by them. */
+function isScored(next: Data) {
+  const { cay, mieng, tuoiCao, diemTru, xepLoai, demLoi } = next as unknown as InspectionEntry
+  if (!Array.isArray(cay) || cay.length !== KT_CAY || !cay.every(isTree)) return false
+  if (!Object.hasOwn(KT_MIENG_TEN, mieng) || !Object.hasOwn(KT_SAU, tuoiCao)) return false
+  const { total, grade, counts } = score(cay, mieng, tuoiCao)
+  const isSame = isDeepStrictEqual([diemTru, xepLoai, demLoi], [total, grade, counts])
+  return insist(isSame, 'Điểm trừ và xếp loại không khớp với các cây đã ghi: tải lại trang rồi chấm lại.')
+}
+
 /** All supervisors' lists show an entry and nobody can take it back: one odd value would break them for good. */
 function isEntry(next: Data) {
-  const { ngay, doiId, soCay, createdAtMs, loai, viPham, demLoi, diemTru, xepLoai } = next
+  const { ngay, doiId, soCay, createdAtMs, loai, viPham } = next
   if (!isDay(ngay) || !doiId || ![doiId, ...TEXTS.map((name) => next[name])].every(isText)) return false
   if (!Number.isFinite(soCay) || !isNotAhead(createdAtMs)) return false
-  if (loai !== 'kiemtra') return loai === undefined && Array.isArray(viPham) && viPham.every(isText)
-  const counts = demLoi && typeof demLoi === 'object' ? Object.values(demLoi) : [undefined]
-  return isText(xepLoai) && [diemTru, ...counts].every(Number.isFinite)
+  return loai === 'kiemtra' ? isScored(next) : loai === undefined && Array.isArray(viPham) && viPham.every(isText)
 }
 
 export const rules: Rules = {

@@ -26,6 +26,15 @@ test('findings are added in one’s own name, and never change', async () => {
     for (const odd of [{ uid: 'other' }, { viPham: 'x' }, { ngay: 20261102 }, { loai: 'kiemtra', demLoi: null }])
       await expect(setDoc(doc(db, SUPERVISION_ENTRIES, 'x'), { ...written, ...odd })).rejects.toThrow()
     await setDoc(doc(db, SUPERVISION_ENTRIES, 'x'), written)
+    const cay = Array.from({ length: 10 }, (_, at) => ({ stt: at + 1, doSau: [0.8, null, null], loi: ['pham'] }))
+    const sheet = { ...written, loai: 'kiemtra', mieng: 'ngua_ns', tuoiCao: '12', cay }
+    const scored = { diemTru: 50, xepLoai: 'Kém', demLoi: { sat: 10, pham: 10 } }
+    for (const better of [{ xepLoai: 'Xuất sắc' }, { diemTru: 0 }, { cay: [] }])
+      await expect(
+        setDoc(doc(db, SUPERVISION_ENTRIES, 'y'), { ...sheet, ...scored, ...better }),
+        JSON.stringify(better),
+      ).rejects.toThrow()
+    await setDoc(doc(db, SUPERVISION_ENTRIES, 'y'), { ...sheet, ...scored })
   } finally {
     modules.currentUser = null
   }
