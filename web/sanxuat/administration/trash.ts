@@ -10,7 +10,7 @@ import { PRODUCTION_BATCHES } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
-import { refuseTakenTank } from '#sanxuat/batches/batch-save'
+import { refuseTakenTank } from '#sanxuat/batches/late-batches'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { unbinLot } from '#sanxuat/lots/lot-restore'
 import {

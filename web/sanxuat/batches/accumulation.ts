@@ -9,41 +9,18 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { positive } from '#sanxuat/processing/form-state'
 import { mes, workspace } from '#sanxuat/processing/processing-state'
-import { collection, db, doc, getDoc, increment, runTransaction, serverTimestamp, type Transaction } from '#utils/db'
+import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { accumulate, type Person } from './froth'
 import { loadBatches } from './batch-list'
 import { onChanged } from '#utils/news'
 
 const BOX = 'coagAccumulationCard'
 /** Kilograms that fill a trough. */
 const TROUGH = 3700
-
-type Person = { id?: string | null } | null | undefined
-
-const refOf = (factory: string, lineGroup: string) => doc(db, COAGULUM_STORAGE, coagulumStorageId(factory, lineGroup))
-
-/** Reads what the change needs; the answer writes it. A transaction reads everything before it writes. */
-export async function accumulate(
-  transaction: Transaction,
-  factory: string | undefined,
-  lineGroup: string | undefined,
-  kg: number,
-  user: Person,
-): Promise<() => void> {
-  if (!factory || !lineGroup || !kg) return () => {}
-  const ref = refOf(factory, lineGroup)
-  const stored = await transaction.get(ref)
-  const now = new Date().toISOString()
-  const changed = { updatedAt: now, updatedBy: user?.id ?? null }
-  return () => {
-    if (stored.exists()) transaction.update(ref, { totalKl: increment(kg), ...changed })
-    else if (kg > 0)
-      transaction.set(ref, { factory, lineGroup, status: 'tich_luy', totalKl: kg, createdAt: now, ...changed })
-  }
-}
 
 /** For a batch that is deleted: its froth with a minus. A failure is only logged. */
 export async function _updateCoagAccumulation(factory: string, lineGroup: string, kg: number, user?: Person) {

@@ -1,4 +1,5 @@
 // The batches of the processing date at the treatment or the coagulation, a card each.
+import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { menuButton } from '#components/menu'
@@ -10,7 +11,6 @@ import { troughPh, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { waitingTanks } from '#sanxuat/labels'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
-import { batchParams } from '#sanxuat/processing/stage-parameters'
 import { mes, mesTankData } from '#sanxuat/processing/processing-state'
 import { advanceBatch, advancing, revertBatch, revertTaodongDone } from './batch-moves'
 import { publish } from '#utils/modules'

@@ -7,6 +7,7 @@ import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import { storeBatch } from './batch-save'
+import { lateBatches, lateMoves } from './late-batches'
 import { modules, publish } from '#utils/modules'
 import {
   clearBoSung,
@@ -47,6 +48,7 @@ beforeAll(() => {
 afterEach(() => {
   clearForm()
   batches.length = mesTankData.length = 0
+  vi.restoreAllMocks()
 })
 afterAll(async () => {
   await modules.TabMES!.loadTscDrcFactors() // what a form began to read ends before the window does
@@ -127,7 +129,8 @@ test('a failed save keeps the form; a tank that another machine took makes no se
 
   const head = { sourceTankId: 'u', batchNo: 'H04/01', factory: 'A1' }
   const sheet = { stage: 'xulymu', params: {}, opened: {}, beside: {} }
-  const both = await Promise.allSettled([storeBatch('', head, sheet), storeBatch('', head, sheet)])
+  const later = new Promise((done) => setTimeout(done, 2)).then(() => storeBatch('', head, sheet))
+  const both = await Promise.allSettled([storeBatch('', head, sheet), later])
   expect(both.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
 })
 
@@ -148,6 +151,32 @@ test('two people measure the troughs of one batch', async () => {
     [3, null],
   ])
   expect(stored.muongRanges).toEqual([{ from: 1, to: 3 }])
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false) // it arrives hours later
+  await expect(save([{ ...troughs[0]!, ph: 5.6 }, troughs[1]!])).rejects.toThrow('pH mương 1: 5,4 (bạn nhập 5,6)')
+})
+
+test('a tank that was treated and coagulated without a line becomes one batch, with its froth once', async () => {
+  const { documents } = await withBackend({ 'eudrBlending/t': tank })
+  const head = { batchNo: 'H01/01', factory: 'A1', lineGroup: 'muNuoc', sourceTankId: 't', date: day }
+  const entry = (action: string, at: number) => ({ action, userId: 'tester', timestamp: `${day}T01:00:0${at}.000Z` })
+  const sheet = (stage: string, params: object) => ({ stage, params: { ...params }, opened: {}, beside: {} })
+  const works = [
+    () => lateBatches.save({ id: '', head, sheet: sheet('xulymu', {}), entry: entry('batch_created', 1) }, how),
+    () => lateMoves.save({ id: 'ho-t', from, to: { processStage: 'taodong' }, entry: entry('batch_advanced', 2) }, how),
+    () =>
+      lateBatches.save({ id: 'ho-t', head: {}, sheet: sheet('taodong', froth), entry: entry('stage_saved', 3) }, how),
+  ]
+  const [how, from, froth] = [
+    { title: '' },
+    { processStage: 'xulymu', status: 'processing' } as const,
+    { paramKLBotDayHo: 90 },
+  ]
+  for (const send of [...works, ...works]) await send() // an answer got lost
+  const [batch, ...others] = documents.list<ProductionBatch>('productionBatches')
+  expect(others).toEqual([])
+  expect(batch!.data).toMatchObject({ processStage: 'taodong', stageData: { taodong: { params: froth } } })
+  expect(batch!.data.timeline).toHaveLength(3)
+  expect(documents.list('coagulumStorage').map(({ data }) => data.totalKl)).toEqual([90])
 })
 
 test('troughs: twice in the batch, or in another batch of the day', () => {

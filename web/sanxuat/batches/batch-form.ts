@@ -1,4 +1,5 @@
 // The form of a production batch: from a tank, with the parameters of its treatment or coagulation.
+import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { askOnce, type Dialog, type DialogOptions, openDialog, showConfirm } from '#components/dialog'
@@ -15,7 +16,6 @@ import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
 import { collectShiftData, loadShiftData } from '#sanxuat/processing/stage-shift'
 import { clearForm, follow, form, misread, number, put, text } from '#sanxuat/processing/form-state'
 import {
-  batchParams,
   collectStageParamsFor,
   gradeChoices,
   populateStageParams,
@@ -26,7 +26,6 @@ import { toggleStageParams } from '#sanxuat/processing/stage-parameters'
 import { batches, mes, mesTankData, workspace } from '#sanxuat/processing/processing-state'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { allRecords, codeOf, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
-import { Timestamp } from '#utils/db'
 import { timeNow, today } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
@@ -243,8 +242,6 @@ function changedHead(): Partial<ProductionBatch> {
   const tank = chosenTank()
   if ('sourceTankId' in changed)
     Object.assign(changed, { sourceTankCode: tank?.batchCode ?? '', sourceTankNo: tank?.tankNo ?? null })
-  // A day is kept as its midnight in UTC, which is the same day in Vietnam.
-  if (changed.date) changed.date = Timestamp.fromMillis(Date.parse(changed.date as string))
   if (isNew()) Object.assign(changed, { factory: modules.currentFactory, lineGroup: workspace()?.lineGroup ?? '' })
   return changed
 }
@@ -312,13 +309,10 @@ async function save(open: Dialog) {
     Object.assign(params, lists)
     Object.assign(beside, others)
   }
-  await storeBatch(text('batchId'), changedHead(), {
-    stage: stage(),
-    params,
-    opened,
-    beside,
-  })
-  notify(`Đã lưu lô ${text('batchNo')}.`, 'success')
+  const name = text('batchNo')
+  const isStored = await storeBatch(text('batchId'), changedHead(), { stage: stage(), params, opened, beside })
+  if (isStored) notify(`Đã lưu lô ${name}.`, 'success')
+  else notify(`Đã lưu tạm lô ${name} trên máy, sẽ gửi khi có mạng.`, 'warning')
   changed('froth')
 }
 

@@ -66,6 +66,7 @@ export async function loadBatches() {
   const list = liveList<ProductionBatch>(newest(FIRST_BATCHES), {
     rows: batches,
     keep: ({ deletedAt }) => !deletedAt,
+    takes: (row, path) => path.startsWith(`${PRODUCTION_BATCHES}/`) && row.factory === factory(),
     order: (one, other) => created(other) - created(one),
     busy: formOpen,
     changed(elsewhere) {

@@ -1,16 +1,17 @@
 // Production batches on their way through treatment and coagulation, and back.
 import { redraw } from '#components/screens'
-import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import type { ProductionBatch } from '#records/production-batches'
 import { BATCH_STAGES } from '#records/production-stages'
 import { NOT_APPLICABLE } from '#sanxuat/core/stages'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batches } from '#sanxuat/processing/processing-state'
-import { userName } from '#utils/current-user'
-import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { modules, publish } from '#utils/modules'
+import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { whileThere } from '#utils/outbox'
+import { typedEntry } from '#sanxuat/own-records'
+import { type BatchMove, lateMoves, moveBatch } from './late-batches'
 import { allRecords, rolls } from '#sanxuat/processing/record-uses'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { loadBatches } from './batch-list'
@@ -23,20 +24,16 @@ export const advancing = { batch: '' }
 const placeOf = (stage: string) => (BATCH_STAGES as readonly string[]).indexOf(stage)
 const labelOf = (stage: string, { product }: ProductionBatch) => SanxuatStages.getStageLabelByProduct(stage, product)
 
-/** Moves the batch unless somebody else did so since the page read it. */
-async function write({ id, processStage, status }: ProductionBatch, changes: object) {
-  const ref = doc(db, PRODUCTION_BATCHES, id)
-  await runTransaction(db, async (transaction) => {
-    const stored = (await transaction.get(ref)).data() as ProductionBatch | undefined
-    if (!stored || stored.deletedAt) throw new Error('Lô đã bị xóa trên máy khác.')
-    if (stored.processStage !== processStage || stored.status !== status)
-      throw new Error('Lô đã được chuyển bước trên máy khác. Tải lại rồi thử lại.')
-    transaction.update(ref, { ...changes, updatedAt: serverTimestamp() })
-  })
+/** False while it waits on the device. */
+async function write({ id, batchNo, processStage, status }: ProductionBatch, move: Omit<BatchMove, 'id' | 'from'>) {
+  const all: BatchMove = { id, from: { processStage, status }, ...move }
+  if (await whileThere((transaction) => moveBatch(transaction, all))) return true
+  return lateMoves.save(all, typedEntry(`Chuyển bước lô ${batchNo}`).how)
 }
 
-async function moved(done: string) {
-  notify(done, 'success')
+async function moved(done: string, isStored: boolean) {
+  if (isStored) notify(done, 'success')
+  else notify(`${done} (lưu tạm trên máy, sẽ gửi khi có mạng)`, 'warning')
   await loadBatches()
   showStage()
 }
@@ -66,14 +63,13 @@ export async function advanceBatch(id: string): Promise<void> {
   redraw()
   const toStage = finished ? 'taodong_done' : next
   try {
-    await write(batch, {
-      ...(finished ? { status: 'taodong_done' } : { processStage: next }),
-      [`stageData.${fromStage}.completedAt`]: serverTimestamp(),
-      [`stageData.${fromStage}.completedBy`]: modules.currentUser?.id ?? null,
-      [`stageData.${fromStage}.completedByName`]: userName(),
-      timeline: arrayUnion(timelineEntry('batch_advanced', fromStage, { fromStage, toStage })),
+    const isStored = await write(batch, {
+      to: finished ? { status: 'taodong_done' } : { processStage: next },
+      done: fromStage,
+      entry: timelineEntry('batch_advanced', fromStage, { fromStage, toStage }),
     })
-    await moved(!next ? 'Hồ đã hoàn thành Tạo Đông!' : finished ? 'Lô đã hoàn thành!' : `Đã chuyển sang: ${label}`)
+    const done = !next ? 'Hồ đã hoàn thành Tạo Đông!' : finished ? 'Lô đã hoàn thành!' : `Đã chuyển sang: ${label}`
+    await moved(done, isStored)
   } catch (error) {
     failed(error)
   } finally {
@@ -110,12 +106,11 @@ export async function revertBatch(id: string): Promise<void> {
   const question = `Quay lại bước "${to}"? Thông số bước "${from}" đã nhập sẽ được GIỮ LẠI (không xóa).`
   if (!(await showConfirm(question))) return
   try {
-    await write(batch, {
-      processStage: toStage,
-      status: 'processing',
-      timeline: arrayUnion(timelineEntry('batch_reverted', fromStage, { fromStage, toStage })),
+    const isStored = await write(batch, {
+      to: { processStage: toStage, status: 'processing' },
+      entry: timelineEntry('batch_reverted', fromStage, { fromStage, toStage }),
     })
-    await moved(`Đã quay lại: ${to}`)
+    await moved(`Đã quay lại: ${to}`, isStored)
     changed('froth')
   } catch (error) {
     failed(error)
@@ -129,11 +124,11 @@ export async function revertTaodongDone(id: string): Promise<void> {
   if (!(await showConfirm('Quay lại trạng thái đang xử lý Tạo Đông?'))) return
   const details = { fromStatus: 'taodong_done', toStatus: 'processing' }
   try {
-    await write(batch, {
-      status: 'processing',
-      timeline: arrayUnion(timelineEntry('batch_reverted', 'taodong', details)),
+    const isStored = await write(batch, {
+      to: { status: 'processing' },
+      entry: timelineEntry('batch_reverted', 'taodong', details),
     })
-    await moved('Đã quay lại trạng thái đang xử lý')
+    await moved('Đã quay lại trạng thái đang xử lý', isStored)
   } catch (error) {
     failed(error)
   }

@@ -1,9 +1,10 @@
 // What the treatment's fields follow from: DRC from the total solids, dilution, doses; and what coagulation takes over.
+import { batchParams } from './core/batch-params'
 import { html } from 'lit-html'
 import { SanxuatCalculations } from '#sanxuat/calculations'
 import { USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
 import { follow, form, number, positive, put, text } from '#sanxuat/processing/form-state'
-import { batchParams, product, recalcQuyKhoSauPL } from '#sanxuat/processing/stage-parameters'
+import { product, recalcQuyKhoSauPL } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
 import { timeOf } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'

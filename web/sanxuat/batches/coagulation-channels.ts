@@ -1,5 +1,6 @@
 // Coagulation: into which troughs a batch is poured, what each of them holds, and the acid. The rows are fields of the
 // form with numbered ids: `muongNo_1`, `phMuong_1`, `klTuoi_1`, `klKho_1`.
+import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { sheetKeys } from '#components/entry-sheet'
@@ -24,7 +25,7 @@ import { TCCSValidator } from '#sanxuat/standards'
 import { splitText } from '#sanxuat/rolling/trough-choices'
 import { liveHints, numberInput, ownMarks, stageParts } from '#sanxuat/processing/form-fields'
 import { follow, form, number, positive, put, putList, settle, text, type } from '#sanxuat/processing/form-state'
-import { batchParams, listLoaders, product } from '#sanxuat/processing/stage-parameters'
+import { listLoaders, product } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
 import { dryRubber } from '#utils/dry-rubber'
 import { round, showNumber } from '#utils/numbers'

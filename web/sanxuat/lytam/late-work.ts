@@ -4,7 +4,7 @@
 //   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
 //   const done = await store(args)                                                  // undefined: it waits
 import { typedEntry } from '#sanxuat/own-records'
-import { put } from '#sanxuat/lines/core/late-changes'
+import { mineStays, put } from '#sanxuat/lines/core/late-changes'
 import { userName } from '#utils/current-user'
 import {
   deleteField,
@@ -116,11 +116,7 @@ export function workOf<Args extends object, Result>(
     const now = { late: false, stamps, both: (words: readonly string[]) => (said = words) }
     const there = await whileThere((transaction) => store(transaction, args, now))
     if (there) {
-      if (said.length)
-        notify(
-          `Lúc bạn sửa, người khác cũng vừa ghi: ${said.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`,
-          'warning',
-        )
+      if (said.length) notify(mineStays(said), 'warning')
       await stored?.(there.result, args)
       return there
     }

@@ -9,6 +9,7 @@ import { dryTonnes, isWithin, limitText } from '#sanxuat/core/limits'
 import { parameterField, proposedParameters } from '#sanxuat/core/parameter-fields'
 import { stageFields } from '#sanxuat/core/stages'
 import { mergesPacking, SanxuatStages } from '#sanxuat/stages'
+import { batchParams } from '#sanxuat/batches/core/batch-params'
 import { TCCSSpecs, TCCSValidator } from '#sanxuat/standards'
 import { batches, mes } from './processing-state'
 import { dryRubber } from '#utils/dry-rubber'
@@ -132,12 +133,6 @@ const ofFirstBatch = (record: Partial<LineRecord> | null | undefined, field: 'pr
 }
 export const _recordPredictedGrade = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'product')
 export const _recordMaterialSource = (record?: Partial<LineRecord> | null) => ofFirstBatch(record, 'materialSource')
-
-/** The parameters of a batch's stage; older batches have only those of the stage that they are at. */
-export function batchParams({ stageData = {}, techParams, processStage }: Partial<ProductionBatch>, stage: string) {
-  const older = processStage === stage && !Object.values(stageData).some((entry) => entry?.params)
-  return (stageData[stage]?.params as StageParams | undefined) ?? (older ? techParams : undefined)
-}
 
 /** In one line, those outside the standard marked. */
 export const getTCCSSummary = (batch: Partial<ProductionBatch>) =>

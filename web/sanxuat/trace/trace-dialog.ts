@@ -1,4 +1,5 @@
 // Where a batch or a line record came from, what it went through, and who changed it.
+import { batchParams } from '#sanxuat/batches/core/batch-params'
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { table } from '#components/plain-table'
@@ -15,7 +16,7 @@ import { chosenTrolleys, stagesOf, type TracedStage, troughsByRecord } from '#sa
 import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
-import { _recordPredictedGrade, batchParams } from '#sanxuat/processing/stage-parameters'
+import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { codeOf, recordsOfBatch } from '#sanxuat/processing/record-uses'
 import { parameterGrid, parameterItems, sideBySide } from '#sanxuat/processing/card-items'

@@ -154,6 +154,9 @@ function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
 const byNumber = (one: DryingTrolley, other: DryingTrolley) =>
   (one.date ?? '').localeCompare(other.date ?? '') || Number(one.trolleyNo) - Number(other.trolleyNo)
 
-/** Where two people entered the same: to the one who comes second. */
+/** Where two people entered the same, at one time: to the one who comes second. */
+export const mineStays = (said: readonly string[]) =>
+  `Lúc bạn sửa, người khác cũng vừa ghi: ${said.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`
+/** The same, where his entry comes much later. */
 export const theirsStays = (said: readonly string[]) =>
   new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said.join('; ')}.`)
