@@ -23,6 +23,11 @@ test('a storage lot follows what the laboratory corrects; the result by which la
   correct(58.33)
   expect(Object.values(stored().kn!)).toEqual([expect.objectContaining({ ngay: day, drc: 58.33 })])
   expect(exportCheck(stored())!.verdict.dat).toBe(false)
+  documents.update('qualityTestsLatex/drc', { rows: [] })
+  expect(exportCheck(stored())!.verdict.dat, 'taken back, and not measured anew').toBe(false)
+  correct(60.4)
+  expect(stored().kn).toMatchObject({ [`kQLCL${number}`]: { drc: 60.4 } })
+  correct(58.33)
   // The factory adds what the laboratory does not measure: the result is its own, and still follows.
   const { pkn: _, ...edited } = { ...taken, drc: 58.33, mg: 20 }
   documents.update(place, { kn: { [`kQLCL${number}`]: edited } })

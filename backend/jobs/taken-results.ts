@@ -1,10 +1,11 @@
 // What the quality laboratory corrects reaches the storage lots that have taken its results over: by them latex leaves.
+import { limitsOf } from '#backend/rules/latex-lots'
 import type { Backend } from '#backend/services'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
-import { resultsOf } from '#sanxuat/lytam/calculations'
+import { datCT, resultsOf } from '#sanxuat/lytam/calculations'
 import { resultHeld } from '#sanxuat/lytam/lot-rules'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { today } from '#utils/dates'
@@ -26,9 +27,13 @@ function follow({ documents }: Backend, number: string, id: string, sheet: TestS
   const measured = (sheets: TestSheet[]) => takenOver(meansOf(sheets, number))
   const before = measured(sheet && sheet.testDate === day ? [...others, sheet] : others)
   const now = measured(stored.map(({ data }) => data))
-  const corrected = (Object.keys(now) as (keyof Means)[]).filter((key) => now[key] !== before[key])
+  const limits = limitsOf((path) => documents.get(path), lot)
+  // A reading that failed counts until there is another one: a lot that lacks it would pass.
+  const isKept = (key: keyof Means) => now[key] === null && datCT(before[key], limits[key]) === false
+  const corrected = (Object.keys(now) as (keyof Means)[]).filter((key) => now[key] !== before[key] && !isKept(key))
   for (const { id: entry, ...taken } of own) {
-    const changes = corrected.filter((key) => (taken[key] ?? null) === before[key]).map((key) => [key, now[key]])
+    const isOwn = (key: keyof Means) => (taken[key] ?? null) === before[key] || (!!taken.pkn && before[key] === null)
+    const changes = corrected.filter(isOwn).map((key) => [key, now[key]])
     if (!changes.length) continue
     const stamps = { suaLuc: new Date().toISOString(), suaBoi: 'Phòng QLCL' }
     const result: LotResult = { ...taken, ...Object.fromEntries(changes), ...stamps }

@@ -147,6 +147,12 @@ function keepsEvents({ doc, next }: Ask) {
 }
 const RESULT = ['ngay', 'soCC', 'drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh', 'mst', 'nhot'] as const
 
+/** By these latex leaves, or stays. */
+export function limitsOf(get: Ask['get'], { loai }: Pick<StorageLot, 'loai'>): LimitSet {
+  const settings = get(`${WORKBOOK_SETTINGS}/${FAC}`) as WorkbookSettings | null
+  return _gop(defaults.TCVN6314, settings?.TCVN6314)[loai === 'LA' ? 'LA' : 'HA']
+}
+
 /** What the quality laboratory has measured of a sample: the sheets of its day. */
 const sheetsOf = ({ find }: Ask, { prepDate, sampleDate }: LatexSample) =>
   find(TESTS_LATEX, 'testDate', '==', prepDate || sampleDate) as unknown as TestSheet[]
@@ -176,8 +182,7 @@ function mayLeave(ask: Ask): boolean {
   const exports = lot.xuat ?? {}
   if (!Object.keys(exports).some((slip) => exports[slip]!.kg > (before.xuat?.[slip]?.kg ?? 0))) return true
   insist(lot.status !== 'nap', `Lô ${lot.code ?? id} đang nạp — chốt đầy bồn trước khi xuất.`)
-  const settings = get(`${WORKBOOK_SETTINGS}/${FAC}`) as WorkbookSettings | null
-  const { [lot.loai === 'LA' ? 'LA' : 'HA']: limits } = _gop(defaults.TCVN6314, settings?.TCVN6314)
+  const limits = limitsOf(get, lot)
   const kn = Object.fromEntries(Object.entries(lot.kn ?? {}).map(([key, one]) => [key, asFailed(ask, one, limits)]))
   const check = exportCheck({ ...lot, kn }, limits)
   insist(check, `Lô ${lot.code ?? id} chưa có kết quả kiểm nghiệm — chưa được xuất.`)
