@@ -347,6 +347,7 @@ test('what has left the company stays as it was declared, until the statement is
       change('eudrBlending/t', { allocations: [] }),
       change('eudrBlending/t', { date: '2026-12-02' }), // buyers read it
       outcome(setDoc(doc(db, 'eudrContainers/more'), { diId: 'i', orderId: 'o', lotIds: [] })),
+      outcome(setDoc(doc(db, 'eudrContainers/beside'), { orderId: 'o', lotIds: [] })),
       outcome(deleteDoc(doc(db, 'eudrDeliveryInstructions/i'))),
     ])
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('permission-denied') // a kilogram came after the draft

@@ -10,6 +10,7 @@ import {
   hasLeft,
   instructionSettled,
   intakesStay,
+  isFiled,
   lotSettled,
   orderSettled,
   tankSettled,
@@ -21,6 +22,7 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
+import { STATEMENTS } from '#records/statements'
 import { gradeKey, isDouble, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { showDay } from '#utils/dates'
@@ -228,10 +230,18 @@ function fitsStock(ask: Ask) {
 /** Only such containers are declared. */
 const isPacked = (one: Ask['doc']) => !!one?.containerCode && !!(one.lotIds as string[] | undefined)?.some(Boolean)
 /** A delivery that was declared takes no more containers, and no goods into those that were empty. */
-const joinsFiled = ({ doc, next, earlier }: Ask) =>
-  !!next?.diId &&
-  (next.diId !== doc?.diId || (isPacked(next) && !isPacked(doc))) &&
-  !insist(!filedFor(next, earlier).length, 'Chỉ thị này đã có tờ khai đã nộp: không nhận thêm hàng.')
+function joinsFiled({ doc, next, earlier }: Ask) {
+  if (!next?.diId) {
+    // Hung to a contract without a delivery, as older ones are, buyers read it there as well.
+    const filed =
+      next?.orderId && next.orderId !== doc?.orderId ? earlier(STATEMENTS, 'orderId', '==', next.orderId) : []
+    return !insist(!filed.some(isFiled), 'Hợp đồng này đã có tờ khai đã nộp: xếp container theo chỉ thị giao hàng.')
+  }
+  return (
+    (next.diId !== doc?.diId || (isPacked(next) && !isPacked(doc))) &&
+    !insist(!filedFor(next, earlier).length, 'Chỉ thị này đã có tờ khai đã nộp: không nhận thêm hàng.')
+  )
+}
 function keepsTank(ask: Ask) {
   const { id, doc, next, earlier } = ask
   const [was, is] = [doc, next].map((tank) => tank?.fills as Fill[] | undefined)

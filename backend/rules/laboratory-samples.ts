@@ -79,7 +79,7 @@ const BY_TABLE = ['grade', 'factory', 'materialSource', 'sampleDate', 'batchNM']
  */
 function countsFailures(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
-  if (!old || !sample || mayInLaboratory(ask, 'canEditSampleQty')) return true
+  if (!old || !sample || isAdmin(ask)) return true
   const isLess = (flag: SvrFlag) => (sample[quantityOf(flag)] ?? Infinity) < (old[quantityOf(flag)] ?? Infinity)
   const isSame = BY_TABLE.every((field) => (old[field] ?? '') === (sample[field] ?? ''))
   if ((isSame && !INDICATOR_KEYS.some(isLess)) || !isTested(ask, old)) return true
@@ -91,7 +91,7 @@ function countsFailures(ask: Ask) {
   const fails = (lot?: SvrLot) => !!lot && judge(lot, sample.grade ?? '').status === 'RH'
   return insist(
     !fails(allResults().get(key)) || fails(statusOfLot(key).lot),
-    'Lô có kết quả không đạt sẽ không được tính với số mẫu này: nhờ người có quyền sửa số mẫu.',
+    'Lô có kết quả không đạt sẽ không được tính với số mẫu này: giữ số mẫu của lô.',
   )
 }
 

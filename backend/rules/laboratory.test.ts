@@ -244,6 +244,7 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
     { set: `${SAMPLES}/s`, data: { ...sample('9', '107', quantities), ...combination } },
     { set: `${TESTS_SVR}/svr_CB_20260512`, data: { indicator: 'CB', testDate: '2026-05-12', rows } },
   ])
+  await expect(updateDoc(doc(db, SAMPLES, 's'), { qtyCB: 2 })).rejects.toThrow('không đạt sẽ không được tính')
   const second = { qty: 2, fromDate: '2026-05-01' }
   await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
   await issue({ ...second, fromDate: '2026-05-20' }, 'next')

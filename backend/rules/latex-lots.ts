@@ -153,16 +153,19 @@ export function limitsOf(get: Ask['get'], { loai }: Pick<StorageLot, 'loai'>): L
   return _gop(defaults.TCVN6314, settings?.TCVN6314)[loai === 'LA' ? 'LA' : 'HA']
 }
 
-/** What the quality laboratory has measured of a sample: the sheets of its day. */
-const sheetsOf = ({ find }: Ask, { prepDate, sampleDate }: LatexSample) =>
-  find(TESTS_LATEX, 'testDate', '==', prepDate || sampleDate) as unknown as TestSheet[]
+/** What the quality laboratory has measured of a sample stands on the sheets of its day. */
+const dayOf = ({ prepDate, sampleDate }: LatexSample) => prepDate || sampleDate
+const sheetsOf = ({ find }: Ask, day: string | undefined) =>
+  find(TESTS_LATEX, 'testDate', '==', day) as unknown as TestSheet[]
 const samplesOf = ({ find }: Ask, number: string) =>
   find(LATEX_SAMPLES, 'batchPKN', '==', number) as unknown as LatexSample[]
 
 /** Lots hold the means of their samples: further rows do not make up for one that failed. Certificates go by the same. */
 function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
   const number = String(result.pkn ?? '')
-  const sheets = number ? samplesOf(ask, number).flatMap((sample) => sheetsOf(ask, sample)) : []
+  // Its sample may be gone by now, or have another day.
+  const days = number ? new Set([result.ngay, ...samplesOf(ask, number).map(dayOf)]) : []
+  const sheets = [...days].flatMap((day) => sheetsOf(ask, day))
   const means = takenOver(meansOf(sheets, number))
   const each = sheets.flatMap(({ rows = [], ...sheet }) =>
     rows.map((row) => takenOver(meansOf([{ ...sheet, rows: [row] }], number))),
@@ -301,10 +304,10 @@ function bearsItsResults(ask: Ask) {
     const { pkn = '', nguon, ...result } = after![id] ?? ({} as LotResult)
     if (!pkn && nguon !== OF_LABORATORY) return false // the factory's own laboratory names itself, too
     return !samplesOf(ask, String(pkn)).some((sample) => {
-      const measured = Object.entries(takenOver(meansOf(sheetsOf(ask, sample), String(pkn))))
+      const measured = Object.entries(takenOver(meansOf(sheetsOf(ask, dayOf(sample)), String(pkn))))
       return (
         sample.lyTamLoId === lot &&
-        result.ngay === (sample.prepDate || sample.sampleDate) &&
+        result.ngay === dayOf(sample) &&
         measured.every(([key, value]) => (result[key as keyof typeof result] ?? null) === value)
       )
     })

@@ -241,6 +241,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   ])
   await set(lot, 'kn.c', taken)
   documents.update(lot, { 'kn.d': { ngay: '2026-03-10', vfa: 0.02 } })
+  documents.delete('qualityLatexSamples/s')
   await expect(ship('d1', 300), 'the mean passes').rejects.toThrow('TSC 60,900')
   documents.update('qualityTestsLatex/t', { rows: rows(61.437) })
   await refused([
