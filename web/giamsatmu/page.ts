@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { COL, type CycleStart } from '#records/garden'
 import type { ReceptionPoint, Unit } from '#records/units'
-import type { Worker } from '#records/workers'
+import { hasLeft, type Worker } from '#records/workers'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { CatalogCache } from '#utils/catalog-cache'
 import type {} from '#utils/current-user'
@@ -36,7 +36,10 @@ export interface To {
   idphongban: string
 }
 export type CongNhan = Required<
-  Pick<Worker, 'idnhanvien' | 'ten_nhanvien' | 'idphongban' | 'idbophan' | 'la_archived' | 'la_daidien'>
+  Pick<
+    Worker,
+    'idnhanvien' | 'ten_nhanvien' | 'idphongban' | 'idbophan' | 'ngay_nghi_viec' | 'la_archived' | 'la_daidien'
+  >
 >
 
 // ---- who is here
@@ -111,6 +114,7 @@ export async function loadMaster() {
         ten_nhanvien: one.ten_nhanvien ?? '',
         idphongban: one.idphongban ?? '',
         idbophan: one.idbophan ?? '',
+        ngay_nghi_viec: one.ngay_nghi_viec ?? '',
         la_archived: !!one.la_archived,
         la_daidien: !!one.la_daidien,
       })),
@@ -184,11 +188,15 @@ export const _cnDaiDien = (worker: string | { idnhanvien?: string; la_daidien?: 
   )?.la_daidien
 export const cnName = (id: string) => workerById.get(id)?.ten_nhanvien || id || ''
 
-/** Workers of a team, and of one reception point of it, as forms offer them: who works here now, in person. */
+/** Workers of a team, and of one reception point of it, as forms offer them: who has worked here this month, in person. */
 export const cnList = (team: string, point = '') =>
   team
     ? WORKERS.filter(
-        (one) => one.idphongban === team && (!point || one.idbophan === point) && !one.la_archived && !_cnDaiDien(one),
+        (one) =>
+          one.idphongban === team &&
+          (!point || one.idbophan === point) &&
+          !hasLeft(one, `${today().slice(0, 7)}-01`) &&
+          !_cnDaiDien(one),
       ).sort(byText(({ ten_nhanvien }) => ten_nhanvien))
     : []
 
