@@ -122,13 +122,13 @@ const line = (sample: SvrSample) => {
 const columns = 10 + INDICATOR_KEYS.length
 
 function nothingFound() {
-  const { prepDate, deleted } = filter
+  const { prepDate, sampleDate, status, search, deleted } = filter
   const hidden = deleted ? 0 : _getFilteredSamples().length
   const what = hidden
     ? `${hidden} mẫu đã xóa đang ẩn.`
     : samples.length
-      ? prepDate === today()
-        ? `${filter.prepDate === today() ? 'Hôm nay' : `Ngày ${showDay(filter.prepDate)}`} chưa soạn mẫu nào.`
+      ? prepDate === today() && !sampleDate && !status && !search
+        ? 'Hôm nay chưa soạn mẫu nào.'
         : 'Không có mẫu nào theo bộ lọc này.'
       : 'Sổ soạn mẫu còn trống.'
   return html`<tr>
@@ -141,8 +141,11 @@ function nothingFound() {
     </td>
   </tr>`
 }
+/** Of all days first those that were looked for. */
 function showAll() {
-  Object.assign(filter, { prepDate: '', sampleDate: '', status: '', search: '' })
+  const { prepDate, sampleDate, status, search } = filter
+  const isNarrow = !!(prepDate || sampleDate || status)
+  Object.assign(filter, { prepDate: '', sampleDate: '', status: '', search: isNarrow ? search : '' })
   redraw()
 }
 
