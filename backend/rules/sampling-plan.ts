@@ -3,8 +3,9 @@ import { isDeepStrictEqual } from 'node:util'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import { QTY_RULE_HELD, SEASON_HELD, TRACKING_HELD } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
-import { _qtyRuleApplies, productionNumber } from '#chatluong/sampling/core/quantity-rules'
+import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { isAutomatic, lotOfTracking } from '#chatluong/sampling/core/sampling-chain'
+import { quantityOf } from '#chatluong/terms/core/indicators'
 import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { QTY_RULES, type QtyRule, QTY_SETTINGS, SAMPLING_SEASONS, type Tracking } from '#records/laboratory-plan'
 import { signs } from './authors'
@@ -59,26 +60,32 @@ const tracking: Rule = {
  * failed pass, without anybody having looked at it.
  */
 function keepsFailures(ask: Ask) {
-  const version = { ...ask.next, id: ask.id } as unknown as QtyRule
-  const { factory, grade, materialSource, indicator } = version
+  const { id, next, get, earlier } = ask
+  const { factory, grade, materialSource, indicator } = next as unknown as QtyRule
+  const withThis: Reader['earlier'] = (name, ...where) => {
+    const found = earlier(name, ...where)
+    return name === QTY_RULES ? [...found.filter((one) => one.id !== id), { ...next, id }] : found
+  }
+  const [before, after] = [earlier, withThis].map(
+    (read) => new RuleBook(read(QTY_RULES, 'indicator', '==', indicator) as unknown as QtyRule[]),
+  ) as [RuleBook, RuleBook]
+  const asked = (book: RuleBook, { sampleDate: day = '', batchNM, [quantityOf(indicator)]: agreed }: SvrSample) =>
+    book.inForce(factory, grade, materialSource, indicator, { day, number: productionNumber(batchNM) })?.qty ??
+    agreed ??
+    0
   const isOwn = (one: SvrSample | Tracking) =>
     one.factory === factory && one.grade === grade && (one.materialSource ?? '') === (materialSource ?? '')
-  const covers = ({ sampleDate: day = '', batchNM }: SvrSample) =>
-    _qtyRuleApplies(version, { day, number: productionNumber(batchNM) })
+  const fewer = (earlier(SAMPLES, 'grade', '==', grade) as unknown as SvrSample[]).filter(
+    (one) => isOwn(one) && !!one[indicator] && asked(after, one) < asked(before, one),
+  )
+  if (!fewer.length) return true
+  // Those that have passed go on passing.
   const failed = new Set(
-    (ask.earlier(SAMPLING_TRACKING, 'result', '==', 'NA') as unknown as Tracking[])
+    (earlier(SAMPLING_TRACKING, 'result', '==', 'NA') as unknown as Tracking[])
       .filter(isOwn)
       .map(({ lotPKN, sampleDate, date }) => lotKey({ batchPKN: lotPKN, sampleDate, prepDate: date })),
   )
-  const lots = (ask.earlier(SAMPLES, 'grade', '==', grade) as unknown as SvrSample[]).filter(
-    (one) => isOwn(one) && !!one[indicator] && covers(one) && (one.status !== 'completed' || failed.has(lotKey(one))),
-  )
-  if (!lots.length) return true
-  const { get, earlier } = ask
-  const withThis: Reader['earlier'] = (name, ...where) => {
-    const found = earlier(name, ...where)
-    return name === QTY_RULES ? [...found.filter(({ id }) => id !== ask.id), { ...ask.next, id: ask.id }] : found
-  }
+  const lots = fewer.filter((one) => one.status !== 'completed' || failed.has(lotKey(one)))
   const { allResults, judge, statusOfLot } = judgeLots({ get, earlier: withThis }, new Set(lots.map(lotKey)))
   const results = allResults()
   const passed = lots.find((one) => {
