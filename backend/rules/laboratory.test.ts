@@ -248,6 +248,17 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
   const second = { qty: 2, fromDate: '2026-05-01' }
   await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
   await issue({ ...second, fromDate: '2026-05-20' }, 'next')
+  // Nor because the version that asked for more is withdrawn, unless it was a slip of today.
+  const mine = { createdBy: 'lan', reason: '' }
+  const more = { ...combination, ...mine, indicator: 'chkCB', qty: 3, fromBatchNM: 0, fromDate: '2026-05-02' }
+  const [slip, older] = [new Date().toISOString(), '2026-04-30T00:00:00.000Z']
+  backend.documents.set(`${QTY_RULES}/first`, { ...more, qty: 2, fromDate: '2026-01-02', createdAt: older })
+  const withdraw = (createdAt: string) => {
+    backend.documents.set(`${QTY_RULES}/more`, { ...more, createdAt })
+    return updateDoc(doc(db, QTY_RULES, 'more'), { archivedAt: slip, archivedBy: 'lan' })
+  }
+  await expect(withdraw(older)).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  await withdraw(slip)
   const place = doc(db, MATERIAL_SOURCES, 'default')
   for (const left of [[], [sources[0]], [sources[0], { id: 'hp' }]])
     await expect(setDoc(place, { sources: left })).rejects.toEqual(refused)

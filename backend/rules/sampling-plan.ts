@@ -1,5 +1,6 @@
 // How often lots are sampled: the quantity table, the seasons, and the verdicts by which the next lots may be sampled less.
 import { isDeepStrictEqual } from 'node:util'
+import type { Data } from '#backend/contract'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import { QTY_RULE_HELD, SEASON_HELD, TRACKING_HELD } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -8,6 +9,7 @@ import { isAutomatic, lotOfTracking } from '#chatluong/sampling/core/sampling-ch
 import { quantityOf } from '#chatluong/terms/core/indicators'
 import { lotKey, productionYear } from '#chatluong/terms/core/lot-identity'
 import { QTY_RULES, type QtyRule, QTY_SETTINGS, SAMPLING_SEASONS, type Tracking } from '#records/laboratory-plan'
+import { addDays, dayOf, today } from '#utils/dates'
 import { signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
@@ -98,6 +100,9 @@ function keepsFailures(ask: Ask) {
   )
 }
 
+/** Withdrawn at once, it leaves the lots as they were before. */
+const isSlip = ({ createdAt }: Data) => dayOf(String(createdAt)) >= addDays(today(), -1)
+
 const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName', '_syncAt']
 /** Who may issue quantities does it for his own indicators. A version is never changed: only withdrawn. */
 function issues(ask: Ask) {
@@ -111,7 +116,7 @@ function issues(ask: Ask) {
   return (
     signs(ask, next.archivedBy, next.archivedByName) &&
     fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field])) &&
-    keepsFailures(ask)
+    (isSlip(doc) || keepsFailures(ask))
   )
 }
 
