@@ -77,6 +77,28 @@ const wordsIn = (form: Element) =>
     return name && text ? `${name}: ${text}` : []
   })
 
+const openers = new Map<string, (record: string) => unknown>()
+const WANTED = 'formToOpen'
+function openWanted() {
+  const name = sessionStorage.getItem(WANTED) ?? ''
+  const beginning = [...openers.keys()].find((one) => name.startsWith(one))
+  if (beginning === undefined) return false
+  sessionStorage.removeItem(WANTED)
+  void openers.get(beginning)!(name.slice(beginning.length))
+  return true
+}
+/** How the forms are opened whose names begin so; the rest of a name is the record, '' for a new one. */
+export function formsOpenBy(beginning: string, open: (record: string) => unknown) {
+  openers.set(beginning, open)
+  openWanted()
+}
+/** Opens the form of this name when its page and its tab are there. False: nobody has, for as long as a tab needs, ms. */
+export async function openForm(name: string, patience = 3000) {
+  sessionStorage.setItem(WANTED, name)
+  if (!openWanted()) await new Promise((done) => setTimeout(done, patience))
+  return sessionStorage.getItem(WANTED) !== name
+}
+
 /** Saved, or dropped on purpose: then it goes. */
 export function openFieldForm<State extends object>(typed: Typed<State>, options: DialogOptions): Dialog {
   const kept = keptForm(typed)

@@ -8,6 +8,7 @@ import { notify } from '#utils/notify'
 import { dropEntry, sendEntries, type TypedForm, waiting, type WaitingEntry } from '#utils/outbox'
 import { busyButton } from './busy-button'
 import { ask, type Dialog, openDialog } from './dialog'
+import { openForm } from './field-form'
 import { offlineBar } from './offline-bar'
 import { redraw } from './screens'
 import { showToast } from './toast'
@@ -26,12 +27,17 @@ async function correct(entry: WaitingEntry, place: string) {
   if (form) {
     await keepTyped(entry.by, form.name, form.state, entry.at)
     await dropEntry(entry)
-    showToast(`Nội dung đã trở lại phiếu "${entry.title}": mở phiếu đó để sửa.`, 'info', TO_FIND)
   }
   list?.close()
-  if (!place.startsWith(location.pathname)) return location.assign(place)
-  history.pushState(history.state, '', place)
-  dispatchEvent(new PopStateEvent('popstate', { state: history.state })) // the page follows its address
+  const isHere = place.startsWith(location.pathname)
+  if (isHere) {
+    history.pushState(history.state, '', place)
+    dispatchEvent(new PopStateEvent('popstate', { state: history.state })) // the page follows its address
+  }
+  const opening = form && openForm(form.name)
+  if (!isHere) return location.assign(place)
+  if (form && !(await opening))
+    showToast(`Nội dung đã trở lại phiếu "${entry.title}": mở phiếu đó để sửa.`, 'info', TO_FIND)
 }
 
 async function drop(entry: WaitingEntry) {

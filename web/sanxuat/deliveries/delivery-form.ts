@@ -460,6 +460,8 @@ async function save(mine: Dialog) {
   await saveDelivery(opened ? changes(note, opened) : note, stored?.id)
 }
 
+/** With the id of its note: the name under which the form keeps what is typed. */
+export const DELIVERY_FORM = 'sanxuat/giaonhan/'
 /** Without an id for a new note. */
 export function openDelivery(id?: string) {
   stored = id ? deliveries.find((note) => note.id === id) : undefined
@@ -479,7 +481,7 @@ export function openDelivery(id?: string) {
   const before: Values = stored ? { ...values } : {}
   const plotsBefore = [...selected].join()
   const typed = {
-    name: `sanxuat/giaonhan/${stored?.id ?? ''}`,
+    name: DELIVERY_FORM + (stored?.id ?? ''),
     // Of a stored note only what was typed: others may have corrected the rest by the time that it comes back.
     read: () => ({
       values: Object.fromEntries(Object.entries(values).filter(([name, text]) => text !== before[name])),

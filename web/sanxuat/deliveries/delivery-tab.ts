@@ -1,6 +1,7 @@
 // Delivery notes of the field: what is on its way to the factory, and the day's figures.
 import { html, nothing } from 'lit-html'
 import { dataTable, type Table } from '#components/data-table'
+import { formsOpenBy } from '#components/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
 import { isKnown } from '#components/server-list'
 import { tiles } from '#components/tiles'
@@ -8,7 +9,7 @@ import { deliveryStatuses } from '#records/delivery-notes'
 import { dayFigures } from '#sanxuat/deliveries/core/delivery-notes'
 import { deliveryAge } from '#sanxuat/labels'
 import { SxPerm } from '#sanxuat/perm'
-import { loadPlotsForSession, onPlotCheckboxChange, openDelivery } from './delivery-form'
+import { DELIVERY_FORM, loadPlotsForSession, onPlotCheckboxChange, openDelivery } from './delivery-form'
 import {
   deleteDelivery,
   deliveries,
@@ -202,6 +203,10 @@ async function load() {
 }
 export const open = load
 onChanged('deliveryNotes', load)
+formsOpenBy(DELIVERY_FORM, async (id) => {
+  if (id && !deliveries.some((note) => note.id === id)) await loadDeliveries()
+  openDelivery(id)
+})
 
 export const TabDelivery = {
   loadDeliveries: load,
