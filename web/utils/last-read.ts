@@ -74,6 +74,7 @@ export async function lastRead<Found extends Reading>(
     if (!found.problem) void keep(name, found) // before the page changes the rows
     show(found)
   })
+  fresh.catch(() => {}) // it may fail before the copy has been looked up: who waits for it hears of it below
   const kept = await copy
   if (!kept) return fresh
   const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
