@@ -109,9 +109,13 @@ export const view = () =>
                       ({ newId }) => newId,
                       veThe,
                     )
-                  : html`<p class="text-secondary">
-                      Chưa có văn bản nào. Chọn đợt rồi kéo thả các tệp PDF đã ký số vào ô trên.
-                    </p>`
+                  : sessionsRead.done
+                    ? html`<p class="text-secondary">
+                        Chưa có văn bản nào. Chọn đợt rồi kéo thả các tệp PDF đã ký số vào ô trên.
+                      </p>`
+                    : sessionsRead.failed
+                      ? failure('Không tải được các đợt đăng ký.', 'Kiểm tra mạng rồi thử lại.', () => void open())
+                      : skeleton()
               }
             </div>`
         : nothing
