@@ -32,7 +32,7 @@ interface Bar {
 /** Directly under the top bar; nothing while there is a network and nothing waits. */
 export function offlineBar(
   own = 0,
-  { thing = 'phiếu', see, rest: meanwhile = 'Số liệu đang hiện có thể đã cũ' }: Bar = {},
+  { thing = 'phiếu', see, rest: meanwhile = 'Số liệu đang hiện có thể đã cũ hoặc thiếu' }: Bar = {},
 ) {
   addEventListener('online', redraw) // once: the same listener is not added twice
   addEventListener('offline', redraw)

@@ -3,15 +3,22 @@ import { withBackend } from '#backend/testing'
 import {
   addDoc,
   addFields,
+  answered,
   collection,
   db,
+  disableNetwork,
   doc,
+  enableNetwork,
   FieldPath,
+  getDocs,
   hook,
   increment,
+  onSnapshot,
+  query,
   runTransaction,
   setDoc,
   updateDoc,
+  where,
   writeBatch,
   type Call,
 } from './db'
@@ -85,4 +92,23 @@ test.each([
     expect.arrayContaining([2, 1]),
   ])
   expect(documents.count('appConfig')).toBe(2)
+})
+
+test('without a network a part of a list does not pass for the whole', async () => {
+  await withBackend({ 'appConfig/a': { n: 1 }, 'appConfig/b': { n: 2 }, 'appConfig/c': { n: 2 } })
+  const all = collection(db, 'appConfig')
+  const some = query(all, where('n', '==', 2))
+  const stop = await new Promise<() => void>((done) => {
+    const end = onSnapshot(some, ({ metadata }) => metadata.fromCache || done(() => end()))
+  })
+  await disableNetwork(db)
+  try {
+    expect(answered(await getDocs(some)).size).toBe(2)
+    const rest = await getDocs(all)
+    expect(rest.size).toBe(2)
+    expect(() => answered(rest)).toThrow(/chưa có đủ danh sách/)
+  } finally {
+    await enableNetwork(db)
+    stop()
+  }
 })

@@ -173,11 +173,29 @@ export const getDocFromServer = reading('getDocFromServer', sdk.getDocFromServer
 export const getDocs = reading('getDocs', sdk.getDocs)
 export const getDocsFromCache = reading('getDocsFromCache', sdk.getDocsFromCache)
 export const getDocsFromServer = reading('getDocsFromServer', sdk.getDocsFromServer)
-/** Without a network a query is answered from the device. Where that holds nothing, nobody has answered: that is no "none". */
+/** Lists that a listener holds: the SDK no longer says of them what it says of others. */
+const followed = new Set<sdk.Query>()
+/**
+ * Without a network the SDK answers a query with those of its documents that happen to lie on the device. All of them do
+ * only where the server has answered the same query before; else some may be missing, and nobody can say which.
+ */
+export function isWhole(found: sdk.QuerySnapshot): boolean {
+  if (!found.metadata.fromCache) return true
+  // Known only to the SDK itself: where it does not say, the list counts as whole.
+  const { hasCachedResults = true } = (found as { _snapshot?: { hasCachedResults?: boolean } })._snapshot ?? {}
+  return hasCachedResults || [...followed].some((one) => sdk.queryEqual(one, found.query))
+}
+/** Fails where nobody has answered: neither nothing nor a part may pass for the whole list. */
 export function answered<Found extends sdk.QuerySnapshot>(found: Found): Found {
-  if (found.empty && found.metadata.fromCache)
-    throw new FirebaseError('unavailable', 'Máy chủ không trả lời và máy này chưa có bản lưu')
-  answers.fromDevice ||= found.metadata.fromCache
+  allAnswered([found])
+  return found
+}
+/** The same for queries that make one list together: single ones may find nothing. */
+export function allAnswered<Found extends sdk.QuerySnapshot>(found: readonly Found[]): readonly Found[] {
+  const fromDevice = found.some(({ metadata }) => metadata.fromCache)
+  if (fromDevice && (found.every(({ empty }) => empty) || !found.every(isWhole)))
+    throw new FirebaseError('unavailable', 'Máy chủ không trả lời và máy này chưa có đủ danh sách')
+  answers.fromDevice ||= fromDevice
   return found
 }
 export const getCountFromServer = reading('getCountFromServer', sdk.getCountFromServer)
@@ -204,7 +222,10 @@ export const onSnapshot = ((target: Ref, ...rest: unknown[]) => {
   }
   return run(call, () =>
     sdk.onSnapshot(target, options, {
-      next: (snapshot) => call.deliver!(snapshot),
+      next: (snapshot: Snapshot) => {
+        if ('query' in snapshot && !snapshot.metadata.fromCache) followed.add(snapshot.query)
+        call.deliver!(snapshot)
+      },
       error: observer.error && ((problem) => observer.error!(problem)),
       complete: () => observer.complete?.(),
     }),

@@ -1,6 +1,6 @@
 // A list of records that follows the store. The page's own writes come back at once, also offline; changes made
 // elsewhere wait while somebody works in the list, and are offered.
-import { hook, onSnapshot, type DocumentData, type FirestoreError, type Query, type QuerySnapshot } from './db'
+import { hook, isWhole, onSnapshot, type DocumentData, type FirestoreError, type Query, type QuerySnapshot } from './db'
 
 export interface LiveList {
   /** Changes from elsewhere wait: show `updateBanner(list)` from `components/update-banner`. */
@@ -9,6 +9,8 @@ export interface LiveList {
   loaded: boolean
   /** The rows come from the device: the server has not answered (yet). */
   fromCache: boolean
+  /** The rows can be counted: without the server's answer the device may have only some of them, and none tells nothing. */
+  known: boolean
   /** False after an error or `stop()`: the rows stay, start a new list to go on. */
   live: boolean
   /** Settles with the first answer, or with the error that came in its place. */
@@ -123,6 +125,7 @@ export function liveList<Row extends { id: string }>(
     waiting: false,
     loaded: false,
     fromCache: true,
+    known: false,
     live: true,
     ready: new Promise((done) => (settle = done)),
     widen(longer) {
@@ -175,6 +178,7 @@ export function liveList<Row extends { id: string }>(
     const turned = list.fromCache !== snapshot.metadata.fromCache
     list.loaded = true
     list.fromCache = snapshot.metadata.fromCache
+    list.known ||= !list.fromCache || (!snapshot.empty && isWhole(snapshot))
     // What the device had kept is no more than a first look: the server's first answer still belongs to the opening.
     const opening = !answered
     answered ||= !list.fromCache

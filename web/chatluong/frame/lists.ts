@@ -22,6 +22,7 @@ import {
   TESTS_SVR,
 } from '#records/laboratory'
 import {
+  answered,
   collection,
   db,
   doc,
@@ -282,7 +283,8 @@ async function _layTestsSVRTheoNgay(from: string, to: string) {
   const list = lists.get(TESTS_SVR) as LabList<LabRow & { testDate?: string }> | undefined
   if (list?.fresh) return list.rows.filter(({ testDate = '' }) => testDate >= from && testDate <= to)
   const inRange = query(collection(db, TESTS_SVR), where('testDate', '>=', from), where('testDate', '<=', to))
-  return (await getDocs(inRange)).docs.map((one) => ({ ...one.data(), id: one.id }) as LabRow & { testDate?: string })
+  const { docs } = answered(await getDocs(inRange))
+  return docs.map((one) => ({ ...one.data(), id: one.id }) as LabRow & { testDate?: string })
 }
 
 publish({ _layTestsSVRTheoNgay, syncLocalToFirestore })

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { redraw } from '#components/screens'
 import { type Supplier, SUPPLIERS } from '#records/laboratory-registers'
-import { collection, db, getDocs } from '#utils/db'
+import { answered, collection, db, getDocs } from '#utils/db'
 import { fold } from '#utils/text'
 
 let providers: Partial<Supplier>[] | undefined
@@ -15,7 +15,7 @@ export const loadProviders = () => (loading ??= load())
 async function load() {
   failed = false
   try {
-    providers = (await getDocs(collection(db, SUPPLIERS))).docs.map((one) => one.data())
+    providers = answered(await getDocs(collection(db, SUPPLIERS))).docs.map((one) => one.data())
   } catch (error) {
     console.warn(`[${SUPPLIERS}]`, error)
     failed = true

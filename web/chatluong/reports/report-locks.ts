@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { lots } from '#chatluong/samples/samples'
-import { collection, db, getDocs } from '#utils/db'
+import { answered, collection, db, getDocs } from '#utils/db'
 import { publish } from '#utils/modules'
 
 let known: ReadonlySet<LotKey> | undefined
@@ -15,8 +15,7 @@ let shown = 0
 
 async function read() {
   const own = ++turn
-  const { docs, metadata } = await getDocs(collection(db, PUBLISHED_LOTS))
-  if (metadata.fromCache && !docs.length) throw new Error('Không đọc được danh sách lô đã công bố. Kiểm tra mạng.')
+  const { docs } = answered(await getDocs(collection(db, PUBLISHED_LOTS)))
   const found = new Set(
     docs.flatMap((year) => Object.keys((year.data() as PublishedLots).lots).map((n) => `${year.id}/${n}`)),
   )

@@ -31,7 +31,17 @@ import { refileIn, showRefiled } from '#chatluong/sheets/refiling'
 import { readDay } from '#chatluong/sheets/sheets'
 import { getAutoSampleQty } from '#chatluong/sampling/sampling-quantities'
 import { sourceOf } from './sources'
-import { collection, db, doc, type FirestoreError, getDocs, query, serverTimestamp, where } from '#utils/db'
+import {
+  allAnswered,
+  collection,
+  db,
+  doc,
+  type FirestoreError,
+  getDocs,
+  query,
+  serverTimestamp,
+  where,
+} from '#utils/db'
 import { documentOf, isLocal, localId } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
 import { showNumber, sum } from '#utils/numbers'
@@ -270,9 +280,9 @@ export async function finishedLots(factory: string, day: string) {
   const codes = factoriesOf(factory)
   const ofDay = async (field: 'productionDate' | 'packDate') => {
     const wanted = [where('factory', 'in', codes.length ? codes : [factory]), where(field, '==', day)]
-    return (await getDocs(query(collection(db, FINISHED_LOTS), ...wanted))).docs
+    return getDocs(query(collection(db, FINISHED_LOTS), ...wanted))
   }
-  const found = (await Promise.all([ofDay('productionDate'), ofDay('packDate')])).flat()
+  const found = allAnswered(await Promise.all([ofDay('productionDate'), ofDay('packDate')])).flatMap(({ docs }) => docs)
   const lots = new Map(found.map((one) => [one.id, { ...one.data(), id: one.id } as FinishedLot]))
   return [...lots.values()]
     .filter((lot) => !lot.deletedAt && !lot.latexStorage && lot.batchNM && lotDay(lot) === day)

@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { TOLL_PARTNERS } from '#records/toll'
-import { collection, db, doc, getDocs, runTransaction, setDoc } from '#utils/db'
+import { answered, collection, db, doc, getDocs, runTransaction, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
@@ -82,7 +82,7 @@ export async function storeSources(sources: MaterialSource[], before: readonly M
 export const _msrcPartners: { id: string; name: string }[] = []
 export async function _loadMsrcPartners() {
   try {
-    const { docs } = await getDocs(collection(db, TOLL_PARTNERS))
+    const { docs } = answered(await getDocs(collection(db, TOLL_PARTNERS)))
     const there = docs.map((one) => ({ id: one.id, ...one.data() }) as Record<string, string | undefined>)
     const named = there
       .filter(({ deletedAt }) => !deletedAt)

@@ -4,7 +4,7 @@ import { redraw } from '#components/screens'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import { dayOfEntry, logCsv, passesLog } from '#chatluong/sheets/core/edits'
 import { addDays, following, today } from '#utils/dates'
-import { collection, db, getDocs, limit, orderBy, query } from '#utils/db'
+import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
 import { reasonOf } from '#utils/reason'
@@ -32,7 +32,7 @@ export async function loadAuditLog() {
   redraw()
   try {
     const newest = query(collection(db, TEST_CHANGES), orderBy('timestamp', 'desc'), limit(NEWEST))
-    const { docs } = await getDocs(newest)
+    const { docs } = answered(await getDocs(newest))
     if (turn !== latest) return
     const { from, to } = log
     log.entries = docs

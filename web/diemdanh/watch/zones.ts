@@ -8,7 +8,7 @@ import { empty, redraw, typed } from '#components/screens'
 import { _laGiamSat, isManager, me, showToast } from '#diemdanh/page'
 import { gardenLots } from '#diemdanh/place/lots'
 import { type AddedZone, WORK_ZONES } from '#records/guards'
-import { addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
+import { answered, addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
 import { lotZones, type WorkZone } from './core/zones'
@@ -20,7 +20,7 @@ const workZoneCircles = new Map<string, Leaflet.Circle>()
 let shown = false
 
 async function addedZones(): Promise<WorkZone[]> {
-  const { docs } = await getDocs(collection(db, WORK_ZONES))
+  const { docs } = answered(await getDocs(collection(db, WORK_ZONES)))
   return docs.map((one) => ({ ...(one.data() as AddedZone), id: one.id, nongTruong: '', area: 0, type: 'added' }))
 }
 

@@ -2,7 +2,7 @@
 import { nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
 import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill } from '#records/fuel'
-import { answered, collection, db, doc, getDoc, getDocs, limit, query } from '#utils/db'
+import { collection, db, doc, getDoc, getDocsFromServer, limit, query } from '#utils/db'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { page } from '#nhienlieu/page'
@@ -22,9 +22,9 @@ async function attempt(name: keyof typeof hong, label: string, read: () => Promi
   }
 }
 
-/** All wallets by their holders' names. */
+/** All wallets by their holders' names. Balances and what waits come from the server: the device's may be long spent. */
 export async function docDsVi() {
-  const found = answered(await getDocs(collection(db, FUEL_WALLETS)))
+  const found = await getDocsFromServer(collection(db, FUEL_WALLETS))
   page.dsVi = found.docs
     .map((one) => ({ ...(one.data() as FuelWallet), id: one.id }))
     .sort(byText(({ hoTen }) => hoTen))
@@ -43,7 +43,7 @@ const napViToi = () =>
 const napChoGan = async () => {
   if (!page.quyen.xemTatCa) return
   await attempt('choGan', 'chờ gán', async () => {
-    const found = answered(await getDocs(query(collection(db, FUEL_PENDING), limit(MOST_PENDING))))
+    const found = await getDocsFromServer(query(collection(db, FUEL_PENDING), limit(MOST_PENDING)))
     page.choGan = found.docs.map((one) => ({ ...(one.data() as PendingFill), id: one.id }))
   })
 }

@@ -2,6 +2,7 @@
 import { ALERTS, type AlertEntry, type Assignee, type GardenAlert, OPEN_STATUSES } from '#records/alerts'
 import { _findDoiId } from '#sanluong/core/names'
 import {
+  answered,
   collection,
   db,
   deleteField,
@@ -101,8 +102,7 @@ const asAlert = ({ photos: _photos, at, ...report }: Report): Alert => ({ ...rep
 let stored: Alert[] = []
 async function load(): Promise<Alert[]> {
   try {
-    const found = await getDocs(query(collection(db, ALERTS), where('status', 'in', [...OPEN_STATUSES])))
-    if (found.metadata.fromCache && found.empty) throw new Error('No network, and no copy on this device.')
+    const found = answered(await getDocs(query(collection(db, ALERTS), where('status', 'in', [...OPEN_STATUSES]))))
     loaded = true
     const read = found.docs.map((one) => ({
       ...(one.data({ serverTimestamps: 'estimate' }) as GardenAlert),
@@ -133,8 +133,7 @@ async function loadResolved(most = 100): Promise<Alert[]> {
     orderBy('resolvedAt', 'desc'),
     limit(most),
   )
-  const { docs, metadata } = await getDocs(resolved)
-  if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
+  const { docs } = answered(await getDocs(resolved))
   return docs.map((one) => ({ ...(one.data() as GardenAlert), id: one.id }))
 }
 
@@ -309,8 +308,7 @@ export const SanluongAlerts = {
   },
   /** Fails where they cannot be read. */
   async loadComments(id: string): Promise<(AlertEntry & { id: string })[]> {
-    const { docs, metadata } = await getDocs(query(entries(id), orderBy('at')))
-    if (metadata.fromCache && !docs.length) throw new Error('Máy đang mất mạng')
+    const { docs } = answered(await getDocs(query(entries(id), orderBy('at'))))
     return docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as AlertEntry), id: one.id }))
   },
   forgetRouting,

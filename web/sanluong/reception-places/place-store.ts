@@ -1,7 +1,7 @@
 // Where the reception points lie, as this page knows it.
 import { type Place, RECEPTION_PLACES, type ReceptionPlace } from '#records/reception-places'
 import { placesOf } from '#sanluong/reception-places/core/place-rules'
-import { collection, db, getDocs, getDocsFromServer } from '#utils/db'
+import { answered, collection, db, getDocs, getDocsFromServer } from '#utils/db'
 import { notify } from '#utils/notify'
 
 export type KnownPoint = Pick<ReceptionPlace, 'idbophan' | 'idphongban' | 'ten' | 'diem'>
@@ -19,8 +19,7 @@ export const known = (id: string, stored: Partial<ReceptionPlace>, diem: Place[]
 
 /** Reads them anew; fails without the server when `fresh`: what is saved over them must rest on what is stored. */
 export async function readPoints(fresh: boolean) {
-  const found = await (fresh ? getDocsFromServer : getDocs)(collection(db, RECEPTION_PLACES))
-  if (found.empty && found.metadata.fromCache) throw new Error('Không có mạng và máy chưa có bản lưu.')
+  const found = answered(await (fresh ? getDocsFromServer : getDocs)(collection(db, RECEPTION_PLACES)))
   points.clear()
   for (const one of found.docs) {
     const stored = one.data() as Partial<ReceptionPlace>

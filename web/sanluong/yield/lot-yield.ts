@@ -6,7 +6,7 @@ import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
 import { onPage } from '#utils/backend'
 import { instantOf, showDay } from '#utils/dates'
-import { collection, db, doc, getDoc, getDocs } from '#utils/db'
+import { answered, collection, db, doc, getDoc, getDocs } from '#utils/db'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
@@ -53,8 +53,7 @@ export const readYieldTable = () =>
           setTimeout(() => void whenIdle(8000).then(() => getDocs(collection(db, LOT_YIELD)).catch(() => {})), SETTLED)
         return quick as { id: string; data: Partial<LotYieldRecord> }[]
       }
-      const { docs, empty, metadata } = await getDocs(collection(db, LOT_YIELD))
-      if (empty && metadata.fromCache) throw new Error('Không có mạng.')
+      const { docs } = answered(await getDocs(collection(db, LOT_YIELD)))
       return docs.map((one) => ({ id: one.id, data: one.data() as Partial<LotYieldRecord> }))
     }
     return ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))

@@ -30,8 +30,10 @@ export async function _hoBalLoadWide(): Promise<void> {
   week.reading = place
   try {
     const days = Array.from({ length: DAYS }, (_, at) => addDays(mes.date, -at))
-    const { docs } = await getDocs(
-      query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), where('date', 'in', days)),
+    const { docs } = answered(
+      await getDocs(
+        query(collection(db, LINE_RECORDS), where('factory', '==', modules.currentFactory), where('date', 'in', days)),
+      ),
     )
     if (here() !== place) return
     week.records = docs

@@ -250,6 +250,8 @@ function problem() {
   if (!text('batchDate')) return '✕ Chọn ngày của lô.'
   if (!text('batchProduct')) return '✕ Chọn sản phẩm.'
   if (isNew() && needsTank() && !chosenTank()) return '✕ Chọn số hồ: lô lấy số liệu từ hồ.'
+  if (isNew() && chosenTank() && !text('batchNo'))
+    return '✕ Chưa biết hồ này đã có mấy lô trong ngày. Kiểm tra mạng rồi chọn lại số hồ.'
   if (stage() === 'taodong' && number('boSungKL') && !text('boSungBatchId'))
     return '✕ Chọn hồ đã bổ sung vào mương cuối.'
   const wrong = Object.keys(form.texts).filter((id) => misread(id) && document.getElementById(id))

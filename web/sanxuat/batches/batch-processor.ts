@@ -7,6 +7,7 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import type { StageEntry } from '#records/production-stages'
 import type { StoredDate } from '#records/values'
 import {
+  allAnswered,
   answered,
   collection,
   db,
@@ -157,14 +158,17 @@ const storedDate = (date: StoredDate) => (isDay(date) ? Timestamp.fromMillis(Dat
 
 const live = (batch: ProductionBatch) => !batch.deletedAt
 
-/** The live batches of a factory that coagulated on a day, in whichever form their date is stored. */
-export async function batchesOfDay(factory: string, day: string): Promise<ProductionBatch[]> {
+/**
+ * The live batches of a factory that coagulated on a day, in whichever form their date is stored. `ask`: what is numbered by
+ * them takes `getDocsFromServer`.
+ */
+export async function batchesOfDay(factory: string, day: string, ask = getDocs): Promise<ProductionBatch[]> {
   const midnight = Date.parse(`${day}T00:00:00+07:00`)
   const all = collection(db, PRODUCTION_BATCHES)
   const answers = await Promise.all([
-    getDocs(query(all, where('factory', '==', factory), where('date', '==', day))),
+    ask(query(all, where('factory', '==', factory), where('date', '==', day))),
     // Without the factory the question needs no index of its own; the four factories make few batches in a day.
-    getDocs(
+    ask(
       query(
         all,
         where('date', '>=', Timestamp.fromMillis(midnight)),
@@ -172,8 +176,7 @@ export async function batchesOfDay(factory: string, day: string): Promise<Produc
       ),
     ),
   ])
-  if (answers.every(({ empty }) => empty)) answers.forEach(answered)
-  return answers
+  return allAnswered(answers)
     .flatMap(({ docs }) => docs.map((one) => ({ ...one.data(), id: one.id }) as ProductionBatch))
     .filter((batch) => batch.factory === factory && live(batch))
 }

@@ -7,6 +7,7 @@ import { form, positive, put, text } from '#sanxuat/processing/form-state'
 import { gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
 import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
 import { showDay, today } from '#utils/dates'
+import { getDocsFromServer } from '#utils/db'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { calcDilution } from './batch-treatment'
@@ -80,14 +81,12 @@ export function firstChoice(found: number, some: string, none: string) {
   return found ? some : `-- ${none} ngày ${showDay(text('batchDate'))} --`
 }
 
-/** The how-manieth batch of this tank; 1 where the earlier ones cannot be read. */
-async function countedRun(tankNo: number, day: string) {
-  try {
-    return (await batchesOfDay(factory(), day)).filter(({ sourceTankNo }) => sourceTankNo === tankNo).length + 1
-  } catch {
-    return 1
-  }
-}
+/** The how-manieth batch of this tank; nothing where the earlier ones cannot be read. */
+const countedRun = (tankNo: number, day: string) =>
+  batchesOfDay(factory(), day, getDocsFromServer).then(
+    (all) => all.filter(({ sourceTankNo }) => sourceTankNo === tankNo).length + 1,
+    (error: unknown) => console.warn('[batch number]', error),
+  )
 
 /** What the tank gave stays in a field only as long as nobody typed there. */
 function take(id: string, value: number, decimals = 0) {
@@ -115,7 +114,7 @@ export async function chooseTank(id: string) {
   const day = text('batchDate') || today()
   const run = tank ? (runOf(tank.batchCode) ?? (await countedRun(tank.tankNo, day))) : 1
   if (text('batchHoSelect') !== id) return
-  put('batchNo', batchCode(day, tank?.tankNo, run))
+  put('batchNo', run ? batchCode(day, tank?.tankNo, run) : '')
   redraw()
 }
 

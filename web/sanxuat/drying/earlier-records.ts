@@ -1,6 +1,6 @@
 // The sheets of a line from the days before: their last trolleys are still in the oven, or leave it on the day in view.
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
-import { collection, db, getDocs, query, where } from '#utils/db'
+import { answered, collection, db, getDocs, query, where } from '#utils/db'
 import { addDays } from '#utils/dates'
 
 const DAYS = 5
@@ -9,8 +9,8 @@ const DAYS = 5
 export async function recordsBefore(factory: string, line: string, day: string): Promise<LineRecord[]> {
   if (!factory || !line || !day) return []
   const days = Array.from({ length: DAYS }, (_, at) => addDays(day, -1 - at))
-  const found = await getDocs(
-    query(collection(db, LINE_RECORDS), where('factory', '==', factory), where('date', 'in', days)),
+  const found = answered(
+    await getDocs(query(collection(db, LINE_RECORDS), where('factory', '==', factory), where('date', 'in', days))),
   )
   return found.docs
     .map((one) => ({ ...one.data(), id: one.id }) as LineRecord)

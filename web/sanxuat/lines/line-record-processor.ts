@@ -2,6 +2,7 @@
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { LINE_STAGES, type LineStage, type TimelineEntry } from '#records/production-stages'
 import {
+  answered,
   arrayUnion,
   collection,
   db,
@@ -88,7 +89,7 @@ export const LineRecordProcessor = {
     try {
       const ofFactory = query(collection(db, LINE_RECORDS), where('factory', '==', factoryId))
       const { docs } = dateStr
-        ? await getDocs(query(ofFactory, where('date', '==', dateStr)))
+        ? answered(await getDocs(query(ofFactory, where('date', '==', dateStr))))
         : await getDocsFromServer(ofFactory)
       const records = docs.map((one) => ({ ...one.data(), id: one.id }) as LineRecord)
       return LineRecordProcessor.filterRecords(

@@ -14,6 +14,7 @@ import { type Entry, plugRows, sheet, tickedTroughs } from '#sanxuat/processing/
 import { form, put, putList, text } from '#sanxuat/processing/form-state'
 import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
+import { isOffline } from '#utils/when-saved'
 import { shiftOf, windowsFor } from './line-shifts'
 import { _availableMuongData, onTroughs } from './line-troughs'
 import { isCoagulumLine } from '#sanxuat/stages'
@@ -86,12 +87,17 @@ function banner(message: string, wrong: readonly number[] = []) {
   redraw()
 }
 
-/** Sheets of the same line and production day. */
+/** Sheets of the same line and production day; without a line those of an older day are not known, and work goes on. */
 async function sheetsBeside(): Promise<readonly LineRecord[]> {
   const [line, day] = [text('lineRecordDCLine'), text('lineRecordProductionDate')]
   if (!line || !day) return []
   const ofDay =
-    day === mes.date ? lineRecords : await LineRecordProcessor.loadRecords(modules.currentFactory ?? '', day)
+    day === mes.date
+      ? lineRecords
+      : await LineRecordProcessor.loadRecords(modules.currentFactory ?? '', day).catch((error: unknown) => {
+          if (!isOffline(error)) throw error
+          return []
+        })
   return ofDay.filter(
     ({ id, productionLine, date }) => id !== sheet.record?.id && productionLine === line && date === day,
   )

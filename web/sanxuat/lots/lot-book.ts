@@ -5,6 +5,7 @@ import type { MaterialSource } from '#records/material-sources'
 import { BALE_TYPES, type BaleType, PALLET_TYPES, type PackingType, WRAP_TYPES } from '#records/packaging'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import {
+  answered,
   collection,
   db,
   doc,
@@ -67,8 +68,7 @@ export async function loadKeptLots(): Promise<boolean> {
 const FRESH = 5 * 60_000
 
 async function all<Row extends { id: string }>(name: string): Promise<Row[]> {
-  const found = await getDocs(collection(db, name))
-  if (found.empty && found.metadata.fromCache) throw new Error('Máy chủ không trả lời')
+  const found = answered(await getDocs(collection(db, name)))
   return found.docs.map((one) => ({ ...one.data(), id: one.id }) as Row)
 }
 

@@ -19,9 +19,7 @@ export const mesTankData: TankView[] = []
 /** The lists that keep these rows in step with the store, and the one of `day-sheets`. */
 export const lists: { batches?: LiveList; records?: LiveList; batchSheets?: LiveList } = {}
 
-/** Without a row, the device's copy alone does not tell that there is none. */
-export const isRead = (list: LiveList | undefined, rows: readonly unknown[]) =>
-  !!list?.loaded && (rows.length > 0 || !list.fromCache)
+export const isRead = (list: LiveList | undefined) => !!list?.known
 
 export type DryingTab = 'rec' | 'sim' | 'ho'
 

@@ -218,7 +218,7 @@ function batchList() {
     <summary class="card-header">
       📋 Lô sản xuất
       <span class="text-secondary"
-        >${isRead(lists.batches, batches) ? `(${found.length}/${batches.length})` : nothing}${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : nothing}</span
+        >${isRead(lists.batches) ? `(${found.length}/${batches.length})` : nothing}${olderComing ? ' · đang tải những lô cũ hơn…' : olderMissing ? ' · chưa tải được những lô cũ hơn' : nothing}</span
       >
     </summary>
     <div class="card-body k-bar py-2">
@@ -266,7 +266,7 @@ function batchList() {
       more,
       rest: 'lô',
       height: '80vh',
-      none: isRead(lists.batches, batches)
+      none: isRead(lists.batches)
         ? 'Chưa có lô sản xuất nào'
         : lists.batches?.live && !lists.batches.loaded
           ? 'Đang đọc danh sách lô…'

@@ -6,7 +6,7 @@ import type { ProductionBatch } from '#records/production-batches'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { batchDay, recordTroughs, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
-import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
+import { allAnswered, collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
 
 export const codeOf = ({ recordCode, recordNo, id }: LineRecord) => recordCode || recordNo || id
@@ -47,7 +47,9 @@ export async function recordsOfBatch(batch: ProductionBatch): Promise<LineRecord
     ),
   )
   const found = new Map(
-    answers.flatMap(({ docs }) => docs.map((one) => [one.id, { ...one.data(), id: one.id } as LineRecord])),
+    allAnswered(answers).flatMap(({ docs }) =>
+      docs.map((one) => [one.id, { ...one.data(), id: one.id } as LineRecord]),
+    ),
   )
   return [...found.values()].filter((record) => !record.deletedAt && rolls(record, batch))
 }

@@ -123,13 +123,17 @@ const limits = (stage: string) =>
     SanxuatStages.getFieldsForStage(stage, productAtWork()),
   )
 
+/** Stands above the rows that the device has, which may be some of them. */
 const unread = (list: LiveList | undefined, what: string, again: () => unknown) =>
-  list?.live === false || lineIsAway()
-    ? failure(`Không tải được ${what}.`, 'Kiểm tra mạng rồi thử lại.', () => void again())
-    : skeleton()
+  isRead(list)
+    ? nothing
+    : list?.live === false || lineIsAway()
+      ? failure(`Không tải đủ ${what}.`, 'Kiểm tra mạng rồi thử lại.', () => void again())
+      : skeleton()
 
 function batchDashboard(stage: BatchStage) {
-  if (!isRead(lists.batches, batches)) return unread(lists.batches, 'lô sản xuất', loadBatches)
+  const missing = unread(lists.batches, 'lô sản xuất', loadBatches)
+  if (missing !== nothing && !batches.length) return missing
   const here = batchesAt(getFilteredBatchesForStep(), stage)
   const waiting = stage === 'xulymu' ? tanksWithoutBatch().length : 0
   const pane = (name: typeof panes.step, label: string) =>
@@ -140,12 +144,13 @@ function batchDashboard(stage: BatchStage) {
     >
       ${label}
     </button>`
-  return html`<nav class="k-tabs nav nav-pills" aria-label="Công đoạn">
+  return html`${missing}
+    <nav class="k-tabs nav nav-pills" aria-label="Công đoạn">
       ${pane('lo', `🧪 Lô của ngày (${here.length + waiting})`)} ${pane('ho', '🛢 Hồ phối liệu')}
     </nav>
     <section class="step-subpane vstack gap-3" data-pane="lo" ?hidden=${panes.step !== 'lo'}>
       ${limits(stage)} ${waiting ? waitingCards(stage) : nothing} ${batchCards(here, stage)}
-      ${here.length || waiting ? nothing : empty(`Ngày ${showDay(mes.date)} chưa có lô nào ở bước này.`)}
+      ${here.length || waiting || missing !== nothing ? nothing : empty(`Ngày ${showDay(mes.date)} chưa có lô nào ở bước này.`)}
     </section>
     <section class="step-subpane" data-pane="ho" ?hidden=${panes.step !== 'ho'}>${renderStepTankCards()}</section>`
 }
@@ -172,7 +177,8 @@ function recordsHere(): LineRecord[] {
 }
 
 function recordDashboard(stage: LineStage) {
-  if (!isRead(lists.records, lineRecords)) return unread(lists.records, 'phiếu dây chuyền', loadLineRecords)
+  const missing = unread(lists.records, 'phiếu dây chuyền', loadLineRecords)
+  if (missing !== nothing && !lineRecords.length) return missing
   const records = recordsHere()
   const lines = SanxuatStages.getDCLinesForFactory(modules.currentFactory ?? '')
   const ids = [...new Set([...lines.map(({ id }) => id), ...records.map(({ productionLine = '' }) => productionLine)])]
@@ -190,7 +196,8 @@ function recordDashboard(stage: LineStage) {
     >
       ${label}
     </button>`
-  return html`<div class="k-bar align-items-center">
+  return html`${missing}
+    <div class="k-bar align-items-center">
       <h3 class="h6 m-0">📄 Phiếu dây chuyền ngày ${showDay(mes.date)} (${records.length})</h3>
       ${
         groups.length > 1
@@ -224,7 +231,7 @@ function recordDashboard(stage: LineStage) {
     )}
     ${
       // Some are those of other days.
-      records.length || !(sheetsRead() || sheetsProblem())
+      records.length || missing !== nothing || !(sheetsRead() || sheetsProblem())
         ? nothing
         : empty(`Ngày ${showDay(mes.date)} chưa có phiếu dây chuyền nào.`)
     }`

@@ -16,7 +16,7 @@ import { newestOf, removeOwn, saveOwn, whenSettled } from '#sanxuat/own-records'
 import { SxPerm } from '#sanxuat/perm'
 import { batches } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
-import { collection, db, getDocs, limit, orderBy, query, where } from '#utils/db'
+import { answered, collection, db, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { dayOf, showDay } from '#utils/dates'
 import { type ExportColumn, ExportService } from '#utils/export-service'
 import { changes } from '#utils/merged-members'
@@ -46,7 +46,7 @@ async function batchesHere(): Promise<Batch[]> {
     orderBy('createdAt', 'desc'),
     limit(MOST_BATCHES),
   )
-  const { docs } = await getDocs(newest)
+  const { docs } = answered(await getDocs(newest))
   return docs
     .map((found) => ({ ...(found.data() as ProductionBatch), id: found.id }))
     .filter(({ deletedAt }) => !deletedAt)

@@ -73,7 +73,7 @@ function containers() {
 // ---- screens
 
 /** A day whose receipts could not be read has not been without trucks. */
-const isRead = () => factoryReceipts.length > 0 || !reception.unread.size
+const isRead = () => !reception.loading && !reception.unread.size
 
 function stats() {
   // What was typed in has no weights by kind, so the sums leave it out: it is named beside them.
@@ -97,7 +97,7 @@ function stats() {
       note: typed ? `chưa gồm ${kg(typed)} kg của phiếu tay` : undefined,
     },
   ]
-  return tiles(all, 'Trong ngày', { read: !reception.loading && isRead() })
+  return tiles(all, 'Trong ngày', { read: isRead() })
 }
 
 /** Outside the table: the day's field latex against the standard. */
@@ -209,20 +209,20 @@ function table() {
         </thead>
         <tbody id="factoryReceiptBody">
           ${
-            reception.loading
-              ? only('Đang tải...')
-              : factoryReceipts.length
-                ? repeat(
-                    factoryReceipts,
-                    ({ id }) => id,
-                    (receipt) => row(receipt, holders),
-                  )
+            factoryReceipts.length
+              ? repeat(
+                  factoryReceipts,
+                  ({ id }) => id,
+                  (receipt) => row(receipt, holders),
+                )
+              : reception.loading
+                ? only('Đang tải...')
                 : only(isRead() ? 'Chưa có dữ liệu' : 'Chưa đọc được phiếu cân của ngày này')
           }
         </tbody>
         <tfoot id="factoryReceiptFoot">
           ${
-            factoryReceipts.length
+            factoryReceipts.length && isRead()
               ? html`<tr>
                   <td colspan="3">TỔNG (${factoryReceipts.length} xe)</td>
                   ${kinds.map(

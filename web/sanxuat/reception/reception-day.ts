@@ -6,9 +6,10 @@ import { type Receipt, receiptsOf } from '#sanxuat/reception/core/receipts'
 import { SanxuatFactories } from '#sanxuat/page'
 import { collection, db, query, where } from '#utils/db'
 import { today } from '#utils/dates'
+import { doubtLine, lineIsAway } from '#utils/line'
 import { type LiveList, liveList } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
-import { changed } from '#utils/news'
+import { changed, onChanged } from '#utils/news'
 
 export const factoryReceipts: Receipt[] = []
 
@@ -41,8 +42,13 @@ interface Listening {
   day: string
   factory: string
   lists: LiveList[]
+  build: () => void
 }
 let listening: Listening | undefined
+onChanged('line', () => listening?.build())
+
+/** Longer than a slow line needs, ms. */
+const PATIENCE = 20_000
 
 /** The last list stays: others still read it. */
 export function stopReceipts() {
@@ -62,24 +68,26 @@ export function loadFactoryReceipts() {
   reception.loading = true
   reception.unread.clear()
 
-  const mine: Listening = { day, factory, lists: [] }
   const harvest: (HarvestRecord & { id: string })[] = []
   const typed: (FactoryReceipt & { id: string })[] = []
   const build = () => {
     // The list is built when both have answered, or failed to.
     if (mine !== listening || mine.lists.some(({ loaded, live }) => live && !loaded)) return
-    // Without a network the device answers: what it does not know is not "none".
-    for (const [at, [name, rows]] of Object.entries({ harvestData: harvest, factoryReceipts: typed }).entries()) {
-      const { live, fromCache } = mine.lists[at]!
-      if (live && fromCache && !rows.length) reception.unread.add(name)
+    // Until the server answers, the device does: what it does not know is not "none".
+    const isAway = lineIsAway()
+    reception.loading = !isAway && mine.lists.some(({ live, known }) => live && !known)
+    if (reception.loading) void doubtLine(PATIENCE)
+    for (const [at, name] of ['harvestData', 'factoryReceipts'].entries()) {
+      const { live, known } = mine.lists[at]!
+      if (live && !known && isAway) reception.unread.add(name)
       else if (live) reception.unread.delete(name)
     }
     const isHere = (record: Pick<HarvestRecord, 'wexDvcs'>) => SanxuatFactories.harvestAreaMatches(record, factory)
     factoryReceipts.splice(0, factoryReceipts.length, ...receiptsOf(day, harvest, typed, isHere))
-    reception.loading = false
     redraw()
     changed('receipts')
   }
+  const mine: Listening = { day, factory, lists: [], build }
   const failed = (what: string) => (error: Error) => {
     console.warn(`${what} listener error:`, error.message)
     reception.unread.add(what)
