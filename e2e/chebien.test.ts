@@ -337,8 +337,9 @@ test('a voucher typed and corrected without a line arrives once; where somebody 
   await row.getByTitle('Sửa').click()
   await save('700')
   suite.backend.documents.update(`${WAREHOUSE_VOUCHERS}/${stored()[0]!.id}`, { quantity: 550, notes: 'Đã cân lại' })
+  await page.goto('about:blank')
   await page.context().setOffline(false)
-  await page.reload()
+  await page.goto('/') // the portal sends what waits, too
   await page.getByText('Xem', { exact: true }).click()
   await page.getByText('✎ Sửa').click()
   await row.getByTitle('Sửa').click()

@@ -29,7 +29,7 @@ async function correct(entry: WaitingEntry, place: string) {
     await dropEntry(entry)
   }
   list?.close()
-  const isHere = place.startsWith(location.pathname)
+  const isHere = new URL(place, location.href).pathname === location.pathname
   if (isHere) {
     history.pushState(history.state, '', place)
     dispatchEvent(new PopStateEvent('popstate', { state: history.state })) // the page follows its address
@@ -83,15 +83,17 @@ const see = () =>
 
 const FIELD = 'Vẫn làm việc được'
 
-export function waitingBar() {
-  const refused = waiting.filter(({ problem }) => problem).length
-  return html`${offlineBar(waiting.length - refused, { thing: 'mục', see, rest: FIELD })}
-  ${
-    refused
-      ? html`<div class="alert alert-danger k-bar align-items-center m-0 py-1" role="alert">
-          <span class="flex-fill">✕ ${refused} mục bị máy chủ từ chối, vẫn còn trên máy.</span>
-          <button type="button" class="btn btn-link" @click=${see}>Xem</button>
-        </div>`
-      : nothing
-  }`
+const countRefused = () => waiting.filter(({ problem }) => problem).length
+
+export function refusedBar() {
+  const refused = countRefused()
+  return refused
+    ? html`<div class="alert alert-danger k-bar align-items-center m-0 py-1" role="alert">
+        <span class="flex-fill">✕ ${refused} mục bị máy chủ từ chối, vẫn còn trên máy.</span>
+        <button type="button" class="btn btn-link" @click=${see}>Xem</button>
+      </div>`
+    : nothing
 }
+
+export const waitingBar = () =>
+  html`${offlineBar(waiting.length - countRefused(), { thing: 'mục', see, rest: FIELD })} ${refusedBar()}`

@@ -284,8 +284,11 @@ const hero = html`<header class="k-hero py-3">
   ${settings.companyName}
 </header>`
 
+/** What the server refused of earlier entries: its file comes only where something waits. */
+let refusedBar = (): unknown => nothing
+
 const view = () =>
-  html`${networkBar()}
+  html`${networkBar()} ${refusedBar()}
     <div id="boot" ?hidden=${user !== undefined}>${hero}</div>
     <div id="login" class="flex-fill d-flex flex-column" ?hidden=${user !== null}>${hero}${loginPane()}</div>
     <div id="menu" class="flex-fill d-flex flex-column" ?hidden=${!user}>${user ? menuPane(user) : nothing}</div>`
@@ -311,8 +314,11 @@ onAuthStateChanged(auth, (account) => {
       .catch((error: unknown) => console.warn('[portal]', error))
   if (!account || goOn()) return
   if (deviceText('fieldEntries'))
-    import('#profile/outgoing')
-      .then(({ startOutbox }) => startOutbox())
+    Promise.all([import('#profile/outgoing'), import('#components/waiting-bar')])
+      .then(([{ startOutbox }, bar]) => {
+        refusedBar = bar.refusedBar
+        startOutbox()
+      })
       .catch((error: unknown) => console.warn('[portal]', error))
   void loadMenu()
   // Whoever was just appointed has a token of before.
