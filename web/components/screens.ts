@@ -201,16 +201,18 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
       clearTimeout(slow)
     }
   }
-  turn(tab, 'ready')
+  if (tab.state !== 'ready') turn(tab, 'ready')
   if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
+  void whenIdle(1000).then(bringFieldFiles)
+  const open = tab.file.open as ((...args: unknown[]) => unknown) | undefined
+  if (!open) return
   try {
-    await (tab.file.open as ((...args: unknown[]) => unknown) | undefined)?.(...args)
+    await open(...args)
   } catch (error) {
     console.error(`[${key}]`, error)
     return turn(tab, 'failed')
   }
   redraw()
-  void whenIdle(1000).then(bringFieldFiles)
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

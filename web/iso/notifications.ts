@@ -6,9 +6,10 @@ import { openMenu } from '#components/menu'
 import { openDocDetail } from '#iso/operations'
 import { showDay, daysBetween, dayOf, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 import { waitingFor } from './documents/core/queues'
 import { unreadDocs } from './documents/reading'
-import { allDocs, allRecords, me } from './page'
+import { allDocs, allReadAcks, allRecords, loaded, me, readOnly } from './page'
 
 export interface Notification {
   icon: string
@@ -72,8 +73,14 @@ function openList(event: Event) {
   openMenu(event, items.length ? items : [none], { id: 'notifPanel', width: 360 })
 }
 
+const waitingNow = reckoned(
+  [allDocs, allReadAcks, allRecords],
+  () => [today(), modules.userData, modules.isAdmin, readOnly(), loaded.size],
+  () => _gatherNotifications().length,
+)
+
 export function bell() {
-  const count = _gatherNotifications().length
+  const count = waitingNow()
   return html`<button
     type="button"
     class="btn btn-sm position-relative me-2"

@@ -48,6 +48,7 @@ const view = () =>
 async function showTab(key: Tab) {
   chosen = key
   show(pane, view)
+  redraw()
   await openTab(files, key, `qaPane_${key}`)
 }
 

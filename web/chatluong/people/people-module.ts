@@ -53,8 +53,8 @@ const view = () =>
 async function showTab(key: PeopleTab) {
   chosen = key
   show(host, view)
-  if (key === 'assignment') redraw()
-  else await openTab(files, key, `qlclHr_${key}`)
+  redraw()
+  if (key !== 'assignment') await openTab(files, key, `qlclHr_${key}`)
 }
 
 /** The screen, with the tab that was shown last. */

@@ -15,8 +15,9 @@ import { allDocs, allNCRs, allRecords, docOf, failed, isOwner, loaded } from '#i
 import { lostLists } from '#iso/lost-lists'
 import { _statusBadge } from '#iso/records/badge'
 import type { IsoRecord } from '#records/iso-records'
-import { instantOf, showDay } from '#utils/dates'
+import { instantOf, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 import { coverage } from './core/coverage'
 import { heatmap, shadeOf, SHADES } from './core/heatmap'
 import { exportComplianceReport, exportCoverageMatrix, exportDispositionSchedule } from './exports'
@@ -131,9 +132,15 @@ const WEEKDAYS = ['T2', 'T3', 'T4', 'T5', 'T6', 'T7', 'CN']
 const square = (colour: string) =>
   html`<i class="d-inline-block rounded-1 border" style="width:14px;height:14px;background:${colour}"></i>`
 
+const heat = reckoned(
+  [allRecords],
+  () => [today()],
+  () => heatmap(allRecords),
+)
+
 function renderRecordsHeatmap() {
   if (!loaded.has('records') && !allRecords.length) return failed.has('records') ? nothing : skeleton()
-  const { blocks, max, known } = heatmap(allRecords)
+  const { blocks, max, known } = heat()
   return html`<div class="p-3 d-grid gap-2">
     <div
       class="d-grid gap-1"
@@ -175,13 +182,19 @@ function recordRow(record: IsoRecord) {
   </tr>`
 }
 
+const newest = reckoned(
+  [allRecords],
+  () => [],
+  () =>
+    allRecords
+      .map((record) => ({ record, at: instantOf(record.createdAt)?.getTime() ?? 0 }))
+      .sort((a, b) => b.at - a.at)
+      .slice(0, NEWEST),
+)
+
 function newestRecords() {
   if (!loaded.has('records') && !allRecords.length) return failed.has('records') ? nothing : skeleton()
   if (!allRecords.length) return empty('Chưa có hồ sơ nào', nothing, '🗂️')
-  const newest = allRecords
-    .map((record) => ({ record, at: instantOf(record.createdAt)?.getTime() ?? 0 }))
-    .sort((a, b) => b.at - a.at)
-    .slice(0, NEWEST)
   const heads = ['Mã hồ sơ', 'Tên', 'Tài liệu chủ', 'Phòng ban', 'Trạng thái', 'Người tạo', 'Ngày tạo', 'Lưu đến']
   return html`<div class="k-scroll">
     <table class="table table-hover k-table tbl k-stack">
@@ -191,7 +204,7 @@ function newestRecords() {
         </tr>
       </thead>
       <tbody>
-        ${newest.map(({ record }) => recordRow(record))}
+        ${newest().map(({ record }) => recordRow(record))}
       </tbody>
     </table>
   </div>`

@@ -11,13 +11,25 @@ import { _labStatus } from '#iso/laboratory/status'
 import { getActiveDocs, getDeptName, getDocLevel, getDocStandards, getPersonName } from '#iso/names'
 import { deadlineOf, isLaboratory, statusOf } from '#iso/nonconformities/core/register'
 import { NCR_SEVERITY, NCR_STATUS_LABELS } from '#iso/nonconformities/labels'
-import { allAuditPlans, allDocs, allNCRs, allRecords, allVersions, docOf, loaded } from '#iso/page'
+import {
+  allAuditPlans,
+  allDocs,
+  allNCRs,
+  allPersonnel,
+  allReadAcks,
+  allRecords,
+  allVersions,
+  docOf,
+  loaded,
+  readAcks,
+} from '#iso/page'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { AuditPlan } from '#records/iso-audits'
 import { showDay, today } from '#utils/dates'
 import type { PlainSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
+import { reckoned } from '#utils/reckoned'
 import { byText } from '#utils/text'
 import { type FigureGroup, _mrRows, GROUPS, reviewFigures, type ReviewFigures } from './core/figures'
 import { mayReport, saveReport } from './exports'
@@ -90,8 +102,14 @@ function groupView(group: FigureGroup, figures: ReviewFigures) {
   </div>`
 }
 
+const ofYear = reckoned(
+  [allDocs, allAuditPlans, allNCRs, allRecords, allReadAcks, allPersonnel],
+  () => [shown.year, today(), readAcks.full],
+  () => computeMgmtReviewStats(shown.year),
+)
+
 export function renderMgmtReviewPanel() {
-  const figures = computeMgmtReviewStats(shown.year)
+  const figures = ofYear()
   const turn = (by: number) => () => {
     shown.year += by
     redraw()

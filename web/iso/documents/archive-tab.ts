@@ -1,6 +1,5 @@
 // Withdrawn documents, and the versions that others have replaced.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { empty, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
@@ -18,6 +17,7 @@ import { safeUrl } from '#utils/html'
 import { fold } from '#utils/text'
 
 const more = unroll()
+const moreDocs = unroll()
 
 const copyButton = (download: () => unknown) =>
   html`<button
@@ -66,11 +66,7 @@ function withdrawn(docs: IsoDocument[]) {
       <td>${showDay(doc.effectiveDate)}</td>
       <td>${doc.pdfUrl ? copyButton(() => downloadDocPdfWithWatermark(doc.id)) : '—'}</td>
     </tr>`
-  return table(
-    `📛 Tài liệu hết hiệu lực (${docs.length})`,
-    heads,
-    repeat(docs, ({ id }) => id, row),
-  )
+  return table(`📛 Tài liệu hết hiệu lực (${docs.length})`, heads, moreDocs(docs, 5, row, 'tài liệu'))
 }
 
 function earlier(versions: IsoVersion[]) {

@@ -102,8 +102,7 @@ async function bring(file: string, section: string) {
     }
   }
   await openTab({ [path]: whole }, file, section)
-  drawNow()
-  alignTableHeads(document.getElementById(section))
+  requestAnimationFrame(() => alignTableHeads(document.getElementById(section))) // behind the planned drawing
 }
 
 async function callTab(tab: string, name: string, ...args: unknown[]) {

@@ -6,8 +6,9 @@ import { unroll } from '#components/unroll'
 import { openRecordDetail, openRecordModalForAttachment } from '#iso/operations'
 import { allDocs, allRecords, isKnown, readOnly } from '#iso/page'
 import { type CycleRow, cycleRows } from '#iso/records/core/cycles'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 
 const more = unroll()
 
@@ -19,6 +20,8 @@ const rcBuildRows = (periods = 6) => cycleRows(allDocs, allRecords, periods)
 /** Of one department's documents, or of all. */
 const rcOverdueCount = (department?: string) =>
   rcBuildRows().filter(({ tre, doc }) => tre && (!department || doc.department === department)).length
+
+const lateNow = reckoned([allDocs, allRecords], () => [today()], rcOverdueCount)
 
 function rcSetSoKy(periods: unknown) {
   _rcSoKy = Number(periods) || 6
@@ -116,7 +119,7 @@ function table() {
 
 export function cyclePanel() {
   if (!isKnown('docs', 'records')) return nothing // everything would look late
-  const late = rcOverdueCount()
+  const late = lateNow()
   return html`<details
     class="card mb-3"
     ?open=${open}

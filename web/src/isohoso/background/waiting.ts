@@ -3,14 +3,24 @@
 import { waitingFor } from '#iso/documents/core/queues'
 import { countOf, gatherMyWork } from '#iso/mywork/gather'
 import { openNcrs } from '#iso/nonconformities/core/register'
-import { allDocs, allNCRs, me } from '#iso/page'
+import { _labStatus } from '#iso/laboratory/status'
+import { allAuditPlans, allDocs, allNCRs, allReadAcks, allRecords, isOwner, loaded, me, readOnly } from '#iso/page'
+import { today } from '#utils/dates'
+import { modules } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 
 export { bell } from '#iso/notifications'
 export { openDocDetail } from '#iso/operations'
 
+const ofPerson = reckoned(
+  [allDocs, allReadAcks, allRecords, allNCRs, allAuditPlans],
+  () => [today(), modules.userData, modules.isAdmin, isOwner(), readOnly(), loaded.size, _labStatus()],
+  () => countOf(gatherMyWork()),
+)
+
 /** By the keys of the tabs; 0 is not shown. */
 export const counts: Partial<Record<string, () => number>> = {
-  mywork: () => countOf(gatherMyWork()),
+  mywork: ofPerson,
   workflow: () => waitingFor(allDocs, me()).length,
   audit: () => openNcrs(allNCRs).length,
 }

@@ -1,0 +1,19 @@
+// What is reckoned over long lists, until one of them has other rows: screens are drawn far more often than lists change.
+
+const differ = (rows: readonly unknown[], before: readonly unknown[] | undefined) =>
+  rows.length !== before?.length || rows.some((row, at) => row !== before[at])
+
+/** `by` says what else the answer goes by: the day, the person. A changed row is another object, as listeners give it. */
+export function reckoned<Made>(
+  lists: readonly (readonly unknown[])[],
+  by: () => readonly unknown[],
+  reckon: () => Made,
+): () => Made {
+  let kept: { made: Made; from: readonly (readonly unknown[])[] } | undefined
+  return () => {
+    const now = [by(), ...lists]
+    if (!kept || now.some((rows, at) => differ(rows, kept!.from[at])))
+      kept = { made: reckon(), from: now.map((rows) => [...rows]) }
+    return kept.made
+  }
+}
