@@ -257,12 +257,12 @@ export function moXuat(id = '') {
   const shown = TabLyTam._xuat.find((slip) => slip.id === id)
   if (id && !shown) return
   const day = TabLyTam._ngay
-  const proposed = nextNumber(day)
   const rows = (shown?.rows ?? []).map((row) => ({ ...row, kg: typedNumber(row.kg, { amount: true }) }))
   const first = rows.length ? rows : [emptyRow()]
   Object.assign(draft, { id, rows: first.map((row) => ({ ...row })) })
   const body = () => [
-    _o('x_so', 'Số phiếu', shown?.so ?? proposed),
+    // The slips may still be on their way, and colleagues write some meanwhile.
+    _o('x_so', 'Số phiếu', shown?.so ?? nextNumber(day)),
     _o('x_ngay', 'Ngày xuất', shown?.ngay ?? day, { type: 'date', ...bounds(SLIP_HELD, 'ngay') }),
     _o('x_chiThi', 'Theo chỉ thị giao hàng số', shown?.chiThi, { list: 'xChiThiGoiY' }),
     html`<datalist id="xChiThiGoiY">${suggestions(packedFor())}</datalist>`,
