@@ -107,7 +107,10 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   const rows = Array.from({ length: 13 }, (_, at) => ({ lot: '713', sampleNo: at + 1, result: at < 12 ? 0.01 : 0.5 }))
   backend.documents.update(`${TESTS_SVR}/svr_CB_20260512`, { rows })
   await updateDoc(tested, { qtyCB: null })
-  await expect(updateDoc(tested, { qtyCB: 6 })).rejects.toThrow('không đạt sẽ không được tính')
+  for (const canEditSampleQty of [true, false]) {
+    backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canEditSampleQty } })
+    await expect(updateDoc(tested, { qtyCB: 6 })).rejects.toThrow('không đạt sẽ không được tính')
+  }
   const table = { factory: 'A3', grade: 'SVR 5', materialSource: 'muangoai', fromDate: '2026-01-01', fromBatchNM: 0 }
   backend.documents.set(`${QTY_RULES}/few`, { ...table, indicator: 'chkCB', qty: 6 })
   await expect(updateDoc(tested, { materialSource: 'muangoai' })).rejects.toThrow('không đạt sẽ không được tính')
@@ -244,7 +247,6 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
     { set: `${SAMPLES}/s`, data: { ...sample('9', '107', quantities), ...combination } },
     { set: `${TESTS_SVR}/svr_CB_20260512`, data: { indicator: 'CB', testDate: '2026-05-12', rows } },
   ])
-  await expect(updateDoc(doc(db, SAMPLES, 's'), { qtyCB: 2 })).rejects.toThrow('không đạt sẽ không được tính')
   const second = { qty: 2, fromDate: '2026-05-01' }
   await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
   await issue({ ...second, fromDate: '2026-05-20' }, 'next')
