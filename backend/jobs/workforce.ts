@@ -1,9 +1,18 @@
-// A worker's file lies where the worker does: who may see it depends on the unit.
+// A worker's file lies where the worker does: who may see it depends on the unit. Panels of who has left wait for others.
+import { setImmediate as breathe } from 'node:timers/promises'
+import type { ListOptions, Operation } from '#backend/documents/admin'
+import { deleteField } from '#backend/documents/plain'
+import type { Backend } from '#backend/services'
+import { type AssignmentLine, ASSIGNMENTS } from '#records/assignments'
 import { COL } from '#records/garden'
 import { COL_HR, type PersonnelFile } from '#records/personnel-files'
-import type { Worker } from '#records/workers'
+import type { Panel } from '#records/panels'
+import { hasLeft, type Worker } from '#records/workers'
+import { formerLine, isUsedOn } from '#sanluong/panels/core/former-line'
+import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
-import { onWrite } from './index'
+import { dayOf, today } from '#utils/dates'
+import { daily, onWrite } from './index'
 
 onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
   const worker = after as Worker | null
@@ -16,4 +25,43 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
   const path = `${COL_HR.nhansu}/${fileId(code)}`
   const file = documents.get<PersonnelFile>(path)
   if (file && (file.idphongban !== place.idphongban || file.idbophan !== place.idbophan)) documents.update(path, place)
+})
+
+/** As the page does it for who leaves at once. Whoever was weighed later still works here: then the day is wrong. */
+function freePanels({ documents }: Backend, code: string, day: string) {
+  const of = <Stored extends object>(name: string) =>
+    documents.list<Stored>(name, { where: [['idnhanvien', '==', code]] })
+  const panels = of<Panel>(COL.phancao).filter(({ data }) => isUsedOn(day)(data))
+  if (!panels.length) return
+  const later: ListOptions = {
+    where: [
+      ['idnhanvien', '==', code],
+      ['ngay', '>', day],
+    ],
+    limit: 1,
+  }
+  const lines = of<AssignmentLine>(ASSIGNMENTS)
+  const known = lines.map(({ data }) => data)
+  if (documents.count(COL.weighings, later) || leavingFault(day, known)) return
+  const updatedAt = new Date().toISOString()
+  const ended = { trangThai: 'closed', denNgay: day, lyDo: 'nghi_viec', updatedAt }
+  const nobody = { idnhanvien: deleteField(), ten_congnhan: deleteField(), trongChoPhan: true }
+  documents.commit([
+    ...lines.filter(({ data }) => data.trangThai === 'active').map(({ path }) => ({ update: path, data: ended })),
+    ...panels.flatMap(({ path, data }): Operation[] => {
+      const [id, line] = formerLine(data, known, day, 'nghi_viec') ?? []
+      const freed = { update: path, data: { ...nobody, freedAt: day, freedReason: 'nghi_viec', updatedAt } }
+      return id ? [freed, { set: `${ASSIGNMENTS}/${id}`, data: line! }] : [freed]
+    }),
+  ])
+}
+
+daily('panels of who has left', '00:15', async (backend) => {
+  const gone = backend.documents
+    .list<Worker>(COL.workers, { where: [['ngay_nghi_viec', '>', '']] })
+    .filter(({ data }) => hasLeft({ ngay_nghi_viec: data.ngay_nghi_viec }, today()))
+  for (const { id, data } of gone) {
+    freePanels(backend, data.idnhanvien || id, dayOf(data.ngay_nghi_viec))
+    await breathe()
+  }
 })

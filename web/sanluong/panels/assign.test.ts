@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { AssignmentLine } from '#records/assignments'
 import { CatalogCache } from '#utils/catalog-cache'
+import { today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { SanluongAssign } from './assign'
 
@@ -16,20 +17,21 @@ const panel = (idvc_phancao: string, more: object = {}) => ({
 const held = { idnhanvien: 'CN1', ten_congnhan: 'Lê Thị Mủ' }
 
 async function company(documents: Record<string, object> = {}) {
-  const { documents: store } = await withBackend({
+  const backend = await withBackend({
     'cansanluong_workers/w1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
     'cansanluong_phancao/p0': panel('P1', { ...held, ngay_hieuluc: '2026-01-05', ngay_hethieuluc: '2026-08-31' }),
     'cansanluong_phancao/p1': panel('P1', { ...held, ngay_hieuluc: '2026-09-01' }),
     'cansanluong_phancao/p2': panel('P2', { trongChoPhan: true, idbophan: 'J.2' }),
     ...documents,
   })
+  const store = backend.documents
   await CatalogCache.forget('cansanluong_phancao') // an earlier file's panels
   /** Each line as "worker first–last". */
   const ledger = (code = 'P1') =>
     store
       .list<AssignmentLine>('cansanluong_phancong', { where: [['phanCaoId', '==', code]], orderBy: 'tuNgay' })
       .map(({ data }) => `${data.idnhanvien} ${data.tuNgay}–${data.denNgay ?? ''}`)
-  return { store, ledger }
+  return { backend, store, ledger }
 }
 
 test('lines follow each other: the same worker keeps the line, a new place or worker opens another', async () => {
@@ -111,6 +113,24 @@ test('a paired transfer exchanges panels, but takes none that somebody else has 
     'vừa được chuyển',
   )
   expect(ledger('P2')).toEqual(['CN1 2026-10-01–'])
+})
+
+test('the night after somebody’s last day his panels wait for others, unless he still brings latex', async () => {
+  const last = '2026-10-09'
+  const { backend, store, ledger } = await company()
+  const night = () => backend.runJob('panels of who has left')
+  store.update('cansanluong_workers/w1', { ngay_nghi_viec: today() })
+  await night()
+  expect(store.get('cansanluong_phancao/p1')).toMatchObject(held)
+  store.update('cansanluong_workers/w1', { ngay_nghi_viec: last })
+  store.set('cansanluong_weighings/x', { idnhanvien: 'CN1', ngay: '2026-10-11' })
+  await night()
+  expect(store.get('cansanluong_phancao/p1')).toMatchObject(held)
+  store.delete('cansanluong_weighings/x')
+  await night()
+  expect(ledger()).toEqual([`CN1 2026-09-01–${last}`])
+  expect(store.get('cansanluong_phancao/p1')).toMatchObject({ trongChoPhan: true, freedAt: last })
+  expect(store.get('cansanluong_phancao/p0')).toMatchObject(held)
 })
 
 test('who had a panel before the ledger began is not forgotten, and only an untouched ledger can be emptied', async () => {

@@ -22,6 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { formerLine, idOf, isUsedOn } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
 import { readWhole } from '#utils/whole-collection'
 
@@ -84,7 +85,6 @@ let store: Firestore = db
 const now = () => new Date().toISOString()
 const lineRef = (id: string) => doc(store, ASSIGNMENTS, id)
 const panelRef = (id: string) => doc(store, COL.phancao, id)
-const idOf = (...parts: unknown[]) => parts.map((part) => String(part ?? '').replace(/\W+/g, '_')).join('__')
 
 // What lies on the device may lack lines, and a line that is not seen stays open for ever: always ask the server.
 async function find<Stored>(name: string, field: string, value: string | string[]) {
@@ -117,44 +117,19 @@ function open(to: WriteBatch, id: string, line: Omit<AssignmentLine, 'denNgay' |
   to.set(lineRef(id), { ...line, ...fresh }, { merge: true })
 }
 
-/** Panels of the worker that are still in use on that day; a period that ended before keeps its worker. */
 const panelsOf = async (worker: string, day: string) =>
-  (await find<Panel>(COL.phancao, 'idnhanvien', worker)).filter(
-    ({ ngay_hethieuluc }) => (dayOf(ngay_hethieuluc) || day) >= day,
-  )
+  (await find<Panel>(COL.phancao, 'idnhanvien', worker)).filter(isUsedOn(day))
 
 function free(to: WriteBatch, panel: string, freedAt: string, freedReason?: string) {
   const nobody = { idnhanvien: deleteField(), ten_congnhan: deleteField(), trongChoPhan: true }
   to.update(panelRef(panel), { ...nobody, freedAt, updatedAt: now(), ...(freedReason && { freedReason }) })
 }
 
-/**
- * Who had a panel since before the ledger began, and loses it now: without this line nothing would tell of it.
- * Answers how many lines that makes.
- */
+/** Answers how many lines that makes. */
 function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, lyDo: string): number {
-  const { idvc_phancao: phanCaoId, idnhanvien, ngay_hieuluc } = panel
-  const phien = panel.idphiencao?.toUpperCase() ?? ''
-  const since = dayOf(ngay_hieuluc)
-  if (!phanCaoId || !idnhanvien || !since || since > denNgay) return 0
-  if (known.some((line) => line.phanCaoId === phanCaoId && line.idnhanvien === idnhanvien)) return 0
-  to.set(lineRef(idOf(phanCaoId, phien, idnhanvien, since)), {
-    phanCaoId,
-    phien,
-    idnhanvien,
-    tenNhanVien: panel.ten_congnhan ?? '',
-    loId: panel.idvc_danhmuc_lo ?? '',
-    doiId: panel.idphongban ?? '',
-    toId: panel.idbophan ?? '',
-    tuNgay: since,
-    denNgay,
-    trangThai: 'closed',
-    lyDo,
-    source: 'seed',
-    createdAt: now(),
-    createdBy: '',
-  } satisfies AssignmentLine)
-  return 1
+  const [id, line] = formerLine(panel, known, denNgay, lyDo) ?? []
+  if (id) to.set(lineRef(id), line)
+  return Number(!!id)
 }
 
 const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>

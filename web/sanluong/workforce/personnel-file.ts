@@ -199,7 +199,7 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
     const yes = await ask({
       title: `Công nhân ${code} nghỉ việc ngày ${showDay(left)}.`,
       text: `Giải phóng ${panels} phần cạo của họ về "chưa phân công"?
-(Phần cạo vẫn còn, chỉ bỏ người cạo — cần phân người mới.)${left > today() ? '\n\n⚠ Phần cạo trống ngay khi bấm, dù người này còn cạo đến ngày nghỉ.' : ''}`,
+(Phần cạo vẫn còn, chỉ bỏ người cạo — cần phân người mới.)${left > today() ? '\n\n⚠ Phần cạo trống ngay khi bấm, dù người này còn cạo đến ngày nghỉ. Để sau: phần cạo tự trống khi qua ngày đó.' : ''}`,
       yes: 'Giải phóng phần cạo',
       no: 'Để sau',
     })
