@@ -59,6 +59,8 @@ export interface TestSheet {
   testDate: string
   rows?: TestRow[]
   tester?: string
+  /** As the method was called when the sheet was begun; older ones have none. */
+  testMethod?: string
   equipAssignments?: EquipmentRun[]
   /** Older ash sheets. */
   nungSessions?: { lots?: string[]; startTime?: string; endTime?: string }[]

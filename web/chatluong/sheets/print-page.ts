@@ -47,7 +47,7 @@ function factsOf({ kind, indicator, state, rows, days, lot, plain }: PrintedShee
     ['Nhà máy', factory && _getFactoryFullName(factory)],
     ['Ngày sản xuất', showDay(sampleDate)],
     ['Ngày thử nghiệm', isDay(days) ? showDay(days) : days],
-    ['Phương pháp', definition.testMethod],
+    ['Phương pháp', state.testMethod || definition.testMethod],
     ...shared,
     ['Người thực hiện', state.tester],
     ['Thiết bị', _getEquipNamesFromState(state, lot)],

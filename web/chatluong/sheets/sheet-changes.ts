@@ -116,7 +116,10 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
           ...(!old && { deletedAt: deleteField(), trimReason: `restart-${Date.now()}` }),
           ...(!stored.createdAt && { createdAt: serverTimestamp() }),
         })
-      else transaction.set(ref, { indicator, testDate, ...fields, ...stamps, createdAt: serverTimestamp() })
+      else {
+        const { testMethod } = definitionOf(kind, indicator)!
+        transaction.set(ref, { indicator, testDate, testMethod, ...fields, ...stamps, createdAt: serverTimestamp() })
+      }
       const now = { updatedAt: new Date(), createdAt: stored?.createdAt ?? new Date() }
       sheets.push({ ...old, indicator, testDate, ...fields, ...now, id: ref.id })
     }

@@ -34,7 +34,10 @@ test('all sheets of a production day: a page for each indicator and lot, with it
       { lot: '10', sampleNo: 1, m0: 10, m1: 20, m2: 20.0105, result: 0.105 },
       { lot: '11', sampleNo: 1, m0: 7.7777 },
     ),
-    [`${TESTS_SVR}/2`]: sheet('ML', '2026-05-13', 'Mai', { lot: '9', sampleNo: 1, result: 61.5 }),
+    [`${TESTS_SVR}/2`]: {
+      ...sheet('ML', '2026-05-13', 'Mai', { lot: '9', sampleNo: 1, result: 61.5 }),
+      testMethod: 'TCVN 6090:2004', // the list names another one by now
+    },
     [`${TESTS_SVR}/3`]: sheet('ML', '2026-05-12', 'Lan', { lot: '10', sampleNo: 1, result: 99.9, generated: true }),
   })
   await loadSamples()
@@ -45,5 +48,6 @@ test('all sheets of a production day: a page for each indicator and lot, with it
   expect(texts).toHaveLength(2)
   for (const text of ['Tạp chất', 'Lô P.KN: 10', 'N10', '12/05/2026', 'Lan <b>', '20,0105'])
     expect(texts[0]).toContain(text)
-  for (const text of ['Mooney', 'Lô P.KN: 9', '12/05/2026, 13/05/2026', 'Mai', '61,5']) expect(texts[1]).toContain(text)
+  for (const text of ['Mooney', 'Lô P.KN: 9', '12/05/2026, 13/05/2026', 'Mai', 'TCVN 6090:2004', '61,5'])
+    expect(texts[1]).toContain(text)
 }, 30_000)

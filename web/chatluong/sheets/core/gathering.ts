@@ -12,6 +12,7 @@ export interface SheetState {
   docId: string | null
   equipAssignments?: EquipmentRun[]
   tester?: string
+  testMethod?: string
   submittedBy?: string | null
   submittedByName?: string | null
   submittedAt?: string | null
@@ -81,6 +82,7 @@ export function gather(
     ;(state.storedRuns ??= []).push(...(sheet.equipAssignments ?? []).filter(isOwn))
     state.equipAssignments!.push(...(runsOf(sheet) ?? []).filter(isOwn))
     if (sheet.tester && holdsOwn) state.tester = sheet.tester
+    if (sheet.testMethod && holdsOwn) state.testMethod = sheet.testMethod
     state.docIds ??= {}
     state.docIds[sheet.testDate] ??= sheet.id
     if (by === 'prepDate' && sheet.testDate === day && !state.docId) {

@@ -53,7 +53,7 @@ export function refile(sheets: readonly TestSheet[], from: FiledAs, to: FiledAs,
   const all = new Map(sheets.map((sheet) => [sheet.id, sheet]))
   const changed = new Set<string>()
   const isOwn = (lot: unknown) => String(lot) === from.lot
-  for (const { id, indicator, testDate, tester = '' } of sheets) {
+  for (const { id, indicator, testDate, tester = '', testMethod } of sheets) {
     const { rows = [], equipAssignments: runs = [] } = all.get(id)!
     if (!rows.some(({ lot }) => isOwn(lot))) continue
     const target = testDate === to.day ? id : idOf(indicator)
@@ -65,7 +65,13 @@ export function refile(sheets: readonly TestSheet[], from: FiledAs, to: FiledAs,
         equipAssignments: runs.map((run) => ({ ...run, lots: run.lots?.map((lot) => (isOwn(lot) ? to.lot : lot)) })),
       })
     else {
-      const there = all.get(target) ?? { id: target, indicator, testDate: to.day, tester }
+      const there = all.get(target) ?? {
+        id: target,
+        indicator,
+        testDate: to.day,
+        tester,
+        ...(testMethod && { testMethod }),
+      }
       const definition = definitionOf(indicator in LATEX_INDICATORS_CONFIG ? 'LATEX' : 'SVR', indicator)!
       /** Begun for the sample, and empty. */
       const isPlace = (row: TestRow) => String(row.lot) === to.lot && !isMeasured(definition, row)
