@@ -58,8 +58,8 @@ const all: Record<Level, string> = {
 const WIDTH = 'width:min(11rem,40vw);min-width:100%'
 const labels: Record<Level, string> = { team: 'Đội', point: 'Điểm tiếp nhận', worker: 'Công nhân', lot: 'Lô' }
 
-/** What each select offers for these choices. */
-export function unitOptions(level: Level, chosen: Units, catalogs: Catalogs, scope: Scope = {}) {
+/** What a level has for these choices, in no order: that of a thousand lots takes longer than a list that asks for the choice. */
+function unitsWithin(level: Level, chosen: Units, catalogs: Catalogs, scope: Scope) {
   const { teams, points, workers, lots, pointName = ({ ten_to }) => ten_to ?? '' } = catalogs
   const within = (list: readonly string[] | null | undefined, id: string) => !list?.length || list.includes(id)
   const mayTeam = (id: string) => within(scope.teams, id)
@@ -83,8 +83,12 @@ export function unitOptions(level: Level, chosen: Units, catalogs: Catalogs, sco
     worker: () => (workers?.() ?? []).filter(inPoint).map((one) => option(one.idnhanvien, one.ten_nhanvien)),
     lot: () => (lots?.() ?? []).filter(inPoint).map((lot) => option(lot.idvc_danhmuc_lo || lot.id, lot.ten_lo)),
   }
-  return options[level]().sort(byText(({ label }) => label))
+  return options[level]()
 }
+
+/** What each select offers for these choices. */
+export const unitOptions = (level: Level, chosen: Units, catalogs: Catalogs, scope: Scope = {}) =>
+  unitsWithin(level, chosen, catalogs, scope).sort(byText(({ label }) => label))
 
 export interface UnitSelect {
   id?: string
@@ -113,7 +117,7 @@ export function unitSelects({ catalogs, scope = () => ({}), changed }: UnitConfi
       : { ...chosen, team: value('team'), point: level === 'point' ? '' : value('point') }
   }
   function value(level: Level): string {
-    const options = offered(level)
+    const options = unitsWithin(level, fitted(level), catalogs, scope())
     if (level === 'team' && options.length === 1) return options[0]!.value
     return options.some((option) => option.value === chosen[level]) ? chosen[level] : ''
   }

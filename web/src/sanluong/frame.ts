@@ -102,7 +102,7 @@ async function bring(file: string, section: string) {
     }
   }
   await openTab({ [path]: whole }, file, section)
-  requestAnimationFrame(() => alignTableHeads(document.getElementById(section))) // behind the planned drawing
+  afterFrame(() => alignTableHeads(document.getElementById(section)))
 }
 
 async function callTab(tab: string, name: string, ...args: unknown[]) {

@@ -9,7 +9,8 @@ export function alignTableHeads(root: ParentNode | null = document) {
     const sides = [...cells].map((cell) => cell.style.textAlign || getComputedStyle(cell).textAlign)
     sides.slice(0, heads.length).forEach((side, at) => {
       const wanted = side === 'end' ? 'right' : side
-      if (wanted === 'right' || wanted === 'center') heads[at]!.style.textAlign = wanted
+      const { style } = heads[at]!
+      if ((wanted === 'right' || wanted === 'center') && style.textAlign !== wanted) style.textAlign = wanted
     })
   }
 }
