@@ -157,7 +157,8 @@ test('a stored result counts until somebody says why not: no mark, second row, s
   await expect(say([{ ...failed, archived: true }, good, empty])).rejects.toThrow('đã có kết quả')
   await expect(say([{ ...failed, generated: true }, good, empty])).rejects.toThrow('đã có kết quả')
   await expect(say([row(0, 20.001), failed, good, empty])).rejects.toThrow('đếm từ 1')
-  await expect(say([row(1, 20.001), failed, good, empty])).rejects.toThrow('có lý do')
+  for (const twice of [row(1, 20.001), good])
+    await expect(say([twice, failed, good, empty])).rejects.toThrow('hai dòng kết quả')
   const swapped = [{ ...failed, lot: '92' }, { ...good, lot: '91' }, empty]
   const batch = writeBatch(db)
   batch.update(sheet, { rows: swapped })

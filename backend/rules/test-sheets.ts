@@ -271,6 +271,19 @@ function isMeasurable(ask: Ask, kind: Kind) {
   return true
 }
 
+/** A sample has one row on a sheet: with its good result twice, the mean would forget the one that failed. */
+function standsOnce({ doc, next }: Ask) {
+  const count = (rows: readonly TestRow[]) => {
+    const found = new Map<string, number>()
+    for (const one of rows.filter(row))
+      if (one.lot && hasValue(one.result) && !isOut(one)) found.set(rowKey(one), (found.get(rowKey(one)) ?? 0) + 1)
+    return found
+  }
+  const before = count(live(doc))
+  const [twice] = [...count(rowsOf(next))].find(([key, rows]) => rows > Math.max(1, before.get(key) ?? 0)) ?? []
+  return insist(!twice, `Lô ${twice?.replace('|', ', mẫu ')} có hai dòng kết quả trên phiếu: giữ một dòng.`)
+}
+
 /** Who typed readings stands beside them, and nobody names another. Samples that move take their rows along as they are. */
 function isSigned(ask: Ask, kind: Kind) {
   const { doc, next, stored, earlier } = ask
@@ -420,7 +433,8 @@ const sheets = (kind: Kind): Rule => ({
       )
     if (kind === 'svr' && !(keepsPublished(ask) && keepsInstruments(ask))) return false
     if (isBackup(ask)) return true
-    if (!isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name')) return false
+    if (!standsOnce(ask) || !isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name'))
+      return false
     if (!noted(keepsTester(ask, kind), 'a sheet in another name')) return false
     if (isAdmin(ask)) return true
     if (!noted(hasOwnPlace(ask, kind), 'a second sheet of the day')) return false
