@@ -22,6 +22,7 @@ import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/fin
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
+import { LOT_RESULTS } from '#records/quality-reports'
 import { STATEMENTS } from '#records/statements'
 import { gradeKey, isDouble, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
@@ -68,7 +69,11 @@ function keepsShipped(ask: Ask) {
   const gone = !next || !!next.deletedAt
   if (!gone && (next.latexStorage || unitsOf(next) >= unitsOf(before))) return true
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
-  return gone ? !holding.length : shippedOf({ ...next, id: ask.id }, holding).ct <= unitsOf(next)
+  if (!gone) return shippedOf({ ...next, id: ask.id }, holding).ct <= unitsOf(next)
+  // Entered anew, one that failed would have no result that buyers could read.
+  const isTold = !isFactoryAdmin(ask) && ask.earlier(LOT_RESULTS, 'lotId', '==', ask.id).length > 0
+  const words = `Lô ${lotCode(before)} đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.`
+  return !holding.length && insist(!isTold, words)
 }
 
 /** Buyers find contract and container by their codes. A partner's may be called like one of the company's. */

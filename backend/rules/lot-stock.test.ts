@@ -485,6 +485,7 @@ test('a lot that was tested keeps the number by which its results are found', as
       'eudrFinishedLots/other': { ...lot, batchNM: '8', code: '8' },
       'qualitySamples/s': sample,
       'qualityTestsSVR/t': { indicator: 'CB', testDate: day, rows: [{ lot: '90', result: 0.02 }] },
+      'qualityLotResults/r': { lotId: 'tested' },
     },
     { as },
   )
@@ -495,12 +496,14 @@ test('a lot that was tested keeps the number by which its results are found', as
       tested: change('tested', { batchNM: '9', code: '9' }),
       'another grade, of which it has no results': change('tested', { product: 'SVR10' }),
       'the same grade, as the laboratory writes it': change('tested', { product: 'SVR 3L' }),
+      'into the bin, to be entered anew': change('tested', { deletedAt: new Date(), deletedBy: 'lan' }),
       other: change('other', { batchNM: '9', code: '9', product: 'SVR10' }),
     }),
   ).toEqual({
     tested: kept,
     'another grade, of which it has no results': kept,
     'the same grade, as the laboratory writes it': 'ok',
+    'into the bin, to be entered anew': 'Lô 7 đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.',
     other: 'ok',
   })
 })
