@@ -31,6 +31,8 @@ test('a team leader keeps the panels of the team: none is given away, deleted, o
     ['another team’s panel', () => updateDoc(at('cansanluong_phancao/theirs'), { idnhanvien: 'CN1' })],
     ['a panel given to another team', () => updateDoc(ours, { idphongban: 'K', idbophan: 'K.1' })],
     ['a panel of the own point and no team', () => updateDoc(ours, { idphongban: '' })],
+    ['a panel that is tapped ended', () => updateDoc(ours, { ngay_hethieuluc: '2026-01-31' })],
+    ['what an undone import puts back', () => updateDoc(ours, { prevSnapJson: '{}' })],
     ['a panel under another code', () => updateDoc(ours, { idvc_phancao: 'M_A01' })],
     ['a change in another’s name', () => updateDoc(ours, { so_cay_cao: 9, updatedBy: 'admin' })],
     ['a deletion', () => deleteDoc(ours)],

@@ -51,6 +51,15 @@ const names = 'createdBy updatedBy archivedBy restoredBy reopenedBy nguoiThucHie
 export const isSigned = ({ caller, doc, next }: Ask) =>
   names.every((name) => !next?.[name] || next[name] === doc?.[name] || next[name] === caller?.uid)
 
+/** An import that is undone puts back what stands in these. */
+const ofImport = /Import$|^(importId|prevSnapJson|prevFields|closedPrevHet)$/
+/** A leader ends no period: from that day on nobody would be on the lists of attendance and weighing. */
+const keepsPeriod = (ask: Ask) =>
+  noted(
+    !changed(ask).some((name) => ofImport.test(name)) && (!ask.next!.ngay_hethieuluc || !!ask.doc?.ngay_hethieuluc),
+    'the end of a running panel, or marks of an import',
+  )
+
 /**
  * Who is in charge of a team or point changes its panels, but neither makes nor deletes them, nor gives them to another
  * team. Panels are deleted from the trash and by the undo of an import: both are for administrators.
@@ -65,7 +74,12 @@ function mayWritePanel(ask: Ask) {
   const hasTeam = !doc?.idphongban || !!next.idphongban
   return (
     ask.may('garden.edit') ||
-    (!!doc && isSame && hasTeam && isSigned(ask) && [doc, next].every((record) => inCharge(ask, record)))
+    (!!doc &&
+      isSame &&
+      hasTeam &&
+      keepsPeriod(ask) &&
+      isSigned(ask) &&
+      [doc, next].every((record) => inCharge(ask, record)))
   )
 }
 
