@@ -7,6 +7,9 @@ import { _canEditSampleQty } from '#chatluong/sampling/sampling-rights'
 import { _getFilteredSamples, bookButtons, mayWriteBook, printNhanMauLuu, sampleActions } from './sample-list'
 import { deleteAllSamplesByDate, deleteSample, mayRearrange, restoreSample } from './sample-removal'
 
+sampleActions.push(({ id, deletedAt }) =>
+  deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => printNhanMauLuu('SVR', id) },
+)
 sampleActions.push(({ id, deletedAt }) => {
   if (!mayWriteBook()) return undefined
   return deletedAt
@@ -14,9 +17,6 @@ sampleActions.push(({ id, deletedAt }) => {
     : { label: '🗑️ Xóa mẫu', run: () => deleteSample(id), danger: true, apart: true }
 })
 
-sampleActions.push(({ id, deletedAt }) =>
-  deletedAt ? undefined : { label: '🏷️ In nhãn mẫu lưu', run: () => printNhanMauLuu('SVR', id) },
-)
 bookButtons.push(
   () =>
     html`<button
