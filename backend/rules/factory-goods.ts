@@ -89,7 +89,7 @@ export const mayMakeLots = (ask: Ask) =>
   isGiven(ask, 'lots') ||
   actionsOf(ask).some((action) =>
     (ask.doc ?? ask.next)?.latexStorage
-      ? mayOnTabs(ask, action, 'lytam') // the workbook keeps a copy of its tanks here
+      ? mayOnTabs(ask, action, 'lytam') // latex in storage tanks is the centrifuge's
       : mayInFactory(ask, 'donggoi', action),
   )
 

@@ -19,6 +19,7 @@ import { BLENDING, type Fill, TANK_HELD } from '#records/blending'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINER_HELD, CONTAINERS, type LotEntry } from '#records/containers'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { StorageLot } from '#records/latex-workbook'
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
@@ -26,6 +27,7 @@ import { LOT_RESULTS } from '#records/quality-reports'
 import { STATEMENTS } from '#records/statements'
 import { gradeKey, isDouble, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
+import { mirrorOf, originOf } from '#sanxuat/lytam/origin'
 import { showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { codeKey, plainCode } from '#utils/text'
@@ -167,7 +169,13 @@ function isPossibleLot(ask: Ask) {
 /** The migration of older lots keeps their writers. */
 const isOwnStamp = (ask: Ask) => noted(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')
 
+/** The workbook's storage lots are copied by the server; pages add what else there is to say of them. */
+const copied = Object.keys(mirrorOf({} as StorageLot, originOf({} as StorageLot, {}), ''))
+const keepsCopy = (ask: Ask) =>
+  !storageOf(ask.id) || noted(ask.doc && ask.next && !changed(ask).some((name) => copied.includes(name)), 'a copy')
+
 const keepsLot = (ask: Ask) =>
+  keepsCopy(ask) &&
   noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
   isOwnStamp(ask) &&
   keepsMaker(ask) &&

@@ -146,7 +146,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const receipt = { importDate: date, source: 'WEX', soXe: '1-12A', donVi: 'Đội', muNuoc: 8469 }
   const wex = { id: 'w1', soXe: '1-12A', ngay: date }
   const rows = (...results: number[]) => results.map((result) => ({ lot: 'L9', result }))
-  const { documents } = await withBackend(
+  const { documents, settled } = await withBackend(
     {
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
         users: { an: { tabs: { lytam: flagsOf('CRUD') }, factories: ['A2'] } },
@@ -216,17 +216,11 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await expect(set(`${STORAGE_LOTS}/A2_2026_B06_1`, 'status', 'xuat')).rejects.toThrow('đang có lô 6.2')
 
   // What is declared of a lot was centrifuged, not written down.
-  const copy = (kg: number) =>
-    setDoc(doc(db, 'eudrFinishedLots/LT_A2_2026_B07_1'), {
-      latexStorage: true,
-      factory: 'A2',
-      totalKg: kg,
-      totalBales: kg,
-      totalWeight: kg,
-    })
-  await copy(940)
   await set(`${STORAGE_LOTS}/A2_2026_B07_1`, 'xuLy.l', { ngay: date, kgThayDoi: 5000, ...by })
-  await expect(copy(5940)).rejects.toThrow('mủ nước nạp ly tâm chỉ đủ 940 kg')
+  await settled()
+  expect(documents.get('eudrFinishedLots/LT_A2_2026_B07_1')).toMatchObject({ totalKg: 940 })
+  const loi = expect.stringContaining('mủ nước nạp ly tâm chỉ đủ 940 kg')
+  expect(documents.get(`${STORAGE_LOTS}/A2_2026_B07_1`)).toMatchObject({ eudr: { loi } })
 
   // Under the laboratory's number stands what it measured.
   const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null, ...by }

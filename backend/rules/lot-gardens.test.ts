@@ -95,11 +95,8 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
 
 test('so does who stores centrifuged latex', async () => {
   for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
-  const trucks = { x: { ho: '1', nhan: 900, plotCodes: ['good', 'felled'] } }
-  const { documents } = await withBackend({
+  await withBackend({
     'eudrBlending/feeder': { factory: 'A2', plotCodes: ['good', 'felled'] },
-    'latexLyTamNgay/A2_2026-12-01': { ho: { '1': { hoSo: '1', ngayLT: '2026-12-01' } }, xe: trucks },
-    'latexLyTamLo/lot': { nhap: { '2026-12-01': { kg: 500 } } },
   })
   const make = (id: string, plotCodes: string[], more = {}) =>
     outcome(setDoc(doc(db, `eudrFinishedLots/${id}`), { latexStorage: true, declaredSource: { plotCodes }, ...more }))
@@ -108,9 +105,7 @@ test('so does who stores centrifuged latex', async () => {
   expect(await make('own', ['good', 'felled'], { dailyFills })).toBe('ok')
   expect(await make('own', ['good'], { dailyFills })).toBe('refused')
   expect(await make('another', ['good'], { dailyFills })).toBe('refused')
-  expect(await make('LT_lot', ['far'])).toBe('refused')
-  expect(await make('LT_lot', ['good'])).toBe('refused')
-  expect(documents.get('eudrFinishedLots/LT_lot')).toMatchObject({ declaredSource: { plotCodes: ['felled', 'good'] } })
+  expect(await make('LT_lot', ['good', 'felled'], { dailyFills })).toBe('refused') // the server makes those of the workbook
 })
 
 test('what buyers read of a container is what lies in it, shown as its channel has it', async () => {

@@ -5,10 +5,8 @@ import { EudrCompliance } from '#eudr/compliance'
 import { latexDeclared } from '#eudr/settled'
 import { BLENDING, type Tank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { mirrorId } from '#sanxuat/lytam/origin'
 import { sum } from '#utils/numbers'
 import type { Ask } from './index'
-import { originIn } from './latex-lots'
 import { madeOfTanks, mostOf } from './lot-stock'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
@@ -33,18 +31,16 @@ function undoes(was: Lot, is: FinishedLot) {
   return now.length < old.length && isDeepStrictEqual(declared(is), states[now.length])
 }
 
-/** A storage tank of latex: the workbook's copy by the workbook, others by the feeder tanks that were drawn into them. */
+/** A storage tank of latex declares the feeder tanks that were drawn into it. */
 function declaresItsLatex({ id, get, find }: Ask, was: Lot, is: FinishedLot) {
   const [before, now] = [gardensOf(was), gardensOf(is)]
   const drawn = (lot: Lot) => (lot?.dailyFills ?? []).map(({ feedingId }) => feedingId)
   const named = [was, is].map((lot) => lot?.plotCodes ?? [])
   if (isDeepStrictEqual([before, drawn(was), named[0]], [now, drawn(is), named[1]])) return true
-  const copied = id.startsWith(mirrorId('')) ? id.slice(mirrorId('').length) : ''
-  const origin = copied ? originIn(get, copied) : null
   const ofFeeders = (ids: readonly (string | undefined)[]) =>
     ids.flatMap((feeder) => (feeder ? ((get(`${BLENDING}/${feeder}`)?.plotCodes ?? []) as string[]) : []))
-  const known = origin?.plotCodes ?? ofFeeders(drawn(is))
-  const owed = origin ? known : ofFeeders(drawn(is).filter((feeder) => !drawn(was).includes(feeder)))
+  const known = ofFeeders(drawn(is))
+  const owed = ofFeeders(drawn(is).filter((feeder) => !drawn(was).includes(feeder)))
   const stays = (code: string) => known.includes(code) || !!latexDeclared({ id }, find)
   return insist(
     now.every((code) => known.includes(code) || before.includes(code)) &&

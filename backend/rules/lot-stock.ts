@@ -14,13 +14,11 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
-import { mirrorId } from '#sanxuat/lytam/origin'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { namesakes } from './factory-goods'
-import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { originIn } from './latex-lots'
 import { changed } from './people'
@@ -273,14 +271,8 @@ export function holdsItsLatex(ask: Ask): boolean {
   const touched = changed(ask)
   if (![...names, 'dailyFills'].some((name) => touched.includes(name))) return true
   const { dailyFills = [], ...lot } = next as Latex
-  const copied = id.startsWith(mirrorId('')) ? originIn(after, id.slice(mirrorId('').length)) : null
-  const { nhap = 0, dieuChinh = 0 } = copied ? tonLo(copied.lot) : {}
-  const drawn = copied ? nhap + dieuChinh : sum(dailyFills.map(({ kg }) => kg))
+  const drawn = sum(dailyFills.map(({ kg }) => kg))
   const fits = names.every((name) => !touched.includes(name) || Math.abs((lot[name] ?? 0) - drawn) <= 1)
-  if (copied) {
-    const words = unexplained(copied, doc as Latex | null)
-    return noted(fits, 'a storage tank holds something else') && insist(!words || isFactoryAdmin(ask), words)
-  }
   if (!touched.includes('dailyFills')) return noted(fits, 'a storage tank holds something else')
   const fed = (fills: Latex['dailyFills'] = [], feeder = '') =>
     sum(fills.map((one) => (one.feedingId === feeder ? one.kg : 0)))
@@ -302,15 +294,12 @@ export function holdsItsLatex(ask: Ask): boolean {
 }
 
 type Trucks = NonNullable<FinishedLot['vehicleRefs']>
-/** Buyers read them beside those of the tanks. Only latex goes from trucks into the lot itself: those of the centrifuge's books. */
-export function namesItsTrucks({ id, doc, next, get }: Ask): boolean {
+/** Buyers read them beside those of the tanks. Only latex goes from trucks into the lot itself, and the server copies that. */
+export function namesItsTrucks({ doc, next }: Ask): boolean {
   const [old, now] = [doc, next].map((lot) => lot?.vehicleRefs ?? []) as [Trucks, Trucks]
   const told = ({ deliveryId = '', soXe = '', ngay = '' }: Trucks[number]) => `${deliveryId} ${soXe} ${ngay}`
   const known = new Set(old.map(told))
   if (now.every((one) => known.has(told(one)))) return true
-  const isCopy = !!next?.latexStorage && id.startsWith(mirrorId(''))
-  const origin = isCopy ? originIn(get, id.slice(mirrorId('').length)) : null
-  for (const one of origin?.vehicleRefs ?? []) known.add(told(one))
   return noted(
     now.every((one) => known.has(told(one))),
     'trucks that went into no tank of the lot',
