@@ -1,17 +1,16 @@
 // The people of the chosen unit as cards, in the order that their department gives them.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#utils/reason'
 import { empty, redraw } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { byName, type Employee, isFound, LAST } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
 import { safeUrl } from '#utils/html'
 
-/** Cards that are drawn at once; more come by the button below them. */
-const PART = 120
-let shown = PART
+/** Another list begins with its first cards. */
+let further = unroll()
 let shownFor = ''
 
 /** The department whose order counts; none for the whole company and its factories. */
@@ -151,26 +150,9 @@ export function cards(run: Run) {
     )
   }
   const list = `${selection.type} ${selection.id} ${statusFilter} ${search}`
-  if (list !== shownFor) [shown, shownFor] = [PART, list]
-  const more = () => {
-    shown += PART
-    redraw()
-  }
+  if (list !== shownFor) [further, shownFor] = [unroll(), list]
   return html`<p class="text-secondary mb-2">${people.length} người</p>
     <div class="row row-cols-1 row-cols-lg-2 row-cols-xxl-3 g-2">
-      ${repeat(
-        people.slice(0, shown),
-        ({ id }) => id,
-        (person) => html`<div class="col">${card(person, department, run)}</div>`,
-      )}
-    </div>
-    ${
-      people.length > shown
-        ? html`<p class="text-center mt-3">
-            <button type="button" class="btn btn-outline-secondary" @click=${more}>
-              Hiện thêm (còn ${people.length - shown} người)
-            </button>
-          </p>`
-        : nothing
-    }`
+      ${further(people, 0, (person) => html`<div class="col">${card(person, department, run)}</div>`, 'người')}
+    </div>`
 }
