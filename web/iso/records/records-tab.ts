@@ -8,7 +8,9 @@ import { openRecordModal, openTemplateManager } from '#iso/operations'
 import { allRecords, failed, loaded, readOnly } from '#iso/page'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf } from '#utils/dates'
+import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
+import { readySearch } from './core/filter'
 import { cyclePanel } from './list/cycle-panel'
 import { bulkExportSelected, exportRecordsExcel } from './list/exports'
 import { _filterRecords, mainFilters, moreFilters } from './list/filters'
@@ -73,6 +75,7 @@ function madeAt(record: IsoRecord) {
   return time
 }
 
+let isReady = false
 /** The list stays as it was, or unknown. */
 const lost = () =>
   failed.has('records')
@@ -84,6 +87,10 @@ const lost = () =>
 function list() {
   if (failed.has('records') && !allRecords.length) return nothing
   if (!loaded.has('records') && !allRecords.length) return html`<div class="card">${skeleton()}</div>`
+  if (loaded.has('records') && !isReady) {
+    isReady = true
+    void whenIdle(1000).then(() => readySearch(allRecords))
+  }
   const records = _filterRecords().sort((a, b) => madeAt(b) - madeAt(a))
   if (!records.length)
     return html`<div class="card">

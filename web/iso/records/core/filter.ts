@@ -3,6 +3,7 @@ import { getDocStandards } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf } from '#utils/dates'
+import { mapInSlices } from '#utils/slices'
 import { fold } from '#utils/text'
 import { _recordStatus } from './retention'
 import { ownsRecord } from './rights'
@@ -35,6 +36,9 @@ function hayOf(record: IsoRecord) {
   }
   return hay
 }
+
+/** So that the first letter of a search does not wait for thousands of records. */
+export const readySearch = (records: readonly IsoRecord[]) => mapInSlices(records, hayOf)
 
 export function filterRecords(
   records: readonly IsoRecord[],
