@@ -133,23 +133,28 @@ function isReloadedOnce(ask: Ask) {
   )
 }
 
-function loadFault(read: Ask['get'], trip: Data | null) {
+function loadOf(read: Ask['get'], trip: Data | null) {
   const { inputShipmentIds = [], outputs = [] } = (trip ?? {}) as Partial<TollTransshipment>
   const ids = [...new Set(inputShipmentIds)].filter((id) => !!id)
-  const fault = beyondLoad(outputs, sum(ids.map((id) => Number(read(`${TOLL_SHIPMENTS}/${id}`)?.freshKg) || 0)))
-  return fault?.impossible ? fault.text : ''
+  const kg = sum(ids.map((id) => Number(read(`${TOLL_SHIPMENTS}/${id}`)?.freshKg) || 0))
+  return { kg, beyond: beyondLoad(outputs, kg) }
 }
-/** Of much more than was loaded nobody knows the gardens. */
-const weighsItsLoad = ({ doc, next, get, after }: Ask) => {
-  const fault = loadFault(after, next)
-  return insist(!fault || loadFault(get, doc), fault)
+/**
+ * Of much more than was loaded nobody knows the gardens; and what was taken off a load again, its receipts would give to
+ * another truck.
+ */
+function fitsLoad({ get, after }: Ask, was: Data | null, is: Data | null) {
+  const [old, now] = [loadOf(get, was), loadOf(after, is)]
+  const isOld = !now.beyond?.impossible || old.beyond?.impossible
+  return insist(!now.beyond || (now.kg >= old.kg && isOld), now.beyond?.text ?? '')
 }
-/** What a vehicle brought was on the truck before: its receipts are not free for another one. */
-const staysLoaded = ({ id, next, get, after, find }: Ask) => {
-  const trips = next ? find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', id) : []
-  const fault = trips.map((trip) => (loadFault(get, trip) ? '' : loadFault(after, trip))).find((one) => one) ?? ''
-  return insist(!fault, fault)
-}
+const weighsItsLoad = (ask: Ask) => !ask.next || fitsLoad(ask, ask.doc, ask.next)
+const staysLoaded = (ask: Ask) =>
+  !ask.next ||
+  ask.next.freshKg === ask.doc?.freshKg ||
+  ask
+    .find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', ask.id)
+    .every((trip) => fitsLoad(ask, ask.get(`${TOLL_TRANSSHIPMENTS}/${String(trip.id)}`), trip))
 
 /** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
 const ownPlots = (ask: Ask) => {
