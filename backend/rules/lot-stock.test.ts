@@ -350,6 +350,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'cup lump into a second compartment': () =>
         setDoc(at('eudrBlending/m'), { ...compartment, totalWeight: 5, fills: [chen] }),
       'the same once more into its own': change('eudrBlending/n', { totalWeight: 10, fills: [chen, chen] }),
+      'and under another plate': change('eudrBlending/n', {
+        totalWeight: 10,
+        fills: [chen, { ...chen, vehicleRefs: [{ ...chen.vehicleRefs[0], vehicleNo: '1-11B', tripNo: 2 }] }],
+      }),
       'a partner’s vehicle into a second one, days later': () =>
         setDoc(at('eudrBlending/m'), brought('v#0', '2026-12-09')),
       'the same by another spelling': () => setDoc(at('eudrBlending/m'), brought('v#00', day)),
@@ -431,6 +435,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a compartment hides what it took in': 'refused',
     'cup lump into a second compartment': 'Xe 1-10A (Mủ chén) đã vào Ngăn 1/1.',
     'the same once more into its own': 'Xe 1-10A (Mủ chén) đã vào ngăn này.',
+    'and under another plate': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',
     'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
     'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',

@@ -76,6 +76,10 @@ const refsOf = (fills: Fills = []) =>
   )
 type Ref = ReturnType<typeof refsOf>[number]
 const keyOf = (ref: Ref) => `${ref.deliveryId ?? ''} ${keyOfRef(ref)} ${ref.kind}`
+/** By its record, whatever plate stands beside it; two deliveries of one seller have the same plate. */
+const isSame = (one: Ref, other: Ref) =>
+  one.kind === other.kind &&
+  (one.deliveryId && other.deliveryId ? one.deliveryId === other.deliveryId : keyOfRef(one) === keyOfRef(other))
 
 /** A truck's material of one kind lies in one compartment, and there in one intake. */
 function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
@@ -101,7 +105,7 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   return refs.every((ref) => {
     const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
     insist(isWeighed(ref), `${name}: không có trong số cân của ngày, tải lại danh sách xe.`)
-    const again = now.filter((one) => keyOf(one) === keyOf(ref)).length > 1
+    const again = now.filter((one) => isSame(one, ref)).length > 1
     const holder = holderOf(used, { id: ref.deliveryId, key: keyOfRef(ref) }, ref.kind) ?? (again && 'ngăn này')
     return insist(!holder, `${name} đã vào ${holder}.`)
   })
