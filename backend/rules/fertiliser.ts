@@ -22,10 +22,10 @@ import { TEN } from '#sanluong/fertiliser/constants'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { showNumber, sum } from '#utils/numbers'
 import { signs } from './authors'
-import { inCharge } from './garden'
+import { chargesOf, inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { keepsAuthor, lotOf } from './lot-records'
-import { changed, staff } from './people'
+import { changed, isNotAhead, staff } from './people'
 import { insist, noted } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
@@ -160,6 +160,12 @@ const tellsTrue = ({ next, get, after }: Ask) =>
     return !next?.[name] || (!!get(path) && !after(path))
   })
 
+/** Who plans or records nothing has nothing to tell. */
+function hasPart(ask: Ask) {
+  const { teams, points } = chargesOf(ask)
+  return admin(ask) || ask.may('garden.edit') || teams.length + points.length > 0
+}
+
 export const rules: Rules = {
   // Plans that were handed in or approved are the administrators', and so is taking a lot out of the plan.
   [FERTILISER_PLANS]: {
@@ -210,6 +216,13 @@ export const rules: Rules = {
   [FERTILISER_HISTORY]: {
     read,
     write: (ask) =>
-      !!staff(ask) && !ask.doc && !!ask.next && signs(ask, ask.next.by, ask.next.byName) && tellsTrue(ask),
+      !!staff(ask) &&
+      !ask.doc &&
+      !!ask.next &&
+      hasPart(ask) &&
+      signs(ask, ask.next.by, ask.next.byName) &&
+      tellsTrue(ask) &&
+      // Lines stand by their time: one of a time to come would stay the first.
+      (!ask.next.at || isNotAhead(Date.parse(String(ask.next.at)))),
   },
 }

@@ -34,6 +34,7 @@ import { compareText } from '#utils/text'
 import * as calculations from './calculations'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { allSent, readMany } from '#utils/whole-collection'
+import { rightNow } from '#utils/server-clock'
 import { CLASSES } from './constants'
 import { diaryEntry } from './diary-entry'
 
@@ -274,7 +275,8 @@ export interface Writer {
 
 /** The line of the history that goes into the same batch, or transaction, as the change. */
 export function _ls(to: Writer, entry: Omit<HistoryEntry, 'id' | 'nam' | 'at' | 'byName'> & { nam?: number }) {
-  const { updatedAt: at, updatedBy: by, updatedByName: byName } = stamp()
+  const { updatedBy: by, updatedByName: byName } = stamp()
+  const at = new Date(rightNow()).toISOString()
   const known = Object.fromEntries(Object.entries(entry).filter(([, value]) => value !== undefined))
   to.set(doc(collection(db, FERTILISER_HISTORY)), { nam: year.nam, at, by, byName, ...known })
 }
