@@ -17,7 +17,7 @@ const catalogue = catalogueOf(
     points: [],
     workers: [
       worker('VA1', 'Lê Thị Lành', 'VA'),
-      worker('VA/2', 'Trần Văn An', 'VA'),
+      worker('VA/2', 'Trần Văn An', 'VA', { ngay_nghi_viec: '2999-01-01' }), // a seasonal worker
       worker('SV1', 'Đỗ Hùng', 'SV'),
       worker('SV2', 'Lê Thị Lành', 'SV'),
       worker('VA9', 'Đã Nghỉ', 'VA', { ngay_nghi_viec: '2026-01-01' }),
