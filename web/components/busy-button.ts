@@ -10,9 +10,12 @@ import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
 import { areMeant, isDialogOpen, refusal } from './dialog'
 import { doubtsIn, formAround, goTo, refusedIn } from './field-marks'
 import { redraw } from './screens'
-import { saves } from './sheet-keys'
 import { besides, pressed, showToast } from './toast'
 import { holdsMore } from './unless-typed'
+
+/** A main button that saves, not one that searches or prints. */
+export const saves = (button: Element) =>
+  !!button.closest('.k-save, .modal-footer, .card-footer') || /\bLưu\b|💾/.test(button.textContent ?? '')
 
 export interface BusyOptions {
   look?: string

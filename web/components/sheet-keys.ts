@@ -1,6 +1,7 @@
 // Keys and pasted cells in tables that are filled in by keyboard: Enter goes down, after the last row to the next table,
 // and after that to the button that saves.
 import { notify } from '#utils/notify'
+import { saves } from './busy-button'
 import { drawNow } from './screens'
 
 export type Field = HTMLInputElement | HTMLSelectElement | HTMLTextAreaElement
@@ -93,10 +94,6 @@ function end(field: Field, way: Way) {
 }
 
 const SAVE = '.btn-primary'
-/** A main button that saves, not one that searches or prints. */
-export const saves = (button: Element) =>
-  !!button.closest('.k-save, .modal-footer, .card-footer') || /\bLưu\b|💾/.test(button.textContent ?? '')
-
 /** The tables behind that can be filled, up to the first button that saves. */
 function* after(field: Field): Generator<Field | HTMLButtonElement> {
   const around = field.closest('.modal, main') ?? document.body
