@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#utils/reason'
 import { type PlainColumn, table } from '#components/plain-table'
-import { empty } from '#components/screens'
+import { empty, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type TollPoint } from '#records/toll'
 import { EudrToll } from './toll'
@@ -22,15 +22,21 @@ export function chosenPartner() {
   return partner
 }
 
+let reading = 0
 /** At each opening: what the other side has recorded meanwhile belongs to it. */
 export async function openPartner() {
-  await EudrToll.ensureLoaded()
-  if (partnerNow()) await loadPartner(partnerNow())
+  reading++
+  try {
+    await EudrToll.ensureLoaded()
+    if (partnerNow()) await loadPartner(partnerNow())
+  } finally {
+    reading--
+  }
 }
 
 /** Whose records stand below, and how many: not before they have been read. */
 export const partnerLine = (facts: string, none = '') =>
-  !partnerNow() ? none : isRead(partnerNow()) ? `Đối tác: ${EudrToll.nameOf(partnerNow())} · ${facts}` : 'Đang tải…'
+  !partnerNow() ? none : isRead(partnerNow()) ? `Đối tác: ${EudrToll.nameOf(partnerNow())} · ${facts}` : ''
 
 /** False, and a message, when it fails: the dialog stays open with all that was typed. */
 export async function saving(run: () => unknown, what = 'Lỗi lưu') {
@@ -63,10 +69,10 @@ interface PartnerTable<Row> {
 
 /** What the chosen partner has of one kind, newest first. On a phone each row is a card. */
 export function partnerTable<Row>({ found, none, unit, noPartner = 'Chọn đối tác.', ...more }: PartnerTable<Row>) {
-  // Says that there are none only when they have been read: until then the tab tells how the reading goes.
+  // Says that there are none only when they have been read; of a failure the tab tells.
   const words = !partnerNow() ? noPartner : isRead(partnerNow()) ? none : ''
   return html`<div class="card">
-    ${table({ ...more, rows: partnerNow() ? found : [], most: MOST_ROWS, rest: unit, none: words ? empty(words) : nothing })}
+    ${table({ ...more, rows: partnerNow() ? found : [], most: MOST_ROWS, rest: unit, none: words ? empty(words) : reading ? skeleton() : nothing })}
   </div>`
 }
 

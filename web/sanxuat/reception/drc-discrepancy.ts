@@ -158,7 +158,7 @@ const more = unroll()
 
 export function discrepancyPanel() {
   const means = drcMeans(pairs ?? [])
-  const isUnread = !!month && !pairs
+  const isUnread = !pairs
   const tile = (label: string, id: string, value: string | number) =>
     html`<div class="k-kpi">${label}<b id=${id}>${isUnread ? '–' : value}</b></div>`
   const far = Math.abs(means.difference) > 2

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { failure, redraw } from '#components/screens'
 import { EudrBlending } from '#eudr/blending/blending'
+import { isHeld } from '#eudr/blending/tank-list'
 import { isCompartment, ofFactory, statusLabel } from '#eudr/blending/core/tanks'
 import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
@@ -37,6 +38,9 @@ function create() {
   EudrBlending.setWorkDate(reception.day)
   return EudrBlending.openModal()
 }
+
+const none = (vessel: string) =>
+  unread ? `Chưa đọc được ${vessel} nào` : isHeld(reception.day) ? `Chưa có ${vessel} nào` : `Đang đọc các ${vessel}`
 
 export function vesselsPanel() {
   const { name, short } = vesselWords()
@@ -113,7 +117,7 @@ export function vesselsPanel() {
                   )
                 : html`<tr>
                     <td colspan="8" class="text-center text-secondary">
-                      ${unread ? 'Chưa đọc được' : 'Chưa có'} ${short.toLowerCase()} nào ngày ${showDay(reception.day)}
+                      ${none(short.toLowerCase())} ngày ${showDay(reception.day)}
                     </td>
                   </tr>`
             }
