@@ -1,12 +1,34 @@
 // Tanks and compartments of the processing date, and the batch that was made from each.
 import { redraw } from '#components/screens'
 import { BatchProcessor } from '#sanxuat/batches/batch-processor'
+import { BLENDING } from '#records/blending'
+import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { modules } from '#utils/modules'
-import { onChanged } from '#utils/news'
+import { changed, onChanged } from '#utils/news'
 import { batches, mes, mesTankData, workspace } from './processing-state'
 import { createBatchFromTank, editBatch } from './forms'
 
 let tankReads = 0
+
+const followed = { day: '', stop: () => {} }
+/** Others fill and finish tanks while this day is in view. */
+function follow(day: string) {
+  if (day === followed.day) return
+  followed.stop()
+  let isOpening = true
+  const stop = onSnapshot(
+    query(collection(db, BLENDING), where('date', '==', day)),
+    (found) => {
+      if (!isOpening && found.docChanges().length) changed('tanks')
+      isOpening &&= found.metadata.fromCache
+    },
+    (error) => {
+      console.warn('[tanks]', error)
+      followed.day = ''
+    },
+  )
+  Object.assign(followed, { day, stop })
+}
 
 export async function loadTanks(day: string) {
   const mine = ++tankReads
@@ -14,6 +36,7 @@ export async function loadTanks(day: string) {
   mes.tanksUnread = false
   if (day && (workspace()?.showTanks ?? true))
     try {
+      follow(day)
       tanks = await BatchProcessor.loadBlendingTanks(day, modules.currentFactory ?? '')
       mes.tanksUnread = BatchProcessor.tanksUnread
     } catch (error) {
@@ -48,6 +71,6 @@ export function openHoBatch(tankId: string, tankNo?: number) {
   return batch ? editBatch(batch.id) : createBatchFromTank(tankId)
 }
 
-/** Somebody saved a tank on this page. */
+/** Somebody saved a tank. */
 export const tanksChanged = () => void (document.getElementById('mesTankGrid') && loadTanks(mes.date))
 onChanged('tanks', tanksChanged)
