@@ -19,6 +19,7 @@ import { type Worker, WORKER_DAYS } from '#records/workers'
 import { dayOf } from '#utils/dates'
 import type { Right } from '#utils/rights'
 import { isDocumentId, spellings } from '#utils/text'
+import { isRenamed, withCode } from './codes'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
@@ -197,6 +198,14 @@ function isOneOfAKind({ id, doc, next, find }: Ask) {
   return insist(!fault, fault)
 }
 
+/** Areas are added up by lot: entered under two ids one would have its hectares twice. */
+const isOnlyLot = (ask: Ask) =>
+  !isRenamed(ask, 'idvc_danhmuc_lo') ||
+  insist(
+    !withCode(ask, COL.lo, 'idvc_danhmuc_lo', ask.next!.idvc_danhmuc_lo).length,
+    `Lô ${String(ask.next!.idvc_danhmuc_lo)} đã có trong danh mục.`,
+  )
+
 const figuresIn = (value: unknown, names: object): [name: string, figure: unknown][] =>
   value && typeof value === 'object'
     ? Object.entries(value).flatMap(([name, one]) => (name in names ? [[name, one]] : figuresIn(one, names)))
@@ -219,7 +228,7 @@ const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES
 export const rules: Rules = {
   [COL.doi]: { holds: UNIT_HELD, read, write: (ask) => ask.may('garden.edit') && isOneOfAKind(ask) },
   [COL.to]: by('garden.edit'),
-  [COL.lo]: { ...by('garden.edit'), holds: LOTS },
+  [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
   [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },
   [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
   [COL.phiencao]: by('garden.manage'),
