@@ -1,6 +1,9 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { ACCESS_SWITCH } from '#records/channels'
+import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { PARTNER_SCOPED } from '#records/traceability'
+import { flagsOf } from '#sanxuat/core/rights'
 import { or } from 'firebase/firestore'
 import * as sdk from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
@@ -509,4 +512,21 @@ test('no detour frees what was declared or has left, or makes more of a lot than
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('ok')
   expect(await change('eudrContainers/empty', packed('l', 1))).toBe('permission-denied')
   expect(await change('eudrContainers/empty', { billNo: 'BL' })).toBe('ok')
+})
+
+test('the factory’s scales weigh the vehicles of a partner that are there, and bring no further ones', async () => {
+  const outputs = [{ vehicleNo: 'V1' }, { vehicleNo: 'V2' }]
+  await withBackend(
+    {
+      [ACCESS_SWITCH]: { enabled: true },
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { lan: { tabs: { tiepnhan: flagsOf('VCE') } } } },
+      'eudrTollShipments/s': { tollPartnerId: 'p1', freshKg: 2000 },
+      'eudrTollTransship/t': { tollPartnerId: 'p1', inputShipmentIds: ['s'], outputs },
+    },
+    { as: { uid: 'lan', role: 'user' } as never },
+  )
+  const weigh = (...weighed: object[]) => outcome(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs: weighed }))
+  const first = { vehicleNo: 'V1', weighedKg: 1000 }
+  expect(await weigh(first, outputs[1]!, { vehicleNo: 'V3', weighedKg: 900 })).toBe('permission-denied')
+  expect(await weigh(first, outputs[1]!)).toBe('ok')
 })

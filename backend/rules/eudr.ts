@@ -194,7 +194,16 @@ const isStored = ({ id, doc, next, find }: Ask) =>
 /** Where accepted rubber comes from stays told, up to the gardens. */
 const free = new Set(['outputs', 'note', 'updatedAt', 'updatedBy'])
 const keepsSource = (ask: Ask) => !!ask.next && changed(ask).every((field) => free.has(field))
-const onlyWeighs = (ask: Ask) => changed(ask).every((field) => /^(outputs|updatedAt|updatedBy)$/.test(field))
+/** The vehicles that are there, and no further ones. */
+const onlyWeighs = (ask: Ask) => {
+  const vehicles = [ask.doc, ask.next].map((one) =>
+    ((one?.outputs ?? []) as TollOutput[]).map((each) => each.vehicleNo),
+  )
+  return (
+    isDeepStrictEqual(vehicles[0], vehicles[1]) &&
+    changed(ask).every((field) => /^(outputs|updatedAt|updatedBy)$/.test(field))
+  )
+}
 const isReloaded = (ask: Ask, shipment: unknown) =>
   ask.find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', shipment).some((one) => accepted(one).length)
 const isShipped = (ask: Ask, receipt: unknown) =>
