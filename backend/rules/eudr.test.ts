@@ -111,6 +111,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
       'eudrDDS/approved': { status: 'approved', ...own },
       'eudrTollDeliveries/r': { plotCodes: ['x'], ...own },
       'eudrTollDeliveries/r2': { plotCodes: ['x'], ...own },
+      'eudrTollDeliveries/free': own,
       'eudrTollShipments/s': { plotCodes: ['x'], receiptRefs: ['r'], ...own },
       'eudrTollShipments/s2': { plotCodes: ['x'], receiptRefs: ['r2'], ...own },
       'eudrTollTransship/t': { plotCodes: ['x'], inputShipmentIds: ['s'], outputs: [{ weighedKg: 5 }], ...own },
@@ -152,7 +153,8 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => deleteDoc(doc(db, 'eudrTollDeliveries/r'))],
     [true, () => updateDoc(doc(db, 'eudrTollTransship/t2'), other)],
     [true, () => updateDoc(doc(db, 'eudrTollShipments/s2'), other)],
-    [true, () => deleteDoc(doc(db, 'eudrTollDeliveries/r2'))],
+    [false, () => deleteDoc(doc(db, 'eudrTollDeliveries/r2'))], // its truck would have brought nobody's rubber
+    [true, () => deleteDoc(doc(db, 'eudrTollDeliveries/free'))],
   ]
   for (const [at, [allowed, attempt]] of attempts.entries())
     expect([at, await outcome(attempt())]).toEqual([at, allowed ? 'ok' : 'permission-denied'])

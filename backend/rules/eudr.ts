@@ -362,7 +362,8 @@ export const rules: Rules = {
     holds: RECEIPT_HELD,
     ...ofBoth(
       (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') && ownPlots(ask),
-      (ask) => (keepsSource(ask) || !isShipped(ask, ask.id)) && ownPlots(ask),
+      (ask) =>
+        !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') && (keepsSource(ask) || !isShipped(ask, ask.id)) && ownPlots(ask),
     ),
   },
   [TOLL_SHIPMENTS]: {
@@ -373,7 +374,10 @@ export const rules: Rules = {
         !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') &&
         wasWeighedIn(ask) &&
         staysLoaded(ask),
-      (ask) => (keepsSource(ask) || !isReloaded(ask, ask.id)) && wasWeighedIn(ask),
+      (ask) =>
+        !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') &&
+        (keepsSource(ask) || !isReloaded(ask, ask.id)) &&
+        wasWeighedIn(ask),
     ),
   },
   // Only the factory accepts vehicles; what it has accepted stays as it is.

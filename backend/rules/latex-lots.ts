@@ -166,12 +166,10 @@ function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
   // Its sample may be gone by now, or have another day.
   const days = number ? new Set([result.ngay, ...samplesOf(ask, number).map(dayOf)]) : []
   const sheets = [...days].flatMap((day) => sheetsOf(ask, day))
-  const means = takenOver(meansOf(sheets, number))
   const each = sheets.flatMap(({ rows = [], ...sheet }) =>
     rows.map((row) => takenOver(meansOf([{ ...sheet, rows: [row] }], number))),
   )
-  const keys = (Object.keys(means) as (keyof Means)[]).filter((key) => result[key] === means[key])
-  const failed = keys.flatMap((key) => {
+  const failed = (Object.keys(limits) as (keyof Means)[]).flatMap((key) => {
     const found = each.find((row) => datCT(row[key], limits[key]) === false)
     return found ? [[key, found[key]]] : []
   })
