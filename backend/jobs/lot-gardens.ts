@@ -30,7 +30,7 @@ const tellLots = gathered(({ documents }, ids) => {
     const claim = EudrCompliance.deriveCoc(tanks.map((tank) => tank.coc))
     const isClaimed = !data.coc || (!!claim && (data.coc === 'CS' || claim === 'PEFC'))
     const change = {
-      ...(plotCodes.length > declared.length && { declaredSource: { ...data.declaredSource, plotCodes } }),
+      ...(plotCodes.length > new Set(declared).size && { declaredSource: { ...data.declaredSource, plotCodes } }),
       ...(!isClaimed && { coc: claim }),
     }
     if (Object.keys(change).length && !lotSettled({ ...data, id }, reader(documents).earlier))

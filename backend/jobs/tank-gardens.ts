@@ -74,8 +74,11 @@ function gardensOfPartner(documents: Documents, vehicle: string): string[] {
   return union([reloaded, ...sent, ...received].map((record) => record?.plotCodes))
 }
 
-const same = (one: readonly string[] = [], other: readonly string[] = []) =>
-  one.length === other.length && union([one, other]).length === one.length
+/** One that is named twice stands in the place of another. */
+const same = (one: readonly string[] = [], other: readonly string[] = []) => {
+  const { length } = union([one, other])
+  return [one, other, union([one]), union([other])].every((list) => list.length === length)
+}
 
 onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]

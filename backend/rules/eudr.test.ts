@@ -178,6 +178,8 @@ test('no more leaves a partner’s points than came there, once, and from plots 
     add('eudrTollShipments', { freshKg, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg }] })
   await expect(send(50_000)).rejects.toThrow('nhiều hơn số đã nhập')
   await expect(send(900, 5000)).rejects.toThrow('nhiều hơn số đã nhập')
+  const lowered = updateDoc(doc(db, 'eudrTollDeliveries/r'), { freshKg: 600 })
+  await expect(lowered).rejects.toThrow('đã xuất 700 kg theo xe')
   const truck = { freshKg: 9, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg: 9 }] }
   expect([
     await outcome(add('eudrTollShipments', { ...truck, receiptRefs: [] })), // nobody would see what it took
@@ -524,6 +526,7 @@ test('the factory’s scales weigh the vehicles of a partner that are there, and
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { lan: { tabs: { tiepnhan: flagsOf('VCE') } } } },
       'eudrTollShipments/s': { tollPartnerId: 'p1', freshKg: 2000 },
       'eudrTollTransship/t': { tollPartnerId: 'p1', inputShipmentIds: ['s'], outputs },
+      'eudrBlending/bin': { tollPartnerId: 'p1', fills: [{ shipmentRefs: ['t#0'] }] },
     },
     { as: { uid: 'lan', role: 'user' } as never },
   )
@@ -531,4 +534,5 @@ test('the factory’s scales weigh the vehicles of a partner that are there, and
   const first = { vehicleNo: 'V1', weighedKg: 1000 }
   expect(await weigh(first, outputs[1]!, { vehicleNo: 'V3', weighedKg: 900 })).toBe('permission-denied')
   expect(await weigh(first, outputs[1]!)).toBe('ok')
+  await expect(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs })).rejects.toThrow('đã nhập vào ngăn')
 })

@@ -36,7 +36,7 @@ import { AUDIT_LOG } from '#records/traceability'
 import { mapFault } from '#eudr/toll/core/partner-plots'
 import { beyondLoad, takenKg } from '#eudr/toll/core/toll-flow'
 import { faultsOf } from '#utils/declared'
-import { sum } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { documentId } from '#utils/text'
 import { signs } from './authors'
 import { mayOnTabs, worksInFactory } from './factory-rights'
@@ -156,6 +156,15 @@ const staysLoaded = (ask: Ask) =>
     .find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', ask.id)
     .every((trip) => fitsLoad(ask, ask.get(`${TOLL_TRANSSHIPMENTS}/${String(trip.id)}`), trip))
 
+/** What trucks took along was weighed in. */
+const isLowered = ({ id, doc, next, find }: Ask) => {
+  const [was, is] = [doc, next].map((one) => Number(one?.freshKg) || 0) as [number, number]
+  if (!doc || !next || is >= was) return false
+  const trucks = find(TOLL_SHIPMENTS, 'receiptRefs', 'array-contains', id) as unknown as TollShipment[]
+  const taken = takenKg([{ ...doc, id } as unknown as TollReceipt], trucks).get(id) ?? 0
+  return !insist(is >= taken - 0.01, `Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn.`)
+}
+
 /** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
 const ownPlots = (ask: Ask) => {
   const known = (ask.doc?.plotCodes ?? []) as string[]
@@ -182,10 +191,9 @@ const keepsPlaces = ({ doc, next }: Ask) =>
   !next ||
   accepted(doc).every(({ at, vehicleNo }) => ((next.outputs ?? []) as TollOutput[])[at]?.vehicleNo === vehicleNo)
 
-/** What the factory has put into a compartment is told by the vehicle that brought it. */
+/** What the factory has put into a compartment is told by the vehicle that brought it, as it was accepted. */
 const isStored = ({ id, doc, next, find }: Ask) =>
-  !next &&
-  accepted(doc).length > 0 &&
+  accepted(doc).length > accepted(next).length &&
   (find(BLENDING, 'tollPartnerId', '==', doc!.tollPartnerId) as unknown as BlendingTank[]).some(
     ({ deletedAt, fills }) =>
       !deletedAt && fills?.some(({ shipmentRefs }) => shipmentRefs?.some((ref) => ref.startsWith(`${id}#`))),
@@ -361,9 +369,13 @@ export const rules: Rules = {
   [TOLL_RECEIPTS]: {
     holds: RECEIPT_HELD,
     ...ofBoth(
-      (ask) => worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') && ownPlots(ask),
       (ask) =>
-        !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') && (keepsSource(ask) || !isShipped(ask, ask.id)) && ownPlots(ask),
+        worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') && !isLowered(ask) && ownPlots(ask),
+      (ask) =>
+        !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') &&
+        !isLowered(ask) &&
+        (keepsSource(ask) || !isShipped(ask, ask.id)) &&
+        ownPlots(ask),
     ),
   },
   [TOLL_SHIPMENTS]: {
