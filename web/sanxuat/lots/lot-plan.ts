@@ -4,6 +4,7 @@ import type { DryingTrolley } from '#records/line-records'
 import { choices } from '#components/choices'
 import { markupOf } from '#components/markup'
 import { unlessTyped } from '#components/unless-typed'
+import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { PACKAGE_LETTERS, packageShares } from '#sanxuat/bales/core/bales'
@@ -11,7 +12,7 @@ import type { UnfinishedLot } from './core/lot-planner'
 
 export interface LotPlan {
   /** Unfinished lots that are filled up: bales inside, added, and both. */
-  topUps: readonly { lot: { batchNM?: string | number }; cur: number; add: number; newBales: number }[]
+  topUps: readonly { lot: { batchNM?: string | number; year?: number }; cur: number; add: number; newBales: number }[]
   newLots: readonly { nm: string | number; bales: number }[]
   /** Bales in a lot and in a package, packages in a lot, kg in a bale. */
   cap: number
@@ -22,11 +23,14 @@ export interface LotPlan {
   suffix?: string
 }
 
+/** Numbers begin again each year: an older lot tells its own. */
+const olderYear = (year: number | undefined) => (year && year !== Number(today().slice(0, 4)) ? `/${year}` : '')
+
 /** An unfinished lot in a list to choose from. */
 export const unfinishedName = (
-  { code, cur, published }: Pick<UnfinishedLot, 'code' | 'cur' | 'published'>,
+  { code, year, cur, published }: Pick<UnfinishedLot, 'code' | 'year' | 'cur' | 'published'>,
   capacity: number,
-) => `${code} (${cur}/${capacity}${published ? ', đã công bố kết quả' : ''})`
+) => `${code}${olderYear(year)} (${cur}/${capacity}${published ? ', đã công bố kết quả' : ''})`
 
 /** "B10 C15": into which packages the added bales fall; with `markup` full packages are green. */
 export function addedPackages(
@@ -52,10 +56,10 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
   if (!topUps.length && !newLots.length)
     return html`<div class="text-secondary">Chưa có lô nào (kiểm tra loại bành / số bành).</div>`
   const letters = PACKAGE_LETTERS.slice(0, pkgPerLot).split('')
-  const row = (number: unknown, bales: number, added: string, badge: TemplateResult, tint = '') => {
+  const row = (number: unknown, bales: number, added: string, badge: TemplateResult, year = '', tint = '') => {
     const shares = packageShares(0, bales, perPkg, pkgPerLot)
     return html`<tr style=${tint}>
-      <td>${number}${suffix}</td>
+      <td>${number}${suffix}${year}</td>
       <td class="k-num k-lead" data-label="bành">${bales}${added}</td>
       ${letters.map((letter) => {
         const count = shares.find((share) => share.letter === letter)?.count
@@ -86,7 +90,7 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
         </thead>
         <tbody>
           ${topUps.map(({ lot, add, newBales }) =>
-            row(lot.batchNM ?? '', newBales, ` (+${add})`, filled, '--bs-table-bg:#f3eaf8'),
+            row(lot.batchNM ?? '', newBales, ` (+${add})`, filled, olderYear(lot.year), '--bs-table-bg:#f3eaf8'),
           )}
           ${newLots.map(({ nm, bales }) => row(nm, bales, '', fresh))}
         </tbody>

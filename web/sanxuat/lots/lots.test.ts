@@ -33,6 +33,11 @@ test('bales fill up unfinished lots of the line, then begin new ones', () => {
   expect(planLots(book, { ...ask, topUpMode: 'none' }).newLots.map(({ bales }) => bales)).toEqual([144, 56])
   expect(planLots(book, { ...ask, topUpMode: 'other', soBanh: 10 }).topUps).toMatchObject([{ add: 10, newBales: 40 }])
   expect(planLots(book, { ...ask, topUpMode: 'told', soBanh: 10 }).topUps, 'by choice').toMatchObject([{ cur: 50 }])
+  const old = lot('old', '716', 100, { year: 2025 })
+  expect(
+    planLots([...book, old], ask).topUps.map(({ lot: { id } }) => id),
+    'after New Year',
+  ).toEqual(['old', 'own'])
 })
 
 test('a lot goes on in the package where its last bale lies, and a trolley may lie in two lots', () => {

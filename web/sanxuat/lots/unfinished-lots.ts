@@ -11,11 +11,11 @@ import { bounds } from '#components/stands'
 import { FINISHED_LOT_HELD, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
+  bookOrder,
   capacityOf,
   lotBales,
   lotCode,
   lotDay,
-  lotNumber,
   makeLotCode,
   mayGrow,
   storeOf,
@@ -48,7 +48,7 @@ let dialog: Dialog | undefined
 const incompleteLots = (): FinishedLot[] =>
   getLots()
     .filter((lot) => (!lot.factory || lot.factory === modules.currentFactory) && mayGrow(lot, capacityNow(lot)))
-    .sort((one, other) => lotNumber(one) - lotNumber(other))
+    .sort(bookOrder)
 
 export async function saveOpeningLot() {
   if (!SxPerm.guard('donggoi', 'create')) return

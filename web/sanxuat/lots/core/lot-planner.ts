@@ -8,7 +8,7 @@ import type { ProductionBatch } from '#records/production-batches'
 import { dryRubber } from '#utils/dry-rubber'
 import { round } from '#utils/numbers'
 import { PACKAGE_LETTERS, wholeNumber } from '#sanxuat/bales/core/bales'
-import { capacityOf, lotBales, lotCode, lotNumber, mayGrow, storeOf } from './finished-lots'
+import { bookOrder, capacityOf, lotBales, lotCode, lotYear, mayGrow, storeOf } from './finished-lots'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { troughsOf } from '#sanxuat/rolling/core/troughs'
 
@@ -34,6 +34,8 @@ export interface PlannedTopUp {
 export interface UnfinishedLot {
   id: string
   code: string
+  /** In which it is numbered. */
+  year?: number
   cur: number
   dc: string
   /** Its published result says nothing of more bales: only a person decides to fill it up. */
@@ -73,10 +75,11 @@ export function planLots(lots: readonly FinishedLot[], request: PlanRequest): Pl
         (!product || lot.product === product) &&
         (!materialSource || lot.materialSource === materialSource),
     )
-    .sort((one, other) => lotNumber(one) - lotNumber(other))
+    .sort(bookOrder) // the oldest: over New Year the highest numbers are last year's
   plan.incompletesAll = unfinished.map((lot) => ({
     id: lot.id,
     code: lotCode(lot),
+    year: lotYear(lot),
     cur: lotBales(lot) ?? 0,
     dc: lot.productionLine ?? '',
     published: lot.published,
