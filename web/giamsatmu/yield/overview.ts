@@ -3,10 +3,10 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { doiName, fmt, kpi, kpis } from '#giamsatmu/page'
 import { showDay, showShortDay, today } from '#utils/dates'
 import { aggByDoi, completion, level, nearPlan, type Plans, type TeamYield } from './core/cumulative'
-import { callYield, type Cum, loadCum, loadPlans, noPlan } from './tables'
+import { callYield, countedFrom, type Cum, loadCum, loadPlans, noPlan } from './tables'
 
 const state = {
   loading: false,
@@ -109,7 +109,7 @@ const loaded = (cluster: Cum) => {
         : kpi('—', `Sản lượng ngày ${closed} (kg QK)`, '', 'chưa đọc được số ngày này'),
       kpi(
         fmt(all),
-        `Lũy kế từ ${showShortDay(cutoff)} (kg QK)`,
+        `Lũy kế từ ${showShortDay(countedFrom(cluster))} (kg QK)`,
         '',
         `${cluster.lots.filter(({ qk }) => qk > 0).length} lô · đến hết ${closed}`,
       ),

@@ -2,11 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { cutoff, doiName, fmt, kpi, kpis } from '#giamsatmu/page'
-import { showDay, today } from '#utils/dates'
+import { doiName, fmt, kpi, kpis } from '#giamsatmu/page'
+import { showDay } from '#utils/dates'
 import { aggByDoi, completion, nearPlan, type Plans } from './core/cumulative'
 import { _cumNote, NO_YIELD, planBar } from './overview'
-import { type Cum, loadCum, loadPlans, noPlan } from './tables'
+import { countedFrom, type Cum, loadCum, loadPlans, noPlan } from './tables'
 
 const state = { loading: false, error: '', cum: undefined as Cum | undefined, plans: {} as Plans }
 
@@ -34,10 +34,10 @@ function loaded(cluster: Cum) {
   const all = teams.reduce((sum, { qk }) => sum + qk, 0)
   const percent = completion(all, plans.Cty)
   return html`<section class="card mb-3">
-      <h2 class="card-header h5 m-0">Tiến độ toàn công ty (năm ${today().slice(0, 4)})</h2>
+      <h2 class="card-header h5 m-0">Tiến độ toàn công ty (năm ${cluster.year})</h2>
       <div class="card-body">
         ${kpis([
-          kpi(fmt(all), 'Lũy kế quy khô (kg)', '', `từ ${showDay(cutoff)}`),
+          kpi(fmt(all), 'Lũy kế quy khô (kg)', '', `từ ${showDay(countedFrom(cluster))}`),
           kpi(plans.Cty ? fmt(plans.Cty) : '—', 'Kế hoạch năm (kg)', '', plans.Cty ? '' : noPlan()),
           kpi(percent === undefined ? '—' : `${fmt(percent, 1)}%`, 'Hoàn thành'),
         ])}

@@ -27,7 +27,7 @@ export interface Cum extends Cumulative {
 let cum: Cum | undefined
 let reading: Promise<Cum> | undefined
 /** As stored: the teams' codes may come later than the plan. */
-let yearPlan: { year: string; plan: YearPlan | undefined } | undefined
+let yearPlan: { year: number; plan: YearPlan | undefined } | undefined
 
 /** For the reload button. */
 export function forgetYield() {
@@ -84,12 +84,14 @@ async function readCum(): Promise<Cum> {
   return { ...table, ...(await dayTotal(table.ngayChot)), at: Date.now() }
 }
 
-/** Never rejects: without an answer there is no plan, and the next call asks again. */
+/** The plan of the table's year. Never rejects: without an answer there is none, and the next call asks again. */
 export async function loadPlans(): Promise<Plans> {
-  const year = today().slice(0, 4)
   try {
-    if (yearPlan?.year !== year)
-      yearPlan = { year, plan: (await getDoc(doc(db, PLANS, year))).data() as YearPlan | undefined }
+    const { year } = await loadCum()
+    if (yearPlan?.year !== year) {
+      yearPlan = undefined
+      yearPlan = { year, plan: (await getDoc(doc(db, PLANS, String(year)))).data() as YearPlan | undefined }
+    }
     return plansOf(yearPlan.plan, doiId2ma)
   } catch (error) {
     console.warn('[kế hoạch năm]', error)
@@ -97,7 +99,10 @@ export async function loadPlans(): Promise<Plans> {
   }
 }
 /** Why there is none: the last answer said so, or nobody has answered. */
-export const noPlan = () => (yearPlan?.year === today().slice(0, 4) ? 'chưa có kế hoạch' : 'chưa đọc được kế hoạch')
+export const noPlan = () => (yearPlan ? 'chưa có kế hoạch' : 'chưa đọc được kế hoạch')
+
+/** The first day that the year's figures count from. */
+export const countedFrom = ({ year }: Cum) => [cutoff, `${year}-01-01`].sort().at(-1)!
 
 /** Computed now by the server, from the weighings. */
 export const callYield = (from: string, to: string) => yieldByLot(from, to, cutoff)

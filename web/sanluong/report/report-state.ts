@@ -11,7 +11,7 @@ import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
 import { readYieldTable } from '#sanluong/yield/lot-yield'
 import { DOIS, generation, LOS } from '#sanluong/page'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
-import { monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
+import { addMonths, monthRange, showDay, showMonth, thisMonth, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, query, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
@@ -40,9 +40,10 @@ export const report = {
 
 // ---- the period
 
+/** This year's, and last December: its report is made in January. */
 export const months = () => {
-  const year = today().slice(0, 4)
-  return Array.from({ length: 12 }, (_, back) => `${year}-${String(12 - back).padStart(2, '0')}`)
+  const last = `${today().slice(0, 4)}-12`
+  return Array.from({ length: 13 }, (_, back) => addMonths(last, -back))
 }
 export function bcDefaultMonth() {
   report.month ||= thisMonth()
@@ -69,6 +70,8 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
     readYieldTable(),
     getDocFromServer(doc(db, COL.config, FORMER_UNITS)),
   ])
+  // The server keeps one year's table: next to it another year's report would rank the teams by a few days.
+  const isOfYear = yearOf(lots.state.asOf ?? today()) === year
   const { map: former = {} } = (gone.data() ?? {}) as FormerUnits
   return {
     from,
@@ -76,7 +79,7 @@ async function read({ from, to }: Period, force: boolean): Promise<ReportSource>
     days: Object.assign({}, ...harvest.map(({ days }) => days)) as HarvestDays,
     plan: (plan.data() ?? {}) as Partial<YearPlan>,
     returned: returned.flatMap(({ docs }) => docs.map((found) => found.data() as ReturnedRubber)),
-    yields: teamYields(baseTable(lots.rows, {}, lotIndexOf(LOS), yearOf(today())).lots),
+    yields: isOfYear ? teamYields(baseTable(lots.rows, {}, lotIndexOf(LOS), year).lots) : {},
     former: Object.entries(former).map(([idphongban, unit]) => ({ ...unit, idphongban })),
   }
 }

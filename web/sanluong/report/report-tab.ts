@@ -312,15 +312,19 @@ function charts(rows: readonly ReportRow[]) {
   const isMonth = report.shown!.mode === 'month'
   const dry = isMonth ? 'LK Năm (kg)' : 'Q.Khô kỳ (kg)'
   return html`<div class="row g-3">
-    ${barCard(
-      '🌳 Năng suất theo Đội (kg/ha)',
-      'bcNangSuatChart',
-      _bcMakeBar(
-        rows,
-        'Năng suất (kg/ha)',
-        rows.map(({ nangsuat }) => round(nangsuat, 1)),
-      ),
-    )}
+    ${
+      rows.some(({ nangsuat }) => nangsuat)
+        ? barCard(
+            '🌳 Năng suất theo Đội (kg/ha)',
+            'bcNangSuatChart',
+            _bcMakeBar(
+              rows,
+              'Năng suất (kg/ha)',
+              rows.map(({ nangsuat }) => round(nangsuat, 1)),
+            ),
+          )
+        : nothing
+    }
     ${barCard(
       isMonth ? '💧 Sản lượng quy khô LK năm theo Đội (kg)' : '💧 Sản lượng quy khô trong kỳ theo Đội (kg)',
       'bcSanLuongChart',

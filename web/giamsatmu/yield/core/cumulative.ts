@@ -23,6 +23,8 @@ export interface CumLot {
 
 export interface Cumulative {
   lots: CumLot[]
+  /** Of the table: on New Year's Day it still holds the old year, which is then complete. */
+  year: number
   asOf: string
   /** Last day that counts in full. */
   ngayChot: string
@@ -43,15 +45,16 @@ export function cumulative(
   { asOf = '', computedAt }: Partial<YieldState>,
   day: string,
 ): Cumulative {
+  const year = Number((asOf || day).slice(0, 4))
   const lots = new Map<string, CumLot>()
   for (const { id, data } of rows) {
-    if (data.year && data.year !== Number(day.slice(0, 4))) continue
+    if (data.year && data.year !== year) continue
     const { code = id, ten_lo = '', dienTich = 0, idphongban = '', qk = 0, n = 0, byLoai } = data
     const nangsuat = dienTich > 0 ? qk / dienTich : 0
     lots.set(code, { code, ten_lo, dienTich, idphongban, idbophan: '', qk, n, byLoai: { ...byLoai }, nangsuat })
   }
   const ngayChot = closingDay(asOf, computedAt) || addDays(day, -1)
-  return { lots: [...lots.values()], asOf, ngayChot, chayLuc: clock(computedAt), noBase: !asOf }
+  return { lots: [...lots.values()], year, asOf, ngayChot, chayLuc: clock(computedAt), noBase: !asOf }
 }
 
 export interface TeamYield {

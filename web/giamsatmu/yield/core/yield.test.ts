@@ -27,6 +27,8 @@ test('lots of this year and without a year count, once each; teams stand by thei
     ['VA 1', 2.5],
     ['VA2', 0],
   ])
+  const [old, state] = [{ id: 'VA3', data: { qk: 99, year: 2025 } }, { asOf: '2025-12-31' }]
+  expect(cumulative([old], state, '2026-01-01'), 'on New Year’s Day').toMatchObject({ year: 2025, lots: [{ qk: 99 }] })
   expect(aggByDoi(lots).map(({ team }) => team)).toEqual(['B', 'A'])
 })
 
