@@ -193,9 +193,9 @@ export function answered<Found extends sdk.QuerySnapshot>(found: Found): Found {
 /** The same for queries that make one list together: single ones may find nothing. */
 export function allAnswered<Found extends sdk.QuerySnapshot>(found: readonly Found[]): readonly Found[] {
   const fromDevice = found.some(({ metadata }) => metadata.fromCache)
+  answers.fromDevice ||= fromDevice
   if (fromDevice && (found.every(({ empty }) => empty) || !found.every(isWhole)))
     throw new FirebaseError('unavailable', 'Máy chủ không trả lời và máy này chưa có đủ danh sách')
-  answers.fromDevice ||= fromDevice
   return found
 }
 export const getCountFromServer = reading('getCountFromServer', sdk.getCountFromServer)

@@ -34,7 +34,7 @@ const HEARD = [1000, 6000, 20_000]
 export const whenLineReturns = (again: () => unknown) =>
   globalThis.addEventListener?.('online', () => HEARD.forEach((ms) => setTimeout(again, ms)))
 
-/** The device answered in the server's place: what is shown may be old, or only some of it. */
+/** The device answered in the server's place, or could not: what is shown may be old, or missing. */
 export const answers = { fromDevice: false }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -3,6 +3,10 @@ import { publish } from './modules'
 
 const values = new Map<string, { value: unknown; at: number }>()
 const pending = new Map<string, Promise<unknown>>()
+// Without a line the device may have answered: these still serve where the next read fails.
+globalThis.addEventListener?.('online', () => {
+  for (const held of values.values()) held.at = 0
+})
 
 export const QCache = {
   /** The value if it is younger than `lifetime` (ms), else a new read, shared by all who ask meanwhile. */

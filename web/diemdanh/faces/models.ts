@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { drawNow, redraw, show } from '#components/screens'
 import { badgeLooks } from '#diemdanh/badge'
 import { addToHeader } from '#diemdanh/page'
+import { whenLineReturns } from '#utils/line'
 import { publish } from '#utils/modules'
 import { faceEngine, type Model } from './engine'
 
@@ -124,5 +125,7 @@ export async function faceModelsReady() {
   if (!models.loading) run = load()
   return run!
 }
+
+whenLineReturns(() => badge === 'error' && faceModelsReady())
 
 publish({ initFaceModels, faceModelsReady, updateAIProgress, updateFaceIdBadge })

@@ -15,7 +15,7 @@ import { NHOM_SP } from '#vpp/constants'
 import { loadMyOrders, myOrdersView } from '#vpp/orders/my-orders'
 import { allProducts, cart, mayWrite } from '#vpp/page'
 import { loadProducts, productsRead } from '#vpp/products/products'
-import { loadSessions, openSessions } from '#vpp/sessions/sessions'
+import { loadSessions, openSessions, sessionsRead } from '#vpp/sessions/sessions'
 import { addToCart, cartCount, removeFromCart, setCartQty } from './cart'
 import { quantityLine } from './quantity'
 import { loadAIRecommendations, renderAIRecommendations } from './recommendations'
@@ -29,7 +29,7 @@ let waits = false
 /** No longer than this, ms. */
 const PATIENCE = 1500
 export function open() {
-  if (started) return
+  if (started && sessionsRead.done) return
   started = waits = true
   const help = initializeAIFeatures()
   void Promise.all([loadSessions(), loadProducts(), loadMyOrders()])
