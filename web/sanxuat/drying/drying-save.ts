@@ -17,6 +17,7 @@ import { lateSheet, saveReport, whenListed } from '#sanxuat/processing/table-sav
 import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
+import { mineStays } from '#sanxuat/lines/core/late-changes'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes } from '#utils/dates'
@@ -208,11 +209,17 @@ async function planBlock(block: Block) {
 const numberOf = ({ trolleyNo }: DryingTrolley) => Number(trolleyNo)
 const startOf = ({ from, time }: TemperatureRow) => from ?? time
 
-/** `stored`: the sheet as it is at this moment. */
-function dataOf({ record, trolleys, shown: here, oven, log }: Job, stored: LineRecord, updatedAt: string) {
+/** `stored`: the sheet as it is at this moment. `both` hears of trolleys for which somebody else has entered other times. */
+function dataOf(
+  { record, trolleys, shown: here, oven, log }: Job,
+  stored: LineRecord,
+  updatedAt: string,
+  both?: (words: string) => void,
+) {
   const stage: Record<string, unknown> = { ...oven }
   if (trolleys) {
-    const merged = mergeRows(dryingTrolleys(record), trolleys, dryingTrolleys(stored), numberOf) as DryingTrolley[]
+    const theirs = dryingTrolleys(stored)
+    const merged = mergeRows(dryingTrolleys(record), trolleys, theirs, numberOf, both) as DryingTrolley[]
     const kept = merged.map(numberOf).filter((number) => !here?.has(number))
     if (kept.length)
       console.warn(
@@ -268,17 +275,21 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
 /** True once the server has it; false while it waits on the device. */
 async function write(jobs: readonly Job[]): Promise<boolean> {
   const updatedAt = new Date().toISOString()
+  let said: string[] = []
   const written = await whileThere(async (transaction) => {
+    said = []
     const stored = await Promise.all(jobs.map(({ record }) => transaction.get(doc(db, LINE_RECORDS, record.id))))
     const days = await ovenDays(transaction, jobs)
     for (const [at, job] of jobs.entries()) {
       const { id, recordCode } = job.record
       const now = stored[at]!.data() as LineRecord | undefined
       if (!now || now.deletedAt) throw new Error(`Phiếu ${recordCode ?? id} đã bị xóa trên máy khác.`)
-      await LineRecordProcessor.saveRecord(dataOf(job, now, updatedAt), id, modules.currentUser, { transaction, id })
+      const data = dataOf(job, now, updatedAt, (words) => said.push(words))
+      await LineRecordProcessor.saveRecord(data, id, modules.currentUser, { transaction, id })
     }
     for (const follow of days) follow()
   })
+  if (said.length) notify(mineStays(said), 'warning')
   if (!written)
     return holdSheets(
       typed,

@@ -63,7 +63,7 @@ const isTypedAs =
     (columns[name] ?? column) === column &&
     (typeof value === 'number' ? asNumber(String(text)) === value : !!value && text === value)
 
-const rowName = (row: { muong?: number; trolleyNo?: number } | undefined, field: string) =>
+export const rowName = (row: { muong?: number; trolleyNo?: number } | undefined, field: string) =>
   row?.trolleyNo
     ? `thùng ${row.trolleyNo}`
     : row?.muong
@@ -74,7 +74,7 @@ const rowName = (row: { muong?: number; trolleyNo?: number } | undefined, field:
 
 const stamps = /^updated(At|By|ByName)$/
 /** Follow from other times: the end of a trough is the start of the next one. */
-const follows = /^(tgKetThuc|paramTGXepHoc)$/
+export const follows = /^(tgKetThuc|paramTGXepHoc)$/
 
 /** What goes over the stored record, and what of it somebody else has entered in another way. */
 function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]) {

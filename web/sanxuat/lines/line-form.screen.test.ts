@@ -268,4 +268,8 @@ test('a row that two machines begin or correct has what both entered', () => {
     { no: 7, timeIn: '22:45', timeOut: '02:30' },
   ])
   expect(mergeRows([], [{ no: 7, timeIn: '' }], entered, key)).toEqual(entered)
+  const both = vi.fn<(words: string) => void>()
+  const seen = [{ trolleyNo: 7, timeIn: '22:30' }]
+  mergeRows(seen, [{ trolleyNo: 7, timeIn: '22:45' }], [{ trolleyNo: 7, timeIn: '22:40' }], key, both)
+  expect(both.mock.calls).toEqual([['thùng 7: 22:40 (bạn nhập 22:45)']])
 })

@@ -5,8 +5,13 @@ import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
 import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
 import { arrayUnion, collection, db, doc, runTransaction } from '#utils/db'
-import { mergedMembers } from '#utils/merged-members'
+import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
+import { notify } from '#utils/notify'
+import { showNumber } from '#utils/numbers'
+import { parameterLabel } from '#sanxuat/core/parameters'
+import { mineStays } from './core/late-changes'
+import { follows, rowName } from './late-sheets'
 
 export interface StageSheet {
   stage: string
@@ -21,27 +26,50 @@ const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === J
 
 const isNone = (value: unknown) => value === '' || value === null || value === undefined
 
-/** Rows changed or removed here go over the stored ones; all others stay as they are stored. */
-export function mergeRows(opened: unknown, mine: unknown, stored: unknown, keyOf: (row: any) => unknown): unknown {
+type Both = (words: string) => void
+const say = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
+const inWords = (name: string, mine: unknown, theirs: unknown) => `${name}: ${say(theirs)} (bạn nhập ${say(mine)})`
+
+/**
+ * Rows changed or removed here go over the stored ones; all others stay as they are stored. `both` hears where somebody else
+ * has entered other values meanwhile.
+ */
+export function mergeRows(
+  opened: unknown,
+  mine: unknown,
+  stored: unknown,
+  keyOf: (row: any) => unknown,
+  both?: Both,
+): unknown {
   const byKey = (list: unknown) => new Map((Array.isArray(list) ? list : []).map((row) => [String(keyOf(row)), row]))
   const [before, now, theirs] = [byKey(opened), byKey(mine), byKey(stored)]
   if (same([...before], [...theirs])) return mine
   const changed = (key: string) => !same(before.get(key), now.get(key))
   // Two machines may have begun the same row; an empty text where nothing was is no change.
-  const merge = (key: string, row: object) => {
+  const withMine = (key: string, row: object) => {
     const old = before.get(key) ?? {}
     const own = Object.entries<unknown>(now.get(key)).map(([name, value]) => [
       name,
       isNone(value) && isNone(old[name]) ? old[name] : value,
     ])
-    return mergedMembers<object>(old, Object.fromEntries(own), row)
+    const versions = { shown: old as object, mine: Object.fromEntries(own), stored: row }
+    return merge(versions, {
+      both(name, { mine: entered, stored: theirs }) {
+        if (!follows.test(name) && typeof theirs !== 'object') both?.(inWords(rowName(row, name), entered, theirs))
+      },
+    })
   }
-  const kept = [...theirs].flatMap(([key, row]) => (!changed(key) ? [row] : now.has(key) ? [merge(key, row)] : []))
+  const kept = [...theirs].flatMap(([key, row]) => (!changed(key) ? [row] : now.has(key) ? [withMine(key, row)] : []))
   return [...kept, ...[...now].filter(([key]) => !theirs.has(key) && changed(key)).map(([, row]) => row)]
 }
 
 /** The changes of one value each, against the entry with which the stage was opened. */
-function changesOf({ params, fields, rows, shift }: StageSheet, opened: Entry | undefined, stored: Entry | undefined) {
+function changesOf(
+  { params, fields, rows, shift }: StageSheet,
+  opened: Entry | undefined,
+  stored: Entry | undefined,
+  both: Both,
+) {
   const nowParams: StageParams = Object.fromEntries(fields.map((id) => [id, params[id]]))
   const beside: Record<string, unknown> = { ...shift }
   const keys: Record<string, (row: any) => unknown> = {}
@@ -58,7 +86,9 @@ function changesOf({ params, fields, rows, shift }: StageSheet, opened: Entry | 
   const change = (key: string, now: unknown, before: unknown, theirs: unknown, write: (value: unknown) => void) => {
     if (same(now, before)) return
     changed.push(key)
-    const rows = keys[key] ? mergeRows(before, now, theirs, keys[key]!) : now
+    const rows = keys[key] ? mergeRows(before, now, theirs, keys[key]!, both) : now
+    if (fields.includes(key) && !same(theirs, before) && !same(theirs, now))
+      both(inWords(parameterLabel(key), now, theirs))
     write(rows !== now && tidy[key] ? tidy[key]!(rows) : rows)
   }
   for (const [key, now] of Object.entries(nowParams))
@@ -101,12 +131,16 @@ export async function storeLineRecord(
   const updatedAt = new Date().toISOString()
   const entryOf = (record: LineRecord | undefined, stage: string) =>
     (record?.stageData as Record<string, Entry> | undefined)?.[stage]
+  let said: string[] = []
   await runTransaction(db, async (transaction) => {
+    said = []
     const stored = (await transaction.get(ref)).data() as LineRecord | undefined
     if (opened && (!stored || stored.deletedAt)) throw new Error('Phiếu đã bị xóa trên máy khác.')
     const finish = await Promise.all(together.map((write) => write(transaction, id)))
     const written = stages.map((one) => {
-      const { entry, changed } = changesOf(one, entryOf(opened, one.stage), entryOf(stored, one.stage))
+      const { entry, changed } = changesOf(one, entryOf(opened, one.stage), entryOf(stored, one.stage), (words) =>
+        said.push(words),
+      )
       return { stage: one.stage, changed, entry: { ...entry, updatedAt, updatedBy: user?.id ?? null } }
     })
     const [main] = stages
@@ -127,4 +161,5 @@ export async function storeLineRecord(
     )
     for (const write of finish) write()
   })
+  if (said.length) notify(mineStays(said), 'warning')
 }
