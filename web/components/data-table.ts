@@ -92,14 +92,7 @@ export interface Table<Row> {
 }
 
 export function dataTable<Row extends object>(config: TableConfig<Row>): Table<Row> {
-  const {
-    filters = [],
-    dateFilter,
-    pageSize = 25,
-    toolbar = {},
-    emptyIcon = '📭',
-    emptyText = 'Không có dữ liệu',
-  } = config
+  const { filters = [], dateFilter, pageSize = 25, toolbar = {}, emptyIcon = '📭' } = config
   let { columns } = config
   const choice: TableChoice = { search: '', filters: {}, day: '', sort: undefined }
   let rows: readonly Row[] | undefined
@@ -304,7 +297,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       <td colspan=${columns.length}>
         <div class="k-state">
           <span class="dt-empty-icon k-icon" aria-hidden="true">${emptyIcon}</span>
-          <strong class="dt-empty-text">${emptyText}</strong>
+          <strong class="dt-empty-text">${config.emptyText ?? 'Không có dữ liệu'}</strong>
         </div>
       </td>
     </tr>`

@@ -64,7 +64,7 @@ function reckon() {
   if (booked) warehouse.stock = stockOf(lots.filter(ofFactory(shown)), warehouse.vouchers, productsHere(), today())
 }
 onChanged('outbox', ({ arrived }) => {
-  if (!warehouse.done) return
+  if (!warehouse.done && !warehouse.failed) return
   reckon()
   if (arrived) void loadWarehouse()
 })
@@ -100,7 +100,7 @@ export async function loadWarehouse(): Promise<void> {
     booked = true
     takeBack(UNREAD)
   }
-  if (warehouse.done) reckon()
+  reckon() // without a line at least what waits on this device
   redraw()
 }
 

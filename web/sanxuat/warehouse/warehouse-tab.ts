@@ -26,7 +26,9 @@ const table = dataTable<Voucher>({
   stack: true,
   pageSize: 20,
   emptyIcon: '📦',
-  emptyText: 'Chưa có phiếu xuất/nhập kho',
+  get emptyText() {
+    return warehouse.done ? 'Chưa có phiếu xuất/nhập kho' : 'Chưa đọc được phiếu đã lưu. Vẫn tạo được phiếu mới.'
+  },
   searchPlaceholder: 'Tìm theo mã phiếu, số lô, sản phẩm...',
   showExport: true,
   get exportFileName() {
@@ -92,7 +94,7 @@ const table = dataTable<Voucher>({
 
 let listed: readonly Voucher[] | undefined
 function vouchers() {
-  if (!warehouse.done) return warehouse.failed ? nothing : html`<div class="card">${skeleton()}</div>`
+  if (!warehouse.done && !warehouse.failed) return html`<div class="card">${skeleton()}</div>`
   if (listed !== warehouse.vouchers) table.setData((listed = warehouse.vouchers))
   return table.view()
 }
