@@ -40,6 +40,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
           { date: '2026-12-02', plotCodes: ['new'] },
         ],
       },
+      'eudrBlending/little': { factory: 'A1', plotCodes: ['little'], totalWeight: 9, inputDryKg: 3 },
       'eudrBlending/toll': { factory: 'A1', plotCodes: ['HT-1'], tollPartnerId: 'p1' },
       'eudrFinishedLots/l': lot,
       'eudrFinishedLots/binned': { ...lot, code: '8', deletedAt: new Date() },
@@ -67,6 +68,9 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(await make('d', { ...ofNgan, ...of('old') })).toBe('ok')
   const heavy = { ...ofNgan, totalBales: 60, totalWeight: 2100 }
   expect(await make('h', { ...heavy, ...of('old') })).toBe('refused') // more than had come by then
+  const often = Array.from({ length: 9 }, () => 'ngan')
+  expect(await make('h', { ...heavy, ...of('old'), blendingRefs: often })).toBe('refused')
+  expect(await make('h', { ...heavy, ...of('old', 'little'), blendingRefs: ['ngan', 'little'] })).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/d'), { totalBales: 60, totalWeight: 2100 }))).toBe('refused')
   expect(await make('h', { ...heavy, ...of('old', 'new') })).toBe('ok')
   // A partner's rubber is the partner's.

@@ -7,7 +7,7 @@ import { BLENDING, type Tank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { sum } from '#utils/numbers'
 import type { Ask } from './index'
-import { madeOfTanks, mostOf } from './lot-stock'
+import { givenBy, madeOfTanks, mostOf } from './lot-stock'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
 
@@ -54,14 +54,21 @@ function declaresItsLatex({ id, get, find }: Ask, was: Lot, is: FinishedLot) {
 const before = ({ fills = [] }: Tank, { productionDate = '' }: FinishedLot) =>
   fills.filter(({ date }) => date < productionDate)
 /** Are the fills before its day used up, so that a lot holds some of the later ones? */
-function takesLater({ id, find }: Ask, tank: Tank, lot: FinishedLot): boolean {
+function takesLater(ask: Ask, tank: Tank, lot: FinishedLot): boolean {
+  const { id, find } = ask
   const early = before(tank, lot)
   if (!isCompartment(tank) || early.length === (tank.fills ?? []).length) return false
   const day = lot.productionDate ?? ''
   const others = (find(FINISHED_LOTS, 'blendingRefs', 'array-contains', tank.id) as unknown as FinishedLot[]).filter(
     (one) => one.id !== id && !one.deletedAt && (one.productionDate ?? '') <= day,
   )
-  const made = sum([lot, ...others].map((one) => madeOfTanks(one) / one.blendingRefs!.length))
+  /** Its share, and whatever its other tanks cannot give. */
+  const drawnFrom = (one: FinishedLot) => {
+    const tanks = new Set(one.blendingRefs)
+    const elsewhere = [...tanks].filter((other) => other !== tank.id).map((other) => givenBy(ask, other))
+    return Math.max(madeOfTanks(one) / tanks.size, madeOfTanks(one) - sum(elsewhere))
+  }
+  const made = sum([lot, ...others].map(drawnFrom))
   return made > mostOf(sum(early.map(({ dryKg, freshKg }) => dryKg || freshKg || 0)))
 }
 

@@ -182,7 +182,7 @@ export function keepsItsSources(ask: Ask): boolean {
 const NEAR = 40
 const rubberKnown = perCommit<number>()
 /** What a tank gives, kg. Where nothing tells, that is no reason to refuse a lot. */
-function givenBy(ask: Ask, tank: string): number {
+export function givenBy(ask: Ask, tank: string): number {
   const rubber = rubberKnown(ask)
   if (!rubber.has(tank))
     rubber.set(tank, rubberIn(ask, (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>) || Infinity)
