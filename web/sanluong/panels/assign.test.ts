@@ -101,18 +101,24 @@ test('a paired transfer exchanges panels, but takes none that somebody else has 
   store.update('cansanluong_phancao/p2', { idnhanvien: 'CN9' })
   await expect(SanluongAssign.transferWorkerPaired(move)).rejects.toThrow('P2')
   expect(ledger()).toEqual(['CN1 2026-09-01–'])
-  store.update('cansanluong_phancao/p2', { idnhanvien: '' })
+  store.update('cansanluong_phancao/p2', { idnhanvien: '' }) // by hand: the ledger does not know of it
+  const forgotten = { phanCaoId: 'P2', phien: 'A', idnhanvien: 'CN9', tuNgay: '2026-01-05', trangThai: 'active' }
+  store.set('cansanluong_phancong/forgotten', forgotten)
   expect(await SanluongAssign.transferWorkerPaired(move)).toEqual({ freed: 1, acquired: 1, closedCount: 1 })
-  expect([ledger(), ledger('P2')]).toEqual([['CN1 2026-09-01–2026-09-30'], ['CN1 2026-10-01–']])
+  expect([...ledger(), ...ledger('P2')]).toEqual([
+    'CN1 2026-09-01–2026-09-30',
+    'CN9 2026-01-05–2026-09-30',
+    'CN1 2026-10-01–',
+  ])
   expect(store.get('cansanluong_phancao/p2')).toMatchObject({ ...held, assignedAt: '2026-10-01' })
   expect(store.get('cansanluong_luanchuyen/CN1__2026_10_01__to')).toMatchObject({ soNhan: 1, soGiaiPhong: 1 })
-  expect(await SanluongAssign.countAll()).toEqual({ phancong: 2, luanchuyen: 1 })
+  expect(await SanluongAssign.countAll()).toEqual({ phancong: 3, luanchuyen: 1 })
 
   // Another device still shows the worker at the former point.
   await expect(SanluongAssign.transferWorkerPaired({ ...move, tuTo: 'J.1', denTo: 'J.3' })).rejects.toThrow(
     'vừa được chuyển',
   )
-  expect(ledger('P2')).toEqual(['CN1 2026-10-01–'])
+  expect(ledger('P2').at(-1)).toBe('CN1 2026-10-01–')
 })
 
 test('the night after somebody’s last day his panels wait for others, unless he still brings latex', async () => {

@@ -267,7 +267,20 @@ export const SanluongAssign = {
     const { idnhanvien, tenNhanVien = '', doiId, denTo = '', ngayHieuLuc = today(), by = '', srcs } = move
     mustBeNear(ngayHieuLuc)
     const pairs = move.pairs.flatMap((pair) => (pair.destDocId ? { ...pair, docId: pair.destDocId } : []))
-    const lines = await openLinesOf('idnhanvien', idnhanvien)
+    const [lines, there] = await Promise.all([
+      openLinesOf('idnhanvien', idnhanvien),
+      linesOfMany(
+        'phanCaoId',
+        pairs.map(({ destPhanCaoId }) => destPhanCaoId),
+      ),
+    ])
+    // A panel that was emptied by hand may still have the line of whoever left it.
+    const left = there.filter(
+      (line) =>
+        line.trangThai === 'active' &&
+        line.idnhanvien !== idnhanvien &&
+        pairs.some(({ destPhanCaoId, destPhien = '' }) => line.phanCaoId === destPhanCaoId && line.phien === destPhien),
+    )
     const worker = doc(store, COL.workers, move.workerDocId || idnhanvien)
     return runTransaction(store, async (transaction) => {
       const { idbophan = '' } = ((await transaction.get(worker)).data() ?? {}) as Partial<Worker>
@@ -284,7 +297,7 @@ export const SanluongAssign = {
 
       const change = transaction as unknown as WriteBatch // the same writes
       const end = addDays(ngayHieuLuc, -1)
-      close(change, lines, end, 'luanchuyen_to')
+      close(change, [...lines, ...left], end, 'luanchuyen_to')
       let closedCount = lines.length
       for (const panel of given!)
         if (panel && !isOthers(panel)) closedCount += remember(change, panel, lines, end, 'luanchuyen_to')
