@@ -11,11 +11,15 @@ interface Sample {
   createdAt: Date
   place: string
   photos: string[]
+  rows: { lot: string; kg: number }[]
 }
 const SAMPLES: Declaration<Sample> = {
   name: 'samples',
   orderedBy: 'createdAt',
-  holds: { kg: { is: 'number', label: 'Khối lượng', min: 0, max: 100 } },
+  holds: {
+    kg: { is: 'number', label: 'Khối lượng', min: 0, max: 100 },
+    rows: { is: 'rows', label: 'Lô', by: ['lot'], of: {} },
+  },
   texts: ['place'],
   lists: ['photos'],
   server: ['verdict', 'signedAt'],
@@ -26,6 +30,7 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   const passed = { kg: -2, verdict: 'Đạt' }
   const bin = [{ originalCollection: 'samples', originalId: 'a', originalData: passed }]
   const late = 'createdAt: không phải là giờ của máy chủ'
+  const lot = (kg: number) => ({ lot: kg > 5 ? 7 : '7', kg })
   const ways: [what: string, before: Data | null, after: Data, bin: Data[], offence?: string][] = [
     ['an old value stays', passed, { ...passed, note: 'x' }, []],
     ['an impossible one', { kg: 5 }, { kg: 101 }, [], 'Khối lượng: từ 0 đến 100'],
@@ -33,6 +38,11 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     ['a book in one field', null, { place: 'x'.repeat(20_001) }, [], 'place: dài hơn 20000 chữ'],
     ['a list without end', null, { photos: Array(5001).fill('x') }, [], 'photos: nhiều hơn 5.000 dòng'],
     ['a list of other things', null, { place: null, photos: [5] }, [], 'photos: không phải là danh sách chữ'],
+    ['a thing named twice', { photos: ['a'] }, { photos: ['a', 'b', 'a '] }, [], 'photos: có hai lần "a"'],
+    ['one that stood there twice', { photos: ['a', 'a'] }, { photos: ['a', 'a', 'b'] }, []],
+    ['and now three times', { photos: ['a', 'a'] }, { photos: ['a', 'a', 'a'] }, [], 'photos: có hai lần "a"'],
+    ['a lot with another weight', null, { rows: [lot(5), lot(9)] }, [], 'Lô: có hai lần "7"'],
+    ['lots without a number', null, { rows: [{ kg: 5 }, { kg: 9 }] }, []],
     ['a verdict by hand', null, { kg: 5, verdict: 'Đạt' }, [], 'verdict'],
     ['a date by hand', { kg: 5 }, { kg: 5, signedAt: new Date(0) }, [], 'signedAt'],
     ['a verdict taken out', passed, { kg: 5 }, [], 'verdict'],

@@ -8,7 +8,8 @@ import type { Declaration, Held } from '#records/declaration'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
-import { faultsOf, isOther } from '#utils/declared'
+import { faultsOf, isOther, repeatedIn } from '#utils/declared'
+import { added } from './added'
 import { isNotAhead } from './people'
 import { folderOf } from './commit-view'
 
@@ -129,6 +130,7 @@ export class Holdings {
       if (name in now && differ(old?.[name], now[name]) && (old || !this.brings(folder, name, now[name]!)))
         changed[name] = now[name]!
     const values = fromFields(changed)
+    const repeated = repeatedIn(declaration, values)
     const held = holds as Record<string, Held | undefined>
     for (const name in values)
       if (held[name]?.is === 'rows' && old?.[name] && Array.isArray(values[name]))
@@ -137,6 +139,8 @@ export class Holdings {
     // A device whose clock runs ahead at midnight writes tomorrow.
     const fault = faultsOf(declaration, values, addDays(today(), 1), whole).find(({ unlikely }) => !unlikely)
     if (fault) return { text: fault.text }
+    const [again] = repeated.length ? added(repeatedIn(declaration, fromFields(old ?? {})), repeated) : []
+    if (again) return { text: `${held[again.field]?.label ?? again.field}: có hai lần "${again.name}"` }
     if (declaration.others) {
       const named = namesOf(declaration)
       const other = Object.keys(now).find(

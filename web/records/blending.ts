@@ -169,7 +169,12 @@ export const TANK_HELD: Declaration<BlendingTank> = {
     totalWeight: kg('Khối lượng tươi', 5_000_000),
     inputDryKg: kg('Khối lượng khô', 5_000_000),
     drc,
-    allocations: { is: 'rows', label: 'Xe', of: { allocatedKg: kg('khối lượng', 80_000), drc, ngay: day } },
+    allocations: {
+      is: 'rows',
+      label: 'Xe',
+      by: ['deliveryId'],
+      of: { allocatedKg: kg('khối lượng', 80_000), drc, ngay: day },
+    },
     // The factory sees a card for each number up to the highest one of a day.
     tankNo: { is: 'number', label: 'Số hồ', min: 0, max: 200, texts: true },
     dailySeq: { is: 'number', label: 'Lần trong ngày', min: 0, max: 1000 },

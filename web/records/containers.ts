@@ -64,7 +64,7 @@ export const CONTAINER_HELD: Declaration<Container> = {
   holds: {
     containerCode: { is: 'code', label: 'Mã container', written: 'joined' },
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(containerStatus) as ContainerStatus[] },
-    lotEntries: { is: 'rows', label: 'Lô', of: { bales: { ...units, label: 'số bành' }, weight } },
+    lotEntries: { is: 'rows', label: 'Lô', by: ['lotId'], of: { bales: { ...units, label: 'số bành' }, weight } },
     totalBales: { ...units, label: 'Số bành' },
     totalWeight: weight,
     date: { is: 'day', label: 'Ngày đóng', from: '2015-01-01', ahead: 0 },

@@ -59,6 +59,8 @@ export interface CodeHeld extends Named {
 export interface RowsHeld extends Named {
   is: 'rows'
   of: Readonly<Record<string, Held>>
+  /** The fields that make an entry one of its kind: nothing stands in the list twice, and is counted twice. */
+  by?: readonly string[]
 }
 
 /** What suits a member of the record's type: a text is no number, a closed list holds the type's own words. */
@@ -76,7 +78,10 @@ export interface Declaration<Record extends object = any> {
   holds: { readonly [Key in keyof Record]?: Held<Record[Key]> }
   /** Days or numbers of which the first is never beyond the second: begin and end. */
   rising?: readonly (readonly [keyof Record & string, keyof Record & string])[]
-  /** Members that are text, and lists of texts: screens search and join them, and one of another kind would stop them. */
+  /**
+   * Members that are text, and lists of texts: screens search and join them, and one of another kind would stop them. Such a
+   * list names each thing once.
+   */
   texts?: readonly (keyof Record & string)[]
   lists?: readonly (keyof Record & string)[]
   /** Members that are records, and lists of such. */

@@ -84,4 +84,5 @@ export const DELIVERY_HELD: Declaration<DeliveryNote> = {
     status: { is: 'choice', label: 'Trạng thái', of: ['pending', 'in_transit', 'received'] },
   },
   rising: [['dryWeight', 'grossWeight']],
+  lists: ['plotIds'],
 }

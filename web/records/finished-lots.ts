@@ -202,6 +202,6 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
     status: { is: 'choice', label: 'Trạng thái', of: ['packed', 'open', 'done'] },
   },
   texts: ['factory', 'product', 'tollPartnerId'],
-  lists: ['blendingRefs'],
+  lists: ['blendingRefs', 'plotCodes', 'sourceLineRecordIds'],
   counts: ['packVersion'],
 }

@@ -155,6 +155,7 @@ export const DOCUMENT_HELD: Declaration<IsoDocument> = {
     attachments: {
       is: 'rows',
       label: 'Phụ lục',
+      by: ['id'],
       of: { recordGraceDays: { is: 'number', label: 'Hạn nộp sau kỳ', unit: 'ngày', min: 0, max: 366, whole: true } },
     },
     distributionMode: { is: 'choice', label: 'Phân phối', of: ['none', 'all', 'departments'] },

@@ -211,6 +211,7 @@ export const PLANS_HELD: Declaration<AssurancePlan> = {
     planItems: {
       is: 'rows',
       label: 'Chỉ tiêu',
+      by: ['indicator'],
       of: {
         frequency: { is: 'number', label: 'Tần suất', unit: 'lần/năm', min: 0, max: 366, whole: true, usual: [1, 60] },
       },

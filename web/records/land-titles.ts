@@ -75,4 +75,5 @@ export const TITLES: Declaration<LandTitle> = {
     dienTich: { is: 'number', label: 'Diện tích trên sổ', unit: 'ha', min: 0, max: 20_000, usual: [0.01, 2000] },
   },
   rising: [['ngayCap', 'thoiHan']],
+  lists: ['loCodes', 'loKeys'],
 }

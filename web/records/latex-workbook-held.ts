@@ -188,6 +188,6 @@ export const SLIP_HELD: Declaration<ExportSlip> = {
     so: { is: 'code', label: 'Số phiếu', written: 'joined' },
     ngay: day('Ngày xuất', 60, 7),
     hanNgay: { ...day('Hoàn tất trước ngày', 366, 60), usualPast: 60 },
-    rows: { is: 'rows', label: 'Dòng', of: SLIP_ROW_HELD.holds },
+    rows: { is: 'rows', label: 'Dòng', by: ['id'], of: SLIP_ROW_HELD.holds },
   },
 }

@@ -36,5 +36,9 @@ export interface Package {
 const bales = { is: 'number', label: 'Số bành', min: 0, max: 1_000_000, whole: true } as const
 export const PACKAGE_HELD: Declaration<Package> = {
   name: PACKAGES,
-  holds: { bales, trolleyAllocations: { is: 'rows', label: 'Thùng', of: { soBanh: bales } } },
+  holds: {
+    bales,
+    trolleyAllocations: { is: 'rows', label: 'Thùng', by: ['trolleyNo', 'recordId'], of: { soBanh: bales } },
+  },
+  lists: ['plotCodes'],
 }

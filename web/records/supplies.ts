@@ -173,7 +173,7 @@ export interface SupplyOrder {
 
 export const ORDERS_HELD: Declaration<SupplyOrder> = {
   name: SUPPLY_ORDERS,
-  holds: { items: { is: 'rows', label: 'Dòng', of: ORDER_LINES.holds } },
+  holds: { items: { is: 'rows', label: 'Dòng', by: ['productId'], of: ORDER_LINES.holds } },
 }
 
 /** `vpp_sessions`: a period in which people order. */

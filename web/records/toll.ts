@@ -208,7 +208,7 @@ export const SHIPMENT_HELD: Declaration<TollShipment> = {
   holds: {
     ngay: day,
     freshKg: { ...onTruck, label: 'Khối lượng xuất' },
-    allocations: { is: 'rows', label: 'Phiếu nhập', of: { kg: onTruck } },
+    allocations: { is: 'rows', label: 'Phiếu nhập', by: ['receiptId'], of: { kg: onTruck } },
   },
   texts: ['vehicleNo', 'category', 'receptionPointId', 'receptionPointName'],
   lists: ['receiptRefs', 'plotCodes'],

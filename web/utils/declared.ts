@@ -129,6 +129,24 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
   return { ...wrong(`${show(held, read!)}, thường ${words(held, usual(held, now))}`), unlikely: true }
 }
 
+/** An entry that some field does not tell apart is none of these: older ones lack it. */
+function keyOfRow(row: unknown, by: readonly string[]) {
+  const values = by.map((name) => (row as Record<string, unknown> | null)?.[name])
+  return values.every((value) => value || value === 0) ? values.map((value) => String(value).trim()).join(' · ') : ''
+}
+/** What stands in a list again, once for each time: whoever counts or adds up would take it for more. */
+export function repeatedIn({ holds, lists = [] }: Declaration, record: object): { field: string; name: string }[] {
+  const rows = Object.entries(holds as Helds).flatMap(([field, held]) =>
+    held?.is === 'rows' && held.by ? [[field, held.by] as const] : [],
+  )
+  return [...lists.map((field) => [field, undefined] as const), ...rows].flatMap(([field, by]) => {
+    const list = (record as Record<string, unknown>)[field]
+    const names = Array.isArray(list) ? list.map((one) => (by ? keyOfRow(one, by) : String(one ?? '').trim())) : []
+    const seen = new Set<string>()
+    return names.filter((name) => name && (seen.has(name) || !seen.add(name))).map((name) => ({ field, name }))
+  })
+}
+
 /** Letters that somebody types into one field; lists of such records lie on all devices. */
 const LONGEST = 20_000
 /** Older programs wrote an empty list for an empty record. */

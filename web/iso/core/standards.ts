@@ -7,10 +7,8 @@ export function parseStandardsCSV(text: unknown): string[] {
     .trim()
     .toUpperCase()
   if (['ALL', 'IMS', '*'].includes(typed)) return [...STANDARDS]
-  return typed
-    .split(/[,;|]/)
-    .map((part) => part.trim().replace(/^ISO\s*/, ''))
-    .filter((code) => STANDARDS.includes(code))
+  const named = new Set(typed.split(/[,;|]/).map((part) => part.trim().replace(/^ISO\s*/, '')))
+  return [...named].filter((code) => STANDARDS.includes(code))
 }
 
 /** "7.5.1, 9.2" */

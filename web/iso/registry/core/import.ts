@@ -1,7 +1,7 @@
 // Rows of a spreadsheet as documents of the register, still without their files.
 import { TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
-import { parseStandardsCSV } from '#iso/core/standards'
+import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
 import type { IsoDocument } from '#records/iso-documents'
 import { dayOf } from '#utils/dates'
 
@@ -41,10 +41,7 @@ export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
     currentVersion: text(row.PhienBan) || '0',
     effectiveDate: dayIn(row),
     description: text(row.MoTa),
-    labIndicators: text(row.ChiTieu)
-      .split(/[,;]/)
-      .map((code) => code.trim())
-      .filter(Boolean),
+    labIndicators: parseIsoClauses(row.ChiTieu),
     status: 'pending_upload',
   }
 }
