@@ -153,9 +153,13 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   if (productType === 'Latex') {
     const { samples, specs, results, everFailed, waits } = latexResults(from, order)
     samples.forEach(know)
+    const tanks = new Set<string>()
     for (const number of selectedLots) {
       const sample = samples.find(({ batchPKN, deletedAt }) => batchPKN === number && !deletedAt)
-      weights.push(tankWeight(from, sample))
+      // Two samples of one tank are the same latex.
+      const tank = sample?.lyTamLoId || number
+      if (!tanks.has(tank)) weights.push(tankWeight(from, sample))
+      tanks.add(tank)
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)

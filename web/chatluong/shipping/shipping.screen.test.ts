@@ -194,7 +194,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     ...Object.fromEntries(
       Object.entries({ TSC: 62, DRC: 60.4, KOH: 0.5, MST: 900, NH3_PH: 0.7, VFA: 0.02 }).map(([indicator, result]) => [
         `${TESTS_LATEX}/${indicator}`,
-        { indicator, testDate: '2026-10-03', rows: [{ lot: 'LTX1', sampleNo: 1, result }] },
+        { indicator, testDate: '2026-10-03', rows: ['LTX1', 'LTX2'].map((lot) => ({ lot, sampleNo: 1, result })) },
       ]),
     ),
   })
@@ -220,6 +220,11 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn chờ kết quả')
   documents.update(`${LATEX_SAMPLES}/LTX1`, { chkViscosity: false })
   await expect(issue('tank', typed)).rejects.toThrow('chỉ thị ghi 30 tấn, các lô không quá 25,93 tấn')
+  const second = { batchPKN: 'LTX2', grade: latex.grade, prepDate: '2026-10-03', lyTamLoId: 'B06' }
+  documents.set(`${LATEX_SAMPLES}/LTX2`, second)
+  documents.update(`${SHIPPING_ORDERS}/tank`, { selectedLots: ['LTX1', 'LTX2'] })
+  await expect(issue('tank', typed)).rejects.toThrow('các lô không quá 25,93 tấn')
+  documents.update(`${SHIPPING_ORDERS}/tank`, { selectedLots: ['LTX1'] })
   await expect(issue('good', { ...typed, certDate: '2016-11-05' })).rejects.toThrow('trước ngày sản xuất')
   // The tank was sampled twice, and its latex is sold only once.
   documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 20 })
