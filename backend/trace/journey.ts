@@ -1,6 +1,6 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
 import { kindsFor } from '#eudr/blending/core/fills'
-import { isCompartment } from '#eudr/blending/core/tanks'
+import { aggregate, isCompartment } from '#eudr/blending/core/tanks'
 import {
   _lotDeliveryRange,
   _lotReceptionDate,
@@ -36,7 +36,22 @@ import { companyFirst, type Source, speaksFor } from './source'
 
 const vehicles = (trips: Iterable<Trip>) => [...trips].map(({ ngay, xe }) => ({ ngay, xe }))
 
-export function tanksOf(lots: readonly FinishedLot[], { tankById }: Source): TracedTank[] {
+/** The tanks of some lots; compartments as they were when the last of these was made: what came later is in none of them. */
+function tanksBehind(lots: readonly FinishedLot[], { tankById }: Source) {
+  const days = new Map<string, string>()
+  for (const { blendingRefs = [], productionDate = '' } of lots)
+    for (const id of blendingRefs) if (productionDate >= (days.get(id) ?? '')) days.set(id, productionDate)
+  return [...days].flatMap(([id, day]) => {
+    const tank = tankById(id)
+    if (!tank || !isCompartment(tank) || !day) return tank ?? []
+    const fills = (tank.fills ?? []).filter(({ date }) => !(date > day))
+    if (!fills.length || fills.length === tank.fills!.length) return tank
+    const held = aggregate(fills)
+    return { ...tank, ...held, fills, date: held.lastInputDate }
+  })
+}
+
+export function tanksOf(lots: readonly FinishedLot[], source: Source): TracedTank[] {
   const storage = lots.flatMap((lot): TracedTank[] => {
     if (lot.blendingRefs?.length || !lot.vehicleRefs?.length) return []
     return [
@@ -52,23 +67,18 @@ export function tanksOf(lots: readonly FinishedLot[], { tankById }: Source): Tra
       },
     ]
   })
-  const ids = [...new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs))]
-  const tanks = ids.flatMap((id): TracedTank[] => {
-    const tank = tankById(id)
-    if (!tank) return []
+  const tanks = tanksBehind(lots, source).map((tank): TracedTank => {
     const bin = isCompartment(tank)
-    return [
-      {
-        kind: bin ? 'bin' : 'tank',
-        code: bin ? `${tank.binNumber ?? '?'}/${tank.binCycle ?? 1}` : tank.code || tank.id,
-        date: tank.date,
-        lastDate: '',
-        category: tank.binCategory ?? '',
-        tankNo: String(tank.tankNo ?? ''),
-        plots: tank.plotCodes?.length ?? 0,
-        vehicles: vehicles(tripsOf([tank]).values()),
-      },
-    ]
+    return {
+      kind: bin ? 'bin' : 'tank',
+      code: bin ? `${tank.binNumber ?? '?'}/${tank.binCycle ?? 1}` : tank.code || tank.id,
+      date: tank.date,
+      lastDate: '',
+      category: tank.binCategory ?? '',
+      tankNo: String(tank.tankNo ?? ''),
+      plots: tank.plotCodes?.length ?? 0,
+      vehicles: vehicles(tripsOf([tank]).values()),
+    }
   })
   return [...storage, ...tanks]
 }
@@ -82,7 +92,7 @@ const kgOf = (record: FreshKg, kinds: ReadonlySet<Loai>) =>
  */
 export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, source: Source): TracedTrip[] {
   const { documents, tankById } = source
-  const tanks = [...new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs))].flatMap((id) => tankById(id) ?? [])
+  const tanks = tanksBehind(lots, source)
   const stored = lots.flatMap(({ vehicleRefs = [], tollPartnerId }) =>
     vehicleRefs.map(({ ngay, soXe, deliveryId }) => ({
       date: ngay ?? '',
@@ -160,18 +170,19 @@ export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<str
 }
 
 /** Where partners took in what went into the lots' compartments. A partner's compartment tells of that partner alone. */
-export function pointsOf(lots: readonly FinishedLot[], { documents, tankById }: Source): TracedPoint[] {
+export function pointsOf(lots: readonly FinishedLot[], source: Source): TracedPoint[] {
+  const { documents } = source
   // Compartments name company vehicles: the transshipment and the place there. Older ones name shipments.
   const reloaded = (id: string) =>
     one<Omit<TollTransshipment, 'id'>>(documents, TOLL_TRANSSHIPMENTS, id.split('#')[0])?.inputShipmentIds ?? []
   const receipts = new Map<string, TollReceipt>()
-  for (const tank of new Set(lots.flatMap(({ blendingRefs = [] }) => blendingRefs.map(tankById)))) {
-    const vehicles = (tank?.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
+  for (const tank of tanksBehind(lots, source)) {
+    const vehicles = (tank.fills ?? []).flatMap(({ shipmentRefs = [] }) => shipmentRefs)
     const shipments = new Set(vehicles.flatMap((id) => (id.includes('#') ? reloaded(id) : [id])))
     for (const shipment of shipments)
       for (const id of one<Omit<TollShipment, 'id'>>(documents, TOLL_SHIPMENTS, shipment)?.receiptRefs ?? []) {
         const receipt = receipts.has(id) ? undefined : one<Omit<TollReceipt, 'id'>>(documents, TOLL_RECEIPTS, id)
-        if (receipt && speaksFor(tank!, receipt)) receipts.set(id, receipt)
+        if (receipt && speaksFor(tank, receipt)) receipts.set(id, receipt)
       }
   }
   const groups = new Map<string, TracedPoint>()
