@@ -23,6 +23,8 @@ test('a storage lot follows what the laboratory corrects; the result by which la
   correct(58.33)
   expect(Object.values(stored().kn!)).toEqual([expect.objectContaining({ ngay: day, drc: 58.33 })])
   expect(exportCheck(stored())!.verdict.dat).toBe(false)
+  const rows = [58.33, 64].map((result) => ({ lot: number, result })) // whose mean passes
+  documents.update('qualityTestsLatex/drc', { rows })
   documents.update('qualityTestsLatex/drc', { rows: [] })
   expect(exportCheck(stored())!.verdict.dat, 'taken back, and not measured anew').toBe(false)
   correct(60.4)

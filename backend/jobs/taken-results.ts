@@ -1,11 +1,11 @@
 // What the quality laboratory corrects reaches the storage lots that have taken its results over: by them latex leaves.
-import { limitsOf } from '#backend/rules/latex-lots'
+import { failedIn, limitsOf } from '#backend/rules/latex-lots'
 import type { Backend } from '#backend/services'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
-import { datCT, resultsOf } from '#sanxuat/lytam/calculations'
+import { resultsOf } from '#sanxuat/lytam/calculations'
 import { resultHeld } from '#sanxuat/lytam/lot-rules'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { today } from '#utils/dates'
@@ -25,12 +25,17 @@ function follow({ documents }: Backend, number: string, id: string, sheet: TestS
   const stored = documents.list<TestSheet>(TESTS_LATEX, { where: [['testDate', '==', day]] })
   const others = stored.flatMap((one) => (one.id === id ? [] : [one.data]))
   const measured = (sheets: TestSheet[]) => takenOver(meansOf(sheets, number))
-  const before = measured(sheet && sheet.testDate === day ? [...others, sheet] : others)
+  const earlier = sheet && sheet.testDate === day ? [...others, sheet] : others
+  const before = measured(earlier)
   const now = measured(stored.map(({ data }) => data))
-  const limits = limitsOf((path) => documents.get(path), lot)
   // A reading that failed counts until there is another one: a lot that lacks it would pass.
-  const isKept = (key: keyof Means) => now[key] === null && datCT(before[key], limits[key]) === false
-  const corrected = (Object.keys(now) as (keyof Means)[]).filter((key) => now[key] !== before[key] && !isKept(key))
+  const failed = failedIn(
+    earlier,
+    number,
+    limitsOf((path) => documents.get(path), lot),
+  )
+  for (const key of Object.keys(failed) as (keyof Means)[]) now[key] ??= failed[key]!
+  const corrected = (Object.keys(now) as (keyof Means)[]).filter((key) => now[key] !== before[key])
   for (const { id: entry, ...taken } of own) {
     const isOwn = (key: keyof Means) => (taken[key] ?? null) === before[key] || (!!taken.pkn && before[key] === null)
     const changes = corrected.filter(isOwn).map((key) => [key, now[key]])

@@ -244,11 +244,14 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
   )
   const rows = [0.01, 0.01, 0.9].map((result, at) => ({ lot: '9', sampleNo: at + 1, result }))
   backend.documents.commit([
-    { set: `${SAMPLES}/s`, data: { ...sample('9', '107', quantities), ...combination } },
+    { set: `${SAMPLES}/s`, data: { ...sample('9', '107', quantities), ...combination, status: 'completed' } },
     { set: `${TESTS_SVR}/svr_CB_20260512`, data: { indicator: 'CB', testDate: '2026-05-12', rows } },
   ])
   const second = { qty: 2, fromDate: '2026-05-01' }
   await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  await issue({ qty: 0, fromDate: '2026-05-01' }, 'all')
+  await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.delete(`${QTY_RULES}/all`)
   await issue({ ...second, fromDate: '2026-05-20' }, 'next')
   // Nor because the version that asked for more is withdrawn, unless it was a slip of today.
   const mine = { createdBy: 'lan', reason: '' }

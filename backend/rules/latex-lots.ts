@@ -160,12 +160,8 @@ const sheetsOf = ({ find }: Ask, day: string | undefined) =>
 const samplesOf = ({ find }: Ask, number: string) =>
   find(LATEX_SAMPLES, 'batchPKN', '==', number) as unknown as LatexSample[]
 
-/** Lots hold the means of their samples: further rows do not make up for one that failed. Certificates go by the same. */
-function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
-  const number = String(result.pkn ?? '')
-  // Its sample may be gone by now, or have another day.
-  const days = number ? new Set([result.ngay, ...samplesOf(ask, number).map(dayOf)]) : []
-  const sheets = [...days].flatMap((day) => sheetsOf(ask, day))
+/** Of each limit a reading of the sample that fails it, if there is one. */
+export function failedIn(sheets: readonly TestSheet[], number: string, limits: LimitSet): Partial<Means> {
   const each = sheets.flatMap(({ rows = [], ...sheet }) =>
     rows.map((row) => takenOver(meansOf([{ ...sheet, rows: [row] }], number))),
   )
@@ -173,7 +169,16 @@ function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
     const found = each.find((row) => datCT(row[key], limits[key]) === false)
     return found ? [[key, found[key]]] : []
   })
-  return { ...result, ...(Object.fromEntries(failed) as Partial<Means>) }
+  return Object.fromEntries(failed) as Partial<Means>
+}
+
+/** Lots hold the means of their samples: further rows do not make up for one that failed. Certificates go by the same. */
+function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
+  const number = String(result.pkn ?? '')
+  // Its sample may be gone by now, or have another day.
+  const days = number ? new Set([result.ngay, ...samplesOf(ask, number).map(dayOf)]) : []
+  const sheets = [...days].flatMap((day) => sheetsOf(ask, day))
+  return { ...result, ...failedIn(sheets, number, limits) }
 }
 
 /** Latex leaves a lot that is closed and has not failed its tests. */

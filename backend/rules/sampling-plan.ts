@@ -72,9 +72,10 @@ function keepsFailures(ask: Ask) {
     (read) => new RuleBook(read(QTY_RULES, 'indicator', '==', indicator) as unknown as QtyRule[]),
   ) as [RuleBook, RuleBook]
   const asked = (book: RuleBook, { sampleDate: day = '', batchNM, [quantityOf(indicator)]: agreed }: SvrSample) =>
-    book.inForce(factory, grade, materialSource, indicator, { day, number: productionNumber(batchNM) })?.qty ??
-    agreed ??
-    0
+    // Where none is asked for, all results count.
+    book.inForce(factory, grade, materialSource, indicator, { day, number: productionNumber(batchNM) })?.qty ||
+    agreed ||
+    Infinity
   const isOwn = (one: SvrSample | Tracking) =>
     one.factory === factory && one.grade === grade && (one.materialSource ?? '') === (materialSource ?? '')
   const fewer = (earlier(SAMPLES, 'grade', '==', grade) as unknown as SvrSample[]).filter(
@@ -82,12 +83,12 @@ function keepsFailures(ask: Ask) {
   )
   if (!fewer.length) return true
   // Those that have passed go on passing.
-  const failed = new Set(
-    (earlier(SAMPLING_TRACKING, 'result', '==', 'NA') as unknown as Tracking[])
-      .filter(isOwn)
+  const passing = new Set(
+    (earlier(SAMPLING_TRACKING, 'grade', '==', grade) as unknown as Tracking[])
+      .filter((one) => isOwn(one) && one.result === 'A')
       .map(({ lotPKN, sampleDate, date }) => lotKey({ batchPKN: lotPKN, sampleDate, prepDate: date })),
   )
-  const lots = fewer.filter((one) => one.status !== 'completed' || failed.has(lotKey(one)))
+  const lots = fewer.filter((one) => one.status !== 'completed' || !passing.has(lotKey(one)))
   const { allResults, judge, statusOfLot } = judgeLots({ get, earlier: withThis }, new Set(lots.map(lotKey)))
   const results = allResults()
   const passed = lots.find((one) => {
