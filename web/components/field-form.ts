@@ -79,24 +79,26 @@ const wordsIn = (form: Element) =>
 
 const openers = new Map<string, (record: string) => unknown>()
 const WANTED = 'formToOpen'
-function openWanted() {
-  const name = sessionStorage.getItem(WANTED) ?? ''
-  const beginning = [...openers.keys()].find((one) => name.startsWith(one))
-  if (beginning === undefined) return false
-  sessionStorage.removeItem(WANTED)
-  void openers.get(beginning)!(name.slice(beginning.length))
-  return true
-}
 /** How the forms are opened whose names begin so; the rest of a name is the record, '' for a new one. */
 export function formsOpenBy(beginning: string, open: (record: string) => unknown) {
   openers.set(beginning, open)
-  openWanted()
+  const wanted = sessionStorage.getItem(WANTED)
+  if (wanted?.startsWith(beginning)) setTimeout(() => void openForm(wanted)) // when the rest of its file is there
 }
-/** Opens the form of this name when its page and its tab are there. False: nobody has, for as long as a tab needs, ms. */
-export async function openForm(name: string, patience = 3000) {
+
+/** Its tab and its record may still be on their way, ms. */
+const [PAUSE, PATIENCE] = [500, 5000]
+/** Opens the form of this name, also on the page that follows this one. False: nobody here knows how. */
+export async function openForm(name: string): Promise<boolean> {
   sessionStorage.setItem(WANTED, name)
-  if (!openWanted()) await new Promise((done) => setTimeout(done, patience))
-  return sessionStorage.getItem(WANTED) !== name
+  const isOpen = () => open.some((form) => form.name === name)
+  for (let waited = 0; waited < PATIENCE && !isOpen(); waited += PAUSE) {
+    const beginning = [...openers.keys()].find((one) => name.startsWith(one)) ?? ''
+    openers.get(beginning)?.(name.slice(beginning.length))
+    if (!isOpen()) await new Promise((done) => setTimeout(done, PAUSE))
+  }
+  sessionStorage.removeItem(WANTED)
+  return isOpen()
 }
 
 /** Saved, or dropped on purpose: then it goes. */

@@ -10,7 +10,7 @@ import { choices, type Choice } from './choices'
 import { dateField, showDate } from './date-field'
 import { reasonOf } from '#utils/reason'
 import { areMeant, openDialog, type Dialog } from './dialog'
-import { openFieldForm } from './field-form'
+import { formsOpenBy, openFieldForm } from './field-form'
 import { refusalOf } from './field-marks'
 import { numberField, readTyped, typedNumber } from './number-field'
 import { redraw } from './screens'
@@ -102,6 +102,8 @@ export interface FormConfig<Saved extends object = Data> {
   onSave?: (data: Data, id: string | undefined, record: Saved | undefined) => unknown
   onOpen?: (record: Saved | undefined, id: string | undefined, form: Form) => void
   onClose?: () => void
+  /** The page's own way to open it, '' for a new record: a refused entry is corrected there (`field-form`). */
+  reopen?: (id: string) => unknown
   onChange?: (key: string, value: any, data: Data) => void
 }
 
@@ -310,6 +312,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
       for (const type of ['input', 'change']) inputOf(key)!.dispatchEvent(new Event(type, { bubbles: true }))
     put() // one field may have reckoned another one
   }
+  if (config.reopen) formsOpenBy(`form/${containerId}/`, config.reopen)
   const isSecret = inputs.some(({ type }) => type === 'password')
   const open: typeof openFieldForm = (typed, settings) =>
     isSecret ? openDialog(settings) : openFieldForm(typed, settings)

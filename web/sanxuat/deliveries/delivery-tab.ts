@@ -203,10 +203,7 @@ async function load() {
 }
 export const open = load
 onChanged('deliveryNotes', load)
-formsOpenBy(DELIVERY_FORM, async (id) => {
-  if (id && !deliveries.some((note) => note.id === id)) await loadDeliveries()
-  openDelivery(id)
-})
+formsOpenBy(DELIVERY_FORM, openDelivery)
 
 export const TabDelivery = {
   loadDeliveries: load,

@@ -19,6 +19,7 @@ const degrees = {
 const isFilled = (value: unknown) => typeof value === 'number'
 
 const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
+  reopen: (id) => openGardenModal(id),
   titleConfig: { create: 'Thêm Vườn Cây Mới', edit: 'Chỉnh Sửa Vườn Cây' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
   holds: GARDEN_HELD,
@@ -68,7 +69,7 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
 })
 
 /** Without an id for a new garden. */
-export function openGardenModal(id?: string) {
+export function openGardenModal(id?: string): void {
   const garden: Garden | undefined = id ? gardens.find((one) => one.id === id) : undefined
   if (id && !garden) return
   if (!SxPerm.guard('vuon', id ? 'edit' : 'create')) return

@@ -25,6 +25,7 @@ const reading =
   })
 
 const modal = ModalForm.create<Record<string, unknown>>('testModal', {
+  reopen: (id) => openTestModal(id),
   titleConfig: { create: 'Nhập Kết Quả Kiểm Tra', edit: 'Chỉnh Sửa Kết Quả Kiểm Tra' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
   holds: QUALITY_TEST_HELD,
@@ -78,7 +79,7 @@ const modal = ModalForm.create<Record<string, unknown>>('testModal', {
 })
 
 /** Without an id for a new test. */
-export function openTestModal(id?: string) {
+export function openTestModal(id?: string): void {
   stored = id ? tests.find((test) => test.id === id) : undefined
   if (id && !stored) return
   if (!SxPerm.guard('kcs', id ? 'edit' : 'create')) return

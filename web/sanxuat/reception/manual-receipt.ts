@@ -32,6 +32,7 @@ const values = () => open?.data() ?? {}
 const dry = () => (Number(values().netWeight) || 0) * ((Number(values().drcPercent) || 0) / 100)
 
 const form = ModalForm.create<Record<string, unknown>>('manualReceiptModal', {
+  reopen: (id) => openManualReceiptModal(id),
   titleConfig: { create: 'Thêm Phiếu Cân Thủ Công', edit: 'Sửa Phiếu Cân' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
   holds: FACTORY_RECEIPT_HELD,

@@ -14,6 +14,7 @@ let form: Form | undefined
 let asked = {}
 
 const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
+  reopen: (id) => openWarehouseModal(id),
   titleConfig: { create: 'Tạo Phiếu Xuất/Nhập Kho', edit: 'Chỉnh Sửa Phiếu Kho' },
   missing: 'Vui lòng nhập đầy đủ thông tin bắt buộc',
   holds: VOUCHER_HELD,
@@ -78,7 +79,7 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
 })
 
 /** Without an id for a new voucher. */
-export function openWarehouseModal(id?: string) {
+export function openWarehouseModal(id?: string): void {
   const voucher = id ? warehouse.vouchers.find((one) => one.id === id) : undefined
   if (id && !voucher) return
   if (!SxPerm.guard('kho', id ? 'edit' : 'create')) return
