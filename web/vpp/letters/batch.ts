@@ -151,7 +151,8 @@ async function docMot(letter: Letter) {
     const donVi = khopDonVi(result.don_vi, allDepartments)?.name ?? ''
     const dong = result.mat_hang.map((one): Line => ({ ...one, ...khopSanPham(one.ten, allProducts), bo: false }))
     Object.assign(letter, { kq: result, model: answer.model ?? '', donVi, dong })
-    await findDuplicates(letter)
+    // Its order may have been sent while the tab was open.
+    await Promise.all([findDuplicates(letter), vbTaiDonCho()])
     matchOrder(letter)
     if ((letter.trangThai as State) !== 'bo') letter.trangThai = 'xong'
   } catch (error) {
@@ -159,7 +160,8 @@ async function docMot(letter: Letter) {
     if ((letter.trangThai as State) !== 'bo') letter.trangThai = 'loi'
     letter.loi = reasonOf(error)
   }
-  tinhLai(letter)
+  matchAgain()
+  redraw()
 }
 
 const codeIn = (order?: SupplyOrder) => (order ? codeOf(order) : '')

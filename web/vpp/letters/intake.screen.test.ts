@@ -43,7 +43,6 @@ test('a signed letter moves its order on, once, with the lines that were signed'
       'categoryPersonnel/binh': { hoTen: 'Trần Bình', department: 'kh', status: 'active' },
       'vpp_sessions/s': { name: 'Quý 1', status: 'open', startDate: new Date(), endDate: new Date() },
       'vpp_products/giay': { name: 'Giấy A4', unit: 'Ram', status: 'active' },
-      'vpp_orders/one': order('an', 'Phòng Kỹ thuật', 'VPP-2601-AAAA'),
       'vpp_orders/two': order('chi', 'Phòng Kỹ thuật', 'VPP-2601-BBBB'),
       // The same number, last year.
       'vpp_orders/old': order('an', 'Phòng Kỹ thuật', 'VPP-2501-AAAA', {
@@ -63,7 +62,8 @@ test('a signed letter moves its order on, once, with the lines that were signed'
     vi.waitFor(() => expect(letters.every(({ trangThai }) => !/^(cho|doc)$/.test(trangThai))).toBe(true))
   const blocking = (at: number) => letters[at]!.canhBao.filter(({ muc }) => muc === 'chan').map(({ text }) => text)
   await open()
-  expect(waiting).toHaveLength(2)
+  expect(waiting).toHaveLength(1)
+  documents.set('vpp_orders/one', order('an', 'Phòng Kỹ thuật', 'VPP-2601-AAAA')) // a colleague sends it meanwhile
 
   const signed = { ma_dk: 'VPP-2601-AAAA', mat_hang: [line('giấy a4', 5), line('Ghế xoay', 0), line('Cà phê', 1)] }
   themTep([paper('a.pdf', signed), paper('b.pdf', signed), new File(['x'], 'c.txt', { type: 'text/plain' })])
