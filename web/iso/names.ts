@@ -1,4 +1,5 @@
 // People, departments, standards and levels as the screens of the management system name them.
+import type { Department } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
 import { STANDARDS, TYPE_LEVEL } from './constants'
 import { personLabel } from './core/person-name'
@@ -11,9 +12,16 @@ export function getPersonName(id: string | null | undefined): string {
   const person = id ? allPersonnel.find((one) => one.id === id) : undefined
   return person ? personLabel(person) : (id ?? '')
 }
+
+const nameOf = ({ tenPhongBan, name }: Department) => tenPhongBan || name
+/** Each factory has its "Ca 1": what stands above them tells those apart. */
 export function getDeptName(id: string | null | undefined): string {
   const found = id ? allDepartments.find((one) => one.id === id) : undefined
-  return found?.tenPhongBan || found?.name || (id ?? '')
+  const name = found && nameOf(found)
+  if (!name) return id ?? ''
+  const isAlone = allDepartments.every((one) => one === found || nameOf(one) !== name)
+  const above = !isAlone && allDepartments.find((one) => one.id === found.parentId)
+  return above ? `${name} (${nameOf(above)})` : name
 }
 
 export const getActiveDocs = () => allDocs.filter(({ status }) => status === 'active')
