@@ -42,6 +42,8 @@ export interface Evaluation extends RegisterRecord {
   grade: string
   /** Version of the validation that gave the limit. */
   mvVersion: string
+  /** As the method was called then; older ones have none. */
+  testMethod?: string
   performerId: string
   evaluatorId: string
   conclusion: string

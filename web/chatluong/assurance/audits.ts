@@ -25,7 +25,7 @@ import {
   sheetOf,
 } from '#chatluong/assurance/core/audits-rules'
 import { isPending } from '#chatluong/assurance/core/corrections-rules'
-import { personName } from '#chatluong/frame/organisation'
+import { knowPeople, personName } from '#chatluong/frame/organisation'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { registerList } from '#chatluong/register-frame/register-list'
 import { today } from '#utils/dates'
@@ -264,7 +264,9 @@ async function _adTaoHDKP(at: number) {
 
 async function printAudit() {
   await Promise.all([register.renew(), corrections.load()])
-  if (register.row) printRound(register.row, leadOf(register.row))
+  if (!register.row) return
+  await knowPeople(register.row.truongDoan)
+  printRound(register.row, leadOf(register.row))
 }
 
 const operations = {

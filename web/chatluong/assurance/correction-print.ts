@@ -9,16 +9,18 @@ import { _adKhoang, auditName } from '#chatluong/assurance/core/audits-rules'
 import { _carLoai, CAR_LOAI, CAR_NGUON, CAR_TRANGTHAI } from '#chatluong/assurance/core/corrections-rules'
 import { _bmHaiDong } from '#chatluong/frame/form-templates'
 import { asStoredNow } from '#chatluong/frame/lists'
+import { knowPeople } from '#chatluong/frame/organisation'
 import { department } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { type PrintColumn, printTable } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
+import { PAGE_NUMBERS } from '#utils/page-numbers'
 import { leadOf } from './audits'
 import { audits, corrections } from './assurance-books'
 
 const _carCssIn = (page = 'portrait; margin: 15mm') => `
-  @page { size: A4 ${page}; }
+  @page { size: A4 ${page}; } ${PAGE_NUMBERS}
   body { margin: 0; padding: 0 1px; font: 13pt/1.5 'Times New Roman', serif; }
   h1 { margin: 4mm 0 0; font-size: 14pt; text-align: center; text-transform: uppercase; }
   .sub { margin: 0 0 3mm; font-size: 11pt; font-style: italic; text-align: center; }
@@ -64,6 +66,7 @@ export async function printFix(id: string) {
   if (!sheet) return missing()
   const { carCode, auditRoundId, boPhan, createdDate } = sheet
   const round = audits.byId(auditRoundId)
+  await knowPeople(round?.truongDoan)
   const rows = auditRoundId ? _carLoc('suachua').filter((one) => one.auditRoundId === auditRoundId) : [sheet]
   const done = (one: CorrectiveAction) =>
     html`${one.ketQuaThucHien}${

@@ -320,6 +320,7 @@ async function store(change: Partial<Evaluation>) {
       location: content.location.trim(),
       conclusion: content.conclusion.trim(),
       mvVersion: activeTable().version,
+      testMethod: _getIndicator(content.indicator)?.method ?? '',
       ...judgeEvaluation(content.rows, _getR(content.indicator, content.grade)),
       updatedBy: by,
       ...(!known && { createdBy: by }),

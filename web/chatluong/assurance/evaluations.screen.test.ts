@@ -2,11 +2,14 @@ import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LabAssignment } from '#records/laboratory'
 import { EVALUATIONS, type Evaluation } from '#records/laboratory-assurance'
+import { PERSONNEL } from '#records/personnel'
 import { refill, staffAssignments } from '#chatluong/frame/page'
+import { takeMethods } from '#chatluong/terms/core/methods'
 import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { evaluations, validations } from './assurance-books'
 import './evaluation-form'
+import './tabs/eval'
 import { QlclAssurance } from './assurance-module'
 
 const before = modules.currentUser
@@ -40,7 +43,10 @@ const press = (text: string) =>
 const told = (text: string) => expect.poll(() => document.body.textContent).toContain(text)
 
 test('two people work on one evaluation; nobody signs what he has not seen, and signed it stays as it was judged', async () => {
-  const { documents } = await withBackend({ [`${EVALUATIONS}/e`]: { ...draft, performerId: 'lan' } })
+  const { documents } = await withBackend({
+    [`${EVALUATIONS}/e`]: { ...draft, performerId: 'lan' },
+    [`${PERSONNEL}/lan`]: { hoTen: 'Lê Thị Lan', department: 'garden' }, // has left the laboratory
+  })
   const stored = () => documents.get<Evaluation>(`${EVALUATIONS}/e`)!
   refill(validations.rows, [])
   await evaluations.load()
@@ -73,6 +79,13 @@ test('two people work on one evaluation; nobody signs what he has not seen, and 
   expect(field('evMVInfo').textContent).toContain('2023')
   QlclAssurance.closeEval()
   refill(validations.rows, [])
+
+  takeMethods({ TRO: 'TCVN 6087:2027' })
+  await QlclAssurance.printPL4('e')
+  const paper = document.querySelector<HTMLIFrameElement>('#reportPreview iframe')!.srcdoc
+  for (const text of ['Lê Thị Lan', 'TCVN 6087:2010']) expect(paper).toContain(text)
+  takeMethods({})
+  document.getElementById('reportPreview')!.remove()
 })
 
 test('who only enters results neither signs nor changes what is signed', async () => {

@@ -5,7 +5,7 @@ import type { LabFactory } from '#records/laboratory'
 import { placeName } from '#records/factories'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
-import { collection, db } from '#utils/db'
+import { collection, db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
@@ -73,10 +73,31 @@ export const presentPeople = () =>
 const nameIn = ({ hoTen, name }: Person) => hoTen || name || ''
 /** Suggested where a name is typed. */
 export const peopleNames = () => [...new Set(presentPeople().map(nameIn).filter(Boolean))]
-/** '' for nobody, and for people who are no longer in the catalog. */
+/** Who works elsewhere by now, by id: what they did here keeps their name. Undefined while they are being read. */
+const former = new Map<string, string | undefined>()
+/** Before their names are printed: reads those who have left the laboratory. */
+export async function knowPeople(...ids: readonly (string | null | undefined)[]) {
+  const read = async (id: string) => {
+    former.set(id, undefined)
+    try {
+      const person = (await getDoc(doc(db, PERSONNEL, id))).data() as Person | undefined
+      former.set(id, person ? nameIn(person) : '')
+      if (person) redraw()
+    } catch {
+      former.delete(id) // the next one who needs the name asks again
+    }
+  }
+  const isNew = (id: unknown): id is string =>
+    !!id && !former.get(id as string) && !personnelList.some((one) => one.id === id)
+  await Promise.all([...new Set(ids.filter(isNew))].map(read))
+}
+/** '' for nobody. */
 export function personName(id: string | null | undefined) {
-  const person = id && personnelList.find((one) => one.id === id)
-  return person ? nameIn(person) : ''
+  if (!id) return ''
+  const person = personnelList.find((one) => one.id === id)
+  if (person) return nameIn(person)
+  if (personnelList.length && !former.has(id)) void knowPeople(id)
+  return former.get(id) ?? ''
 }
 /** Who has this name, however it is typed; '' for nobody, and where two have it. */
 export function personIdByName(name: string) {

@@ -13,7 +13,7 @@ import { _getIndicator, indicatorLabel, INDICATORS } from '#chatluong/assurance/
 import { timCAR } from '#chatluong/assurance/raised-corrections'
 import { QlclBuocQC } from '#chatluong/assurance/control-frequency'
 import { asStoredNow } from '#chatluong/frame/lists'
-import { personName } from '#chatluong/frame/organisation'
+import { knowPeople, personName } from '#chatluong/frame/organisation'
 import { type ListOwner, registerList } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
@@ -97,7 +97,9 @@ async function printPL4(id: string) {
   const one = evaluations.byId(id)
   if (!one) return
   const { evalDate, location, indicator, overallResult, rows, conclusion, status, signedByName, signedAt } = one
-  const { label = indicator, method } = _getIndicator(indicator) ?? {}
+  const { label = indicator, method: methodNow } = _getIndicator(indicator) ?? {}
+  const method = one.testMethod || methodNow
+  await knowPeople(one.performerId, one.evaluatorId)
   const line = (name: string, value: unknown) => html`<div><b>${name}</b> ${value}</div>`
   const box = (on: boolean, yes: string, no: string) => (on ? `☑ ${yes}` : `☐ ${no}`)
   printRegister({

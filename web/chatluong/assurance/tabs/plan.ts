@@ -12,7 +12,7 @@ import { offer } from '#chatluong/assurance/assurance-module'
 import { type AssuredIndicator, indicatorLabel, INDICATORS } from '#chatluong/assurance/core/assured'
 import { QlclBuocQC } from '#chatluong/assurance/control-frequency'
 import { asStoredNow } from '#chatluong/frame/lists'
-import { personChoices, personName } from '#chatluong/frame/organisation'
+import { knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { _currentUserCan } from '#chatluong/frame/rights'
@@ -173,6 +173,7 @@ function openPlanItem(indicator: string) {
 async function printPL1() {
   await asStoredNow(plans)
   const year = yearShown()
+  await knowPeople(...INDICATORS.map(({ key }) => itemOf(key)?.responsibleUserId))
   printRegister({
     title: 'Kế hoạch đảm bảo kết quả thử nghiệm',
     name: `Kế hoạch đảm bảo kết quả thử nghiệm năm ${year}`,

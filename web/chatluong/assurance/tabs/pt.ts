@@ -30,7 +30,7 @@ import {
 } from '#chatluong/assurance/core/proficiency'
 import { huongDanPhuongPhapHtml } from '#chatluong/catalogs/guides'
 import { timCAR } from '#chatluong/assurance/raised-corrections'
-import { personChoices, personName } from '#chatluong/frame/organisation'
+import { knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
 import { registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { registerList } from '#chatluong/register-frame/register-list'
@@ -445,6 +445,7 @@ async function printPT() {
   const round = register.row
   if (!round) return
   const { chuongTrinh, nhaCungCap, tuNgay, denNgay, chiTieu } = round
+  await knowPeople(...chiTieu.map(({ nguoiThucHien }) => nguoiThucHien))
   printRegister({
     title: 'Phiếu theo dõi thử nghiệm thành thạo',
     subtitle: `ISO/IEC 17025 §7.7.2 — ${nameOf(round)}`,
