@@ -52,7 +52,7 @@ export function openPrintSheet({ sheets, label = 'In', back = 'Quay lại', note
   )
   if (size) {
     const page = document.createElement('style')
-    page.textContent = `@page { size: ${size}; margin: 0; }`
+    page.textContent = `@page { size: ${size}; margin: 0; @bottom-right { content: none; } }`
     holder.append(page)
   }
   for (const part of others) part.hidden = true

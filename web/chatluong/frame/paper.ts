@@ -1,6 +1,7 @@
 // What stands on all printed forms of the laboratory.
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
+import { PAGE_NUMBERS } from '#utils/page-numbers'
 import { settings } from '#utils/settings'
 import { department } from '#chatluong/terms/core/constants'
 import { _bmHaiDong } from './form-templates'
@@ -50,7 +51,7 @@ ${signs.length ? `<footer>${signs.map(signature).join('')}</footer>` : ''}</sect
 /** A whole page of markup for `_showReportPreview`. Each form begins on a new page. */
 export const formDocument = (title: string, sheets: readonly string[], wide = false) =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>
-@page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm }
+@page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm } ${PAGE_NUMBERS}
 body { margin: 0 auto; padding: 4mm; font: 10pt/1.3 "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
 section { padding: 1mm 0.2mm 0 } section + section { break-before: page } @media screen { section + section { margin-top: 8mm; padding-top: 8mm; border-top: 1px dashed #888 } }
 header, footer, .sides { display: flex; justify-content: space-between } header > :first-child { text-align: center; font-weight: bold }

@@ -11,6 +11,7 @@ import { department } from '#chatluong/frame/paper'
 import { markupOf } from '#components/markup'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
+import { PAGE_NUMBERS } from '#utils/page-numbers'
 import { settings } from '#utils/settings'
 import {
   _findPerson,
@@ -32,7 +33,7 @@ export const FORMS = {
 } as const
 
 const looks = `
-  @page { size: A4; margin: 15mm; }
+  @page { size: A4; margin: 15mm; } ${PAGE_NUMBERS}
   @media screen { body { padding: 10mm; } }
   body { margin: 0 auto; max-width: 180mm; font: 12pt/1.4 'Times New Roman', 'Liberation Serif', serif; color: #000; background: #fff; }
   table { width: 100%; margin: 4px 0 10px; border-collapse: collapse; }

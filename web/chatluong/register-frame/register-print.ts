@@ -6,6 +6,7 @@ import { _bmHaiDong } from '#chatluong/frame/form-templates'
 import { _COHDR } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { escapeHtml } from '#utils/html'
+import { PAGE_NUMBERS } from '#utils/page-numbers'
 
 export interface RegisterPrint {
   title: string
@@ -26,7 +27,7 @@ export interface RegisterPrint {
 }
 
 const looks = ({ wide, margin = 13, tableText = 10.5 }: RegisterPrint) => `
-  @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: ${margin}mm; }
+  @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: ${margin}mm; } ${PAGE_NUMBERS}
   body { margin: 0; padding: 0 1px; font: 12pt 'Times New Roman', serif; }
   table { width: 100%; border-collapse: collapse; }
   th, td { border: 1px solid #000; padding: 4px 6px; vertical-align: top; font-size: ${tableText}pt; }

@@ -5,6 +5,7 @@ import { showDay, today } from '#utils/dates'
 import { type Cell, saveSheets } from '#utils/excel'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
+import { PAGE_NUMBERS } from '#utils/page-numbers'
 import { workbookName } from './export'
 import { bySession, inOrder, panelRow, type PanelRow } from './panel-rows'
 import { type DossierContext, type DossierRecord, visiblePanels } from './record'
@@ -39,7 +40,7 @@ export function panelPage(lot: DossierRecord, rows: readonly PanelRow[], { doiNa
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8">
 <title>DS cong nhan theo phan cay - ${esc(lot.code)}</title>
 <style>
-  @page { size: A4; margin: 14mm 12mm }
+  @page { size: A4; margin: 14mm 12mm } ${PAGE_NUMBERS}
   body { font: 13px/1.35 'Times New Roman', serif; color: #000; margin: 0 auto; max-width: 190mm }
   h1 { font-size: 17px; text-align: center; margin: 0 0 4px } p { text-align: center; margin: 2px 0 }
   table { width: 100%; border-collapse: collapse; margin-top: 10px } thead { display: table-header-group }

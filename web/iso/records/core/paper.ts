@@ -3,6 +3,7 @@ import type { FormSchemaField } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { showDayTime, type StoredDate } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
+import { PAGE_NUMBERS } from '#utils/page-numbers'
 import { type FormValues, isTable, labelOf, rowsOf, shownValue } from './form-data'
 
 type Fields = readonly FormSchemaField[]
@@ -81,7 +82,7 @@ export interface PaperNames {
 export const recordPaper = (record: IsoRecord, fields: Fields, { company, parent, nameOf }: PaperNames): string =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(record.recordCode)}</title>
 <style>
-@page { size: A4; margin: 15mm 14mm }
+@page { size: A4; margin: 15mm 14mm } ${PAGE_NUMBERS}
 body { margin: 0; font: 12pt/1.4 'Times New Roman', serif; color: #000 }
 table { width: 100%; border-collapse: collapse }
 th, td { padding: 3pt 6pt; border: 1px solid #000; text-align: left; vertical-align: top; white-space: pre-line }

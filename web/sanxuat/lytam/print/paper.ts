@@ -7,6 +7,7 @@ import { DONG_CTY, DONG_NM, MA_TT } from '#sanxuat/lytam/specification'
 import { addToWorkbook } from '#sanxuat/lytam/workbook'
 import { newWorkbook, saveWorkbook } from '#utils/excel'
 import { escapeHtml } from '#utils/html'
+import { PAGE_NUMBERS } from '#utils/page-numbers'
 import { addForm, formFileName, linesOf } from './spreadsheet'
 
 let mode: 'in' | 'excel' = 'in'
@@ -20,7 +21,7 @@ export function _cheDoExcel() {
 }
 
 const style = (portrait: boolean) => `
-  @page { size: A4 ${portrait ? 'portrait' : 'landscape'}; margin: 10mm; }
+  @page { size: A4 ${portrait ? 'portrait' : 'landscape'}; margin: 10mm; } ${PAGE_NUMBERS}
   body { margin: 0; font: 12px "Times New Roman", "Liberation Serif", serif; color: #000; }
   header, footer { display: flex; justify-content: space-between; gap: 8px; }
   header > :last-child { text-align: right; }
