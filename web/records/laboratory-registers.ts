@@ -116,6 +116,8 @@ export const ENV_SHEETS = 'qlclEnvSheets'
 export interface EnvSheet extends RegisterRecord {
   maPhieu: string
   ngayBatDau?: string
+  /** The instrument as it was called when the sheet began; older ones have none. */
+  tenMay?: string
   /** `YYYY-MM`, on older sheets without a first day. */
   ky?: string
   ts: EnvConditions &
@@ -243,6 +245,9 @@ export interface ControlSnapshot extends Pick<
 export interface ControlSheet extends RegisterRecord {
   maPhieu: string
   thietBiId: string
+  /** The device and the reference instrument as they were called when the sheet began; older ones have none. */
+  tenMay?: string
+  tenChuan?: string
   ngayBatDau: string
   nguoiLap: string
   ts: ControlSnapshot

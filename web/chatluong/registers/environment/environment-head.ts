@@ -24,7 +24,7 @@ export function headOf(sheet: EnvSheet): [name: string, value: string][] {
   return [
     ['Khu vực', [ts.tenKhuVuc, ts.moTa].filter(Boolean).join(' — ')],
     ['Người theo dõi', ts.nguoiTheoDoi],
-    ['Thiết bị đo', tenMay(ts.thietBiId) || 'chưa chọn'],
+    ['Thiết bị đo', sheet.tenMay || tenMay(ts.thietBiId) || (ts.thietBiId ? 'không còn trong danh mục' : 'chưa chọn')],
     ['Hiệu lực hiệu chuẩn', showDay(ts.hanHC) || 'chưa biết'],
     ['Quy định', prescribedRange(ts) || 'chưa đặt ngưỡng'],
     ['Giới hạn hiệu dụng', effectiveRange(ts)],

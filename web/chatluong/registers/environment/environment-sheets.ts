@@ -204,6 +204,7 @@ export function createSheet(khuVucId?: string) {
         const sheet = {
           maPhieu: sheetCode(ngayBatDau, chosen.ten),
           ngayBatDau,
+          tenMay: tenMay(chosen.thietBiId),
           ts: copyOfArea(chosen, last ?? '', row.nguoiTheoDoi),
           dongDo: [],
         }

@@ -5,6 +5,7 @@ import { ENV_AREAS, ENV_SHEETS, type EnvSheet } from '#records/laboratory-regist
 import { loadEquipment } from '#chatluong/equipment/equipment'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { QlclMoiTruong } from './environment'
+import { headOf } from './environment-head'
 import { addDays, today } from '#utils/dates'
 import { db, disableNetwork, enableNetwork } from '#utils/db'
 
@@ -93,6 +94,10 @@ test('a sheet takes the readings of several devices, and opens its next steps on
   await expect.poll(() => said()).toContain('đang có phiếu mở')
   await QlclMoiTruong.xoaKv('k')
   expect(backend.documents.get(`${ENV_AREAS}/k`)).toBeTruthy()
+
+  backend.documents.delete(`${LAB_EQUIPMENT}/NA-01`)
+  await loadEquipment()
+  expect(headOf(stored())).toContainEqual(['Thiết bị đo', 'NA-01 — Nhiệt ẩm kế'])
 })
 
 test('a reading taken without a network is sent later, and shown beside the one that somebody else took', async () => {

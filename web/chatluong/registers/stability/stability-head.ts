@@ -5,11 +5,15 @@ import { controlLimits, showValue } from '#chatluong/registers/stability/core/st
 import { tenMay } from '#chatluong/next-steps/next-steps-shared'
 import { showDay } from '#utils/dates'
 
-export function controlHead({ ts, thietBiId, ngayBatDau, nguoiLap }: ControlSheet): [name: string, value: string][] {
+/** The device that is checked. */
+export const nameOfChecked = ({ tenMay: name, thietBiId }: ControlSheet) => name || tenMay(thietBiId)
+
+export function controlHead(sheet: ControlSheet): [name: string, value: string][] {
+  const { ts, tenChuan, ngayBatDau, nguoiLap } = sheet
   const limits = controlLimits(ts)
   const value = (number: number) => showValue(number, ts)
   return [
-    ['Thiết bị', tenMay(thietBiId)],
+    ['Thiết bị', nameOfChecked(sheet)],
     ['Chỉ tiêu', ts.chiTieuTen],
     ['Mẫu kiểm soát', ts.maMau],
     ['Thời gian', [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')],
@@ -17,7 +21,7 @@ export function controlHead({ ts, thietBiId, ngayBatDau, nguoiLap }: ControlShee
     ['Mean', limits ? `${value(limits.mean)} ${ts.donVi}` : 'chưa có'],
     ['±SD', limits ? `${value(limits.low)} – ${value(limits.high)}` : '—'],
     ['Min – Max', limits ? `${value(limits.min)} – ${value(limits.max)}` : '—'],
-    ['Thiết bị chuẩn', tenMay(ts.tbTheoDoiId) || '—'],
+    ['Thiết bị chuẩn', tenChuan || tenMay(ts.tbTheoDoiId) || '—'],
     ['Số hiệu chính / U', `${typedNumber(ts.shc || 0)} / ${typedNumber(ts.u || 0)}`],
   ]
 }

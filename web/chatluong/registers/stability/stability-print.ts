@@ -3,9 +3,8 @@ import { html } from 'lit-html'
 import type { ControlSheet } from '#records/laboratory-registers'
 import { controlLimits, judgedControls, showValue } from '#chatluong/registers/stability/core/stability-rules'
 import { factsTable, printRegister, printTable } from '#chatluong/register-frame/register-print'
-import { _tbTim } from '#chatluong/equipment/equipment'
 import { showDay } from '#utils/dates'
-import { controlHead } from './stability-head'
+import { controlHead, nameOfChecked } from './stability-head'
 
 const form = 'KT-ONDINH'
 const subtitle = ({ maPhieu }: ControlSheet) => `ISO/IEC 17025 §6.4.10 — phiếu ${maPhieu}`
@@ -34,8 +33,7 @@ export function printControlSheet(sheet: ControlSheet) {
 }
 
 export function printControlChart(sheet: ControlSheet, [image]: readonly string[]) {
-  const { ts, maPhieu, thietBiId, ngayBatDau, dongDo } = sheet
-  const device = _tbTim(thietBiId)
+  const { ts, maPhieu, ngayBatDau, dongDo } = sheet
   const limits = controlLimits(ts)
   const span = (from: number, to: number) => `${showValue(from, ts)} – ${showValue(to, ts)}`
   const period = [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')
@@ -47,7 +45,7 @@ export function printControlChart(sheet: ControlSheet, [image]: readonly string[
     form,
     signs: ['Người kiểm tra', 'Phụ trách phòng'],
     body: html`${factsTable([
-        ['Thiết bị', device ? `${device.name} (${device.code})` : ''],
+        ['Thiết bị', nameOfChecked(sheet)],
         ['Chỉ tiêu', `${ts.chiTieuTen}${ts.donVi ? ` (${ts.donVi})` : ''}`],
         ['Trung bình', limits ? showValue(limits.mean, ts) : ''],
         ['± SD', limits ? span(limits.low, limits.high) : ''],

@@ -27,7 +27,7 @@ import { userName } from '#utils/current-user'
 import { daysBetween, showDay, today } from '#utils/dates'
 import { CANVAS, controlChart } from './stability-chart'
 import { controlEntry, ruleLines } from './stability-entry'
-import { controlHead } from './stability-head'
+import { controlHead, nameOfChecked } from './stability-head'
 import { printControlChart, printControlSheet } from './stability-print'
 import { samples, sheets } from './stability-store'
 
@@ -53,7 +53,7 @@ export const controlSheets = readingSheets<ControlReading, ControlSheet, JudgedC
     deletion: 'Xóa phiếu kiểm tra',
   },
   create: () => createControlSheet(),
-  subject: ['Thiết bị', ({ thietBiId }) => tenMay(thietBiId)],
+  subject: ['Thiết bị', nameOfChecked],
   about: ['Chỉ tiêu', ({ ts }) => ts.chiTieuTen],
   startOf: ({ ngayBatDau }) => ngayBatDau,
   hasEnded: controlEnded,
@@ -183,6 +183,8 @@ export function createControlSheet(thietBiId = '') {
         const sheet = {
           maPhieu: controlCode(ngayBatDau, _tbTim(thietBiId)?.code ?? ''),
           thietBiId,
+          tenMay: tenMay(thietBiId),
+          tenChuan: tenMay(chosen.tbTheoDoiId),
           ngayBatDau,
           nguoiLap: row.nguoiLap.trim(),
           ts: snapshotOf(chosen),
