@@ -42,10 +42,10 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   await setDoc(doc(db, 'eudrBlending/new'), { ...sent, allocations: [{ ...truck, plotCodes: ['VA12014'] }] })
   expect(await gardens('new')).toEqual([both, both])
   await updateDoc(doc(db, 'eudrBlending/new'), {
-    plotCodes: ['VA12014', 'VA12014'],
-    allocations: [{ ...truck, plotCodes: ['VA12014', 'VA12014'] }],
+    plotCodes: ['VA12014', 'X'],
+    allocations: [{ ...truck, plotCodes: ['VA12014', 'X'] }],
   })
-  expect(await gardens('new'), 'as many, but one of them twice').toEqual([both, both])
+  expect(await gardens('new'), 'as many, but another one').toEqual([both, both])
   const bought = { ...truck, deliveryId: 'bought', plotCodes: both }
   await setDoc(doc(db, 'eudrBlending/bought'), { ...sent, plotCodes: both, allocations: [bought] })
   expect(await gardens('bought')).toEqual([[], []])
