@@ -120,6 +120,13 @@ const columns: PlainColumn<Instruction>[] = [
 ]
 const more = unroll()
 
+/** What was to be delivered earlier and still waits stands in the present month: on its first day all work is of the last one. */
+function isOfMonth({ deliveryDate, contractDate, status = 'new' }: Instruction) {
+  const day = deliveryDate || contractDate || ''
+  const waits = ['new', 'packing'].includes(status) && month === thisMonth()
+  return !month || day.startsWith(month) || (waits && day < month)
+}
+
 function instructions() {
   if (book.problem && !book.rows.length)
     return failure('Không tải được chỉ thị giao hàng.', 'Kiểm tra mạng rồi thử lại.', () => void initDelivery())
@@ -128,7 +135,7 @@ function instructions() {
     (one) =>
       inScope(one) &&
       (!factory || factoryOf(one) === factory) &&
-      (!month || (one.deliveryDate || one.contractDate || '').startsWith(month)) &&
+      isOfMonth(one) &&
       EudrChannels.match({ channel: channelOf(one) }),
   )
   if (!found.length)
