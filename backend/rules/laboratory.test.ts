@@ -249,6 +249,7 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
   ])
   const second = { qty: 2, fromDate: '2026-05-01' }
   await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.update(`${SAMPLES}/s`, { chkCB: false, qtyCB: 0 })
   await issue({ qty: 0, fromDate: '2026-05-01' }, 'all')
   await expect(issue(second, 'next')).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
   backend.documents.delete(`${QTY_RULES}/all`)

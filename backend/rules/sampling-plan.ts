@@ -79,7 +79,7 @@ function keepsFailures(ask: Ask) {
   const isOwn = (one: SvrSample | Tracking) =>
     one.factory === factory && one.grade === grade && (one.materialSource ?? '') === (materialSource ?? '')
   const fewer = (earlier(SAMPLES, 'grade', '==', grade) as unknown as SvrSample[]).filter(
-    (one) => isOwn(one) && !!one[indicator] && asked(after, one) < asked(before, one),
+    (one) => isOwn(one) && asked(after, one) < asked(before, one), // results count, whatever the sample is to be tested for
   )
   if (!fewer.length) return true
   // Those that have passed go on passing.
