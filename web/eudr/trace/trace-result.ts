@@ -434,8 +434,13 @@ const qualityPanel = (results: readonly TracedResult[]) =>
       )
     : nothing
 
-/** Lot numbers repeat between factories and grades: the person chooses, the program never guesses. */
-function chooser(code: string, lots: readonly TracedLot[], choose: (id: string) => unknown) {
+type Choice = Pick<TracedLot, 'id'> &
+  Partial<Pick<TracedLot, 'code' | 'factory' | 'product' | 'productionDate' | 'totalBales'>> & {
+    totalWeight?: number | null
+  }
+
+/** Lot numbers repeat between factories, grades and years: the person chooses, the program never guesses. */
+export function chooser(code: string, lots: readonly Choice[], choose: (id: string) => unknown) {
   return box(
     html`${_t('Có', 'There are')} ${lots.length} ${_t('lô mang số', 'lots with number')} <b>${code}</b>`,
     html`<p>

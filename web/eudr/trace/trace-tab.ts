@@ -4,15 +4,20 @@ import { choices } from '#components/choices'
 import { redraw, valueOf } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
+import type { FinishedLot } from '#records/finished-lots'
 import { packageLetter } from '#eudr/lots/core/packages'
 import { EudrFactories } from '#eudr/factories'
 import { EudrLots } from '#eudr/lots/lots'
+import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import { EudrTrace, languageButton, traceAs, traceView } from './trace'
+import { chooser } from './trace-result'
 import { _t, language } from './trace-language'
 import { auth } from '#utils/backend'
 
 const form = { factory: EudrFactories.all()[0] ?? '', product: '', number: '', pkg: '' }
 let missing = ''
+/** Numbers begin again each year: lots of the same name. */
+let alike: FinishedLot[] = []
 
 export async function open() {
   traceAs(() => auth.currentUser?.getIdToken() ?? Promise.resolve(undefined))
@@ -25,13 +30,15 @@ async function traceLot() {
   const { factory, product, pkg } = form
   const number = form.number.trim()
   missing = ''
+  alike = []
   if (!number) return showToast(_t('Nhập số lô', 'Enter a lot number'), 'warning')
   await EudrLots.ensureLoaded()
-  const lot = EudrLots.getLots().find(
+  const [lot, ...others] = EudrLots.getLots().filter(
     (one) => one.factory === factory && one.product === product && String(one.batchNM) === number,
   )
-  if (lot) return EudrTrace.traceLotId(lot.id, pkg)
-  missing = number
+  if (lot && !others.length) return EudrTrace.traceLotId(lot.id, pkg)
+  if (lot) alike = [lot, ...others].sort(bookOrder).reverse()
+  else missing = number
   redraw()
 }
 
@@ -54,6 +61,7 @@ export const view = () =>
         @submit=${(event: Event) => {
           event.preventDefault()
           missing = ''
+          alike = []
           void EudrTrace.resolve((document.getElementById('traceInput') as HTMLInputElement).value)
         }}
       >
@@ -114,5 +122,10 @@ export const view = () =>
         ? html`<p class="text-danger">
             Không tìm thấy lô: NM <b>${form.factory}</b> · <b>${form.product}</b> · số <b>${missing}</b>
           </p>`
-        : traceView()
+        : alike.length
+          ? chooser(form.number.trim(), alike, (id) => {
+              alike = []
+              void EudrTrace.traceLotId(id, form.pkg)
+            })
+          : traceView()
     }`
