@@ -4,7 +4,7 @@ import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { fromDevice } from '#components/offline-bar'
 import { partInAddress } from '#components/place'
-import { skeleton } from '#components/screens'
+import { failure, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
 import { DOIS, TOS } from '#sanluong/page'
 import { byText } from '#utils/text'
@@ -78,9 +78,11 @@ function body() {
     ${fromDevice(held.asOf)}
     ${
       held.problem
-        ? html`<div class="alert alert-danger mt-2" role="alert">
-            ⚠ Không tải được: ${held.problem}. Số liệu bên dưới có thể thiếu — bấm ↻ để thử lại.
-          </div>`
+        ? failure(
+            `Không tải được: ${held.problem}.`,
+            'Số liệu bên dưới có thể thiếu.',
+            () => void SanluongNongVu.taiLai(),
+          )
         : nothing
     }
     ${

@@ -30,6 +30,7 @@ import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
+import { reasonOf } from '#utils/reason'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
@@ -66,13 +67,9 @@ export const shown = { view: 'kh' as ViewKey, doi: '', to: '', openings: 0 }
 let sequence = 0
 let running: { nam: number; done: Promise<void> } | undefined
 
-const reasonText = (error: unknown) => {
-  const { code, message } = (error ?? {}) as { code?: string; message?: string }
-  return code || message || 'lỗi'
-}
-
 async function readYear(year: number) {
-  const problems: string[] = []
+  /** What could not be read, by the reason. */
+  const problems = new Map<string, string[]>()
   let refused = false
   // The quick way knows nothing of what still waits on this device: a record of the field would seem lost, and come twice.
   const isSent = await allSent().then(
@@ -95,7 +92,8 @@ async function readYear(year: number) {
       return await rows<Row>(collection(db, name))
     } catch (error) {
       console.warn(`[bón phân] ${label} ${year}:`, error)
-      problems.push(`${label}: ${reasonText(error)}`)
+      const reason = reasonOf(error)
+      problems.set(reason, [...(problems.get(reason) ?? []), label])
       refused ||= (error as { code?: string }).code === 'permission-denied'
       return undefined
     }
@@ -107,7 +105,15 @@ async function readYear(year: number) {
     ofYear<TeamApproval>(FERTILISER_APPROVALS, 'trạng thái duyệt'),
     ofYear<FertiliserReceipt>(FERTILISER_RECEIPTS, 'phiếu nhận phân'),
   ])
-  return { configs, plans, diary, states, receipts, problem: problems.join('; '), refused }
+  return {
+    configs,
+    plans,
+    diary,
+    states,
+    receipts,
+    problem: [...problems].map(([reason, labels]) => `${labels.join(', ')}: ${reason}`).join('; '),
+    refused,
+  }
 }
 
 async function read(year: number) {

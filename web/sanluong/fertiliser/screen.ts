@@ -159,10 +159,12 @@ export function view() {
   return html`${strip()} ${filterBar(file instanceof Error ? undefined : file)}
   ${
     year.problem && !year.loading
-      ? html`<div class="alert alert-danger mb-0" role="alert">
-          ⛔ Không tải đủ dữ liệu (${year.problem}). Số liệu dưới đây có thể THIẾU — app tạm chặn mọi thao tác ghi. Bấm
-          ↻ để tải lại.
-        </div>`
+      ? failure(
+          `Không tải đủ dữ liệu (${year.problem}).`,
+          'Số liệu dưới đây có thể THIẾU — app tạm chặn mọi thao tác ghi.',
+          () => void load(year.nam, true),
+          'Tải lại',
+        )
       : nothing
   }
   ${fromDevice(year.asOf)} ${body()}`

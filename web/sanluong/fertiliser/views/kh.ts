@@ -48,7 +48,7 @@ export function view() {
         }
       </span>
     </div>
-    ${plans.length ? list(plans) : empty(first ? 'Không có lô nào khớp ô tìm' : 'Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}
+    ${plans.length ? list(plans) : year.problem && !year.plans.length ? nothing : empty(first ? 'Không có lô nào khớp ô tìm' : 'Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}
     ${first ? panels : nothing}`
 }
 
