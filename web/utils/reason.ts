@@ -45,3 +45,16 @@ export function reasonOf(error: unknown): string {
     return 'Tệp vừa bị sửa hoặc di chuyển trên máy. Hãy chọn lại tệp.'
   return texts.reduce((said, [pattern, words]) => said.replace(pattern, words), text)
 }
+
+/** What could not be read, each reason once: `missing.add('kế hoạch', error)`, then "kế hoạch, nhật ký: Máy chủ không trả lời. …" */
+export function missingParts() {
+  const byReason = new Map<string, Set<string>>()
+  return {
+    add(part: string, error: unknown) {
+      const reason = reasonOf(error)
+      byReason.set(reason, (byReason.get(reason) ?? new Set()).add(part))
+    },
+    /** '' when nothing is missing. */
+    text: () => [...byReason].map(([reason, parts]) => `${[...parts].join(', ')}: ${reason}`).join(' · '),
+  }
+}

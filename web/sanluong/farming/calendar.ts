@@ -1,6 +1,6 @@
 // `SanluongNongVu`: the farming calendar of a year: its records as they were read, who may report what, and how a task is
 // changed. Screens and outputs add their operations.
-import { reasonOf } from '#utils/reason'
+import { missingParts } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
 import {
@@ -62,7 +62,7 @@ const changed = () => {
 
 /** The records of a year, of all lots or of one; `problem` says what could not be read. */
 async function readYear(year: number, lotKey?: string) {
-  const problems = new Set<string>()
+  const missing = missingParts()
   let refused = false
   const ofLot: Where = lotKey ? [['loKey', '==', lotKey]] : []
   const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
@@ -71,7 +71,7 @@ async function readYear(year: number, lotKey?: string) {
       return found.map(({ id, data }) => ({ ...data, id }) as Row)
     } catch (error) {
       console.warn(`[nông vụ] ${label}:`, error)
-      problems.add(`${label}: ${reasonOf(error)}`)
+      missing.add(label, error)
       refused ||= (error as { code?: string }).code === 'permission-denied'
       return []
     }
@@ -90,7 +90,7 @@ async function readYear(year: number, lotKey?: string) {
     plans: plans.map((plan) => ({ ...plan, viec: plan.viec ?? [] })),
     minutes: [...work, ...fertiliser].filter(({ ngay }) => ngay?.startsWith(String(year))),
     diary,
-    problem: [...problems].join(' · '),
+    problem: missing.text(),
     refused,
   }
 }

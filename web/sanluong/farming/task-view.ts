@@ -124,6 +124,8 @@ export function taskView() {
               </table>
             </div>
           </div>`
-        : empty(held.plans.length ? 'Không có việc nào khớp bộ lọc' : `Chưa có kế hoạch theo lô năm ${held.nam}`)
+        : held.problem && !held.plans.length
+          ? nothing
+          : empty(held.plans.length ? 'Không có việc nào khớp bộ lọc' : `Chưa có kế hoạch theo lô năm ${held.nam}`)
     }`
 }

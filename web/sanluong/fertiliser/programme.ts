@@ -30,7 +30,7 @@ import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
-import { reasonOf } from '#utils/reason'
+import { missingParts } from '#utils/reason'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
@@ -68,8 +68,7 @@ let sequence = 0
 let running: { nam: number; done: Promise<void> } | undefined
 
 async function readYear(year: number) {
-  /** What could not be read, by the reason. */
-  const problems = new Map<string, string[]>()
+  const missing = missingParts()
   let refused = false
   // The quick way knows nothing of what still waits on this device: a record of the field would seem lost, and come twice.
   const isSent = await allSent().then(
@@ -92,8 +91,7 @@ async function readYear(year: number) {
       return await rows<Row>(collection(db, name))
     } catch (error) {
       console.warn(`[bón phân] ${label} ${year}:`, error)
-      const reason = reasonOf(error)
-      problems.set(reason, [...(problems.get(reason) ?? []), label])
+      missing.add(label, error)
       refused ||= (error as { code?: string }).code === 'permission-denied'
       return undefined
     }
@@ -111,7 +109,7 @@ async function readYear(year: number) {
     diary,
     states,
     receipts,
-    problem: [...problems].map(([reason, labels]) => `${labels.join(', ')}: ${reason}`).join('; '),
+    problem: missing.text(),
     refused,
   }
 }

@@ -1,6 +1,6 @@
 // The year of the fertiliser supervision: plans, the teams' diary and the minutes, as they were last read.
 import { redraw } from '#components/screens'
-import { reasonOf } from '#utils/reason'
+import { missingParts } from '#utils/reason'
 import { type DiaryRow, FERTILISER_DIARY, FERTILISER_PLANS, type LotPlan } from '#records/fertiliser'
 import type { Declaration } from '#records/declaration'
 import type { DiaryVerdict, FertiliserMinutes } from '#records/field-minutes'
@@ -43,7 +43,7 @@ const withKey = <Row extends { loCode: string; loKey: string }>(row: Row): Row =
 
 /** `problem` says what could not be read. */
 async function readYear(year: number) {
-  const problems: string[] = []
+  const missing = missingParts()
   let refused = false
   const rows = async <Row extends { id: string }>(name: string, label: string, conditions: Where) => {
     try {
@@ -51,7 +51,7 @@ async function readYear(year: number) {
       return found.map(({ id, data }) => ({ ...data, id }) as Row)
     } catch (error) {
       console.warn(`[giám sát bón phân] ${label}:`, error)
-      problems.push(`${label}: ${reasonOf(error)}`)
+      missing.add(label, error)
       refused ||= (error as { code?: string }).code === 'permission-denied'
       return undefined
     }
@@ -61,7 +61,7 @@ async function readYear(year: number) {
     rows<DiaryRow>(FERTILISER_DIARY, 'nhật ký đội', [['nam', '==', year]]),
     rows<FertiliserMinutes>(VISITS, 'biên bản', [['loai', '==', 'bonphan']]),
   ])
-  return { plans, diary, minutes, problem: problems.join('; '), refused }
+  return { plans, diary, minutes, problem: missing.text(), refused }
 }
 
 let asked = 0
