@@ -125,6 +125,8 @@ export interface Assessment extends RegisterRecord {
   status: 'draft' | 'signed'
   /** The head of the department; null: not signed. */
   kyTPQLCL: { userId: string | null; ten: string; ngayKy: string } | null
+  /** The person's position when it was signed; older ones have none. */
+  chucDanh?: string
   createdBy?: string | null
   updatedBy?: string | null
 }

@@ -118,11 +118,11 @@ function bodyPL1(profile: LabProfile, person: Person | undefined, salaries: Sala
 }
 
 function bodyPL5(assessment: Assessment, person: Person | undefined, profile: LabProfile | undefined) {
-  const { nam, ngayDanhGia, noiDung, giaiThichKhongDat, ketLuan, deXuat, kyTPQLCL } = assessment
+  const { nam, ngayDanhGia, noiDung, giaiThichKhongDat, ketLuan, deXuat, kyTPQLCL, chucDanh } = assessment
   const tick = html`<b>✓</b>`
   return html`${head('PL5', html`PHIẾU KIỂM TRA/GIÁM SÁT NĂNG LỰC<br />NĂM ${nam}`)}
     <p>Họ và tên: <b>${nameOf(person)}</b></p>
-    <p>Chức danh: ${positionLabel(profile?.chucDanhHienTai)}</p>
+    <p>Chức danh: ${(kyTPQLCL?.ten && chucDanh) || positionLabel(profile?.chucDanhHienTai)}</p>
     <p>Ngày đánh giá: ${ngayDanhGia}</p>
     <p class="c"><b>YÊU CẦU VỀ NĂNG LỰC</b></p>
     <table>

@@ -95,7 +95,10 @@ test('a profile begins with the person’s name and keeps what others write into
 })
 
 test('an assessment takes what two people write, and keeps still once it is signed', async () => {
-  const backend = await withBackend({}, { as: { uid: 'u', role: 'admin' } })
+  const backend = await withBackend(
+    { [`${LAB_PROFILES}/an`]: { hoTen: 'An', chucDanhHienTai: 'knvSVR' } },
+    { as: { uid: 'u', role: 'admin' } },
+  )
   const moLoai = vi.spyOn(QlclBuoc, 'moLoai').mockResolvedValue()
   await QlclHR.loadAll()
   const path = `${LAB_ASSESSMENTS}/an_2026`
@@ -135,7 +138,12 @@ test('an assessment takes what two people write, and keeps still once it is sign
   await expect.poll(() => document.querySelector('[role=alertdialog]')).toBeTruthy()
   press('Ký phê duyệt')
   await closed('assessmentModal')
-  const signed = { status: 'signed', kyTPQLCL: { userId: 'u' }, buocTiep: { in: { by: 'x' } } }
+  const signed = {
+    status: 'signed',
+    chucDanh: 'Kiểm nghiệm viên SVR',
+    kyTPQLCL: { userId: 'u' },
+    buocTiep: { in: { by: 'x' } },
+  }
   expect(backend.documents.get(path)).toMatchObject(signed)
   QlclHR.openAssessment('an', 2026)
   expect(judge(0).disabled).toBe(true)

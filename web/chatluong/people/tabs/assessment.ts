@@ -220,6 +220,7 @@ function openAssessment(userId: string, of: number | string) {
         nam,
         ...contentOf(content),
         status: 'signed',
+        chucDanh: positionOf(userId),
         kyTPQLCL: { userId: myId(), ten: hoTen || name || '', ngayKy: today() },
       }
     })
@@ -284,7 +285,7 @@ function form({ userId, content, disabled, stored }: Form) {
         <dt>Họ và tên</dt>
         <dd>${nameOf(_findPerson(userId))}</dd>
         <dt>Chức danh</dt>
-        <dd>${positionOf(userId) || '—'}</dd>
+        <dd>${(ngayKy && stored?.chucDanh) || positionOf(userId) || '—'}</dd>
       </dl>
       <div class="col-md-4">
         ${registerFields(owner, [{ name: 'ngayDanhGia', label: 'Ngày đánh giá', kind: 'date', width: 'full' }])}
