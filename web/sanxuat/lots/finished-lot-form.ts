@@ -22,6 +22,7 @@ import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, lo
 import { suffixOf, takeNumbers } from './lot-book'
 import { checkTanks } from './lots'
 import { balesOfRecords, missingOrigin } from './rubber-source'
+import { mineStays } from '#sanxuat/lines/core/late-changes'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'
@@ -158,6 +159,17 @@ function doubtsOf({ bales, weight, baleTypeId }: Typed) {
   ].filter(Boolean)
 }
 
+const shared = { totalWeight: 'Khối lượng', grade: 'Cấp hạng', viTriKho: 'Vị trí kho', notes: 'Ghi chú' }
+/** Where somebody else has written something else since the form was opened. */
+function enteredByBoth(current: object, shown: object, mine: object): string[] {
+  const text = (one: object, name: string) => String((one as Record<string, unknown>)[name] ?? '')
+  return Object.entries(shared).flatMap(([name, label]) => {
+    const theirs = text(current, name)
+    const isNews = name in mine && ![shown, mine].some((one) => text(one, name) === theirs)
+    return isNews ? `${label} “${theirs}”` : []
+  })
+}
+
 async function write(data: Record<string, any>) {
   const typed = { ...(data as Typed), batchNM: stored?.isRange ? String(stored.batchNM) : numberOf(data.batchNM) }
   const lot = stored
@@ -178,6 +190,7 @@ async function write(data: Record<string, any>) {
 
   // Thrown, so that a refused lot takes no number.
   let refused = ''
+  let both: string[] = []
   const refuse = (why: string): never => {
     refused = why
     throw new Error(why)
@@ -196,6 +209,7 @@ async function write(data: Record<string, any>) {
     if (!current || current.deletedAt) return refuse('Lô này vừa bị xóa.')
     if ('totalBales' in data_ && lotBales(current) !== lotBales(lot))
       refuse(`Lô vừa được máy khác sửa: nay có ${lotBales(current) ?? 0} bành. Đóng rồi mở lại để sửa tiếp.`)
+    both = enteredByBoth(current, lot, data_)
     const counted = 'totalBales' in data_ && current.hoBanh
     const hoBanh = counted && (await tanksAfter(transaction, current, typed.bales ?? 0))
     transaction.update(place, { ...data_, ...(hoBanh && { hoBanh }), ...stamps })
@@ -212,7 +226,8 @@ async function write(data: Record<string, any>) {
     await EudrBales.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch((error: unknown) =>
       console.error('[packages]', error),
     )
-  notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
+  if (both.length) notify(mineStays(both), 'warning')
+  else notify(lot ? 'Cập nhật lô thành phẩm thành công!' : `Tạo lô thành phẩm "${code}" thành công!`, 'success')
   void loadFinishedLots()
 }
 
