@@ -7,6 +7,7 @@ import { flagsOf } from '#sanxuat/core/rights'
 import { or } from 'firebase/firestore'
 import * as sdk from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
+import { sum } from '#utils/numbers'
 
 const { collection, collectionGroup, db, deleteDoc, doc, getCountFromServer, getDoc, getDocs, limit, query } = sdk
 const { onSnapshot, orderBy, setDoc, updateDoc, where, writeBatch } = sdk
@@ -174,8 +175,9 @@ test('no more leaves a partner’s points than came there, once, and from plots 
     { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
   )
   const add = (name: string, data: object) => setDoc(doc(db, name, 'made'), { ...data, ...own })
+  const plotCodes = ['HT-1']
   const send = (kg: number, freshKg = kg) =>
-    add('eudrTollShipments', { freshKg, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg }] })
+    add('eudrTollShipments', { freshKg, plotCodes, receiptRefs: ['r'], allocations: [{ receiptId: 'r', kg }] })
   await expect(send(50_000)).rejects.toThrow('nhiều hơn số đã nhập')
   await expect(send(900, 5000)).rejects.toThrow('nhiều hơn số đã nhập')
   const lowered = updateDoc(doc(db, 'eudrTollDeliveries/r'), { freshKg: 600 })
@@ -188,7 +190,7 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   ]).toEqual(['permission-denied', 'permission-denied', 'permission-denied'])
   await send(1000)
   await expect(add('eudrTollTransship', { inputShipmentIds: ['s', 'made'] })).rejects.toThrow('đã sang xe khác')
-  await add('eudrTollTransship', { inputShipmentIds: ['made'], outputs: [{ vehicleNo: 'a' }] })
+  await add('eudrTollTransship', { plotCodes, inputShipmentIds: ['made'], outputs: [{ vehicleNo: 'a' }] })
   await expect(add('eudrTollDeliveries', { plotCodes: ['VA1'] })).rejects.toThrow('lô vườn của công ty')
   await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
   // Everybody's statements look through it.
@@ -516,6 +518,43 @@ test('no detour frees what was declared or has left, or makes more of a lot than
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('ok')
   expect(await change('eudrContainers/empty', packed('l', 1))).toBe('permission-denied')
   expect(await change('eudrContainers/empty', { billNo: 'BL' })).toBe('ok')
+})
+
+test('a partner’s trucks carry what this partner weighed in, and nothing that nobody finds', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  const own = { tollPartnerId: 'p1' }
+  await withBackend(
+    {
+      'eudrTollDeliveries/r': { freshKg: 100, plotCodes: ['HT-1'], ...own },
+      'eudrTollDeliveries/theirs': { freshKg: 9000, plotCodes: ['HT-2'], tollPartnerId: 'p2' },
+      'eudrTollShipments/s': { freshKg: 100, plotCodes: ['HT-1'], ...own },
+      'eudrTollShipments/theirs': { freshKg: 9000, plotCodes: ['HT-2'], tollPartnerId: 'p2' },
+    },
+    { as: { uid: 'lan', role: 'user' } as never },
+  )
+  const write = (path: string, data: object) => outcome(setDoc(doc(db, path), { ...data, ...own }))
+  const from = (receipts: Record<string, number>) => {
+    const allocations = Object.entries(receipts).map(([receiptId, kg]) => ({ receiptId, kg }))
+    return { freshKg: sum(Object.values(receipts)), receiptRefs: Object.keys(receipts), allocations }
+  }
+  const outputs = [{ vehicleNo: 'V', weighedKg: 90 }]
+  const reloaded = (...inputShipmentIds: string[]) => ({ inputShipmentIds, outputs })
+  const plotCodes = ['HT-1']
+  const refused = 'permission-denied'
+  const ways: [what: string, path: string, data: object, expected: string][] = [
+    ['a receipt that there is not', 'eudrTollShipments/a', from({ nothing: 20_000 }), refused],
+    ['beside one that there is', 'eudrTollShipments/a', { ...from({ r: 1, nothing: 20_000 }), plotCodes }, refused],
+    ['of another partner', 'eudrTollShipments/a', { ...from({ theirs: 9000 }), plotCodes: ['HT-2'] }, refused],
+    ['its own, without their gardens', 'eudrTollShipments/a', from({ r: 100 }), refused],
+    ['its own', 'eudrTollShipments/a', { ...from({ r: 100 }), plotCodes }, 'ok'],
+    ['a load that there is not', 'eudrTollTransship/t', reloaded('nothing'), refused],
+    ['a load of another partner', 'eudrTollTransship/t', { ...reloaded('theirs'), plotCodes: ['HT-2'] }, refused],
+    ['its own load, without its gardens', 'eudrTollTransship/t', reloaded('s'), refused],
+    ['its own load', 'eudrTollTransship/t', { ...reloaded('s'), plotCodes }, 'ok'],
+  ]
+  const found = []
+  for (const [what, path, data] of ways) found.push([what, await write(path, data)])
+  expect(found).toEqual(ways.map(([what, , , expected]) => [what, expected]))
 })
 
 test('the factory’s scales weigh the vehicles of a partner that are there, and bring no further ones', async () => {

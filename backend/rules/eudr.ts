@@ -72,30 +72,47 @@ const isTaken = (ask: Ask, by: string, field: string) =>
 const weighsIn = (ask: Ask) =>
   worksInTraceability(ask) || (['create', 'edit'] as const).some((one) => mayOnTabs(ask, one, 'giaonhan', 'tiepnhan'))
 
-/** Rubber on its way has the gardens that it had before, no other ones. */
-const hasGardensOf = ({ doc, next, after }: Ask, collection: string, ids: readonly string[] = []) => {
+/** A partner's rubber comes from its own receipts and trucks; of what is not there nobody knows the weight or the gardens. */
+const ownSource = ({ next, after }: Ask, collection: string, id: string) => {
+  const record = id ? after(`${collection}/${id}`) : null
+  return (record?.tollPartnerId || '') === (next?.tollPartnerId || '') ? record : null
+}
+
+/** Rubber on its way has the gardens that it had before: no other ones, and none is left out. `field`: where it names these. */
+const hasGardensOf = (ask: Ask, collection: string, field: string) => {
+  const { doc, next } = ask
   const codes = (record: Data | null) => (record?.plotCodes ?? []) as string[]
-  const known = new Set([...codes(doc), ...ids.flatMap((id) => (id ? codes(after(`${collection}/${id}`)) : []))])
-  return noted(
-    codes(next).every((code) => known.has(code)),
-    'gardens that the rubber does not come from',
+  const [old, ids] = [doc, next].map((record) => (record?.[field] ?? []) as string[]) as [string[], string[]]
+  const [had, now] = [new Set(codes(doc)), new Set(codes(next))]
+  const gardens = ids.map((id) => ({ codes: codes(ownSource(ask, collection, id)), isNew: !old.includes(id) }))
+  const known = new Set([...had, ...gardens.flatMap((one) => one.codes)])
+  const owed = gardens.flatMap((one) => one.codes.filter((code) => one.isNew || had.has(code)))
+  return (
+    noted(
+      [...now].every((code) => known.has(code)),
+      'gardens that the rubber does not come from',
+    ) &&
+    noted(
+      owed.every((code) => now.has(code)),
+      'gardens of the rubber are left out',
+    )
   )
 }
 
 /** Of what was weighed in no more leaves a partner's point than there was: else rubber of nobody's gardens came along. */
 function wasWeighedIn(ask: Ask) {
-  const { id, doc, next, find, after } = ask
-  const names = ['allocations', 'receiptRefs', 'freshKg', 'plotCodes']
+  const { id, doc, next, find } = ask
+  const names = ['tollPartnerId', 'allocations', 'receiptRefs', 'freshKg', 'plotCodes']
   if (!next || !changed(ask).some((name) => names.includes(name))) return true
   const [was, is] = [doc, next].map((one) => ({ ...one, id }) as TollShipment)
   const refs = is!.receiptRefs ?? []
   // By `receiptRefs` others find what it took; older ones name nothing else.
   const isFound = (is!.allocations ?? []).every(({ receiptId }) => refs.includes(receiptId))
   if (!noted(isFound, 'it takes from a receipt that it does not name')) return false
-  if (!hasGardensOf(ask, TOLL_RECEIPTS, refs)) return false
+  if (!hasGardensOf(ask, TOLL_RECEIPTS, 'receiptRefs')) return false
   const ids = [...new Set([...(is!.receiptRefs ?? []), ...(is!.allocations ?? []).map(({ receiptId }) => receiptId)])]
   const receipts = ids.flatMap((one) => {
-    const receipt = one ? after(`${TOLL_RECEIPTS}/${one}`) : null
+    const receipt = ownSource(ask, TOLL_RECEIPTS, one)
     return receipt ? [{ ...receipt, id: one } as unknown as TollReceipt] : []
   })
   const others = new Map(
@@ -107,9 +124,10 @@ function wasWeighedIn(ask: Ask) {
   )
   const [before, now] = [was, is].map((one) => takenKg(receipts, [one!])) as [Map<string, number>, Map<string, number>]
   const elsewhere = takenKg(receipts, [...others.values()])
-  const fits = receipts.every((receipt) => {
-    const own = now.get(receipt.id) ?? 0
-    return own <= (before.get(receipt.id) ?? 0) || own + (elsewhere.get(receipt.id) ?? 0) <= receipt.freshKg + 0.01
+  const isSame = was!.tollPartnerId === is!.tollPartnerId
+  const fits = [...now].every(([receipt, own]) => {
+    const came = receipts.find((one) => one.id === receipt)?.freshKg ?? 0
+    return (isSame && own <= (before.get(receipt) ?? 0)) || own + (elsewhere.get(receipt) ?? 0) <= came + 0.01
   })
   return insist(
     fits && (Number(is!.freshKg) || 0) <= sum([...now.values()]) + 0.01,
@@ -122,14 +140,16 @@ function isReloadedOnce(ask: Ask) {
   const { id, doc, next, find, after } = ask
   const [known, sent] = [doc, next].map((one) => (one?.inputShipmentIds ?? []) as string[]) as [string[], string[]]
   const isGone = (one: string) =>
+    !ownSource(ask, TOLL_SHIPMENTS, one) ||
     after(`${TOLL_SHIPMENTS}/${one}`)?.exportType === 'khac' ||
     find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', one).some((other) => other.id !== id)
-  const taken = sent.some((one) => !known.includes(one) && isGone(one))
+  const isSame = doc?.tollPartnerId === next?.tollPartnerId
+  const taken = sent.some((one) => !(isSame && known.includes(one)) && isGone(one))
   const isEmpty = !sent.length && (!doc || known.length > 0) && !!(next?.outputs as TollOutput[] | undefined)?.length
   return (
-    insist(!taken, 'Một xe đầu vào đã sang xe khác: tải lại trang rồi chọn lại.') &&
+    insist(!taken, 'Một xe đầu vào đã sang xe khác hoặc không còn: tải lại trang rồi chọn lại.') &&
     noted(!isEmpty, 'vehicles with no load') &&
-    hasGardensOf(ask, TOLL_SHIPMENTS, sent)
+    hasGardensOf(ask, TOLL_SHIPMENTS, 'inputShipmentIds')
   )
 }
 
