@@ -103,10 +103,22 @@ test('a partner reaches its own records of every shared collection, and nobody e
 test('a partner’s records speak of that partner alone, and what the factory accepted keeps its source', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const own = { tollPartnerId: 'p1' }
+  const both = (bales: number) => ({
+    lotIds: ['mine', 'company'],
+    lotEntries: [
+      { lotId: 'mine', bales: 1 },
+      { lotId: 'company', bales },
+    ],
+  })
   const backend = await withBackend(
     {
-      'eudrFinishedLots/company': { code: '1', tollPartnerId: '' },
+      'eudrFinishedLots/company': { code: '1', totalBales: 90, tollPartnerId: '' },
       'eudrFinishedLots/mine': { code: '2', totalBales: 9, ...own },
+      'eudrContainers/both': {
+        containerCode: 'C-1',
+        ...both(1),
+        ...own,
+      },
       'eudrOrders/company': { orderCode: 'HD-1', tollPartnerId: '' },
       'eudrDDS/mine': { status: 'submitted', ...own },
       'eudrDDS/approved': { status: 'approved', ...own },
@@ -127,6 +139,9 @@ test('a partner’s records speak of that partner alone, and what the factory ac
     [false, () => add('eudrContainers', { lotIds: ['mine', 'company'] })],
     [false, () => add('eudrContainers', { lotIds: ['mine'], lotEntries: [{ lotId: 'mine', bales: 10 }] })],
     [true, () => add('eudrContainers', { lotIds: ['mine'], lotEntries: [{ lotId: 'mine', bales: 8 }] })],
+    [false, () => updateDoc(doc(db, 'eudrContainers/both'), both(80))], // which the company packed beside its lot
+    [false, () => updateDoc(doc(db, 'eudrContainers/both'), { lotEntries: [] })],
+    [true, () => updateDoc(doc(db, 'eudrContainers/both'), { billNo: 'BL' })],
     [true, () => updateDoc(doc(db, 'eudrFinishedLots/mine'), { packVersion: 1 })],
     [false, () => deleteDoc(doc(db, 'eudrFinishedLots/mine'))],
     // The company's number, its bales, its gardens

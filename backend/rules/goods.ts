@@ -207,6 +207,9 @@ function fitsStock(ask: Ask) {
   const isFound = ({ lotId }: { lotId: string }) => ((next.lotIds ?? []) as string[]).includes(lotId)
   const same = isDeepStrictEqual([doc?.lotEntries, doc?.lotIds], [next.lotEntries, next.lotIds])
   if (!same && !noted(entries.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
+  // Without its lines a container holds all of each lot.
+  const isEmptied = !!old.length && !entries.length && !!(next.lotIds as string[] | undefined)?.length
+  if (!noted(!isEmptied, 'whole lots in place of their parts')) return false
   // The kilograms are declared to the authorities and shown to buyers.
   const weighs = ({ lotId, bales, weight = 0 }: Partial<LotEntry> & Omit<LotEntry, 'weight'>) => {
     const kg = bales * unitWeight(lotById(lotId))

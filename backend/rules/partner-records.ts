@@ -35,19 +35,32 @@ const idOf = (one: unknown) => {
   const { lotId, receiptId } = (one ?? {}) as { lotId?: unknown; receiptId?: unknown }
   return typeof one === 'string' ? one : String(lotId ?? receiptId ?? '')
 }
+/** The order of its members is no difference. */
+const told = (one: unknown) =>
+  one && typeof one === 'object'
+    ? Object.entries(one)
+        .map((member) => JSON.stringify(member))
+        .sort()
+        .join()
+    : ''
 const namedBy = (record: Data | null) =>
   Object.entries(named).flatMap(([field, collection]) =>
-    [record?.[field] ?? []].flat().flatMap((one) => (idOf(one) ? [`${collection}/${idOf(one)}`] : [])),
+    [record?.[field] ?? []]
+      .flat()
+      .flatMap((one) => (idOf(one) ? { path: `${collection}/${idOf(one)}`, told: told(one) } : [])),
   )
 
-/** A partner's record speaks of that partner's records alone: it neither ships the company's lots nor declares them. */
+/**
+ * A partner's record speaks of that partner's records alone: it neither ships the company's lots nor declares them. What the
+ * company packed beside them stays as it is, to the bale.
+ */
 function staysHome(ask: Ask) {
-  const before = new Set(namedBy(ask.doc))
+  const before = new Set(namedBy(ask.doc).map((one) => one.path + one.told))
   const { refId } = ask.next ?? {}
   const about =
     typeof refId === 'string' && refId !== ask.doc?.refId ? PARTNER_SCOPED.map((name) => `${name}/${refId}`) : []
   return (
-    namedBy(ask.next).every((path) => before.has(path) || isOwn(ask, ask.after(path))) &&
+    namedBy(ask.next).every((one) => before.has(one.path + one.told) || isOwn(ask, ask.after(one.path))) &&
     about.every((path) => !ask.after(path) || isOwn(ask, ask.after(path)))
   )
 }
