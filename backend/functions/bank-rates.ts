@@ -1,6 +1,7 @@
 // The bank's exchange rates for the payment statements.
 import { bankRate } from '#backend/outside/bank-rates'
 import { NotConnected } from '#backend/outside/stand-ins'
+import { keepRate } from '#backend/rules/bank-rates'
 import type { RateRecord } from '#records/payment-statements'
 import { isDay } from '#utils/dates'
 import { FunctionError, only, plain, text } from './registry'
@@ -11,7 +12,7 @@ const MOST = 100
 plain(
   'tyGia',
   only((ask) => ask.may('open.hosomuasam'), 'Bạn chưa được dùng app Hồ sơ mua sắm.'),
-  async ({ data }) => {
+  async ({ data, backend }) => {
     const currency = text(data.tien_te, 10).toUpperCase()
     const days = [...new Set(Array.isArray(data.ngay) ? (data.ngay as unknown[]) : [])].filter(isDay)
     if (!/^[A-Z]{3}$/.test(currency) || !days.length || days.length > MOST)
@@ -21,8 +22,10 @@ plain(
     for (const day of days)
       try {
         const rate = await bankRate(currency, day)
-        if (rate) ty_gia[day] = rate
-        else problems[day] = 'ngân hàng không công bố tỷ giá'
+        if (rate) {
+          keepRate(backend.documents, day, currency, rate)
+          ty_gia[day] = rate
+        } else problems[day] = 'ngân hàng không công bố tỷ giá'
       } catch (error) {
         if (error instanceof NotConnected) throw error
         console.error('[tyGia]', error)

@@ -1,8 +1,11 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { goiMoi } from '#hosomuasam/core/package'
+import { bangKeMoi } from '#hosomuasam/statements/core/statement'
+import type { RateRecord } from '#records/payment-statements'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
+import { postFunction } from '#utils/functions'
 
 test('a package that would stop the lists of others is refused', async () => {
   await withBackend({}, { as: { uid: 'an' } })
@@ -54,6 +57,22 @@ test('a paid package keeps what it says, its maker and its place among the real 
   await write({ thanh_toan: { xong: false }, ten_goi: 'mua máy in và mực', _ver: 3 })
   await write({ thanh_toan: { xong: true }, _ver: 4 })
   expect(documents.get(index)).toMatchObject({ tra_luc })
+})
+
+test('people are paid back by rates that the bank has published', async () => {
+  const old = { '2026-01-05': { ban: 1 } }
+  await withBackend(
+    { 'hsms_bang_ke/a': { ...bangKeMoi('2026-08'), vcb: old, tao_boi: 'an', _ver: 1 } },
+    { as: { uid: 'an' } },
+  )
+  const save = (vcb: object) =>
+    updateDoc(doc(db, 'hsms_bang_ke/a'), { vcb: { ...old, ...vcb }, sua_boi: 'an', _ver: 2 })
+  const [day, tien_te] = ['2026-08-05', 'EUR']
+  const { ty_gia } = await postFunction<{ ty_gia: Record<string, RateRecord> }>('tyGia', { ngay: [day], tien_te })
+  const rate = ty_gia[day]!
+  for (const vcb of [{ [`${day}_EUR`]: { ...rate, ban: rate.ban * 2 } }, { [day]: rate }, { 'a/b': rate }])
+    await expect(save(vcb), JSON.stringify(vcb)).rejects.toThrow('không đúng như ngân hàng công bố')
+  await save({ [`${day}_EUR`]: rate })
 })
 
 test('an entry of the book of contractors stands at its own tax code and names who wrote it', async () => {

@@ -9,6 +9,7 @@ import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-he
 import { faultOf } from '#utils/declared'
 import { signedReadingAt, wasRead } from './ai-readings'
 import { signs } from './authors'
+import { namesBankRates } from './bank-rates'
 import type { Ask, Rule, Rules } from './index'
 import { isNow } from './iso-traces'
 import { type Asker, isAdmin, isLight, mayWrite, staff } from './people'
@@ -142,7 +143,7 @@ export const rules: Rules = {
       isDated(ask) &&
       keepsPaid(ask),
   },
-  [C_BK]: { ...owned, holds: STATEMENT_HELD },
+  [C_BK]: { ...owned, holds: STATEMENT_HELD, write: (ask) => owned.write(ask) && namesBankRates(ask) },
   [C_CM]: { read: usesPage, write: () => false },
   [C_KN]: {
     read: usesPage,
