@@ -13,7 +13,8 @@ import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#
 import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
 import { addDays, showDay, today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import { sum } from '#utils/numbers'
+import { dryRubber } from '#utils/dry-rubber'
+import { showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { isInTank, mayFillTanks } from './factory-goods'
 import { hasRealFigures, inCharge, isSigned } from './garden'
@@ -118,8 +119,13 @@ function isTruck({ next }: Ask) {
   const truck = next as unknown as HarvestRecord
   const fault = faultsOf(TYPED_TRUCKS, truck).find(({ unlikely }) => !unlikely)
   const dry = sum(DRY.map((kind) => Number(truck[kind]) || 0))
+  const latex = dryRubber(Number(truck.muNuoc) || 0, Number(truck.drc) || 0)
   return (
     insist(!fault, fault?.text ?? '') &&
+    insist(
+      Math.abs((Number(truck.qkMuNuoc) || 0) - latex) <= 1,
+      `Quy khô của mủ nước theo DRC là ${showNumber(latex)} kg.`,
+    ) &&
     insist(Math.abs((Number(truck.tongQKho) || dry) - dry) <= 1, 'Tổng quy khô khác tổng các loại mủ.') &&
     noted(!truck.month || truck.importDate.startsWith(truck.month), 'a truck of another month than its day')
   )
