@@ -14,6 +14,7 @@ import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { QTY_RULES } from '#records/laboratory-plan'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
+import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laboratory-people'
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
@@ -324,6 +325,10 @@ test('a device is calibrated until the day that its certificate says', async () 
   await updateDoc(doc(db, EQUIPMENT_RECORDS, 'hc'), { ketQua: 'Đạt', updatedBy: 'lan' })
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { permissions: { canApprove: true } })
   await updateDoc(device, { nextCalibDate: '2027-06-01', updatedBy: 'lan' })
+  const listed = (ketLuan: string) =>
+    setDoc(doc(db, CALIBRATION_LIST, 'can'), { year: 2026, kdbdd: '±0,06 g', yeuCauSuDung: '0,05 g', ketLuan })
+  await expect(listed('PH')).rejects.toThrow('kết luận là KPH')
+  await listed('KPH')
 })
 
 test('a daily report is approved for its own day, and goes back or out', async () => {

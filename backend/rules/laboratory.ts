@@ -10,7 +10,7 @@ import {
   TRASH_HELD,
   TRASH_RETENTION_DAYS,
 } from '#records/lab-trash'
-import { CALIBRATION_ITEMS, CALIBRATION_LIST } from '#records/laboratory-calibration'
+import { CALIBRATION_ITEMS, CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { DEVICE_RECORDS, EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import {
   LAB_ASSIGNMENTS,
@@ -32,9 +32,11 @@ import {
   AUDIT_ROUNDS,
   AUDIT_ROUNDS_HELD,
   COMPANY_PROFILE,
+  type Evaluation,
   EVALUATIONS,
   EVALUATIONS_HELD,
   METHOD_VALIDATIONS,
+  type MethodValidation,
   OLDER_PT,
   PLANS_HELD,
   PT_PROVIDERS,
@@ -60,15 +62,16 @@ import { PERSONNEL } from '#records/personnel'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
 import { holdsOn } from '#chatluong/frame/core/assignments'
-import { evaluationLacks, isRightlyJudged } from '#chatluong/assurance/core/evaluation'
-import { FIRST_VALIDATION, MV_2023_DATA } from '#chatluong/assurance/core/validation-data'
+import { evaluationLacks, judgeEvaluation } from '#chatluong/assurance/core/evaluation'
+import { figuresOf, FIRST_VALIDATION, MV_2023_DATA, tableInForce } from '#chatluong/assurance/core/validation-data'
+import { calcKetLuan } from '#chatluong/equipment/core/device-list'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { approvesHimself, signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
-import { type Asker, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
+import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
@@ -308,6 +311,16 @@ const isSigned = (evaluation: Data | null) => evaluation?.status === 'signed'
 const evaluated = ({ correctiveActionId: _sheet, buocTiep: _ticks, updatedAt: _at, updatedBy: _by, ...rest }: Data) =>
   rest
 const unsigned = ({ status: _1, signedAt: _2, signedByUserId: _3, signedByName: _4, ...rest }: Data) => evaluated(rest)
+/** Rows and verdict follow from the results, and from the limit of the method that is in force. */
+function isRightlyJudged({ next, find }: Ask) {
+  const { indicator, grade, mvVersion, rows, overallResult } = next as unknown as Evaluation
+  const table = tableInForce(find(METHOD_VALIDATIONS, 'status', '==', 'active') as unknown as MethodValidation[])
+  const judged = judgeEvaluation(rows, figuresOf(table, indicator, grade)?.R ?? null)
+  return insist(
+    mvVersion === table.version && isDeepStrictEqual(judged, { rows, overallResult }),
+    'Kết quả không theo giới hạn đang áp dụng của phương pháp: tải lại trang, mở lại phiên rồi ký.',
+  )
+}
 /**
  * Who approves signs evaluations in his own name, and takes a signature back without other changes. Signed they prove
  * what an analyst can do: nobody signs his own.
@@ -324,7 +337,7 @@ function evaluates(ask: Ask) {
       approves(ask) &&
       signs(ask, next!.signedByUserId, next!.signedByName) &&
       next!.performerId !== uid &&
-      noted(isRightlyJudged(next!), 'the verdict is not that of the rows')
+      isRightlyJudged(ask)
     )
   }
   if (!next) return false
@@ -347,6 +360,15 @@ export function tellsWho(ask: Ask) {
   return !doc || !next || onlyTicks(ask) || own.includes(by) || (!by && isAdmin(ask))
 }
 const evidence: Rule = { ...record, write: (ask) => worksInLab(ask) && tellsWho(ask) }
+
+/** Test sheets warn of instruments that are unfit: where uncertainty and requirement tell it, nobody says otherwise. */
+function isRightlyConcluded(ask: Ask) {
+  const { kdbdd = '', yeuCauSuDung = '', ketLuan } = (ask.next ?? {}) as Partial<CalibrationItem>
+  const isTouched = changed(ask).some((name) => ['kdbdd', 'yeuCauSuDung', 'ketLuan'].includes(name))
+  const isOld = isAdmin(ask) || binned(ask, CALIBRATION_LIST).some((one) => isDeepStrictEqual(one, ask.next))
+  const follows = isTouched && ketLuan && !isOld ? calcKetLuan(kdbdd, yeuCauSuDung) : ''
+  return insist(!follows || follows === ketLuan, `Theo độ không đảm bảo đo và yêu cầu, kết luận là ${follows}.`)
+}
 
 /** Changes that one commit may bring. */
 const MOST_CHANGES = 1000
@@ -396,7 +418,10 @@ export const rules: Rules = {
   },
   [TEST_CHANGES]: { holds: CHANGES_HELD, ...changes },
   [EQUIPMENT_RECORDS]: { holds: DEVICE_RECORDS, ...intoTrash(EQUIPMENT_RECORDS, evidence) },
-  [CALIBRATION_LIST]: { holds: CALIBRATION_ITEMS, ...intoTrash(CALIBRATION_LIST, evidence) },
+  [CALIBRATION_LIST]: {
+    holds: CALIBRATION_ITEMS,
+    ...intoTrash(CALIBRATION_LIST, { ...evidence, write: (ask) => evidence.write(ask) && isRightlyConcluded(ask) }),
+  },
   [PRODUCTS]: catalog,
   // What stands on controlled forms is the administrators' to say.
   [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES },

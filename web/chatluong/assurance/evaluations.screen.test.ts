@@ -19,7 +19,7 @@ afterAll(() => {
   refill(staffAssignments, [])
 })
 
-const row = { lot: '7', sampleNo: '1', result1: 0.3, result2: 0.31, deviationR: 0.01, allowedR: 0.02, pass: true }
+const row = { lot: '7', sampleNo: '1', result1: 0.3, result2: 0.31, deviationR: 0.01, allowedR: 0.056, pass: true }
 const draft = {
   evalDate: '2026-03-07',
   indicator: 'TRO',
@@ -114,6 +114,11 @@ test('who approves signs the evaluations of others, not his own, and none that s
       [`${EVALUATIONS}/other`]: { ...draft, performerId: 'lan' },
       [`${EVALUATIONS}/blank`]: { ...draft, performerId: 'lan', rows: [] },
       [`${EVALUATIONS}/wrong`]: { ...draft, performerId: 'lan', rows: [{ ...row, result2: 0.9 }] },
+      [`${EVALUATIONS}/lenient`]: {
+        ...draft,
+        performerId: 'lan',
+        rows: [{ ...row, result2: 0.9, deviationR: 0.6, allowedR: 1 }],
+      },
       'qualityRoleAssignments/1': { userId: 'cao', permissions: { canApprove: true } },
       'qualityPermIndex/cao': { assignments: ['1'] },
     },
@@ -124,4 +129,5 @@ test('who approves signs the evaluations of others, not his own, and none that s
   await expect(sign('own')).rejects.toThrow()
   await expect(sign('blank')).rejects.toThrow('Còn thiếu: kết quả')
   await expect(sign('wrong')).rejects.toThrow() // "pass" stands over a difference of 0,6
+  await expect(sign('lenient'), 'by a limit that is not the method’s').rejects.toThrow('giới hạn đang áp dụng')
 })

@@ -39,11 +39,6 @@ export const evaluationLacks = ({ performerId, indicator, rows = [] }: Partial<E
     [rows.some(({ result1, result2 }) => isNumber(result1) && isNumber(result2)), 'kết quả'],
   ])
 
-/** Its verdict is what its rows say, whoever wrote it. */
-export const isRightlyJudged = ({ rows = [], overallResult }: Partial<Evaluation>) =>
-  overallResult ===
-  (rows.every((row) => judgeRow({ ...row, lot: '', sampleNo: '' }, row.allowedR).pass) ? 'pass' : 'fail')
-
 const fields = ['evalDate', 'location', 'indicator', 'grade', 'performerId', 'evaluatorId', 'conclusion'] as const
 /** What people type. */
 type Texts = Record<(typeof fields)[number], string>

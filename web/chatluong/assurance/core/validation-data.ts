@@ -1,5 +1,5 @@
-// The figures with which the register of method validations begins. They are the laboratory's to confirm.
-import type { ValidationEntry, ValidationTable } from '#records/laboratory-assurance'
+// The figures with which the register of method validations begins, which are the laboratory's to confirm, and those in force.
+import type { MethodValidation, ValidationEntry, ValidationTable } from '#records/laboratory-assurance'
 import { LATEX_GRADES_MV, SVR_GRADES_MV } from './assured'
 
 type Figures = readonly [r: number, rPct: number, R: number, RPct: number, bias: number | null, U: number | null]
@@ -103,3 +103,24 @@ const place = (grade: string) => (listed.includes(grade) ? listed.indexOf(grade)
 /** Grades with their figures as people list them: some databases answer a record's parts by the alphabet. */
 export const byGrade = (entries: Record<string, ValidationEntry> = {}) =>
   Object.entries(entries).sort(([one], [other]) => place(one) - place(other))
+
+type InForce = Pick<MethodValidation, 'data' | 'version' | 'effectiveDate' | 'decisionRef'>
+
+/** Should there be two, the one that was approved last. */
+export const activeOf = <Version extends MethodValidation>(versions: readonly Version[]): Version | undefined =>
+  versions
+    .filter(({ status }) => status === 'active')
+    .sort((a, b) => (b.decision?.approvedAt ?? '').localeCompare(a.decision?.approvedAt ?? ''))[0]
+
+/** Table and heading in force: those that come with the system while no version is active. */
+export function tableInForce(versions: readonly MethodValidation[]): InForce {
+  const active = activeOf(versions)
+  return active?.data ? active : { ...MV_VERSION_INFO, data: MV_2023_DATA }
+}
+
+/** A grade without figures of its own goes by the indicator's first. */
+export function figuresOf({ data }: Pick<InForce, 'data'>, indicator: string, grade?: string): ValidationEntry | null {
+  const entries = data[indicator] ?? {}
+  const key = _mvGradeKey(grade)
+  return (key !== null && entries[key]) || byGrade(entries)[0]?.[1] || null
+}
