@@ -1,7 +1,7 @@
 // The bank's exchange rates for the payment statements.
 import { bankRate } from '#backend/outside/bank-rates'
 import { NotConnected } from '#backend/outside/stand-ins'
-import { keepRate } from '#backend/rules/bank-rates'
+import { keepRates } from '#backend/rules/outside-answers'
 import type { RateRecord } from '#records/payment-statements'
 import { isDay } from '#utils/dates'
 import { FunctionError, only, plain, text } from './registry'
@@ -22,15 +22,14 @@ plain(
     for (const day of days)
       try {
         const rate = await bankRate(currency, day)
-        if (rate) {
-          keepRate(backend.documents, day, currency, rate)
-          ty_gia[day] = rate
-        } else problems[day] = 'ngân hàng không công bố tỷ giá'
+        if (rate) ty_gia[day] = rate
+        else problems[day] = 'ngân hàng không công bố tỷ giá'
       } catch (error) {
         if (error instanceof NotConnected) throw error
         console.error('[tyGia]', error)
         problems[day] = 'không hỏi được ngân hàng — thử lại sau'
       }
+    keepRates(backend, currency, ty_gia)
     return { success: true, ty_gia, loi: problems }
   },
 )

@@ -27,10 +27,10 @@ interface AiReading {
 /** Empty papers are all read alike. */
 const MOST = 100
 
-const digest = (bytes: string | Uint8Array) => createHash('sha256').update(bytes).digest('hex')
+export const digest = (bytes: string | Uint8Array) => createHash('sha256').update(bytes).digest('hex')
 
 /** The same whatever the order of the members, which the store does not keep. */
-function plainText(value: unknown): string {
+export function plainText(value: unknown): string {
   if (Array.isArray(value)) return `[${value.map(plainText).join()}]`
   if (!value || typeof value !== 'object') return JSON.stringify(value ?? null)
   const members = Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1))

@@ -41,6 +41,11 @@ test('a paid package keeps what it says, its maker and its place among the real 
     { tao_boi_ten: 'Bình' },
     { sua_boi_ten: 'Bình' },
     { da_ky: { dn: { tep: [], duyet_eoffice: { boi_ten: 'Bình' } } } },
+    {
+      da_ky: {
+        dn: { tep: [], duyet_eoffice: { boi_ten: 'An', vb: { trich_yeu: 'x', trang_thai: 'Đã ký', ngay: '' } } },
+      },
+    },
     { tep_bg: [{ path: 'hsms/b/hoa-don.pdf' }] },
     { ngay: { dn: '2062-12-01' } },
   ])

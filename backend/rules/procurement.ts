@@ -9,9 +9,9 @@ import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-he
 import { faultOf } from '#utils/declared'
 import { signedReadingAt, wasRead } from './ai-readings'
 import { signs } from './authors'
-import { namesBankRates } from './bank-rates'
 import type { Ask, Rule, Rules } from './index'
 import { isNow } from './iso-traces'
+import { namesBankRates, namesRealLetters } from './outside-answers'
 import { type Asker, isAdmin, isLight, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
 import { keepsSettled } from './settled'
@@ -140,6 +140,7 @@ export const rules: Rules = {
       namesOwnFiles(ask) &&
       tellsHimself(ask) &&
       tellsWhatWasRead(ask) &&
+      namesRealLetters(ask) &&
       isDated(ask) &&
       keepsPaid(ask),
   },
