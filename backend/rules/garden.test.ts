@@ -141,6 +141,8 @@ test('an impossible price or DRC factor is stored by nobody; an old one stays wh
   const bought = (kg: number, id = 't') => setDoc(at(`harvestData/${id}`), { ...truck, qkMuNuoc: kg, tongQKho: kg })
   await expect(bought(50_000)).rejects.toThrow('KL tươi: nhỏ hơn Quy khô')
   await expect(bought(4)).rejects.toThrow('theo DRC là 1,5 kg')
+  const lumps = { ...truck, qkMuNuoc: 1.5, qkMuChen: 9_000, tongQKho: 9_001.5 }
+  await expect(setDoc(at('harvestData/t'), lumps), 'dry rubber of nothing').rejects.toThrow()
   await bought(1.5)
   await expect(bought(1.5, 'typed by a colleague, too')).rejects.toThrow('Đã có xe')
   const factor = { loai_mu: 'chen', heso_drc: 55, ngay_hieuluc: '2062-12-24' }

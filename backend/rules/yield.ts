@@ -105,6 +105,11 @@ function hasOwnCode(ask: Ask) {
 }
 
 const DRY = ['qkMuNuoc', 'qkMuChen', 'qkMuDay', 'qkMuDong'] as const
+const SCRAP = [
+  ['muChen', 'qkMuChen'],
+  ['muDay', 'qkMuDay'],
+  ['muDong', 'qkMuDong'],
+] as const
 /** Reports of the months before are closed; days. */
 const TYPED_FOR = 31
 function isOfLately(ask: Ask) {
@@ -125,6 +130,10 @@ function isTruck({ next }: Ask) {
     insist(
       Math.abs((Number(truck.qkMuNuoc) || 0) - latex) <= 1,
       `Quy khô của mủ nước theo DRC là ${showNumber(latex)} kg.`,
+    ) &&
+    noted(
+      SCRAP.every(([fresh, dried]) => (Number(truck[dried]) || 0) <= (Number(truck[fresh]) || 0)),
+      'dry rubber of nothing',
     ) &&
     insist(Math.abs((Number(truck.tongQKho) || dry) - dry) <= 1, 'Tổng quy khô khác tổng các loại mủ.') &&
     noted(!truck.month || truck.importDate.startsWith(truck.month), 'a truck of another month than its day')
