@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { LAB_ASSIGNMENTS, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES, type TestChange } from '#records/laboratory-audit'
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
+import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { setCurrentUser } from '#utils/current-user'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -62,10 +63,11 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
         batchPKN: '91',
         grade: 'SVR 3L',
         chkCB: true,
-        sampleDate: '2026-05-10',
+        sampleDate: '2025-12-31', // the year that its certificate names
         prepDate: testDate,
         createdAt: new Date(),
       },
+      [`${SHIPPING_ORDERS}/a`]: { certNo: '021/SVR', certDate: testDate, selectedLots: ['2025/91'] },
       [path('CB')]: sheet('CB', [row(1, 20.01), row(2, 20.02)]),
       [path('TRO')]: sheet('TRO', [row(1, 20.01), { lot: '91', sampleNo: 2 }]),
     },
@@ -91,6 +93,7 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   backend.documents.update(path('CB'), { rows: [row(1, 20.01), { ...row(2, 20.04) }] })
   const abandoned = saveSVRSheet()
   await vi.waitFor(() => expect(document.querySelectorAll('#auditReasonModal tbody tr')).toHaveLength(2))
+  await vi.waitFor(() => expect(document.getElementById('auditReasonModal')!.textContent).toContain('021/SVR'))
   press('auditCancelBtn')
   await abandoned
   expect(stored().rows![0]!.m2).toBe(20.01)
@@ -100,7 +103,7 @@ test('a tester says why a stored value changes, closes the sheet, and cannot rea
   reason('Cân lại', 1)
   press('auditConfirmBtn')
   await vi.waitFor(() =>
-    expect(document.querySelector('#auditReasonModal [role=alert]')!.textContent).toContain('Thiếu lý do ở dòng 2'),
+    expect(document.getElementById('auditReasonModal')!.textContent).toContain('Thiếu lý do ở dòng 2'),
   )
   reason('Đọc nhầm')
   press('auditConfirmBtn')

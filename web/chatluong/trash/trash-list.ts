@@ -117,7 +117,7 @@ async function restore(id: string) {
     return await putBack(id)
   } catch (error) {
     if (!(error instanceof Replaces)) throw error
-    const answer = await _showAuditReasonModal(error.edits, error.indicator)
+    const answer = await _showAuditReasonModal(error.edits, error.indicator, error.testDate)
     return answer && restoreFromTrash(id, byCell(error.edits, answer.reasons))
   }
 }

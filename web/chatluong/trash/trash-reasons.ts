@@ -7,6 +7,7 @@ import { type CellEdit, TEST_CHANGES, type TestChange } from '#records/laborator
 import type { TestRow, TestSheet } from '#records/laboratory-sheets'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { editKey, editsOf, fieldLabel, valueText } from '#chatluong/sheets/core/edits'
+import { lots } from '#chatluong/samples/samples'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { userName } from '#utils/current-user'
 import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
@@ -23,8 +24,9 @@ export const byCell = (edits: readonly CellEdit[], reasons: Reasons): CellReason
 /** Certificates that were issued by the old values, in words; '' when there are none, or the server does not answer. */
 async function certifiedBy(changes: readonly CellEdit[], testDate: string) {
   const numbers = [...new Set(changes.map(({ lot }) => String(lot)))]
-  // Lots of latex are named by their numbers, those of rubber with their year.
-  const keys = numbers.flatMap((number) => [number, `${testDate.slice(0, 4)}/${number}`]).slice(0, 30)
+  // Lots of latex are named by their numbers, those of rubber with the year of their production, which a sheet of January
+  // does not tell.
+  const keys = numbers.flatMap((number) => [number, lots().keyOfRow(testDate, number)]).slice(0, 30)
   try {
     const named = where('selectedLots', 'array-contains-any', keys)
     const found = await getDocs(query(collection(db, SHIPPING_ORDERS), named))

@@ -111,6 +111,7 @@ export class Replaces extends Error {
   constructor(
     readonly edits: CellEdit[],
     readonly indicator: string,
+    readonly testDate: string,
   ) {
     super(`Phiếu đang dùng có ${edits.length} số liệu mới hơn. Khôi phục riêng mục này để xem và nêu lý do.`)
   }
@@ -127,7 +128,7 @@ export const restoreFromTrash = (trashId: string, reasons?: CellReasons) =>
         const [now, then] = [inPlace.data(), originalData] as TestSheet[]
         const { indicator, testDate, rows = [] } = now!
         const edits = editsOf(rows, then!.rows ?? [], indicator)
-        if (edits.length && !reasons) throw new Replaces(edits, indicator)
+        if (edits.length && !reasons) throw new Replaces(edits, indicator, testDate)
         const sheet = { collection: originalCollection, docId: originalId, indicator, testDate }
         _writeAuditLog(transaction, sheet, edits, reasons)
         if ((then!.rows?.length ?? 0) < rows.length) trim = { trimReason: `restore-${Date.now()}` }
