@@ -5,6 +5,7 @@ import { showToast } from '#components/toast'
 import { type Container, CONTAINER_HELD, type ContainerStatus } from '#records/containers'
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
+import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import type { Instruction } from '#records/orders'
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { leftBeside } from '#eudr/containers/core/beside'
@@ -185,16 +186,12 @@ export const passes = (lot: FinishedLot) => {
   )
 }
 
-const leadingNumber = ({ code }: FinishedLot) => parseInt(code ?? '', 10) || 0
-const inOrder = (one: FinishedLot, other: FinishedLot) =>
-  leadingNumber(one) - leadingNumber(other) || compareText(one.code, other.code)
-
 /** Lots that still have something, and those of the open container. */
 function offer() {
   const held = heldByDrafts()
   form!.lots = _allLots()
     .filter((lot) => freeUnits(lot, held) > 0 || form!.open.entries.has(lot.id))
-    .sort(inOrder)
+    .sort(bookOrder)
   for (const id of form!.open.entries.keys())
     if (!form!.lots.some((lot) => lot.id === id)) {
       const lot = lotById(id)

@@ -1,7 +1,7 @@
 // Which finished lots the book shows, in which order, and how they are exported.
 import type { FinishedLot } from '#records/finished-lots'
 import { csvCell, matches } from '#utils/text'
-import { lotNumber } from '#sanxuat/lots/core/finished-lots'
+import { bookOrder } from '#sanxuat/lots/core/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 
 export interface LotFilter {
@@ -95,13 +95,12 @@ export function filterLots(
 }
 
 const text = (one = '', other = '') => (one < other ? -1 : one > other ? 1 : 0)
-const byNumber = (one: FinishedLot, other: FinishedLot) => lotNumber(one) - lotNumber(other)
 type Order = (one: FinishedLot, other: FinishedLot) => number
 
 const orders: Record<string, Order> = {
-  lot: (one, other) => text(one.materialSuffix, other.materialSuffix) || byNumber(one, other),
-  date_desc: (one, other) => text(other.productionDate, one.productionDate) || byNumber(one, other),
-  date_asc: (one, other) => text(one.productionDate, other.productionDate) || byNumber(one, other),
+  lot: (one, other) => text(one.materialSuffix, other.materialSuffix) || bookOrder(one, other),
+  date_desc: (one, other) => text(other.productionDate, one.productionDate) || bookOrder(one, other),
+  date_asc: (one, other) => text(one.productionDate, other.productionDate) || bookOrder(one, other),
   kg_desc: (one, other) => (Number(other.totalWeight) || 0) - (Number(one.totalWeight) || 0),
   bales_desc: (one, other) => totalOf(other) - totalOf(one),
 }
