@@ -8,7 +8,7 @@ import { filterSelect } from '#components/select-field'
 import { capped } from '#components/unroll'
 import { showDay, showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { filter, held, mayReport, nameOf, pointName, SanluongNongVu, teamName } from './calendar'
+import { filter, held, mayReport, nameOf, pointName, SanluongNongVu, teamName, thisYear } from './calendar'
 import { STATUSES } from './constants'
 import { codeOf, isMilestone, type TaskRow } from './core/tasks'
 import { taskList } from './task-list'
@@ -18,6 +18,12 @@ const select = (key: Key, label: string, options: Parameters<typeof choices>[0],
   filterSelect(`nvLoc_${key}`, label, choices(options, filter[key], none), (value) =>
     Object.assign(filter, { [key]: value }),
   )
+
+/** In January the work at hand is still that of the old plan. */
+const lastYear = () =>
+  html`<button type="button" class="btn btn-link" @click=${() => SanluongNongVu.doiNam(held.nam - 1)}>
+    Xem việc năm ${held.nam - 1}
+  </button>`
 
 const filters = () =>
   html`${select(
@@ -126,6 +132,8 @@ export function taskView() {
           </div>`
         : held.problem && !held.plans.length
           ? nothing
-          : empty(held.plans.length ? 'Không có việc nào khớp bộ lọc' : `Chưa có kế hoạch theo lô năm ${held.nam}`)
+          : held.plans.length
+            ? empty('Không có việc nào khớp bộ lọc')
+            : empty(`Chưa có kế hoạch theo lô năm ${held.nam}`, held.nam === thisYear() ? lastYear() : nothing)
     }`
 }
