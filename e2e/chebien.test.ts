@@ -342,7 +342,6 @@ test('a voucher typed and corrected without a line arrives once; where somebody 
   await page.goto('/') // the portal sends what waits, too
   await page.getByText('Xem', { exact: true }).click()
   await page.getByText('✎ Sửa').click()
-  await row.getByTitle('Sửa').click()
   await expect.poll(() => page.locator('#warehouseQuantity').inputValue()).toBe('700')
   expect(await page.locator('#warehouseNotes').inputValue()).toBe('Đã cân lại')
   expect(stored()).toMatchObject([{ quantity: 550 }])
