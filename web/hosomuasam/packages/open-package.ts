@@ -1,5 +1,6 @@
 // Opens, saves and deletes a package. What was typed stays until it is stored, or until the person gives it up.
 import { ask, type Dialog } from '#components/dialog'
+import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { chiMucCuaGoi, goiMoi } from '#hosomuasam/core/package'
@@ -120,6 +121,13 @@ export async function goiMoiNhat(): Promise<Goi> {
   }
   return S.goi!
 }
+
+// What is typed into an older version could not be stored.
+whenBack(async () => {
+  await taiGoiMoiSua().catch(console.error)
+  if (openGoi.id) await goiMoiNhat().catch(console.error)
+  redraw()
+})
 
 export function dongGoi() {
   openGoi.close()

@@ -62,6 +62,18 @@ test('two people in one package: the later one is told, keeps what was typed, an
   await press('Tải lại bản mới')
   await vi.waitFor(() => expect(S.goi).toMatchObject({ dia_diem: 'kho', du_an: 'mới' }))
 
+  // Who was away for a while goes on in what a colleague has saved since.
+  const hidden = vi.spyOn(document, 'hidden', 'get').mockReturnValue(true)
+  document.dispatchEvent(new Event('visibilitychange'))
+  const latest = documents.get<Goi>('hsms_goi/a')!
+  documents.set('hsms_goi/a', { ...latest, _ver: latest._ver! + 1, du_an: 'mới hơn' })
+  hidden.mockReturnValue(false)
+  const later = vi.spyOn(Date, 'now').mockReturnValue(Date.now() + 120_000)
+  document.dispatchEvent(new Event('visibilitychange'))
+  later.mockRestore()
+  hidden.mockRestore()
+  await vi.waitFor(() => expect(S.goi).toMatchObject({ du_an: 'mới hơn' }))
+
   xoaGoi()
   await press('Xoá')
   await vi.waitFor(() => expect(S.goi).toBeNull())

@@ -1,5 +1,6 @@
 // The wallet of whoever is signed in.
 import { empty } from '#components/screens'
+import { whenBack } from '#utils/coming-back'
 import { modules } from '#utils/modules'
 import { page } from '#nhienlieu/page'
 import { hong, walletTrouble } from './load'
@@ -11,6 +12,7 @@ export async function open() {
   statement ??= saoKe(modules.currentUser!.id)
   await statement.read()
 }
+whenBack(() => statement?.read())
 
 export function view() {
   const { viToi } = page

@@ -6,6 +6,7 @@ import { empty, redraw } from '#components/screens'
 import { narrow } from '#components/narrow'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { collection, db, query, where } from '#utils/db'
+import { whenBack } from '#utils/coming-back'
 import { compareText } from '#utils/text'
 import { isInScope, type Scope } from '#vpp/core/department-scope'
 import { _nutTaiDon } from '#vpp/orders/download'
@@ -53,6 +54,7 @@ export function makeDesk(key: LevelKey, failed: string, scope: () => Scope | und
     chosen: { session: '', department: '' },
     byDepartment: false,
   }
+  whenBack(list.load)
   return desk
 }
 

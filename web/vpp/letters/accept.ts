@@ -1,4 +1,5 @@
 // A checked letter is accepted: the waiting order takes its lines, or it becomes an order of its own.
+import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -120,3 +121,4 @@ export async function vbXacNhan(position: number) {
 }
 
 publish({ vbXacNhan })
+whenBack(() => vbTaiDonCho().then(matchAgain))

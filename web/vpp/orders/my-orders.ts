@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog } from '#components/dialog'
+import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
@@ -191,6 +192,7 @@ export function myOrdersView() {
 
 publish({ loadMyOrders, deleteMyOrder, copyOrderToCart })
 onChanged('ownOrders', loadMyOrders)
+whenBack(loadMyOrders)
 declare module '#utils/news' {
   interface News {
     /** An order was changed, or its goods have arrived: it may be the person's own. */

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask } from '#components/dialog'
+import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
@@ -117,3 +118,4 @@ export function view() {
 }
 
 publish({ loadReceiveOrders, confirmReceive })
+whenBack(loadReceiveOrders)
