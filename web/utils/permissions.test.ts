@@ -1,8 +1,14 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { AppRights } from '#records/personnel'
-import { db } from './db'
+import { collection, db, disableNetwork, enableNetwork, onSnapshot, query, where } from './db'
 import { Permissions } from './permissions'
+
+const page = vi.hoisted(() => {
+  const events = new EventTarget()
+  vi.stubGlobal('addEventListener', events.addEventListener.bind(events))
+  return events
+})
 
 afterEach(() => Permissions.clearCache())
 
@@ -79,4 +85,30 @@ test('an auditor is shown what an administrator is shown, also from the server f
   Permissions.subscribeToUserPermissions(db, 'giam', changed)
   await vi.waitFor(() => expect(changed).toHaveBeenCalled())
   expect(Permissions.isGlobalAdmin()).toBe(true)
+})
+
+test('without a network a part of the rights does not pass for all of them, and the line brings them', async () => {
+  const position = { positionId: 'p1', roles: ['duyet'] }
+  await withBackend({ ...roles, 'positionRoles/1': { ...position, appId: 'vpp' }, 'positionRoles/2': position })
+  const known = () => [Permissions.getAppRoles('vpp'), Permissions.getRoleDefinitions('vpp').length]
+  const seen = ['positionRoles', 'roleDefinitions'].map((name) => {
+    const some = query(collection(db, name), where('appId', '==', 'vpp'))
+    return new Promise<() => void>((done) => {
+      const end = onSnapshot(some, ({ metadata }) => metadata.fromCache || done(() => end()))
+    })
+  })
+  const stops = await Promise.all(seen)
+  Permissions.initFromUserData({ uid: 'u', positionId: 'p1', role: 'user' })
+  await disableNetwork(db)
+  try {
+    await Permissions.loadPositionBasedRoles(db)
+    Permissions.mergePositionRolesIntoCache()
+    await Permissions.loadRoleDefinitionsFromFirestore(db)
+    expect(known()).toEqual([[], 0])
+  } finally {
+    await enableNetwork(db)
+    for (const stop of stops) stop()
+  }
+  page.dispatchEvent(new Event('online'))
+  await vi.waitFor(() => expect(known()).toEqual([['duyet'], 2]), 5000)
 })

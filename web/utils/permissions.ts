@@ -1,11 +1,12 @@
 // What the signed-in person may do, answered from memory. Only the loading operations touch the back end.
 import { PERSONNEL, type AppRights, type Personnel, roleOf } from '#records/personnel'
 import type { PositionRole, RoleDefinition } from '#records/rights'
-import { collection, doc, getDocs, onSnapshot, query, where, type Firestore } from './db'
+import { answered, collection, doc, getDocs, isWhole, onSnapshot, query, where, type Firestore, type Query } from './db'
 import { auth } from './backend'
 import { deviceValue, keepOnDevice } from './device-store'
 import { postFunction } from './functions'
 import { MY_RIGHTS } from './identity'
+import { whenLineReturns } from './line'
 import { publish } from './modules'
 import { changed } from './news'
 import { holds, placesOf, type Right, type Rights } from './rights'
@@ -65,6 +66,9 @@ const appIds = {
   sanluong: 'sanluong',
 } as const
 
+const POSITION_ROLES = 'positionRoles'
+const ROLE_DEFINITIONS = 'roleDefinitions'
+
 let person: PersonRights | null = null
 /** What the server says that the person may do. */
 let rights: Rights = new Set()
@@ -119,8 +123,16 @@ async function askServer() {
 
 const log = (what: string, error: unknown) => console.error(`[Permissions] ${what}:`, error)
 
-/** The position's roles join those that the person has. */
-function merge({ appRolesCache, positionRoles }: PersonRights) {
+/** What the person has without the position's roles. */
+const own = new WeakMap<PersonRights, PersonRights['appRolesCache']>()
+
+/** The position's roles join those that the person has; those that joined before make room. */
+function merge(one: PersonRights) {
+  const { appRolesCache, positionRoles } = one
+  const before = own.get(one) ?? { ...appRolesCache }
+  own.set(one, before)
+  for (const appId of Object.keys(appRolesCache)) delete appRolesCache[appId]
+  Object.assign(appRolesCache, before)
   for (const [appId, { roles, departments, source }] of Object.entries(positionRoles)) {
     const entry = Object.hasOwn(appRolesCache, appId) ? appRolesCache[appId] : undefined
     appRolesCache[appId] = entry
@@ -130,6 +142,24 @@ function merge({ appRolesCache, positionRoles }: PersonRights) {
 }
 /** Merged once, the position's roles stay in the record when a listener replaces it. */
 let merged = false
+
+/** Lists that the server itself has not answered yet, and how to read them again. */
+const awaited = new Map<string, () => Promise<unknown>>()
+
+/** Of a list that lies here in part, the rest would be rights that the person loses: then it fails. */
+async function rows<Row>(from: Query, name: string, again: () => Promise<unknown>) {
+  awaited.set(name, again)
+  const { docs, metadata } = answered(await getDocs(from))
+  if (!metadata.fromCache) awaited.delete(name)
+  return docs.map((one) => ({ ...(one.data() as Row), id: one.id }))
+}
+
+whenLineReturns(async () => {
+  if (!awaited.size) return
+  await Promise.all([...awaited.values()].map((again) => again()))
+  if (person && merged) merge(person)
+  changed('rights')
+})
 
 function qualifies(appId: string, roles: string[], departmentId?: string) {
   return departmentId
@@ -251,13 +281,14 @@ export const Permissions = {
     if (!positionId) return found
     const asked = person
     try {
-      const { docs } = await getDocs(query(collection(db, 'positionRoles'), where('positionId', '==', positionId)))
-      for (const one of docs) {
-        const { appId, roles = [], departments = ['*'], positionName } = one.data() as PositionRole
+      const ofPosition = query(collection(db, POSITION_ROLES), where('positionId', '==', positionId))
+      const again = () => Permissions.loadPositionBasedRoles(db)
+      for (const one of await rows<PositionRole>(ofPosition, POSITION_ROLES, again)) {
+        const { appId, roles = [], departments = ['*'], positionName } = one
         found[appId] = { roles, departments, source: 'position_role', positionId, positionName }
       }
     } catch (error) {
-      log('positionRoles', error)
+      log(POSITION_ROLES, error)
       return {}
     }
     // Meanwhile another person may have taken the place.
@@ -266,7 +297,7 @@ export const Permissions = {
   },
 
   mergePositionRolesIntoCache() {
-    if (!person || !Object.keys(person.positionRoles).length) return
+    if (!person) return
     merge(person)
     merged = true
   },
@@ -295,12 +326,13 @@ export const Permissions = {
   ) {
     stopDefinitions?.()
     stopDefinitions = onSnapshot(
-      collection(db, 'roleDefinitions'),
-      ({ docs }) => {
-        definitions = byApp(docs.map((one) => ({ ...(one.data() as RoleDefinition), id: one.id })))
+      collection(db, ROLE_DEFINITIONS),
+      (found) => {
+        if (!isWhole(found)) return
+        definitions = byApp(found.docs.map((one) => ({ ...(one.data() as RoleDefinition), id: one.id })))
         onChange?.(appId ? (definitions[appId] ?? []) : definitions)
       },
-      (error) => log('roleDefinitions', error),
+      (error) => log(ROLE_DEFINITIONS, error),
     )
     return stopDefinitions
   },
@@ -381,6 +413,7 @@ export const Permissions = {
   clearCache() {
     Permissions.unsubscribeFromUserPermissions()
     Permissions.unsubscribeFromRoleDefinitions()
+    awaited.clear()
     person = null
     rights = new Set()
     definitions = null
@@ -406,14 +439,14 @@ async function loadRoleDefinitionsFromFirestore(db: Firestore): Promise<Definiti
 async function loadRoleDefinitionsFromFirestore(db: Firestore, appId: string): Promise<RoleDefinition[]>
 async function loadRoleDefinitionsFromFirestore(db: Firestore, appId?: string) {
   try {
-    const { docs } = await getDocs(collection(db, 'roleDefinitions'))
-    const grouped = byApp(docs.map((one) => ({ ...(one.data() as RoleDefinition), id: one.id })))
+    const again = () => (appId ? loadRoleDefinitionsFromFirestore(db, appId) : loadRoleDefinitionsFromFirestore(db))
+    const grouped = byApp(await rows<RoleDefinition>(collection(db, ROLE_DEFINITIONS), ROLE_DEFINITIONS, again))
     if (!appId) return (definitions = grouped)
     const list = grouped[appId] ?? []
     definitions = { ...definitions, [appId]: list }
     return list
   } catch (error) {
-    log('roleDefinitions', error)
+    log(ROLE_DEFINITIONS, error)
     return appId ? [] : {}
   }
 }

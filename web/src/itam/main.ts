@@ -14,6 +14,7 @@ import { IT_CONFIG, type ItAccess } from '#records/it-assets'
 import type { CurrentUser } from '#utils/current-user'
 import { db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { Permissions } from '#utils/permissions'
 import { loadCfgState, toolbar } from './toolbar'
 
@@ -67,6 +68,8 @@ async function open({ role }: CurrentUser) {
   subscribeDevices(fillDeptFilter)
   await Promise.all([loadOrg(), itamCan('settings:manage') ? loadCfgState() : loadVolume()])
 }
+
+onChanged('rights', applyItamPerms)
 
 publish({ logout })
 startPage({ open })
