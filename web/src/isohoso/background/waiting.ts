@@ -3,7 +3,7 @@
 import { waitingFor } from '#iso/documents/core/queues'
 import { countOf, gatherMyWork } from '#iso/mywork/gather'
 import { openNcrs } from '#iso/nonconformities/core/register'
-import { _labStatus } from '#iso/laboratory/status'
+import { _labStatus, loadOnce } from '#iso/laboratory/status'
 import { allAuditPlans, allDocs, allNCRs, allReadAcks, allRecords, isOwner, loaded, me, readOnly } from '#iso/page'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
@@ -20,7 +20,11 @@ const ofPerson = reckoned(
 
 /** By the keys of the tabs; 0 is not shown. */
 export const counts: Partial<Record<string, () => number>> = {
-  mywork: ofPerson,
+  mywork: () => {
+    // The laboratory's part is counted on every tab; it comes behind the page's own lists.
+    if (isOwner() && loaded.has('acks')) loadOnce()
+    return ofPerson()
+  },
   workflow: () => waitingFor(allDocs, me()).length,
   audit: () => openNcrs(allNCRs).length,
 }
