@@ -75,6 +75,8 @@ export type PtSymbol = 'Đạt' | '1*' | '2*'
 export interface PtRow {
   /** Key of the indicator. */
   ma: string
+  /** As the method was called when the result was entered; older ones have none. */
+  phuongPhap?: string
   nguoiThucHien: string
   kqPhong: number | null
   /** Assigned value and standard deviation of the round. */

@@ -73,7 +73,9 @@ test('a saved round stays open with what a colleague has entered meanwhile', asy
   register.row!.chiTieu[1]!.kqPhong = 0.4
   await register.luu()
   expect(shown()).toEqual([0.021, 0.4])
-  register.row!.chiTieu[1]!.kqPhong = 0.41
+  QlclAssurance._ptSetCell(1, 'kqPhong', 0.41)
   await register.luu()
-  expect(documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu.map(({ kqPhong }) => kqPhong)).toEqual([0.021, 0.41])
+  const [first, second] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
+  expect(first).toMatchObject({ kqPhong: 0.021 })
+  expect(second).toMatchObject({ kqPhong: 0.41, phuongPhap: 'TCVN 6087:2010' })
 })

@@ -305,7 +305,7 @@ function resultRow(round: PtRound, row: PtRow, at: number, may: boolean) {
   return html`<tr>
     <td>
       ${may ? choose('ma', 'Chỉ tiêu', own) : labelOf(row.ma)}
-      <div class="small text-secondary">${indicator?.method} ${huongDanPhuongPhapHtml(row.ma)}</div>
+      <div class="small text-secondary">${row.phuongPhap || indicator?.method} ${huongDanPhuongPhapHtml(row.ma)}</div>
     </td>
     <td>
       ${may ? choose('nguoiThucHien', 'Người thực hiện', personChoices(), '— chọn KNV —') : personName(row.nguoiThucHien)}
@@ -367,7 +367,13 @@ const _ptSet = (field: string, value: unknown) => register.dat(field, value)
 
 function _ptSetCell(at: number, field: keyof PtRow, value: unknown) {
   const row = register.row?.chiTieu[at]
-  if (row) register.row!.chiTieu[at] = changeCell(row, field, value)
+  if (row) {
+    const changed = changeCell(row, field, value)
+    const isMeasured = field === 'kqPhong' || field === 'ma'
+    register.row!.chiTieu[at] = isMeasured
+      ? { ...changed, phuongPhap: _getIndicator(changed.ma)?.method ?? '' }
+      : changed
+  }
   redraw()
 }
 
@@ -459,7 +465,7 @@ async function printPT() {
       ${printTable(chiTieu, [
         { label: 'TT', show: (_row, at) => at + 1, centred: true },
         { label: 'Chỉ tiêu', show: ({ ma }) => labelOf(ma) },
-        { label: 'Phương pháp', show: ({ ma }) => _getIndicator(ma)?.method },
+        { label: 'Phương pháp', show: ({ ma, phuongPhap }) => phuongPhap || _getIndicator(ma)?.method },
         { label: 'Người thực hiện', show: ({ nguoiThucHien }) => personName(nguoiThucHien) },
         { label: 'KQ phòng', show: ({ kqPhong }) => typedNumber(kqPhong), centred: true },
         { label: 'Giá trị ấn định', show: ({ giaTriGan }) => typedNumber(giaTriGan), centred: true },
