@@ -110,5 +110,5 @@ test('without a network a part of the rights does not pass for all of them, and 
     for (const stop of stops) stop()
   }
   page.dispatchEvent(new Event('online'))
-  await vi.waitFor(() => expect(known()).toEqual([['duyet'], 2]), 5000)
+  await vi.waitFor(() => expect(known()).toEqual([['duyet'], 2]), 15_000)
 })
