@@ -5,6 +5,7 @@ import { DEPARTMENTS, type Department } from '#records/departments'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
+import { whenLineReturns } from '#utils/line'
 import { byText } from '#utils/text'
 
 export interface Colleague {
@@ -29,9 +30,13 @@ function napNhanSu() {
   return loading
 }
 
+let missing = false
+whenLineReturns(() => missing && napNhanSu().then(() => (missing = false), console.warn))
+
 /** For a screen that opens: says when its finders have nobody to offer. */
 export const loadPeople = () =>
   napNhanSu().catch((error) => {
+    missing = true
     console.error('nhân sự', error)
     showToast('Không tải được danh sách nhân sự. Kiểm tra mạng rồi mở lại mục này.', 'error')
   })

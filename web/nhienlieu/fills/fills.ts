@@ -101,7 +101,9 @@ export function view() {
                     label: 'Người (ví)',
                     phone: 'bare',
                     show: (row) =>
-                      row.nguoi ? html`<b>${row.nguoi}</b>` : html`<span class="text-secondary">chưa gắn ví</span>`,
+                      row.nguoi
+                        ? html`<b>${row.nguoi}</b>`
+                        : html`<span class="text-secondary">${page.dsVi.length ? 'chưa gắn ví' : '–'}</span>`,
                   },
                   { label: 'Biển số', phone: 'name', show: (row) => html`<b>${row.bienSo}</b>` },
                   { label: 'Số NB', show: (row) => row.soNB },

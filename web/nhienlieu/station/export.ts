@@ -4,16 +4,18 @@ import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
 import { readNumber, round } from '#utils/numbers'
 import { dayRecords, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
 import { chuoiDu, tongKhoang } from '#nhienlieu/core/period'
+import { docDsVi } from '#nhienlieu/wallets/load'
 import { _soKho } from './stock'
 
 export async function xuatExcel() {
   const days = dayRecords()
   if (!days) return toast('Chi tiết của kỳ này chưa tải xong — thử lại sau giây lát.', true)
+  const { xemTatCa } = page.quyen
+  if (xemTatCa && !page.dsVi.length) await docDsVi() // unread, every card would be nobody's
   const { tu, den } = page.khoang
   const phuDe = `Từ ngày ${showDay(tu)} đến ngày ${showDay(den)}`
   const cards = new Map((page.tomTat.dsThe ?? []).map((card) => [card.rfid, card]))
   const holders = new Map(page.dsVi.flatMap(({ the = [], hoTen }) => the.map((code) => [code, hoTen ?? ''] as const)))
-  const { xemTatCa } = page.quyen
   const series = page.tomTat.chuoi ?? []
   const sum = tongKhoang(series, tu, den)
   const number = { ten: 'STT', rong: 5, kieu: 'stt' } as const

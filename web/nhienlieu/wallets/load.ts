@@ -3,6 +3,7 @@ import { nothing } from 'lit-html'
 import { failure, redraw } from '#components/screens'
 import { FUEL_PENDING, FUEL_WALLETS, type FuelWallet, type PendingFill } from '#records/fuel'
 import { collection, db, doc, getDoc, getDocsFromServer, limit, query } from '#utils/db'
+import { whenLineReturns } from '#utils/line'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
 import { page } from '#nhienlieu/page'
@@ -62,6 +63,9 @@ export async function lamMoiVi() {
   await Promise.all([napDsVi(), napViToi(), napChoGan()])
   redraw()
 }
+
+/** The tabs count what waits, also those that show no wallets and offer no other try. */
+whenLineReturns(() => Object.values(hong).some(Boolean) && lamMoiVi())
 
 /** Before they have been read, nobody has none. */
 export const areWalletsUnread = () => hong.dsVi && !page.dsVi.length
