@@ -61,11 +61,14 @@ export const takenBack = (since: string) =>
       </p>`
     : nothing
 
-const open: { title: unknown; name: string; read: () => object; dialog?: Dialog }[] = []
+const open: { name: string; read: () => object; dialog?: Dialog }[] = []
 /** What stands in the form on top: for an entry that may be refused when the form is long closed. `says`: in words. */
 export function typedNow() {
   const form = open.at(-1)
-  return form && { title: form.title, name: form.name, state: form.read(), says: wordsIn(form.dialog!.element) }
+  if (!form) return undefined
+  const { element } = form.dialog!
+  const title = element.querySelector('.modal-title')?.textContent.trim()
+  return { title, name: form.name, state: form.read(), says: wordsIn(element) }
 }
 const wordsIn = (form: Element) =>
   [...form.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select, textarea')].flatMap((field) => {
@@ -104,11 +107,17 @@ export async function openForm(name: string): Promise<boolean> {
 /** Saved, or dropped on purpose: then it goes. */
 export function openFieldForm<State extends object>(typed: Typed<State>, options: DialogOptions): Dialog {
   const kept = keptForm(typed)
-  const here: (typeof open)[number] = { title: options.title, name: typed.name, read: typed.read }
+  const here: (typeof open)[number] = { name: typed.name, read: typed.read }
   open.push(here)
   let since = ''
   let closed = false
-  const keepSoon = (own: Dialog) => own.changed && !closed && kept.keepSoon()
+  let isKept = false
+  const keepSoon = (own: Dialog) => {
+    if (closed) return
+    if (own.changed) kept.keepSoon()
+    else if (isKept) kept.drop() // saved, and still open
+    isKept = own.changed
+  }
   const dialog = openDialog({
     ...options,
     body(own) {

@@ -3,7 +3,7 @@ import { batchParams } from './core/batch-params'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { askOnce, type Dialog, type DialogOptions, openDialog, showConfirm } from '#components/dialog'
-import { openFieldForm, type Typed } from '#components/field-form'
+import { openFieldForm } from '#components/field-form'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
@@ -14,7 +14,17 @@ import { SxPerm } from '#sanxuat/perm'
 import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#sanxuat/processing/form-fields'
 import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
 import { collectShiftData, loadShiftData } from '#sanxuat/processing/stage-shift'
-import { clearForm, follow, form, misread, number, put, text } from '#sanxuat/processing/form-state'
+import {
+  clearForm,
+  follow,
+  form,
+  misread,
+  number,
+  put,
+  takeBack,
+  text,
+  typedSince,
+} from '#sanxuat/processing/form-state'
 import {
   collectStageParamsFor,
   gradeChoices,
@@ -114,20 +124,7 @@ export function openBatchModal(id?: string | null, at?: string) {
   if (!short) void loadTanks()
 }
 
-/** What differs from the form as it was opened: the rest may have been changed by others when it comes back. */
-function typedIn(id: string): Typed<Pick<typeof form, 'texts' | 'lists'>> {
-  const [texts, lists] = [{ ...form.texts }, { ...form.lists }]
-  const since = <Value>(now: Record<string, Value>, before: Record<string, Value>) =>
-    Object.fromEntries(Object.entries(now).filter(([name, value]) => value !== before[name]))
-  return {
-    name: `sanxuat/lo/${id}/${stage()}`,
-    read: () => ({ texts: since(form.texts, texts), lists: since(form.lists, lists) }),
-    restore(kept) {
-      Object.assign(form.texts, kept.texts)
-      Object.assign(form.lists, kept.lists)
-    },
-  }
-}
+const typedIn = (id: string) => ({ name: `sanxuat/lo/${id}/${stage()}`, read: typedSince(), restore: takeBack })
 
 function title(batch?: ProductionBatch) {
   if (!batch) return 'Tạo lô sản xuất'

@@ -4,7 +4,7 @@
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import type { StageEntry, StageParams, TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
-import { put, theirsStays } from '#sanxuat/lines/core/late-changes'
+import { inWords, put, say, theirsStays } from '#sanxuat/lines/core/late-changes'
 import { troughRanges } from '#sanxuat/rolling/core/troughs'
 import {
   arrayUnion,
@@ -23,7 +23,6 @@ import {
 import { showWaiting } from '#utils/live-list'
 import { merge } from '#utils/merge'
 import { onChanged } from '#utils/news'
-import { showNumber } from '#utils/numbers'
 import { entryOf, type TypedForm, waiting } from '#utils/outbox'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
 import { accumulate } from './froth'
@@ -59,8 +58,6 @@ export const saysOf = ({ params }: SheetOfStage) =>
 export const changedParams = ({ params, opened }: SheetOfStage) =>
   Object.keys({ ...opened, ...params }).filter((key) => differs(params[key], opened[key]))
 
-const say = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
-
 /** Two people measure the troughs of one batch: each keeps what the other one entered. `said`: where both entered the same. */
 function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said: string[]): StageParams {
   const { params, opened } = sheet
@@ -69,7 +66,7 @@ function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said
     const both = (path: string, { mine, stored: theirs }: { mine: unknown; stored: unknown }) => {
       const [trough, name] = path.split('.')
       const label = key !== 'channels' ? parameterLabel(key) : name === 'ph' ? `pH mương ${trough}` : ''
-      if (label) said.push(`${label}: ${say(theirs)} (bạn nhập ${say(mine)})`)
+      if (label) said.push(inWords(label, mine, theirs))
     }
     const versions = { shown: opened[key], mine: params[key], stored: merged[key] }
     if (params[key] === undefined) delete merged[key]

@@ -21,6 +21,7 @@ import { put, text } from '#sanxuat/processing/form-state'
 import { _currentTapBin } from '#sanxuat/lines/line-compartment'
 import { batches } from '#sanxuat/processing/processing-state'
 import { publish } from '#utils/modules'
+import { isOffline } from '#utils/when-saved'
 import { besideUnread, loadBeside, numbering, readBeside, recordsBeside } from '#sanxuat/drying/drying-neighbours'
 import { changes, isWrongTime, textCell, timeCell } from '#sanxuat/drying/drying-inputs'
 import { mergesCrumbing } from '#sanxuat/stages'
@@ -124,7 +125,10 @@ async function twice() {
     .map(({ trolleyNo }) => Number(trolleyNo))
     .filter((number) => number && !known.has(number))
   if (!added.length) return ''
-  await readBeside()
+  // Without a line the store tells it when the sheet arrives.
+  await readBeside().catch((error: unknown) => {
+    if (!isOffline(error)) throw error
+  })
   const taken = takenTrolleys(recordsBeside(), numbering())
   const lost = [...new Set(added)].filter((number) => taken.has(number))
   return lost.length ? `✕ Thùng ${lost.join(', ')} đã có trong phiếu khác của dây chuyền: chọn số khác.` : ''

@@ -4,6 +4,7 @@
 import type { TypedCells } from '#components/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
+import { parameterLabel } from '#sanxuat/core/parameters'
 import {
   arrayUnion,
   collection,
@@ -17,8 +18,8 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
-import { entryOf } from '#utils/outbox'
-import { arrived, type Choose, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
+import { entryOf, type TypedForm } from '#utils/outbox'
+import { arrived, type Choose, inWords, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
 import { FILLED, givenAway, withoutStrangers } from './core/late-trolleys'
 
 export interface LateSheet extends LateChanges {
@@ -35,12 +36,13 @@ export interface LateSheet extends LateChanges {
 
 /** One press of "Lưu". */
 export interface LateSheets {
-  /** Where it was typed: the table, and factory and day ("A1|2026-02-14"). */
+  /** Where it was typed: the table, and factory and day ("A1|2026-02-14"); nothing for the form of a sheet. */
   table: string
   day: string
   cells: TypedCells
   /** Rows that were added or taken out. */
   beside?: object
+  form?: TypedForm
   /** Refused, and in the table again. */
   isBack?: boolean
   by: string | null
@@ -70,21 +72,23 @@ export const rowName = (row: { muong?: number; trolleyNo?: number } | undefined,
       ? `mương ${row.muong}`
       : field.includes('|')
         ? `bành ca ${field.split('|')[1]}`
-        : 'thông số'
+        : field.startsWith('param')
+          ? parameterLabel(field)
+          : 'thông số'
 
 const stamps = /^updated(At|By|ByName)$/
 /** Follow from other times: the end of a trough is the start of the next one. */
 export const follows = /^(tgKetThuc|paramTGXepHoc)$/
 
 /** What goes over the stored record, and what of it somebody else has entered in another way. */
-function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]) {
+function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[], ofForm: boolean) {
   const clashes: { isOf: (cell: Cell) => boolean; said: string }[] = []
   const next = arrived(stored, sheet)
   const theirs: Choose = (mine, other, name, row) => {
     if (stamps.test(name)) return mine
     const isOf = isTypedAs(name, mine)
-    if (!follows.test(name) && typed.some(isOf))
-      clashes.push({ isOf, said: `${rowName(row, name)}: ${String(other ?? '')} (bạn nhập ${String(mine)})` })
+    if (!follows.test(name) && (ofForm ? typeof mine !== 'object' : typed.some(isOf)))
+      clashes.push({ isOf, said: inWords(rowName(row, name), mine, other) })
     return other
   }
   const now = new Date().toISOString()
@@ -122,7 +126,7 @@ async function sharing(sheets: readonly LateSheet[]) {
 }
 
 async function store(data: LateSheets) {
-  const { by, cells, sheets } = data
+  const { by, cells, sheets, form } = data
   const others = await sharing(sheets)
   const typed = cells.flatMap(([, row]) => row)
   const found = await runTransaction(db, async (transaction) => {
@@ -137,7 +141,7 @@ async function store(data: LateSheets) {
         transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
         return { clashes: [] }
       }
-      const { fields, ...open } = overStored(stored, sheet, typed)
+      const { fields, ...open } = overStored(stored, sheet, typed, !!form)
       const isNews = !isIn(stored, sheet)
       const next = { ...put(stored, fields), id: sheet.id }
       const taken = isNews ? givenAway(sheet, stored, next, others) : []

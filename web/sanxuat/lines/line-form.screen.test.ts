@@ -234,6 +234,25 @@ test('what later steps and lots rest on stays; a sheet that only dries takes no 
   })
 })
 
+test('a sheet that was typed without a line arrives beside what others stored; of one value both are told', async () => {
+  const stored = { ...record, stageData: { epbanh: { params: { paramNhietDoNguoi: 45 } } } }
+  const { documents } = await withBackend({ 'productionLineRecords/r': stored })
+  await modules.editLineRecordAtStage!('r', 'epbanh')
+  choose('paramNhietDoNguoi', '52,5')
+  choose('paramViTriKho', 'K1')
+  documents.update('productionLineRecords/r', { 'stageData.epbanh.params': { paramNhietDoNguoi: 49, paramMau: 'x' } })
+  const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  const both = 'Nhiệt độ mủ khi ép (°C): 49 (bạn nhập 52,5)'
+  await expect(modules.TabMES!.saveLineRecord()).rejects.toThrow(both)
+  line.mockRestore()
+  const { epbanh, baogoi } = documents.get<LineRecord>('productionLineRecords/r')!.stageData!
+  expect({ ...epbanh!.params, ...baogoi?.params }).toMatchObject({
+    paramNhietDoNguoi: 49,
+    paramMau: 'x',
+    paramViTriKho: 'K1',
+  })
+})
+
 test('coagulum: the sheet takes a compartment, which is then being processed', async () => {
   const { documents } = await withBackend({
     'eudrBlending/n3': { materialType: 'coagulum', status: 'full', binNumber: 3, binCategory: 'day', totalWeight: 900 },

@@ -1,17 +1,18 @@
 // The form of a line record: the sheet of one line and shift, opened at one of its stages.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { askOnce, type Dialog, openDialog } from '#components/dialog'
+import { askOnce, type Dialog } from '#components/dialog'
+import { openFieldForm } from '#components/field-form'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import type { LineRecord } from '#records/line-records'
 import { LINE_STAGES, type LineStage } from '#records/production-stages'
 import { oddParameters } from '#sanxuat/core/usual-parameters'
 import { SxPerm } from '#sanxuat/perm'
 import { stageGroups, stagesTogether } from '#sanxuat/processing/form-fields'
 import { createFinishedLotFromBaogoi } from '#sanxuat/lots/ways-to-lots'
-import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
+import { type Collected, type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
 import { collectShiftData, loadShiftData, shiftSelector } from '#sanxuat/processing/stage-shift'
-import { clearForm, form, misread, put, text } from '#sanxuat/processing/form-state'
+import { clearForm, form, misread, put, takeBack, text, typedSince } from '#sanxuat/processing/form-state'
 import {
   _autofillPhanHang,
   _recordMaterialSource,
@@ -21,13 +22,11 @@ import {
   populateStageParams,
   toggleStageParams,
 } from '#sanxuat/processing/stage-parameters'
-import { daySheets } from '#sanxuat/processing/day-sheets'
+import { daySheets, readSheet } from '#sanxuat/processing/day-sheets'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
-import { db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { getDocSoon } from '#utils/read-soon'
 import { takeCompartment } from './line-compartment'
 import {
   _buildLineRecordHdrRecap,
@@ -41,7 +40,7 @@ import {
 } from './line-head'
 import { newRecordId, shownEntry, type StageSheet, storeLineRecord } from './line-save'
 import './line-stages'
-import { openLineRecordTrace } from '#sanxuat/processing/forms'
+import { LINE_FORM, openLineRecordTrace } from '#sanxuat/processing/forms'
 import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { getStageLabel } from '#sanxuat/stages'
 import { changed } from '#utils/news'
@@ -59,24 +58,12 @@ const labelOf = getStageLabel
 
 // ---- opening
 
-/** As it is stored now: the page's list waits while somebody types in it, and holds only one day. */
-async function readRecord(id: string): Promise<LineRecord | undefined> {
-  const known = daySheets().find((one) => one.id === id)
-  try {
-    const stored = await getDocSoon(doc(db, LINE_RECORDS, id))
-    return stored.exists() && !stored.data().deletedAt ? ({ ...stored.data(), id } as LineRecord) : undefined
-  } catch (error) {
-    if (known) return known
-    throw error
-  }
-}
-
 /** The form of a saved record, or an empty one, at a stage; ready when all its rows are there. */
 export async function openLineRecordModal(id?: string | null, at?: string): Promise<void> {
   dialog?.close()
   let record: LineRecord | undefined
   try {
-    record = id ? await readRecord(id) : undefined
+    record = id ? await readSheet(id) : undefined
   } catch (error) {
     console.error('[phiếu]', error)
     return notify('Không đọc được phiếu. Kiểm tra mạng rồi thử lại.', 'error')
@@ -89,7 +76,8 @@ export async function openLineRecordModal(id?: string | null, at?: string): Prom
   newId = newRecordId()
   put('batchStage', at ?? record?.currentStage ?? 'canmu')
   fillHead(record)
-  const mine = openDialog({
+  before = back = undefined
+  const mine = openFieldForm(typedIn(record?.id ?? ''), {
     id: 'batchModal',
     size: 'xl',
     title: html`<span id="batchModalTitle">${title()}</span>`,
@@ -117,6 +105,9 @@ async function readAll(mine: Dialog) {
     rememberHead()
     // The rows of the drying are there: whose they are, and who works on.
     if (stage() === 'say') await refreshHandover()
+    if (dialog !== mine) return
+    remember()
+    if (back) await putBack(back)
     reading = 'ready'
   } catch (error) {
     console.error('[phiếu]', error)
@@ -125,6 +116,51 @@ async function readAll(mine: Dialog) {
   drawNow()
   const first = `#params_${stage()} :is(input:not([type=hidden]), select)`
   mine.element.querySelector<HTMLElement>(sheet.record ? first : '#lineRecordDCLine')?.focus()
+}
+
+// ---- what is typed, until it is stored
+
+interface TypedSheet extends ReturnType<ReturnType<typeof typedSince>> {
+  /** By stage and table, as they would be stored. */
+  rows: Record<string, Collected>
+}
+/** The form as it was opened or saved; nothing while it is being read. */
+let before: { since: ReturnType<typeof typedSince>; rows: Record<string, string> } | undefined
+/** What came back before all was read. */
+let back: TypedSheet | undefined
+
+const tables = () =>
+  stagesTogether().flatMap((one) => (stageRows[one] ?? []).map((rows, at) => ({ name: `${one} ${at}`, one, rows })))
+
+function remember() {
+  const rows = Object.fromEntries(tables().map(({ name, rows }) => [name, JSON.stringify(rows.collect())]))
+  before = { since: typedSince(), rows }
+}
+
+const typedIn = (id: string) => ({
+  name: `${LINE_FORM}${id}/${stage()}`,
+  read(): TypedSheet {
+    if (!before) return back ?? { texts: {}, lists: {}, rows: {} }
+    const now = tables().map(({ name, rows }) => [name, rows.collect()] as const)
+    const changed = now.filter(([name, rows]) => JSON.stringify(rows) !== before!.rows[name])
+    return { ...before.since(), rows: Object.fromEntries(changed) }
+  },
+  restore(kept: TypedSheet) {
+    back = kept
+    if (before) void putBack(kept).then(redraw)
+  },
+})
+
+async function putBack(kept: TypedSheet) {
+  takeBack(kept)
+  for (const { name, one, rows } of tables()) {
+    const typed = kept.rows[name]
+    if (!typed) continue
+    const entry = entryOf(sheet.record, one)
+    const updatedAt = new Date().toISOString()
+    await rows.load({ ...entry, ...typed, params: { ...entry?.params, ...typed.params }, updatedAt } as Entry)
+  }
+  takeBack(kept) // the tables fill their fields anew
 }
 
 const title = () => {
@@ -190,13 +226,13 @@ async function store() {
   if (taken) together.push((transaction) => takeCompartment(transaction, taken))
   const head = changedHead()
   if (!sheet.record) head.currentStage = stage() as LineStage
-  await storeLineRecord(id, sheet.record, head, stages, together)
+  const arrived = await storeLineRecord(id, sheet.record, head, stages, together, taken)
   if (taken && left) await _revertMuTapCompartment(left, id)
   if (taken) {
     changed('tanks')
     changed('compartments')
   }
-  return { id, stages }
+  return { id, stages, arrived }
 }
 
 async function save(open: Dialog) {
@@ -208,27 +244,30 @@ async function save(open: Dialog) {
     oddParameters(collectStageParamsFor(one), entryOf(sheet.record, one)?.params),
   )
   if (!(await askOnce(odd, open))) return false
-  await store()
-  notify('Đã lưu phiếu.', 'success')
+  if ((await store()).arrived) notify('Đã lưu phiếu.', 'success')
+  else notify('Đã lưu tạm phiếu trên máy, sẽ gửi khi có mạng.', 'warning')
 }
 
-/** For whoever saves the open form without its button: it stays open. Rejects when nothing was saved. */
-export async function saveLineRecord(): Promise<void> {
+/** For whoever saves the open form without its button: it stays open. Rejects when nothing was saved; false while it waits. */
+export async function saveLineRecord(): Promise<boolean> {
   if (!dialog || reading !== 'ready') throw new Error('Chưa mở phiếu nào.')
   if (dialog.saving) throw new Error('Phiếu đang được lưu.')
   if (!SxPerm.guard('mes', sheet.record ? 'edit' : 'create', stage())) throw new Error('Không có quyền lưu phiếu.')
   const hindrance = await problem()
   if (hindrance) throw new Error(hindrance)
-  const { id, stages } = await store()
+  const { id, stages, arrived } = await store()
   // What is typed from now on is held against what the form has just stored.
-  const stored = { ...(await getDoc(doc(db, LINE_RECORDS, id))).data(), id } as LineRecord
-  if (!dialog) return
+  const stored = await readSheet(id)
+  if (!dialog || !stored) return arrived
   const shown = stages.map((one) => [one.stage, shownEntry(one, entryOf(stored, one.stage))] as const)
   sheet.record = { ...stored, stageData: { ...stored.stageData, ...Object.fromEntries(shown) } }
   put('lineRecordId', id)
   dryingSheet.recordId = id
   rememberHead()
+  remember()
   dialog.changed = false
+  redraw()
+  return arrived
 }
 
 // ---- the view

@@ -1,17 +1,20 @@
 // What the form of a line record stores: only what was changed in it, on top of what other machines stored meanwhile.
+import { BLENDING } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
 import { LineRecordProcessor } from './line-record-processor'
 import { timelineEntry } from '#sanxuat/timeline'
 import type { Collected, Entry, StageRows } from '#sanxuat/processing/form-rows'
-import { arrayUnion, collection, db, doc, runTransaction } from '#utils/db'
+import { arrayUnion, collection, db, doc } from '#utils/db'
 import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { showNumber } from '#utils/numbers'
+import { whileThere } from '#utils/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
-import { mineStays } from './core/late-changes'
-import { follows, rowName } from './late-sheets'
+import { lateSheet } from '#sanxuat/processing/table-saving'
+import { typedEntry } from '#sanxuat/own-records'
+import { inWords, mineStays } from './core/late-changes'
+import { follows, lateSheets, rowName } from './late-sheets'
 
 export interface StageSheet {
   stage: string
@@ -27,8 +30,6 @@ const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === J
 const isNone = (value: unknown) => value === '' || value === null || value === undefined
 
 type Both = (words: string) => void
-const say = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
-const inWords = (name: string, mine: unknown, theirs: unknown) => `${name}: ${say(theirs)} (bạn nhập ${say(mine)})`
 
 /**
  * Rows changed or removed here go over the stored ones; all others stay as they are stored. `both` hears where somebody else
@@ -118,34 +119,35 @@ export function shownEntry({ params, fields, rows, shift }: StageSheet, stored: 
 /** A new record has its id before it is stored: a second try stores the same one. */
 export const newRecordId = () => doc(collection(db, LINE_RECORDS)).id
 
-/** `head`: the fields of a new record, or those that were changed. */
+/**
+ * `head`: the fields of a new record, or those that were changed. `compartment`: what the record takes with it. False while it
+ * waits on the device; what the records share of the oven's day then follows from theirs.
+ */
 export async function storeLineRecord(
   id: string,
   opened: LineRecord | undefined,
   head: Partial<LineRecord>,
   stages: readonly StageSheet[],
   together: readonly NonNullable<StageRows['together']>[] = [],
-) {
+  compartment = '',
+): Promise<boolean> {
   const user = modules.currentUser
   const ref = doc(db, LINE_RECORDS, id)
   const updatedAt = new Date().toISOString()
   const entryOf = (record: LineRecord | undefined, stage: string) =>
     (record?.stageData as Record<string, Entry> | undefined)?.[stage]
-  let said: string[] = []
-  await runTransaction(db, async (transaction) => {
-    said = []
-    const stored = (await transaction.get(ref)).data() as LineRecord | undefined
-    if (opened && (!stored || stored.deletedAt)) throw new Error('Phiếu đã bị xóa trên máy khác.')
-    const finish = await Promise.all(together.map((write) => write(transaction, id)))
+  const dataOver = (stored: LineRecord | undefined, both: Both) => {
     const written = stages.map((one) => {
-      const { entry, changed } = changesOf(one, entryOf(opened, one.stage), entryOf(stored, one.stage), (words) =>
-        said.push(words),
-      )
+      const { entry, changed } = changesOf(one, entryOf(opened, one.stage), entryOf(stored, one.stage), both)
       return { stage: one.stage, changed, entry: { ...entry, updatedAt, updatedBy: user?.id ?? null } }
     })
     const [main] = stages
     const changedParams = written.flatMap(({ changed }) => changed)
-    const history = timelineEntry(stored ? 'stage_saved' : 'record_created', main?.stage, { changedParams })
+    // By its time the record tells whether this has arrived.
+    const history = {
+      ...timelineEntry(stored ? 'stage_saved' : 'record_created', main?.stage, { changedParams }),
+      timestamp: updatedAt,
+    }
     const stageData = stored
       ? Object.fromEntries(
           written.flatMap(({ stage, entry }) =>
@@ -153,13 +155,30 @@ export async function storeLineRecord(
           ),
         )
       : { stageData: Object.fromEntries(written.map(({ stage, entry }) => [stage, entry])) }
-    await LineRecordProcessor.saveRecord(
-      { ...head, ...stageData, timeline: stored ? arrayUnion(history) : [history] },
-      stored ? id : null,
-      user,
-      { transaction, id },
-    )
+    return { ...head, ...stageData, timeline: stored ? arrayUnion(history) : [history] }
+  }
+  let said: string[] = []
+  const there = await whileThere(async (transaction) => {
+    said = []
+    const stored = (await transaction.get(ref)).data() as LineRecord | undefined
+    if (opened && (!stored || stored.deletedAt)) throw new Error('Phiếu đã bị xóa trên máy khác.')
+    const finish = await Promise.all(together.map((write) => write(transaction, id)))
+    const data = dataOver(stored, (words) => said.push(words))
+    await LineRecordProcessor.saveRecord(data, stored ? id : null, user, { transaction, id })
     for (const write of finish) write()
   })
-  if (said.length) notify(mineStays(said), 'warning')
+  if (there) {
+    if (said.length) notify(mineStays(said), 'warning')
+    return true
+  }
+  const { form, how } = typedEntry()
+  const sheets = [
+    lateSheet(
+      id,
+      dataOver(opened, () => {}),
+      opened,
+    ),
+  ]
+  if (compartment) sheets.push(lateSheet(compartment, { status: 'processing' }, { status: 'full' }, BLENDING))
+  return lateSheets.save({ table: '', day: '', cells: [], by: user?.id ?? null, sheets, form }, how)
 }

@@ -16,12 +16,13 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
 import { lineRecords, lists, mes } from './processing-state'
 import { busyWithRecords } from '#sanxuat/lines/day-records'
-import { collection, db, query, where } from '#utils/db'
+import { collection, db, doc, query, where } from '#utils/db'
 import { addDays } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { doubtLine, lineIsAway } from '#utils/line'
-import { liveList } from '#utils/live-list'
+import { liveList, withWaiting } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
+import { getDocSoon } from '#utils/read-soon'
 import { worksCoagulum } from '#sanxuat/page'
 
 /** A compartment is worked off in some days; nobody corrects a campaign that began so long ago. */
@@ -139,6 +140,21 @@ const once = (records: readonly LineRecord[]) => {
 }
 
 export const daySheets = () => once([...lineRecords, ...batchSheets])
+
+/** As it is stored now: the page's list waits while somebody types in it, and holds only one day. */
+export async function readSheet(id: string): Promise<LineRecord | undefined> {
+  const known = daySheets().find((one) => one.id === id)
+  try {
+    const place = doc(db, LINE_RECORDS, id)
+    const stored = await getDocSoon(place)
+    const rows = stored.exists() ? [[place.path, { ...stored.data(), id } as LineRecord] as const] : []
+    const [record] = withWaiting<LineRecord>(rows, (_, path) => path === place.path)
+    return record?.deletedAt ? undefined : record
+  } catch (error) {
+    if (known) return known
+    throw error
+  }
+}
 
 export const sheetsOfBatch = (line: string, coagulated: string) =>
   daySheets().filter(({ productionLine, taodongDate }) => productionLine === line && taodongDate === coagulated)

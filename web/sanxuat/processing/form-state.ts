@@ -107,6 +107,18 @@ export function misread(id: string) {
   return value === null || value < 0 || value > mostOf(id)
 }
 
+/** What differs from now on: the rest may have been changed by others when it comes back. */
+export function typedSince() {
+  const [texts, lists] = [{ ...form.texts }, { ...form.lists }]
+  const since = <Value>(now: Record<string, Value>, before: Record<string, Value>) =>
+    Object.fromEntries(Object.entries(now).filter(([name, value]) => value !== before[name]))
+  return () => ({ texts: since(form.texts, texts), lists: since(form.lists, lists) })
+}
+export function takeBack({ texts, lists }: Pick<Held, 'texts' | 'lists'>) {
+  Object.assign(form.texts, texts)
+  Object.assign(form.lists, lists)
+}
+
 export function clearForm() {
   typing = ''
   Object.assign(form, { texts: {}, hints: {}, lists: {}, review: [] })

@@ -6,6 +6,7 @@
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, TemperatureRow } from '#records/line-records'
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
 import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
+import { showNumber } from '#utils/numbers'
 
 type Members = Record<string, unknown>
 
@@ -154,6 +155,10 @@ function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
 const byNumber = (one: DryingTrolley, other: DryingTrolley) =>
   (one.date ?? '').localeCompare(other.date ?? '') || Number(one.trolleyNo) - Number(other.trolleyNo)
 
+export const say = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
+/** A value that two have entered, each in another way. */
+export const inWords = (name: string, mine: unknown, theirs: unknown) =>
+  `${name}: ${say(theirs)} (bạn nhập ${say(mine)})`
 /** Where two people entered the same, at one time: to the one who comes second. */
 export const mineStays = (said: readonly string[]) =>
   `Lúc bạn sửa, người khác cũng vừa ghi: ${said.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`
