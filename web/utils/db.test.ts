@@ -11,6 +11,7 @@ import {
   enableNetwork,
   FieldPath,
   getDocs,
+  getDocsKept,
   hook,
   increment,
   onSnapshot,
@@ -107,6 +108,8 @@ test('without a network a part of a list does not pass for the whole', async () 
     const rest = await getDocs(all)
     expect(rest.size).toBe(2)
     expect(() => answered(rest)).toThrow(/chưa có đủ danh sách/)
+    expect((await getDocsKept(some)).size).toBe(2)
+    await expect(getDocsKept(all)).rejects.toThrow(/chưa có đủ danh sách/)
   } finally {
     await enableNetwork(db)
     stop()

@@ -198,6 +198,16 @@ export function allAnswered<Found extends sdk.QuerySnapshot>(found: readonly Fou
     throw new FirebaseError('unavailable', 'Máy chủ không trả lời và máy này chưa có đủ danh sách')
   return found
 }
+/** What the device has of a list, at once; fails where that may be a part of it. */
+export const getDocsKept = reading('getDocsKept', (from: sdk.Query) =>
+  new Promise<sdk.QuerySnapshot>((done, fail) => {
+    const first = (found: sdk.QuerySnapshot) => {
+      stop()
+      done(found)
+    }
+    const stop = sdk.onSnapshot(from, { source: 'cache' }, first, fail)
+  }).then(answered),
+)
 export const getCountFromServer = reading('getCountFromServer', sdk.getCountFromServer)
 export const getAggregateFromServer = reading('getAggregateFromServer', sdk.getAggregateFromServer)
 

@@ -15,6 +15,7 @@ import {
   getDocs,
   getDocsFromCache,
   getDocsFromServer,
+  getDocsKept,
   limit,
   onSnapshot,
   orderBy,
@@ -40,8 +41,8 @@ export interface DocsQuery {
   /** "desc" unless given. */
   orderDir?: 'asc' | 'desc'
   limit?: number
-  /** "server": never the device's copy; "cache": nothing but that. */
-  source?: 'cache' | 'server'
+  /** "server": never the device's copy; "cache": what of it lies on the device; "kept": the same, but all or a failure. */
+  source?: 'cache' | 'kept' | 'server'
   /** Keeps the documents of this factory and those without one, after the limit. */
   factory?: string
 }
@@ -91,7 +92,9 @@ const read = (from: Query, source: DocsQuery['source']): Promise<QuerySnapshot> 
     ? getDocsFromServer(from)
     : source === 'cache'
       ? getDocsFromCache(from)
-      : getDocs(from).then(answered)
+      : source === 'kept'
+        ? getDocsKept(from)
+        : getDocs(from).then(answered)
 
 function holds(stored: any, operator: string, value: any): boolean {
   switch (operator) {

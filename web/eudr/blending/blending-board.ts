@@ -109,11 +109,13 @@ const row = (tank: Tank) => {
 }
 
 function list(kind: keyof typeof texts) {
-  if (!isHeld(frame.getWorkDate()))
-    return loadProblem()
-      ? failure('Không tải được danh sách.', 'Kiểm tra mạng rồi thử lại.', () => void frame.init())
-      : html`<div class="card">${skeleton()}</div>`
-  return kind === 'coagulum' ? compartmentBoard() : html`<div class="card">${table(kind)}</div>`
+  const held = isHeld(frame.getWorkDate())
+  const board = () => (kind === 'coagulum' ? compartmentBoard() : html`<div class="card">${table(kind)}</div>`)
+  if (!loadProblem()) return held ? board() : html`<div class="card">${skeleton()}</div>`
+  // Unread, a day has not "no tanks".
+  const some = held && (kind === 'coagulum' || shown().length > 0)
+  const todo = some ? 'Số đang hiển thị có thể thiếu hoặc cũ.' : 'Kiểm tra mạng rồi thử lại.'
+  return html`${failure('Không tải được danh sách.', todo, () => void frame.init())} ${some ? board() : nothing}`
 }
 
 function table(kind: 'feed' | 'latex') {

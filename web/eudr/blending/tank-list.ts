@@ -35,7 +35,7 @@ interface Part {
 interface Reading {
   began: number
   answer?: Promise<void>
-  /** The tanks are there, if only as the device had kept them. */
+  /** All of them are there, if only as the device had kept them. */
   held?: boolean
 }
 const readings = new Map<string, Reading>()
@@ -103,8 +103,8 @@ function ensure({ key, where, holds }: Part, since: number): Promise<void> {
   }
   const showKept = async () => {
     if (mine.held || list.loadedAt()) return
-    const kept = await read('cache').catch(() => [])
-    if (kept.length && !mine.held) show(kept)
+    const kept = await read('kept').catch(() => undefined)
+    if (kept && !mine.held) show(kept)
   }
   const late = setTimeout(() => void showKept(), PATIENCE)
   problem = ''
@@ -223,9 +223,6 @@ export async function ensureAllDays(wanted: () => boolean): Promise<void> {
       to = addDays(from, -1)
     }
   } catch (error) {
-    const kept = (await FirestoreService.getDocs(BLENDING, { source: 'cache' }).catch(() => [])) as unknown as Tank[]
-    if (kept.length && !allDaysHeld) take(kept, () => true)
-    allDaysHeld ||= kept.length > 0
     problem = reasonOf(error)
     throw error
   } finally {

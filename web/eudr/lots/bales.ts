@@ -6,11 +6,13 @@ import { type FinishedLot } from '#records/finished-lots'
 import { type Package, PACKAGES, type TrolleyShare } from '#records/packages'
 import { EudrCompliance } from '#eudr/compliance'
 import { lotYear } from '#sanxuat/lots/core/finished-lots'
-import { collection, db, deleteField, getDocs, query, serverTimestamp, where } from '#utils/db'
+import { collection, db, deleteField, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
 import { showDay } from '#utils/dates'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
+import { whenLineReturns } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { isOffline } from '#utils/when-saved'
 import { splitLot, weightOfBale } from './core/packages'
 
 const CHUNK = 450
@@ -148,6 +150,10 @@ async function printForLot(lotId: string, { lot, crateAllocations }: PackageOpti
   openPrintSheet({ sheets, label: `In ${sheets.length} tem`, size: '105mm 148mm' })
 }
 
+/** Lots whose packages are still to be hidden, or shown: the device may know only some of them. */
+const behind = new Map<string, boolean>()
+whenLineReturns(() => behind.forEach((deleted, lotId) => void EudrBales.setDeletedByLot(lotId, deleted)))
+
 export const EudrBales = {
   /** The packages of a lot; hidden ones on request. */
   async getByLot(lotId: string, hidden = false): Promise<Package[]> {
@@ -159,17 +165,21 @@ export const EudrBales = {
     }
   },
   generateForLot,
-  /** Hides or shows the packages with their lot; never fails. Answers how many there were. */
+  /** Hides or shows the packages with their lot; never fails, but may wait for the line. Answers how many there were. */
   async setDeletedByLot(lotId: string, deleted: boolean): Promise<number> {
     if (!lotId) return 0
+    behind.set(lotId, deleted)
     try {
-      const found = await getDocs(query(collection(db, PACKAGES), where('lotId', '==', lotId)))
+      const found = await getDocsFromServer(query(collection(db, PACKAGES), where('lotId', '==', lotId)))
+      if (behind.get(lotId) !== deleted) return 0 // changed meanwhile
       const data = { deletedAt: deleted ? serverTimestamp() : deleteField() }
       await write(
         found.docs.map(({ id }): BatchOperation => ({ type: 'update', collection: PACKAGES, docId: id, data })),
       )
+      behind.delete(lotId)
       return found.size
     } catch (error) {
+      if (!isOffline(error)) behind.delete(lotId)
       console.warn('[EUDR] setDeletedByLot:', (error as Error).message)
       return 0
     }
