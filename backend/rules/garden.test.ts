@@ -86,6 +86,7 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
   await setDoc(own, given)
   const second = setDoc(at('cansanluong_phancong/second'), { ...given, idnhanvien: 'CN2' })
   await expect(second, 'on another device, at the same moment').rejects.toThrow('L_A01 đang đứng tên CN9')
+  await expect(updateDoc(own, { trangThai: '' }), 'neither open nor closed').rejects.toMatchObject(refused)
   await expect(deleteDoc(own)).rejects.toMatchObject(refused)
   await expect(updateDoc(own, { idnhanvien: 'CN1' })).rejects.toMatchObject(refused)
 })

@@ -54,6 +54,9 @@ function isOfPanel(ask: Ask) {
 }
 /** Two devices that give one panel to two tappers at the same moment: the later one looks again. */
 function isOnlyTapper({ doc, next, find }: Ask) {
+  // In any other state a line has a tapper for the history, and none for who gives the panel to the next one.
+  if (next && (!doc || doc.trangThai !== next.trangThai) && !['active', 'closed'].includes(String(next.trangThai)))
+    return noted(false, 'a line neither open nor closed')
   // The catalog may name a panel twice, and older lines stay as they are.
   if (next?.trangThai !== 'active' || doc?.trangThai === 'active' || next.source === 'seed') return true
   const others = find(ASSIGNMENTS, 'phanCaoId', '==', next.phanCaoId) as Partial<AssignmentLine>[]

@@ -80,6 +80,8 @@ test('the day of a hand-over is put right, and the ledger follows; so is the fir
   expect(ledger('VA1_A01')).toEqual(['CN1 J.1 2026-03-01–2026-04-19', 'CN2 J.1 2026-04-20–'])
   await expect(correctDay(id, '2026-03-01')).rejects.toThrow('nhận phần cạo này từ 01/03/2026')
   await expect(changePanel(id, { ...change, worker: 'CN1', from: '2062-12-24' })).rejects.toThrow('không quá 31 ngày')
+  const before = changePanel(id, { ...change, worker: 'CN3', from: '2026-04-10' })
+  await expect(before, 'while CN1 still had it').rejects.toThrow('nhận phần cạo này từ 20/04/2026')
 
   await changePanel(id, { ...change, worker: 'CN2', point: 'J.2', from: '2026-06-01' })
   await loadPc()

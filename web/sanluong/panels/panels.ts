@@ -227,6 +227,12 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
     if (fault && !fault.unlikely) refuse(fault.text)
     if (day < start) refuse(`Ngày hiệu lực ${showDay(day)} TRƯỚC kỳ đang có (${showDay(start)}) — không nhập lùi được`)
     if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
+    // The days before were somebody else's, and the ledger would have two tappers on them.
+    const since = heldSince(panel)
+    if (!isVacant(panel) && day < since)
+      refuse(
+        `${panel.ten_congnhan || panel.idnhanvien} nhận phần cạo này từ ${showDay(since)}: chọn từ ngày đó trở đi.`,
+      )
   }
   if (handedOver || corrected || next.nhom !== nhom) {
     const others = PCS.filter((other) => !sameCode(other, panel) && firstDay(other) <= lastDay(panel))
