@@ -11,6 +11,7 @@ import { number, put, text } from '#sanxuat/processing/form-state'
 import { dryingSheet, refreshHandover } from '#sanxuat/shifts/shift-handover'
 import { instantOf } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { isOffline } from '#utils/when-saved'
 import { loadBeside } from './drying-neighbours'
 import { isWrongTime } from './drying-inputs'
 import { _saveOvenDailyOps, inOrder, loadShared, type OvenData, previousRecord, shared, startOf } from './oven-ops'
@@ -66,6 +67,12 @@ function showOven(stage: DryingStage | undefined) {
   log.rows = inOrder([...readings, ...missing], text('ovenStartTime')).map((row) => logRowOf(row, row))
 }
 
+/** Without a line the sheet goes on with what the device knows. */
+function whenAway(error: unknown) {
+  if (!isOffline(error)) throw error
+  return undefined
+}
+
 async function loadOvenData(entry: Entry | undefined) {
   clearOvenSection()
   if (isCampaign()) return
@@ -76,7 +83,7 @@ async function loadOvenData(entry: Entry | undefined) {
   setRows(stored.map((trolley) => rowOf(trolley, { stored: trolley })))
   const [, previous] = await Promise.all([
     loadShared(),
-    isCarried() ? previousRecord(text('lineRecordProductionDate'), stage?.overnightFrom) : undefined,
+    isCarried() ? previousRecord(text('lineRecordProductionDate'), stage?.overnightFrom).catch(whenAway) : undefined,
     loadBeside(),
     _ensureScheduleThenResolveTrolleys(),
   ])

@@ -13,6 +13,8 @@ import { userName } from '#utils/current-user'
 import { addDays, minutesOf } from '#utils/dates'
 import { db, doc, getDoc, serverTimestamp, type Transaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { getDocSoon } from '#utils/read-soon'
+import { isOffline } from '#utils/when-saved'
 import { ovenId } from './drying-sheet'
 
 /** What a sheet knows of the oven. */
@@ -29,7 +31,7 @@ export async function _loadOvenDailyOps(
   coagulation?: string | null,
 ): Promise<OvenDay | null> {
   if (!oven || !day) return null
-  const stored = await getDoc(doc(db, OVEN_DAYS, ovenDayId(oven, day, coagulation)))
+  const stored = await getDocSoon(doc(db, OVEN_DAYS, ovenDayId(oven, day, coagulation)))
   return (stored.data() as OvenDay | undefined) ?? null
 }
 
@@ -50,8 +52,13 @@ export const shared = { id: '', day: null as OvenDay | null }
 
 export async function loadShared(): Promise<OvenDay | null> {
   const { oven, day, coagulation } = keyHere()
-  shared.day = await _loadOvenDailyOps(oven, day, coagulation)
-  shared.id = oven && day && ovenDayId(oven, day, coagulation)
+  Object.assign(shared, { id: '', day: null })
+  try {
+    shared.day = await _loadOvenDailyOps(oven, day, coagulation)
+    shared.id = oven && day && ovenDayId(oven, day, coagulation)
+  } catch (error) {
+    if (!isOffline(error)) throw error // a day that was not read only gets what it lacks
+  }
   return shared.day
 }
 

@@ -143,12 +143,13 @@ export const daySheets = () => once([...lineRecords, ...batchSheets])
 
 /** As it is stored now: the page's list waits while somebody types in it, and holds only one day. */
 export async function readSheet(id: string): Promise<LineRecord | undefined> {
-  const known = daySheets().find((one) => one.id === id)
+  const place = doc(db, LINE_RECORDS, id)
+  const isOwn = (_: LineRecord, path: string) => path === place.path
+  const known = daySheets().find((one) => one.id === id) ?? withWaiting<LineRecord>([], isOwn)[0]
   try {
-    const place = doc(db, LINE_RECORDS, id)
     const stored = await getDocSoon(place)
     const rows = stored.exists() ? [[place.path, { ...stored.data(), id } as LineRecord] as const] : []
-    const [record] = withWaiting<LineRecord>(rows, (_, path) => path === place.path)
+    const [record] = withWaiting(rows, isOwn)
     return record?.deletedAt ? undefined : record
   } catch (error) {
     if (known) return known

@@ -107,7 +107,7 @@ export const TabMES = {
   openLineRecordModal,
   async saveLineRecord() {
     if (!modules.saveLineRecord) throw new Error('The form of the line record is not open.')
-    await modules.saveLineRecord()
+    return modules.saveLineRecord()
   },
   advanceLineRecord,
   revertLineRecord,

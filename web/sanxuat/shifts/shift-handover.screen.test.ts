@@ -1,17 +1,19 @@
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import type { LineRecord } from '#records/line-records'
+import { lineRecords } from '#sanxuat/processing/processing-state'
 import type { CurrentUser } from '#utils/current-user'
 import { modules, publish } from '#utils/modules'
 import { acceptShift, carryOver, dryingSheet, endShift } from './shift-handover'
 
-const save = vi.fn<() => Promise<void>>()
+const save = vi.fn<() => Promise<boolean>>()
 const told: string[] = []
 const before = { TabMES: modules.TabMES, showToast: modules.showToast, currentUser: modules.currentUser }
 
 beforeEach(() => {
   told.length = 0
   modules._forgetSXShifts?.()
-  save.mockResolvedValue()
+  save.mockResolvedValue(true)
   publish({
     TabMES: { saveLineRecord: save },
     showToast: (text: string) => told.push(text),
@@ -76,7 +78,10 @@ test('trolleys in the oven go on in one sheet of the next day, and keep their or
     },
   })
   publish({ currentFactory: 'A1' })
+  lineRecords.push({ ...documents.get<LineRecord>('productionLineRecords/r')!, id: 'r' })
+  const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
   expect(await carryOver('r', [2])).toBe('MN1-SX1-20260301')
+  line.mockRestore()
   await carryOver('r', [2, 3])
   expect(documents.list('productionLineRecords')).toHaveLength(2)
   expect(documents.get('productionLineRecords/r-qua-ngay')).toMatchObject({

@@ -12,9 +12,13 @@ import { carriedOver, type HandoverState, handoverState, lastShift } from '#sanx
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine, userShift } from './shift-plans'
 import { addDays, showDayTime } from '#utils/dates'
-import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
+import { db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { whileThere } from '#utils/outbox'
+import { lateSheets } from '#sanxuat/lines/late-sheets'
+import { readSheet } from '#sanxuat/processing/day-sheets'
+import { lateSheet } from '#sanxuat/processing/table-saving'
 import { getScheduleForOven } from '#sanxuat/lines/form-plans'
 
 /** A row of the drying form, as far as shifts go. */
@@ -40,7 +44,7 @@ export const dryingSheet = {
 
 /** Stores the open form, with what `dryingSheet` holds; rejects when that fails. */
 interface SheetForm {
-  saveLineRecord?: () => Promise<unknown>
+  saveLineRecord?: () => Promise<boolean>
 }
 
 const choice = { shift: '' }
@@ -86,7 +90,7 @@ const entryOf = (action: ShiftHandover['action'], shiftCode: string): ShiftHando
   }
 }
 
-/** Stores the sheet with the new entry; when that fails, the entry is taken back. */
+/** Stores the sheet with the new entry; when that fails, the entry is taken back. False while it waits on the device. */
 async function save(entry: ShiftHandover) {
   const entries = dryingSheet.handovers
   entries.push(entry)
@@ -94,7 +98,7 @@ async function save(entry: ShiftHandover) {
   try {
     const form = modules.TabMES as SheetForm | undefined
     if (!form?.saveLineRecord) throw new Error('The form of the line record is not loaded.')
-    await form.saveLineRecord()
+    return await form.saveLineRecord()
   } catch (error) {
     const place = entries.indexOf(entry)
     if (place >= 0) entries.splice(place, 1)
@@ -103,6 +107,9 @@ async function save(entry: ShiftHandover) {
     publish({ _shiftHandoverSaving: false })
   }
 }
+
+const sayDone = (arrived: boolean, message: string) =>
+  arrived ? notify(message, 'success') : notify(`${message} Lưu tạm trên máy, sẽ gửi khi có mạng.`, 'warning')
 
 export async function endShift() {
   if (modules._shiftHandoverSaving) return
@@ -118,8 +125,9 @@ export async function endShift() {
   const inside = numbersOf(rows.filter((row) => !out.includes(row)))
   const marks = out.map((row) => row.exitedByShift)
   for (const row of out) row.exitedByShift = shift
+  let arrived: boolean
   try {
-    await save({ ...entryOf('end_shift', shift), trolleysExited: numbersOf(out), trolleysInOven: inside })
+    arrived = await save({ ...entryOf('end_shift', shift), trolleysExited: numbersOf(out), trolleysInOven: inside })
   } catch (error) {
     console.error('[ca]', error)
     notify('Lỗi lưu phiếu khi kết thúc ca', 'error')
@@ -127,7 +135,7 @@ export async function endShift() {
     redraw()
     return
   }
-  notify(`Đã kết thúc ${name}. ${out.length} thùng ra lò, ${inside.length} thùng còn trong lò.`, 'success')
+  sayDone(arrived, `Đã kết thúc ${name}. ${out.length} thùng ra lò, ${inside.length} thùng còn trong lò.`)
   await refreshHandover()
   for (const row of out) row.locked = true
   redraw()
@@ -141,13 +149,14 @@ export async function acceptShift() {
   if (!shift) return notify('Vui lòng chọn ca sản xuất cần tiếp nhận', 'warning')
   if (!(await readState()).needsAcceptance) return notify('Không có ca nào cần tiếp nhận', 'warning')
   const inside = trolleyRows().filter(({ timeOut }) => !timeOut?.trim()).length
+  let arrived: boolean
   try {
-    await save(entryOf('accept_shift', shift))
+    arrived = await save(entryOf('accept_shift', shift))
   } catch (error) {
     console.error('[ca]', error)
     return notify('Lỗi lưu khi tiếp nhận ca', 'error')
   }
-  notify(`Đã tiếp nhận ca. ${inside} thùng còn trong lò.`, 'success')
+  sayDone(arrived, `Đã tiếp nhận ca. ${inside} thùng còn trong lò.`)
   await refreshHandover()
 }
 
@@ -187,9 +196,8 @@ async function checkOvernight(shift: string, trolleys: readonly number[]) {
 
 /** One sheet of the next day for each sheet, however often its last shift is ended. Gives its code. */
 export async function carryOver(recordId: string, trolleys: readonly number[]): Promise<string> {
-  const stored = await getDocFromServer(doc(db, LINE_RECORDS, recordId))
-  const record = { ...stored.data(), id: recordId } as LineRecord
-  if (!stored.exists() || !record.date) throw new Error('Không tìm thấy phiếu đang mở.')
+  const record = await readSheet(recordId)
+  if (!record?.date) throw new Error('Không tìm thấy phiếu đang mở.')
   const date = addDays(record.date, 1)
   const line = record.productionLine ?? ''
   const planned = (await shiftsOfLine(line, date)) ?? []
@@ -197,7 +205,14 @@ export async function carryOver(recordId: string, trolleys: readonly number[]): 
   const recordCode = LineRecordProcessor.generateRecordCode(line, shift, date)
   const next = carriedOver(record, trolleys, { date, shift, ...(crew && { crew }), recordCode })
   const by = modules.currentUser?.id ?? null
-  await runTransaction(db, async (transaction) => {
+  const withMore = ({ stageData }: LineRecord) => {
+    const known = stageData?.say?.trolleyDrying ?? []
+    const added = next.stageData!.say!.trolleyDrying!.filter(
+      ({ trolleyNo }) => !known.some((one) => Number(one.trolleyNo) === Number(trolleyNo)),
+    )
+    return { 'stageData.say.trolleyDrying': [...known, ...added] }
+  }
+  const arrived = await whileThere(async (transaction) => {
     let ref = doc(db, LINE_RECORDS, `${recordId}-qua-ngay`)
     let before = (await transaction.get(ref)).data() as LineRecord | undefined
     // One in the bin keeps its place there.
@@ -210,12 +225,15 @@ export async function carryOver(recordId: string, trolleys: readonly number[]): 
       transaction.set(ref, { ...next, ...stamps, createdAt: serverTimestamp(), createdBy: by })
       return
     }
-    const known = before.stageData?.say?.trolleyDrying ?? []
-    const added = next.stageData!.say!.trolleyDrying!.filter(
-      ({ trolleyNo }) => !known.some((one) => Number(one.trolleyNo) === Number(trolleyNo)),
-    )
-    transaction.update(ref, { 'stageData.say.trolleyDrying': [...known, ...added], ...stamps })
+    transaction.update(ref, { ...withMore(before), ...stamps })
   })
+  if (!arrived) {
+    const id = `${recordId}-qua-ngay`
+    const before = await readSheet(id).catch(() => undefined) // the device knows of none
+    const sheets = [lateSheet(id, before ? withMore(before) : next, before)]
+    const how = { title: `Phiếu ${recordCode}`, says: [`Thùng còn trong lò: ${trolleys.join(', ')}`] }
+    await lateSheets.save({ table: '', day: '', cells: [], by, sheets }, how)
+  }
   return recordCode
 }
 

@@ -29,6 +29,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { mergedRows } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { QCache } from '#utils/qcache'
+import { getDocSoon } from '#utils/read-soon'
 import { isOffline } from '#utils/when-saved'
 import {
   byProduction,
@@ -333,7 +334,7 @@ export async function userShift(): Promise<string | null> {
   if (!user) return null
   if (person?.id === user.id) return person.code
   const department = user.department
-    ? ((await getDoc(doc(db, DEPARTMENTS, user.department))).data() as Department | undefined)
+    ? ((await getDocSoon(doc(db, DEPARTMENTS, user.department))).data() as Department | undefined)
     : undefined
   const code = department?.type === SHIFT_TYPE ? department.code || null : null
   person = { id: user.id, code }
