@@ -380,6 +380,8 @@ test('what has left the company stays as it was declared, until the statement is
     expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5, ...wrong })).toBe('permission-denied')
   expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))
+  const astray = setDoc(doc(db, 'eudrContainers/astray'), { diId: 'nothing', orderId: 'o', lotIds: [] })
+  await expect(astray).rejects.toThrow('Chỉ thị giao hàng này không còn')
   for (const path of ['eudrContainers/c', 'eudrFinishedLots/l'])
     expect(await change(path, { tollPartnerId: 'p1' })).toBe('permission-denied') // buyers would read his name
   expect(await change('eudrFinishedLots/l', { notes: 'x', packVersion: 2, hsCode: '4001' })).toBe('ok') // it had none
@@ -402,7 +404,9 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     'categoryPersonnel/binh': { ...office, email: 'binh@x' },
     'appConfig/companyStamp': { imageBase64: 'AA' },
     'eudrDDS/draft': { diId: 'i', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
+    'eudrDDS/astray': { diId: 'nothing', plotCodes: [], netMassKg: 0, createdBy: 'an@x' },
     'eudrDDS/filed': filed,
+    'eudrDeliveryInstructions/i': { diCode: 'CT' },
     'eudrDDS/partner': { ...partners, diId: 'i', plotCodes: [], netMassKg: 0 },
     'eudrDocuments/proof': { refType: 'dds', refId: 'filed' },
     'eudrOrders/partner': { ...partners, orderCode: 'P', buyerName: 'K' },
@@ -442,6 +446,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   const delivers = (...containerIds: string[]) => change('eudrOrders/partner', { status: 'delivering', containerIds })
   expect([await delivers('packed', 'gone'), await delivers('packed')]).toEqual(['permission-denied', 'ok'])
   expect(await change('eudrOrders/colleague', { buyerName: 'L' })).toBe('ok')
+  expect(await change('eudrDDS/astray', { status: 'submitted' })).toBe('permission-denied') // about no delivery
   expect(await change('eudrDDS/draft', { status: 'submitted', updatedBy: 'clerk@test.example' })).toBe('ok')
   expect(await change('eudrDDS/draft', { euReferenceNumber: '25FR' })).toBe('ok') // who filed it
   expect(await outcome(setDoc(doc(db, 'eudrDDS/second'), { diId: 'i', plotCodes: [], netMassKg: 0 }))).toBe('ok')

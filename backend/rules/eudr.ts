@@ -274,9 +274,10 @@ function declaresAll({ doc, next, find, after }: Ask) {
   const { plotCodes } = declaredPlots(packed, lotById)
   const named = new Set(next.plotCodes as string[])
   const delivery = after(`${INSTRUCTIONS}/${next.diId as string}`)
-  const { orderId } = delivery ?? {}
+  insist(delivery, 'Chỉ thị giao hàng của tờ khai không còn: lập tờ khai theo chỉ thị khác.')
+  const { orderId } = delivery!
   const order = orderId ? after(`${ORDERS}/${orderId as string}`) : null
-  const owner = order?.tollPartnerId ?? delivery?.tollPartnerId ?? next.tollPartnerId
+  const owner = order?.tollPartnerId ?? delivery!.tollPartnerId ?? next.tollPartnerId
   return insist(
     (!orderId || orderId === next.orderId) &&
       (owner || '') === (next.tollPartnerId || '') &&

@@ -349,13 +349,18 @@ function isOfItsLots(ask: Ask) {
 const hasCode = ({ doc, next }: Ask) =>
   noted(!next || !hasLeft(next) || (doc && hasLeft(doc)) || next.containerCode, 'it leaves without a code')
 
-/** Buyers read the containers of their contract, which is that of the delivery. The job `delivery-contracts` keeps it so. */
+/**
+ * Buyers read the containers of their contract, which is that of the delivery. The job `delivery-contracts` keeps it so. By a
+ * delivery that there is not, goods would come to a contract whose deliveries are all declared.
+ */
 function servesItsContract(ask: Ask) {
   const { doc, next, after } = ask
   const isNamed = !doc || changed(ask).some((name) => name === 'diId' || name === 'orderId')
-  const delivery = next?.diId && isNamed ? after(`${INSTRUCTIONS}/${next.diId}`) : null
-  const isOf = !delivery || (delivery.orderId || '') === (next!.orderId || '')
-  return insist(isOf, `Chỉ thị ${delivery?.diCode ?? ''} thuộc hợp đồng khác: tải lại trang rồi lưu lại.`)
+  if (!next?.diId || !isNamed) return true
+  const delivery = after(`${INSTRUCTIONS}/${next.diId}`)
+  insist(delivery, 'Chỉ thị giao hàng này không còn: chọn chỉ thị khác.')
+  const isOf = (delivery!.orderId || '') === (next.orderId || '')
+  return insist(isOf, `Chỉ thị ${delivery!.diCode ?? ''} thuộc hợp đồng khác: tải lại trang rồi lưu lại.`)
 }
 
 const keepsContainer = (ask: Ask) =>

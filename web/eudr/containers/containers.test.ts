@@ -2,11 +2,13 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { INSTRUCTIONS } from '#records/orders'
 import { suggestions } from './core/container-suggestions'
 import { fewerThanShipped } from './xuat-kho'
 import { deleteContainer, type Job, NotPacked, writeContainers, writeShipments } from './container-write'
 
 const lot = { code: '7', totalBales: 144, baleWeight: 35, shipments: [{ bales: 4, weight: 140 }], factory: 'A1' }
+const records = { [`${FINISHED_LOTS}/l`]: lot, [`${INSTRUCTIONS}/d`]: { diCode: 'CT' } }
 const job = (code: string, bales: number): Job => ({
   id: code,
   data: {
@@ -19,7 +21,7 @@ const job = (code: string, bales: number): Job => ({
 })
 
 test('twenty people who pack the same lot at once ship no bale twice', async () => {
-  const backend = await withBackend({ [`${FINISHED_LOTS}/l`]: lot })
+  const backend = await withBackend(records)
   const done = await Promise.allSettled(Array.from({ length: 20 }, (_, at) => writeContainers([job(`C${at}`, 20)])))
   const refused = done.filter((one) => one.status === 'rejected')
   expect(refused.every(({ reason }) => reason instanceof NotPacked)).toBe(true)
@@ -42,7 +44,7 @@ test('twenty people who pack the same lot at once ship no bale twice', async () 
 })
 
 test('a container sent twice is stored once, and what others wrote into it meanwhile stays', async () => {
-  const backend = await withBackend({ [`${FINISHED_LOTS}/l`]: lot })
+  const backend = await withBackend(records)
   await writeContainers([job('C', 20)])
   await writeContainers([job('C', 20)])
   const stored = () => backend.documents.get<Container>(`${CONTAINERS}/C`)!
