@@ -100,7 +100,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
 test('so does who stores centrifuged latex', async () => {
   for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
   await withBackend({
-    'eudrBlending/feeder': { factory: 'A2', plotCodes: ['good', 'felled'] },
+    'eudrBlending/feeder': { factory: 'A2', totalWeight: 9, plotCodes: ['good', 'felled'] },
   })
   const make = (id: string, plotCodes: string[], more = {}) =>
     outcome(setDoc(doc(db, `eudrFinishedLots/${id}`), { latexStorage: true, declaredSource: { plotCodes }, ...more }))

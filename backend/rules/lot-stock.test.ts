@@ -89,7 +89,11 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
   const make = (id: string, fields: object) => () => setDoc(at(`eudrFinishedLots/${id}`), fields)
   const packed = { blendingRefs: ['tank'], batchNM: '9', code: '9' }
   const filled = { blendingRefs: ['small'], totalBales: 110, totalWeight: 3850 }
-  const drawn = (kg: number) => ({ totalKg: kg, totalBales: kg, dailyFills: [{ date: day, feedingId: 'feeder', kg }] })
+  const drawn = (kg: number, feedingId = 'feeder') => ({
+    totalKg: kg,
+    totalBales: kg,
+    dailyFills: [{ date: day, feedingId, kg }],
+  })
   const sizes = (kg: number) => ({ latexStorage: true, factory: 'A2', totalKg: kg, totalBales: kg, totalWeight: kg })
   const drop = '490 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 24 kg: chọn đủ hồ / ngăn.'
   const out = 'Kho đã xuất 3.500 kg của lô 7 theo phiếu: sửa phiếu kho trước.'
@@ -204,6 +208,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       }),
       'latex of the workbook, which the server copies': make('LT_lot', sizes(500)),
       'more than the feeder had': change('latex', drawn(1000)),
+      'latex of a feeder that never held any': change('latex', drawn(800, 'empty')),
       'a part of it': change('latex', drawn(800)),
       'the same latex in a second storage tank': make('second', { ...sizes(800), ...drawn(800) }),
     }),
@@ -255,6 +260,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'more than that tank had, as if it had been there before': 'refused',
     'latex of the workbook, which the server copies': 'refused',
     'more than the feeder had': 'Bồn nạp feeder chỉ còn 900 kg.',
+    'latex of a feeder that never held any': 'Bồn nạp empty chỉ còn 0 kg.',
     'a part of it': 'ok',
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
   })

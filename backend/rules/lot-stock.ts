@@ -287,7 +287,8 @@ export function holdsItsLatex(ask: Ask): boolean {
       const kg = fed(dailyFills, feedingId)
       if (kg <= fed(known, feedingId)) return true
       const elsewhere = sum(others.map((one) => fed(one.dailyFills, feedingId)))
-      const left = feeder ? Math.max(0, (feeder.totalWeight ?? Infinity) - elsewhere) : 0
+      const brought = sum((feeder?.allocations ?? []).map(({ allocatedKg }) => Number(allocatedKg) || 0))
+      const left = Math.max(0, (feeder?.totalWeight ?? brought) - elsewhere)
       return insist(kg <= left + 1 && feeder, `Bồn nạp ${feedingCode || feedingId} chỉ còn ${showNumber(left)} kg.`)
     })
   )
