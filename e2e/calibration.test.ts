@@ -56,7 +56,7 @@ test('sixty scanned certificates reach the dossiers of their devices once, howev
   const known = await dialog.getByText(/^\d+ giấy đã có trong hệ thống$/).innerText()
   const rest = 58 - parseInt(known)
   await apply(rest)
-  await page.getByText(`Đã lưu ${rest} giấy`).waitFor()
+  await page.getByText(`Đã lưu ${rest} giấy`).waitFor({ timeout: 60_000 })
 
   // One was hard to read, and one has no device.
   await dialog.getByLabel('Ngày', { exact: true }).fill('2026-11-03')

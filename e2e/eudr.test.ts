@@ -96,8 +96,12 @@ test('a link from the factory shows a lot on the map, also one of a partner', as
 test("a partner's account sees its own plots, and nothing of the company's garden", async () => {
   const page = await suite.open('/app-eudr?tab=vuon', { as: 'doitac' })
   const plots = page.locator('#eudrPlotsBody tr[data-id]')
-  await page.getByRole('button', { name: /và 18 .*nữa/ }).click()
-  await expect.poll(() => plots.count()).toBe(48)
+  await plots.first().waitFor()
+  const further = async () => {
+    await plots.last().scrollIntoViewIfNeeded() // the others are drawn when somebody comes near
+    return plots.count()
+  }
+  await expect.poll(further).toBe(48)
   const codes = await plots.locator('td:first-child').allTextContents()
   expect(codes.every((code) => code.trim().startsWith('HT-'))).toBe(true)
   expect(await page.locator('#eudrGardenFile').count()).toBe(0)

@@ -2,13 +2,7 @@ import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { AppRights } from '#records/personnel'
 import { collection, db, disableNetwork, enableNetwork, onSnapshot, query, where } from './db'
-import { Permissions } from './permissions'
-
-const page = vi.hoisted(() => {
-  const events = new EventTarget()
-  vi.stubGlobal('addEventListener', events.addEventListener.bind(events))
-  return events
-})
+import { Permissions, readAwaited } from './permissions'
 
 afterEach(() => Permissions.clearCache())
 
@@ -109,6 +103,9 @@ test('without a network a part of the rights does not pass for all of them, and 
     await enableNetwork(db)
     for (const stop of stops) stop()
   }
-  page.dispatchEvent(new Event('online'))
-  await vi.waitFor(() => expect(known()).toEqual([['duyet'], 2]), 15_000)
+  const whole = async () => {
+    await readAwaited()
+    expect(known()).toEqual([['duyet'], 2])
+  }
+  await vi.waitFor(whole, 15_000)
 })

@@ -154,12 +154,13 @@ async function rows<Row>(from: Query, name: string, again: () => Promise<unknown
   return docs.map((one) => ({ ...(one.data() as Row), id: one.id }))
 }
 
-whenLineReturns(async () => {
+export async function readAwaited() {
   if (!awaited.size) return
   await Promise.all([...awaited.values()].map((again) => again()))
   if (person && merged) merge(person)
   changed('rights')
-})
+}
+whenLineReturns(readAwaited)
 
 function qualifies(appId: string, roles: string[], departmentId?: string) {
   return departmentId
