@@ -148,10 +148,10 @@ const awaited = new Map<string, () => Promise<unknown>>()
 
 /** Of a list that lies here in part, the rest would be rights that the person loses: then it fails. */
 async function rows<Row>(from: Query, name: string, again: () => Promise<unknown>) {
-  awaited.set(name, again)
-  const { docs, metadata } = answered(await getDocs(from))
-  if (!metadata.fromCache) awaited.delete(name)
-  return docs.map((one) => ({ ...(one.data() as Row), id: one.id }))
+  const found = await getDocs(from)
+  if (found.metadata.fromCache) awaited.set(name, again)
+  else awaited.delete(name)
+  return answered(found).docs.map((one) => ({ ...(one.data() as Row), id: one.id }))
 }
 
 export async function readAwaited() {
