@@ -73,6 +73,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       },
       'eudrBlending/far': { factory: 'A3', date: day, totalWeight: 20_000 },
       'eudrBlending/empty': { factory: 'A1', date: day },
+      'eudrBlending/untold': { factory: 'A1', date: day },
+      'harvestData/late': { importDate: day, muNuoc: 900, drc: 30, soXe: '60C-1' },
       'eudrBlending/drop': { factory: 'A1', date: day, totalWeight: 20 },
       'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
       'eudrFinishedLots/opening': lot({ batchNM: '13', code: '13' }),
@@ -211,6 +213,16 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'latex of a feeder that never held any': change('latex', drawn(800, 'empty')),
       'a part of it': change('latex', drawn(800)),
       'the same latex in a second storage tank': make('second', { ...sizes(800), ...drawn(800) }),
+      'a lot of a tank of which nothing tells what it held': make(
+        'early',
+        lot({ blendingRefs: ['untold'], batchNM: '14', code: '14' }),
+      ),
+      'then a little latex, whose gardens all of it would have': () =>
+        updateDoc(at('eudrBlending/untold'), {
+          allocations: [{ deliveryId: 'late', soXe: '60C-1', ngay: day, allocatedKg: 900 }],
+          totalWeight: 900,
+          inputDryKg: 270,
+        }),
     }),
   ).toEqual({
     'what went out by voucher gets another number': out,
@@ -263,6 +275,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'latex of a feeder that never held any': 'Bồn nạp empty chỉ còn 0 kg.',
     'a part of it': 'ok',
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
+    'a lot of a tank of which nothing tells what it held': 'ok',
+    'then a little latex, whose gardens all of it would have':
+      'Đã làm lô 14: ghi đủ xe cho các lô này trong một lần lưu.',
   })
 })
 

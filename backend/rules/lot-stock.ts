@@ -226,14 +226,19 @@ type Fills = [was: BlendingTank['fills'], is: BlendingTank['fills']]
 export function feedsItsLots(ask: Ask): boolean {
   const { id, doc, next } = ask
   if (!doc || !next || next.deletedAt) return true
+  const [had, now] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
   // A truck lies in one compartment, whatever it weighs there.
-  if (next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
-  const [before, now] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
+  if (had && next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
+  // Lots that were made of it while nothing told what it held would have the gardens of whatever little comes first.
+  const before = had || (now ? Infinity : 0)
   const lots = before > now ? madeAround(ask, [id]) : []
   const given = (own: number) => sum(shared(lots.map(drawn), (tank) => (tank === id ? own : givenBy(ask, tank))))
   const named = lots.filter(({ blendingRefs }) => blendingRefs!.includes(id)).map(lotCode)
-  const words = `Đã làm lô ${named.slice(0, 3).join(', ')}: mủ còn lại không đủ cho các lô này.`
-  return insist(!lots.length || given(now) >= given(before) - 1, words)
+  const what = had ? 'mủ còn lại không đủ cho các lô này' : 'ghi đủ xe cho các lô này trong một lần lưu'
+  return insist(
+    !lots.length || given(now) >= given(before) - 1,
+    `Đã làm lô ${named.slice(0, 3).join(', ')}: ${what}.`,
+  )
 }
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
