@@ -235,10 +235,7 @@ export function feedsItsLots(ask: Ask): boolean {
   const given = (own: number) => sum(shared(lots.map(drawn), (tank) => (tank === id ? own : givenBy(ask, tank))))
   const named = lots.filter(({ blendingRefs }) => blendingRefs!.includes(id)).map(lotCode)
   const what = had ? 'mủ còn lại không đủ cho các lô này' : 'ghi đủ xe cho các lô này trong một lần lưu'
-  return insist(
-    !lots.length || given(now) >= given(before) - 1,
-    `Đã làm lô ${named.slice(0, 3).join(', ')}: ${what}.`,
-  )
+  return insist(!lots.length || given(now) >= given(before) - 1, `Đã làm lô ${named.slice(0, 3).join(', ')}: ${what}.`)
 }
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
