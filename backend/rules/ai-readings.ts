@@ -1,6 +1,5 @@
 // What the AI answered, as far as records are trusted for it. Pages ask the AI and store what came of it: a signature that
 // counts or a score that puts a document up for approval is compared with what was really answered.
-import { createHash } from 'node:crypto'
 import type { Data } from '#backend/contract'
 import { chuanHoaDaKy } from '#hosomuasam/core/signed-reading'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
@@ -10,6 +9,7 @@ import type { AiAnswer, AiRequest } from '#records/ai'
 import type { SignedReading } from '#records/procurement'
 import { jsonOf } from '#utils/ai-answer'
 import { chuanHoaKetQuaAI, jsonInText, keptOf, LOI_DAN_AI_VPP } from '#vpp/letters/core/reading'
+import { digest, digestOf } from './digests'
 import type { Ask, Rules } from './index'
 
 export const AI_READINGS = 'aiReadings'
@@ -27,19 +27,9 @@ interface AiReading {
 /** Empty papers are all read alike. */
 const MOST = 100
 
-export const digest = (bytes: string | Uint8Array) => createHash('sha256').update(bytes).digest('hex')
-
-/** The same whatever the order of the members, which the store does not keep. */
-export function plainText(value: unknown): string {
-  if (Array.isArray(value)) return `[${value.map(plainText).join()}]`
-  if (!value || typeof value !== 'object') return JSON.stringify(value ?? null)
-  const members = Object.entries(value).sort(([one], [other]) => (one < other ? -1 : 1))
-  return `{${members.map(([name, one]) => `${name}:${plainText(one)}`).join()}}`
-}
-
 /** Without the wording, which people work off. */
 export const signedReadingAt = (reading: Partial<SignedReading>) =>
-  `${AI_READINGS}/${digest(plainText({ ...reading, sua_doi: null, sua_doi_xem: null }))}`
+  `${AI_READINGS}/${digestOf({ ...reading, sua_doi: null, sua_doi_xem: null })}`
 
 /** Of a document the beginning is kept in each record; a scan has no text, and counts for who had it read. */
 const BEGINNING = 2000
@@ -76,7 +66,7 @@ export function keepReading(documents: Documents, uid: string, request: AiReques
     if (!read?.co_duyet_lanh_dao || files.length !== 1) return
     const path = letterAt(digest(Buffer.from(files[0]!.base64, 'base64')))
     const known = (documents.get(path) as AiReading | null)?.signed ?? []
-    const now = digest(plainText(keptOf(read)))
+    const now = digestOf(keptOf(read))
     documents.set(path, { at, signed: [...new Set([...known, now])].slice(-MOST) } satisfies AiReading)
   } else if (system === BATCH_PROMPT || system === SCAN_PROMPT) {
     const score = scoreOf(readAnswer(answer.text))
@@ -101,7 +91,7 @@ export function wasRead({ get, fileAt }: Ask, reading: Partial<SignedReading>, p
 export function wasSigned({ get }: Ask, sha256: string, kept: Data): boolean {
   const names = Object.keys(keptOf(chuanHoaKetQuaAI(null)))
   const told = Object.fromEntries(names.map((name) => [name, kept[name]]))
-  return !!(get(letterAt(sha256)) as AiReading | null)?.signed?.includes(digest(plainText(told)))
+  return !!(get(letterAt(sha256)) as AiReading | null)?.signed?.includes(digestOf(told))
 }
 
 /** Several answers about one document are averaged: none is better than the best. */

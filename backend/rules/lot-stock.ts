@@ -302,7 +302,6 @@ export function namesItsTrucks({ doc, next }: Ask): boolean {
   const [old, now] = [doc, next].map((lot) => lot?.vehicleRefs ?? []) as [Trucks, Trucks]
   const told = ({ deliveryId = '', soXe = '', ngay = '' }: Trucks[number]) => `${deliveryId} ${soXe} ${ngay}`
   const known = new Set(old.map(told))
-  if (now.every((one) => known.has(told(one)))) return true
   return noted(
     now.every((one) => known.has(told(one))),
     'trucks that went into no tank of the lot',

@@ -5,12 +5,12 @@ import type { Backend, Data } from '#backend/services'
 import { khoaTyGia } from '#hosomuasam/statements/core/statement'
 import type { RateRecord } from '#records/payment-statements'
 import type { EOfficeDocument, Goi } from '#records/procurement'
-import { digest, plainText } from './ai-readings'
+import { digestOf } from './digests'
 import type { Ask, Rules } from './index'
 import { insist } from './refusal'
 
 const OUTSIDE_ANSWERS = 'outsideAnswers'
-const pathOf = (answer: object) => `${OUTSIDE_ANSWERS}/${digest(plainText(answer))}`
+const pathOf = (answer: object) => `${OUTSIDE_ANSWERS}/${digestOf(answer)}`
 
 function keep({ documents }: Backend, answers: readonly object[]) {
   const fresh = [...new Set(answers.map(pathOf))].filter((path) => !documents.get(path))
