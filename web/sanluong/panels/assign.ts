@@ -22,7 +22,7 @@ import {
   type WriteBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
-import { formerLine, idOf, isUsedOn } from './core/former-line'
+import { formerLine, joinedId, isUsedOn } from './core/former-line'
 import { leavingFault, mustBeNear } from './core/hand-over-day'
 import { readWhole } from '#utils/whole-collection'
 
@@ -134,7 +134,7 @@ function remember(to: WriteBatch, panel: Panel, known: Line[], denNgay: string, 
 
 const log = (to: WriteBatch, record: Omit<TransferRecord, 'createdAt'>) =>
   to.set(
-    doc(store, TRANSFERS, idOf(record.idnhanvien, record.ngayHieuLuc, record.loai)),
+    doc(store, TRANSFERS, joinedId(record.idnhanvien, record.ngayHieuLuc, record.loai)),
     { ...record, createdAt: now() },
     { merge: true },
   )
@@ -151,7 +151,7 @@ function prepared(entry: NewAssignment, opened: Line[]) {
     if (entry.before) remember(to, entry.before, lines, end, reason)
     if (!idnhanvien) return null
     if (kept.length) return kept.at(-1)!.id
-    const id = idOf(phanCaoId, phien, idnhanvien, tuNgay)
+    const id = joinedId(phanCaoId, phien, idnhanvien, tuNgay)
     open(to, id, {
       phanCaoId,
       phien,
@@ -310,7 +310,7 @@ export const SanluongAssign = {
           assignedAt: ngayHieuLuc,
           updatedAt: now(),
         })
-        open(change, idOf(destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
+        open(change, joinedId(destPhanCaoId, destPhien, idnhanvien, ngayHieuLuc), {
           phanCaoId: destPhanCaoId,
           phien: destPhien,
           idnhanvien,
@@ -385,13 +385,13 @@ export const SanluongAssign = {
     const [panels, lines] = await Promise.all([CatalogCache.list<Panel>(store, COL.phancao), allLines()])
     const known = new Map<string, Line[]>()
     for (const line of lines) {
-      const key = idOf(line.phanCaoId, line.phien?.toUpperCase())
+      const key = joinedId(line.phanCaoId, line.phien?.toUpperCase())
       known.set(key, [...(known.get(key) ?? []), line])
     }
     const current = new Map<string, { panel: Panel; since: string }>()
     for (const panel of panels) {
       if (!panel.idnhanvien || panel.la_archived) continue
-      const key = idOf(panel.idvc_phancao || panel.id, panel.idphiencao?.toUpperCase())
+      const key = joinedId(panel.idvc_phancao || panel.id, panel.idphiencao?.toUpperCase())
       const since = dayOf(panel.ngay_hieuluc)
       const kept = current.get(key)
       if (!kept || since > kept.since)
@@ -404,7 +404,9 @@ export const SanluongAssign = {
       if (opened && (opened.id !== key || opened.idnhanvien !== panel.idnhanvien)) return []
       const ends = lines.flatMap(({ denNgay }) => denNgay ?? [])
       const tuNgay = [since || defaultStart, ...ends.map((end) => addDays(end, 1))].sort().at(-1)!
-      const id = lines.some((line) => line.id === key && line !== opened) ? idOf(key, panel.idnhanvien, tuNgay) : key
+      const id = lines.some((line) => line.id === key && line !== opened)
+        ? joinedId(key, panel.idnhanvien, tuNgay)
+        : key
       return { id, panel, tuNgay }
     })
     return inTransactions(store, wanted, (batch, { id, panel, tuNgay }) =>

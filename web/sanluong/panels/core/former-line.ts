@@ -3,7 +3,7 @@ import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
 import { dayOf } from '#utils/dates'
 
-export const idOf = (...parts: unknown[]) => parts.map((part) => String(part ?? '').replace(/\W+/g, '_')).join('__')
+export const joinedId = (...parts: unknown[]) => parts.map((part) => String(part ?? '').replace(/\W+/g, '_')).join('__')
 
 /** The line with its id; nothing where the ledger knows of it, or the panel of nobody. */
 export function formerLine(
@@ -33,7 +33,7 @@ export function formerLine(
     createdAt: new Date().toISOString(),
     createdBy: '',
   }
-  return [idOf(phanCaoId, phien, idnhanvien, since), line]
+  return [joinedId(phanCaoId, phien, idnhanvien, since), line]
 }
 
 /** Is the panel still in use on that day? A period that ended before keeps its worker. */
