@@ -5,7 +5,7 @@ import * as sdk from 'firebase/firestore'
 import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import './foreign-answers'
-import { answers, doubtLine, lineIsSilent } from './line'
+import { answers, lineIsSilent, noAnswer, whileLine } from './line'
 import { onChanged } from './news'
 
 export type * from 'firebase/firestore'
@@ -319,23 +319,6 @@ const unanswered = (error: unknown) =>
 /** How often the SDK tries anew, five times each, to learn what became of a commit without an answer: half a minute. */
 const ROUNDS = 5
 
-const noAnswer = () => new FirebaseError('unavailable', 'Máy chủ không trả lời')
-/** When a transaction that is still reading asks whether the line is dead, ms. */
-const PATIENCE = 6000
-/** On a dead line a reading hangs for minutes. `giveUp`: false once something may have been stored. */
-function whileAnswered<Result>(working: Promise<Result>, giveUp: () => boolean): Promise<Result> {
-  return new Promise<Result>((done, fail) => {
-    const look = () => lineIsSilent() && giveUp() && fail(noAnswer())
-    const unheard = onChanged('line', look)
-    const timer = setTimeout(() => void doubtLine().then(look), PATIENCE)
-    const end = () => {
-      unheard()
-      clearTimeout(timer)
-    }
-    working.finally(end).then(done, fail)
-  })
-}
-
 /** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
 export const runTransaction = (async (store, work, options) => {
   const writes: Write[] = []
@@ -375,6 +358,6 @@ export const runTransaction = (async (store, work, options) => {
   }
   return run({ kind: 'save', name: 'runTransaction', writes }, async () => {
     if (lineIsSilent()) throw noAnswer()
-    return whileAnswered(tries(), giveUp)
+    return whileLine(tries(), giveUp)
   })
 }) as typeof sdk.runTransaction
