@@ -2,8 +2,9 @@
 // other pages send it, too.
 import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { dryRubber } from '#utils/dry-rubber'
+import { fieldAt } from '#utils/field-at'
 import { entryOf, type TypedForm } from '#utils/outbox'
-import { at, put, theirsStays } from './lines/core/late-changes'
+import { put, theirsStays } from './lines/core/late-changes'
 
 type Fields = Record<string, unknown>
 
@@ -47,7 +48,7 @@ async function store(record: LateRecord) {
     if (!stored && !along) throw new Error('Bản ghi này vừa bị người khác xóa.')
     const fields: Fields = {}
     for (const [path, mine] of Object.entries(values)) {
-      const now = at(stored, path)
+      const now = fieldAt(stored, path)
       if ([before[path], textOf(mine)].includes(textOf(now))) fields[path] = mine ?? deleteField()
       else if (path !== 'dryWeight') theirs[path] = now
     }

@@ -18,13 +18,14 @@ import {
   serverTimestamp,
 } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { fieldAt } from '#utils/field-at'
 import { showWaiting, withWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { waiting, whileThere } from '#utils/outbox'
 import { whenSaved } from '#utils/when-saved'
 import { LATE_RECORDS, type LateRecord, lateRecords, textOf } from './late-records'
-import { at, put } from './lines/core/late-changes'
+import { put } from './lines/core/late-changes'
 
 /** The newest first; `most` of them. */
 export async function newestOf<Row>(name: string, most?: number): Promise<Row[]> {
@@ -101,7 +102,7 @@ export async function holdRecord(
     stored,
   )
   const { form, how } = typedEntry(title)
-  const before = Object.fromEntries(Object.keys(values).map((path) => [path, textOf(known && at(known, path))]))
+  const before = Object.fromEntries(Object.keys(values).map((path) => [path, textOf(known && fieldAt(known, path))]))
   return lateRecords.save(
     {
       collection: ref.parent.path,

@@ -2,11 +2,10 @@
 import type { Declaration, Held } from '#records/declaration'
 import { type BookRows, FAC, type Written } from '#records/latex-workbook'
 import { BOOKS_HELD, PARTS_HELD } from '#records/latex-workbook-held'
-import { put } from '#sanxuat/lines/core/late-changes'
+import { put, say } from '#sanxuat/lines/core/late-changes'
 import { showDay } from '#utils/dates'
 import { deleteField, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
 import { fieldAt } from '#utils/field-at'
-import { showNumber } from '#utils/numbers'
 import { Gone } from './late-entry'
 import { isMap, leaves, nguoi, rowStamps, workOf } from './late-work'
 import { rowFault } from './row-faults'
@@ -55,7 +54,6 @@ function canBe(book: keyof BookRows, before: object | undefined, after: object) 
 
 /** Where somebody else has entered other values since this person saw them. */
 export function enteredByBoth(stored: object, shown: object, changes: object, held?: Declaration<any>): string[] {
-  const say = (value: unknown) => (typeof value === 'number' ? showNumber(value) : String(value ?? 'trống'))
   return leaves(changes).flatMap(([path, mine]) => {
     const [now, before] = [stored, shown].map((one) => fieldAt(one, path))
     if (alike(now, before) || alike(now, mine)) return []

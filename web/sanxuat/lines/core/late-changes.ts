@@ -6,6 +6,7 @@
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, TemperatureRow } from '#records/line-records'
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
 import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
+import { fieldAt } from '#utils/field-at'
 import { showNumber } from '#utils/numbers'
 
 type Members = Record<string, unknown>
@@ -17,9 +18,6 @@ const isMembers = (value: unknown): value is Members =>
 const inOneOrder = (value: Members) => Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
 const textOf = (value: unknown) => JSON.stringify(value, (_, one: unknown) => (isMembers(one) ? inOneOrder(one) : one))
 const same = (one: unknown, other: unknown) => (isNone(one) && isNone(other)) || textOf(one) === textOf(other)
-
-export const at = (record: object | undefined, field: string) =>
-  field.split('.').reduce<unknown>((value, name) => (isMembers(value) ? value[name] : undefined), record)
 
 /** The record with these values, by path; undefined takes one away. */
 export function put<Into extends object>(record: Into, fields: Record<string, unknown>): Into {
@@ -95,7 +93,7 @@ export function changesTo(record: object | undefined, data: object): LateChanges
       late.madeFrom.push({ field, before: before ?? null })
     }
   }
-  for (const [field, mine] of Object.entries(data)) note(field, at(record, field), mine)
+  for (const [field, mine] of Object.entries(data)) note(field, fieldAt(record, field), mine)
   return late
 }
 
@@ -108,7 +106,7 @@ export const arrived = (stored: LineRecord, { fields, madeFrom }: LateChanges): 
 /** What arrives was entered before the stage was last stored. */
 function isOlder(stored: LineRecord, arrived: LineRecord, field: string) {
   const [, stage = ''] = field.split('.')
-  const [now, then] = [stored, arrived].map((record) => at(record, `stageData.${stage}.updatedAt`))
+  const [now, then] = [stored, arrived].map((record) => fieldAt(record, `stageData.${stage}.updatedAt`))
   return typeof now === 'string' && typeof then === 'string' && then < now
 }
 
@@ -116,7 +114,7 @@ function isOlder(stored: LineRecord, arrived: LineRecord, field: string) {
 export function laidOver(stored: LineRecord, next: LineRecord, choose?: Choose): Record<string, unknown> {
   const changes = Object.fromEntries(
     (next.madeFrom ?? []).flatMap(({ field, before }) => {
-      const [mine, theirs] = [at(next, field), at(stored, field)]
+      const [mine, theirs] = [fieldAt(next, field), fieldAt(stored, field)]
       const last: Choose = (own, other) => (isOlder(stored, next, field) ? other : own)
       return same(before, theirs) || same(mine, theirs)
         ? []
@@ -143,9 +141,9 @@ function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
   }
   const numbers = [...(now.muongNumbers ?? [])].sort((a, b) => a - b)
   if (changes.muongNumbers) all.muongNumbers = numbers
-  const rolled = at(now, ROLLED) as (RolledTrough & { muong: number })[] | undefined
+  const rolled = fieldAt(now, ROLLED) as (RolledTrough & { muong: number })[] | undefined
   if (rolled && holder(ROLLED)) set(ROLLED, inOrder(rolled, numbers, next.shift ?? ''))
-  const filled = at(now, FILLED) as FilledTrolley[] | undefined
+  const filled = fieldAt(now, FILLED) as FilledTrolley[] | undefined
   if (filled?.length && holder(FILLED)) set(COUNTS, countsOf(filled))
   for (const [field, value] of Object.entries(changes))
     if (field.endsWith('.trolleyDrying') && Array.isArray(value))
