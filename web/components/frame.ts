@@ -4,7 +4,8 @@ import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { afterFrame } from '#utils/idle'
 import { linkedTab, tabsInAddress } from './place'
-import { drawNow, openTab, redraw, show, skeleton, type TabFiles, type View } from './screens'
+import { drawNow, redraw, show, skeleton, type View } from './screens'
+import { openTab, type TabFiles } from './tab-files'
 import { forgetMessages } from './toast'
 
 export interface Tab {

@@ -1,12 +1,9 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
 import { html, nothing, render } from 'lit-html'
 import { afterFrame, whenIdle } from '#utils/idle'
-import { unsaved } from '#utils/leaving'
-import { answers, doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
-import { bringFieldFiles } from '#utils/modules'
+import { doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { forgetMessages } from './toast'
 
 /** Answers a lit template of the state; an element that another module fills stands empty in it. */
 export type View = () => unknown
@@ -19,6 +16,9 @@ export function show(id: string, view: View) {
   views.set(id, view)
   draw(id, view)
 }
+
+/** The same without drawing: whoever brings the element to the front does that. */
+export const showLater = (id: string, view: View) => void views.set(id, view)
 
 /** What the element shows, for whoever puts something in its place for a while. */
 export const viewOf = (id: string) => views.get(id)
@@ -143,92 +143,6 @@ export function typed(id: string) {
 
 /** What a field holds when it tells that somebody typed or chose: `@input=${(event: Event) => (form.name = valueOf(event))}`. */
 export const valueOf = ({ target }: Event) => (target as HTMLInputElement).value
-
-/** The file of a tab. `open` runs at every opening: it reads what the tab shows. */
-export interface TabFile {
-  view: View
-  open?: (...args: never[]) => unknown
-  /** Reads what its forms need in the field, where the device has nothing of today: a page calls it when all else is done. */
-  prepare?: () => unknown
-}
-// The tabs of a page: `import.meta.glob(['./tabs/*.ts', '!**/*.test.ts'])`, written in the page's own main.ts.
-export type TabFiles = Record<string, () => Promise<unknown>>
-
-/** Screens that lie with their subject, by the keys of their tabs: `{ lo: () => import('#sanluong/lots/lot-tab') }`. */
-export const tabFiles = (screens: TabFiles): TabFiles =>
-  Object.fromEntries(Object.entries(screens).map(([key, load]) => [`./tabs/${key}.ts`, load]))
-
-interface Opened {
-  file?: TabFile
-  state: 'quiet' | 'loading' | 'missing' | 'failed' | 'ready'
-  again?: () => void
-}
-const opened = new Map<string, Opened>()
-
-/** Phone pages hold a camera or a way, and have readings of their own. */
-const isAtWork = () =>
-  !!document.querySelector('body.k-field, #dialogs .modal, main :is(input, select, textarea):focus') ||
-  [...unsaved].some((holds) => holds())
-// What the device had answered is read anew when the line is back, as if the person came back to the tab.
-whenLineReturns(() => {
-  if (!answers.fromDevice || isAtWork()) return
-  answers.fromDevice = false
-  for (const [box, { again }] of opened) if (!document.getElementById(box)?.closest('[hidden]')) again?.()
-})
-
-/** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
-export async function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]) {
-  forgetMessages()
-  const tab = opened.get(box) ?? { state: 'quiet' }
-  const again = () => void openTab(files, key, box, ...args)
-  const isNew = !opened.has(box)
-  opened.set(box, Object.assign(tab, { again }))
-  const view = () => [trouble(tab, again), tab.file?.view()]
-  // Whoever brought a known tab to the front has drawn it with that.
-  if (isNew || !views.has(box)) show(box, view)
-  else views.set(box, view)
-  if (!tab.file) {
-    tab.state = 'quiet'
-    const slow = setTimeout(() => turn(tab, 'loading'), 300)
-    try {
-      const load = files[`./tabs/${key}.ts`]
-      if (!load) throw new Error(`There is no tab file '${key}'.`)
-      tab.file = (await load().catch(() => pause(800).then(load))) as TabFile
-    } catch (error) {
-      console.error(`[${key}]`, error)
-      return turn(tab, 'missing')
-    } finally {
-      clearTimeout(slow)
-    }
-  }
-  if (tab.state !== 'ready') turn(tab, 'ready')
-  if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
-  void whenIdle(1000).then(bringFieldFiles)
-  const open = tab.file.open as ((...args: unknown[]) => unknown) | undefined
-  if (!open) return
-  try {
-    await open(...args)
-  } catch (error) {
-    console.error(`[${key}]`, error)
-    return turn(tab, 'failed')
-  }
-  redraw()
-}
-
-const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
-
-function turn(tab: Opened, state: Opened['state']) {
-  tab.state = state
-  redraw()
-}
-
-function trouble({ state }: Opened, again: () => void) {
-  if (state === 'loading') return skeleton()
-  if (state === 'missing')
-    return failure('Không mở được phần này.', 'Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.', again)
-  if (state === 'failed') return failure('Không tải được số liệu.', 'Kiểm tra mạng rồi thử lại.', again)
-  return nothing
-}
 
 onChanged('line', redraw)
 /** Grey lines in the place of what is being loaded. Without a line only what lies on the device is, and the rest comes later. */

@@ -2,7 +2,8 @@
 import { html } from 'lit-html'
 import { tabBar } from '#components/frame'
 import { inAddress } from '#components/place'
-import { drawNow, openTab, type TabFile, tabFiles } from '#components/screens'
+import { drawNow } from '#components/screens'
+import { openTab, type TabFile, tabFiles } from '#components/tab-files'
 
 export interface TabPart {
   icon: string

@@ -2,7 +2,8 @@
 import { inSight } from '#components/frame'
 import { html } from 'lit-html'
 import { partInAddress } from '#components/place'
-import { drawNow, openTab } from '#components/screens'
+import { drawNow } from '#components/screens'
+import { openTab } from '#components/tab-files'
 import { publish } from '#utils/modules'
 
 const screens = {

@@ -6,7 +6,8 @@
 // drawing of the dashboard (another date, records from elsewhere, `showStage`) and may read.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { empty, failure, openTab, redraw, show, skeleton } from '#components/screens'
+import { empty, failure, redraw, show, skeleton } from '#components/screens'
+import { openTab } from '#components/tab-files'
 import type { LineRecord } from '#records/line-records'
 import type { BatchStage, LineStage } from '#records/production-stages'
 import { productionDay } from '#sanxuat/lines/core/line-days'

@@ -1,7 +1,8 @@
 // The tabs of the fuel page, who sees them, and what each consists of. A part is a file `tabs/KEY-PART.ts`, a tab of one
 // piece `tabs/KEY.ts`, with `view` and `open`; what has no file is not offered.
 import { html } from 'lit-html'
-import { drawNow, openTab, type TabFile, type TabFiles } from '#components/screens'
+import { drawNow } from '#components/screens'
+import { openTab, type TabFile, type TabFiles } from '#components/tab-files'
 import { fmtL } from '#nhienlieu/core/format'
 import type { FuelRights } from '#nhienlieu/core/rights'
 import { tongHopVi } from '#nhienlieu/core/wallets'

@@ -1,5 +1,5 @@
 // The tabs of the page, each drawn into the section `tab-KEY`. Its screen is the file that `SCREENS` below names, or `tabs/KEY.ts`.
-import { tabFiles } from '#components/screens'
+import { tabFiles } from '#components/tab-files'
 
 export interface SubTab {
   key: string
