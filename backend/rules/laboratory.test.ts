@@ -351,10 +351,9 @@ test('a daily report is approved for its own day, and goes back or out', async (
   await expect(publish('KN-2026-0003')).rejects.toEqual(refused)
   // Whatever the report says of its lots.
   const lot = { pkn: '715', nm: '107', grade: 'SVR 5', missing: [], ketLuan: 'A' }
-  backend.documents.commit([
-    { set: `${SAMPLES}/a`, data: sample('715', '107') },
-    { update: `${QUALITY_REPORTS}/r`, data: { lotsSnapshot: [lot] } },
-  ])
+  backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [lot] })
+  await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 không có trong sổ mẫu')
+  backend.documents.set(`${SAMPLES}/a`, sample('715', '107'))
   await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 còn thiếu CB 0/13')
   backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [] })
   await publish('KN-2026-0002')

@@ -129,13 +129,16 @@ function areTested({ doc, next, after, find }: Ask) {
   const shown = (doc!.auto ? next : doc) as unknown as QualityReport
   const keys = report.lotsSnapshot.flatMap((lot) => (lot.withdrawn ? [] : [reportedKey(report, lot)]))
   const { sampleOf, statusOfLot, lackOf } = judgeLots({ get: after, earlier: find }, new Set(keys))
+  // Whatever gets its number later would be published with it, and closed to its testers.
+  const unknown = keys.filter((key) => !sampleOf(key) || sampleOf(key)!.deletedAt).map(numberOf)
+  insist(!unknown.length, `Lô ${unknown.join(', ')} không có trong sổ mẫu. Trả lại báo cáo để lập lại.`)
   const waiting = keys
-    .filter((key) => sampleOf(key) && statusOfLot(key).status === 'pending')
+    .filter((key) => statusOfLot(key).status === 'pending')
     .map((key) => `${numberOf(key)} còn thiếu ${lackOf(key)}`)
   const changed = shown.lotsSnapshot.filter((item) => {
     const key = reportedKey(report, item)
     const { lot } = statusOfLot(key)
-    return !!item.seal && keys.includes(key) && !!sampleOf(key) && (!lot || sealOf(lot) !== item.seal)
+    return !!item.seal && keys.includes(key) && (!lot || sealOf(lot) !== item.seal)
   })
   const numbers = changed.map(({ pkn }) => pkn).join(', ')
   return (
