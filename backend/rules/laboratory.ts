@@ -42,6 +42,7 @@ import {
   PT_PROVIDERS,
   PT_ROUNDS,
   PT_ROUNDS_HELD,
+  type PtRow,
   VALIDATIONS_HELD,
 } from '#records/laboratory-assurance'
 import { GRADE_LIMITS, UNCERTAINTIES } from '#records/laboratory-standards'
@@ -63,6 +64,7 @@ import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register
 import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
 import { holdsOn } from '#chatluong/frame/core/assignments'
 import { evaluationLacks, judgeEvaluation } from '#chatluong/assurance/core/evaluation'
+import { isReckoned } from '#chatluong/assurance/core/proficiency'
 import { figuresOf, FIRST_VALIDATION, MV_2023_DATA, tableInForce } from '#chatluong/assurance/core/validation-data'
 import { calcKetLuan } from '#chatluong/equipment/core/device-list'
 import { today } from '#utils/dates'
@@ -346,6 +348,18 @@ function evaluates(ask: Ask) {
 }
 const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 
+const resultsOf = (round: Data | null) => (Array.isArray(round?.chiTieu) ? (round.chiTieu as PtRow[]) : [])
+const figuresIn = ({ ma, kqPhong, giaTriGan, sd, z, kyHieu }: PtRow) =>
+  JSON.stringify([ma, kqPhong, giaTriGan, sd, z, kyHieu].map((one) => one ?? null))
+/** A result that failed does not say "Đạt", unless it is marked as the provider's word. */
+function keepsScores(ask: Ask) {
+  const { doc, next } = ask
+  if (!doc && isAdmin(ask)) return true // a backup
+  const known = new Set(resultsOf(doc).map(figuresIn))
+  const fresh = resultsOf(next).filter((row) => !known.has(figuresIn(row)))
+  return noted(fresh.every(isReckoned), 'a score that does not follow from its figures')
+}
+
 const roundBook: NumberBook = {
   name: RISK_ROUNDS,
   placeOf: (one) => placeOfRound(one as unknown as RiskRound),
@@ -398,7 +412,7 @@ export const rules: Rules = {
       register('canApprove', 'canManageHR').write(ask) && approvesHimself(ask, SUPPLIERS, 'nguoiPheDuyet'),
   },
   [CHEMICALS]: { holds: CHEMICALS_HELD, ...register('canInput', 'canApprove', 'canManageHR') },
-  [PT_ROUNDS]: { holds: PT_ROUNDS_HELD, ...keeps },
+  [PT_ROUNDS]: { holds: PT_ROUNDS_HELD, ...keeps, write: (ask) => keeps.write(ask) && keepsScores(ask) },
   [OLDER_PT]: keeps,
   [PT_PROVIDERS]: keeps,
   [ASSURANCE_PLANS]: { holds: PLANS_HELD, ...register('canApprove', 'canManageHR') },

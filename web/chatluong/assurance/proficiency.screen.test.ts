@@ -1,6 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { PT_ROUNDS, type PtRound } from '#records/laboratory-assurance'
+import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { rounds } from './assurance-books'
 import { QlclAssurance } from './assurance-module'
@@ -78,4 +79,9 @@ test('a saved round stays open with what a colleague has entered meanwhile', asy
   const [first, second] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
   expect(first).toMatchObject({ kqPhong: 0.021 })
   expect(second).toMatchObject({ kqPhong: 0.41, phuongPhap: 'TCVN 6087:2010' })
+
+  const failed = { ...first!, giaTriGan: 0.02, sd: 0.0002, z: 5, kyHieu: 'Đạt' }
+  const write = (result: object) => updateDoc(doc(db, PT_ROUNDS, 'r'), { chiTieu: [result, second] })
+  await expect(write(failed), 'whatever the figures say').rejects.toThrow()
+  await write({ ...failed, kyHieuTay: true }) // by the provider's report
 })
