@@ -10,7 +10,7 @@ import { fold } from '#utils/text'
 import { binned } from './bin'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
-import { isAdmin, staff } from './people'
+import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 
 const isOfAnother = ({ earlier }: Ask, uid: unknown, name: unknown) =>
@@ -34,6 +34,12 @@ export function signs(ask: Ask, uid: unknown, name?: unknown): boolean {
   if (!ask.caller || uid !== ask.caller.uid) return false
   return !name || isNameOf(ask, uid, name) || !isOfAnother(ask, uid, name)
 }
+
+/** Days that a signature may have waited for the network. */
+const LONGEST_WAIT = 7
+/** A signature bears the day on which it was given: dated back it would prove what nobody had looked at by then. */
+export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): boolean =>
+  signs(ask, uid, name) && isLately(day, LONGEST_WAIT)
 
 /**
  * Who approves enters his own name: nobody writes a colleague's into this field. A name that nobody here has, of a former

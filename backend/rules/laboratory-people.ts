@@ -12,7 +12,7 @@ import {
   TRAININGS_HELD,
 } from '#records/laboratory-people'
 import { assessmentLacks, seededPositions } from '#chatluong/people/core/competence'
-import { signs } from './authors'
+import { signsNow } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
@@ -51,8 +51,8 @@ function assesses(ask: Ask) {
   const lacks = assessmentLacks(next as unknown as Assessment)
   insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
   insist(next.userId !== caller?.uid, 'Phiếu đánh giá của chính mình: nhờ người khác có quyền phê duyệt ký.')
-  const { userId, ten } = (next.kyTPQLCL ?? {}) as Partial<NonNullable<Assessment['kyTPQLCL']>>
-  return signs(ask, userId, ten)
+  const { userId, ten, ngayKy } = (next.kyTPQLCL ?? {}) as Partial<NonNullable<Assessment['kyTPQLCL']>>
+  return signsNow(ask, userId, ten, ngayKy)
 }
 
 const someRows = (rows: unknown) => Array.isArray(rows) && rows.length > 0

@@ -179,17 +179,18 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   const becomes = (userId: string) => updateDoc(doc(db, LAB_TRAININGS, 'an'), { userId })
   await expect(becomes('lan')).rejects.toThrow('của chính mình')
   const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
-  const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`) =>
+  const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`, ngayKy = today()) =>
     setDoc(doc(db, LAB_ASSESSMENTS, id), {
       userId,
       nam: 2026,
       noiDung,
       ketLuan: 'Đạt',
       status: 'signed',
-      kyTPQLCL: { userId: 'lan', ten, ngayKy: today() },
+      kyTPQLCL: { userId: 'lan', ten, ngayKy },
     })
   await expect(sign('lan')).rejects.toThrow('của chính mình')
   await expect(sign('an', 'Lan', 'lan_2026')).rejects.toEqual(refused)
+  await expect(sign('an', 'Lan', 'an_2026', '2025-12-18'), 'dated back').rejects.toThrow('Ngày giờ')
   await sign('an')
   // Who only sees the page reads nothing of its people.
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { userId: 'an' })

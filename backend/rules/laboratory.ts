@@ -69,7 +69,7 @@ import { figuresOf, FIRST_VALIDATION, MV_2023_DATA, tableInForce } from '#chatlu
 import { calcKetLuan } from '#chatluong/equipment/core/device-list'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import { approvesHimself, signs } from './authors'
+import { approvesHimself, signs, signsNow } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
@@ -153,12 +153,17 @@ function assigns(ask: Ask) {
   return isAdmin(ask) || (mayInLaboratory(ask, 'canManageHR') && !isOwn(ask.doc) && !isOwn(ask.next))
 }
 
+const isIssuedByCaller = (ask: Ask) => {
+  const { createdBy, createdByName, ngayLap } = ask.next!
+  return (!createdBy && !createdByName) || signsNow(ask, createdBy, createdByName, ngayLap)
+}
 /** Who manages people issues the table of jobs; what is issued stays, and the latest is in force. */
 const issuesJobs = (ask: Ask) =>
   ask.id.startsWith(ISSUED_JOBS) &&
   !ask.doc &&
   !!ask.next &&
   mayInLaboratory(ask, 'canManageHR') &&
+  isIssuedByCaller(ask) &&
   isLight(ask, WITH_LISTS) &&
   !faultsOf(JOBS_HELD, ask.next).some(({ unlikely }) => !unlikely)
 
@@ -337,7 +342,7 @@ function evaluates(ask: Ask) {
     insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
     return (
       approves(ask) &&
-      signs(ask, next!.signedByUserId, next!.signedByName) &&
+      signsNow(ask, next!.signedByUserId, next!.signedByName, next!.signedAt) &&
       next!.performerId !== uid &&
       isRightlyJudged(ask)
     )

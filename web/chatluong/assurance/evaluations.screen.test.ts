@@ -5,6 +5,7 @@ import { EVALUATIONS, type Evaluation } from '#records/laboratory-assurance'
 import { PERSONNEL } from '#records/personnel'
 import { refill, staffAssignments } from '#chatluong/frame/page'
 import { takeMethods } from '#chatluong/terms/core/methods'
+import { today } from '#utils/dates'
 import { db, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { evaluations, validations } from './assurance-books'
@@ -124,7 +125,9 @@ test('who approves signs the evaluations of others, not his own, and none that s
     },
     { as: { uid: 'cao', role: 'user', appRolesCache: { chatluong: { roles: ['staff'] } } } },
   )
-  const sign = (id: string) => updateDoc(doc(db, EVALUATIONS, id), { status: 'signed', signedByUserId: 'cao' })
+  const sign = (id: string, signedAt = today()) =>
+    updateDoc(doc(db, EVALUATIONS, id), { status: 'signed', signedByUserId: 'cao', signedAt })
+  await expect(sign('other', '2025-03-07'), 'dated back').rejects.toThrow('Ngày giờ')
   await sign('other')
   await expect(sign('own')).rejects.toThrow()
   await expect(sign('blank')).rejects.toThrow('Còn thiếu: kết quả')

@@ -8,7 +8,7 @@ import { loadQualityApprovalConfig } from '#chatluong/reports/approval'
 import * as plans from './issued-plans'
 import { setCurrentUser } from '#utils/current-user'
 import { today } from '#utils/dates'
-import { db, deleteDoc, doc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 
 const nam = Number(today().slice(0, 4))
@@ -73,6 +73,12 @@ test('others draw up versions and drop their drafts, but change nothing that was
   await expect(updateDoc(issued!, { trangThai: 'obsolete' })).rejects.toEqual(refused)
   await expect(updateDoc(draft!, { nguoiDuyet: 'hien', nguoiDuyetTen: 'Hiền' })).rejects.toEqual(refused)
   await expect(deleteDoc(issued!)).rejects.toEqual(refused)
+  const drawsUp = (more: object) => setDoc(doc(db, path(2)), { nam, lan: 2, trangThai: 'draft', ...more })
+  await expect(drawsUp({ thietBi: [{ id: 'can', uValue: 0.1 }] }), 'a device of no register').rejects.toThrow(
+    'chốt lại',
+  )
+  const drawn = { nguoiLap: 'lan', nguoiLapTen: 'lan', ngayLap: `${nam - 1}-01-02` }
+  await expect(drawsUp({ thietBi: [], ...drawn }), 'dated back').rejects.toThrow('Ngày giờ')
   await deleteDoc(draft!)
   await plans.open()
   drawNow()

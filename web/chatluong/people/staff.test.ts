@@ -4,6 +4,7 @@ import { LAB_ASSIGNMENTS, LAB_RIGHTS } from '#records/laboratory'
 import { LAB_PROFILES, salaryPath } from '#records/laboratory-people'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import { setCurrentUser } from '#utils/current-user'
+import { today } from '#utils/dates'
 import { db, deleteDoc, doc, getDoc, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { refill, staffAssignments } from '#chatluong/frame/page'
@@ -36,6 +37,8 @@ test('who manages the laboratory’s people gives rights to others, never to him
   await expect(updateDoc(at('b'), { userId: 'lan' })).rejects.toEqual(refused)
   await expect(setDoc(at('lan', LAB_RIGHTS), { canApprove: true })).rejects.toEqual(refused)
 
+  const byMinh = { so: '01/26', createdBy: 'minh', createdByName: 'Minh', ngayLap: today() }
+  await expect(setDoc(at('pccv_20260101_1', LAB_SETTINGS), byMinh)).rejects.toEqual(refused)
   await setDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '01/26' })
   await expect(updateDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '02/26' })).rejects.toEqual(refused)
   await expect(setDoc(at('activeStandard', LAB_SETTINGS), { value: 'x' })).rejects.toEqual(refused)
