@@ -22,7 +22,7 @@ import {
   type WorkbookSettings,
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
-import { datCT, exportCheck, fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { datCT, exportCheck, fillOf, firstDayOf, nonRubber, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { holdsOneFilling, lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
@@ -163,13 +163,18 @@ const samplesOf = ({ find }: Ask, number: string) =>
 /** Of each limit a reading of the sample that fails it, if there is one. */
 export function failedIn(sheets: readonly TestSheet[], number: string, limits: LimitSet): Partial<Means> {
   const each = sheets.flatMap(({ rows = [], ...sheet }) =>
-    rows.map((row) => takenOver(meansOf([{ ...sheet, rows: [row] }], number))),
+    rows.map((row) => ({ part: row.sampleNo, ...takenOver(meansOf([{ ...sheet, rows: [row] }], number)) })),
   )
   const failed = (Object.keys(limits) as (keyof Means)[]).flatMap((key) => {
     const found = each.find((row) => datCT(row[key], limits[key]) === false)
     return found ? [[key, found[key]]] : []
   })
-  return Object.fromEntries(failed) as Partial<Means>
+  if (failed.length) return Object.fromEntries(failed) as Partial<Means>
+  // Solids that are no rubber follow from two readings of the same part of the sample.
+  for (const { part, tsc } of each)
+    for (const { part: other, drc } of each)
+      if (part === other && datCT(nonRubber({ tsc, drc }), limits.non) === false) return { tsc, drc }
+  return {}
 }
 
 /** Lots hold the means of their samples: further rows do not make up for one that failed. Certificates go by the same. */

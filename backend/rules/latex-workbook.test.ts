@@ -237,6 +237,11 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   documents.update(lot, { 'kn.d': { ngay: '2026-03-10', vfa: 0.02 } })
   documents.delete('qualityLatexSamples/s')
   await expect(ship('d1', 300), 'the mean passes').rejects.toThrow('TSC 60,900')
+  const drc = { indicator: 'DRC', testDate: '2026-03-09', rows: [{ lot: 'L9', sampleNo: 1, result: 60.1 }] }
+  documents.set('qualityTestsLatex/u', drc)
+  documents.update('qualityTestsLatex/t', { rows: rows(62.5, 61).map((row, at) => ({ ...row, sampleNo: at + 1 })) })
+  await expect(ship('d1', 300), 'so does that of what is no rubber').rejects.toThrow('Non-rubber 2,4')
+  documents.delete('qualityTestsLatex/u')
   documents.update('qualityTestsLatex/t', { rows: rows(61.437) })
   await refused([
     [ship('d1', 300, { told: { ngay: '2026-03-05' } })],
