@@ -132,8 +132,11 @@ test('goods that came back are packed again, and no more than came', async () =>
   const voucher = { type: 'in', product: 'SVR3L', factory: 'A1', batchNo: '7', createdBy: 'tester' }
   const again = (bales: number) => setDoc(at(`${CONTAINERS}/again`), box(bales))
   await expect(again(1)).rejects.toThrow('chỉ còn 0')
-  await setDoc(at('warehouseItems/v'), { ...voucher, date: new Date('2026-04-01'), quantity: 80 * 35 })
-  expect(documents.get(`${FINISHED_LOTS}/l`)!.leftBeside, 'the others never left').toEqual([{ units: -60 }])
+  const comeBack = (bales: number) =>
+    setDoc(at('warehouseItems/v'), { ...voucher, date: new Date('2026-04-01'), quantity: bales * 35 })
+  await expect(comeBack(61), 'the others never left').rejects.toThrow('còn nằm trong container C2, chưa xuất')
+  await comeBack(60)
+  expect(documents.get(`${FINISHED_LOTS}/l`)!.leftBeside).toEqual([{ units: -60 }])
   await updateDoc(at('warehouseItems/v'), { quantity: 350, updatedBy: 'tester' })
   await expect(again(11)).rejects.toThrow('chỉ còn 10')
   await again(10)

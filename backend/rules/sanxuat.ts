@@ -1,6 +1,7 @@
 // The factory: its standards and settings, which everybody who works here reads, its shift plans and its warehouse.
 import { isDeepStrictEqual } from 'node:util'
 import { shippedOf } from '#eudr/containers/core/shipped'
+import { hasLeft } from '#eudr/settled'
 import { BALANCE_DAYS } from '#records/balance-days'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
@@ -94,6 +95,14 @@ function goneOf({ get, find }: Ask, lot: FinishedLot) {
   return Math.max(told, ctKg + tayKg)
 }
 
+/** Kilograms of a lot in containers that are still here, and their codes: nothing of that can come back. */
+function stillHere({ get, find }: Ask, lot: FinishedLot) {
+  if ((get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse === false) return { kg: 0, codes: '' }
+  const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]
+  const here = holding.filter((one) => !hasLeft(one))
+  return { kg: shippedOf(lot, here).ctKg, codes: here.map(({ containerCode }) => containerCode).join(', ') }
+}
+
 /** No lot gives out more than it has, in containers and by vouchers together; what came back and left again stays in the books. */
 function isInStore(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as (WarehouseVoucher | null)[]
@@ -115,7 +124,12 @@ function isInStore(ask: Ask) {
     const left = round(weightOf(lot) - goneOf(ask, lot) - outByVouchers(lot, vouchers, lots), 2)
     const isOfLot = !!is?.batchNo && lotOfVoucher(is, lots)?.id === lot.id
     const takes = isOfLot ? (is.type === 'out' ? is.quantity : -is.quantity) : 0
-    if (back) return insist(left - takes <= weightOf(lot) + 1, fault(voucher.batchNo, showNumber(weightOf(lot))))
+    if (back) {
+      insist(left - takes <= weightOf(lot) + 1, fault(voucher.batchNo, showNumber(weightOf(lot))))
+      const { kg, codes } = stillHere(ask, lot)
+      const words = `Lô ${voucher.batchNo} còn nằm trong container ${codes}, chưa xuất: bỏ lô khỏi container, hoặc chuyển container sang “Đã xuất” trước.`
+      return insist(left + kg - takes <= weightOf(lot) + 1, words)
+    }
     // Scales and whole kilograms
     return insist(takes <= left + 1, fault(voucher.batchNo, showNumber(Math.max(0, left))))
   }
