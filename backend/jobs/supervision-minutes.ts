@@ -1,9 +1,16 @@
-// Supervision minutes: completed by their last signature, whichever way it was given, and those who have to sign are told.
+// Supervision minutes: what tappers brought stands in them as it was weighed; they are completed by their last signature,
+// whichever way it was given, and those who have to sign are told.
+import { isDeepStrictEqual } from 'node:util'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
+import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
+import { chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from '#giamsatmu/minutes/core/production'
 import { bbChuKyDu, bbDanhSachKy, signatureOf } from '#giamsatmu/minutes/core/rights'
-import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
-import { showDay } from '#utils/dates'
+import { COL } from '#records/garden'
+import type { Lot } from '#records/lots'
+import { type ProductionBlock, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
+import { type Weighing, WEIGHINGS } from '#records/weighings'
+import { addDays, showDay } from '#utils/dates'
 import { daily, onWrite } from './index'
 
 const waitFor = (minutes: SupervisionMinutes) => [
@@ -33,6 +40,33 @@ onWrite(SUPERVISION_MINUTES, ({ backend, path, id, before, after }) => {
       minutes,
       waitFor(minutes).filter((uid) => uid !== minutes.xacNhan?.uid),
     )
+})
+
+const tablesOf = ({ nuoc, tap, _doiChieu }: ProductionBlock) => ({ nuoc, tap, _doiChieu })
+
+/** Pages fill the tables from the weighings; whatever they send, these figures count, as they stand at that moment. */
+onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after }) => {
+  const [was, is] = [before, after].map((one) => tablesOf((one?.[PRODUCTION] ?? {}) as ProductionBlock))
+  const minutes = after as unknown as SupervisionMinutes | null
+  if (minutes?.trangThai !== 'nhap' || isDeepStrictEqual(was, is) || !kinds.some((kind) => is![kind])) return
+  const { ngay: day, toId: point } = minutes
+  const block = after![PRODUCTION] as ProductionBlock
+  const slips = documents.list<Weighing>(WEIGHINGS, {
+    where: [
+      ['idbophan', '==', point],
+      ['ngay', '>=', addDays(day, -DAYS_BACK)],
+      ['ngay', '<=', day],
+    ],
+  })
+  const lots = new Set(documents.list<Lot>(COL.lo).map(({ id, data }) => data.idvc_danhmuc_lo || id))
+  const names = new Map(kinds.flatMap((kind) => (is![kind] ?? []).map(({ ma, ten }) => [ma, ten])))
+  const told = production(weighed(slips.map(({ data }) => data)), {
+    day,
+    counts: (lot, kind) => chosenLots(block, kind, day, point)?.includes(lot) ?? true,
+    lotOf: (slip, kind) => sourceOf(slip, kind, (code) => lots.has(code)),
+    nameOf: (worker) => names.get(worker) ?? worker,
+  })
+  if (!isDeepStrictEqual(told, is)) documents.update(path, { [PRODUCTION]: { ...block, ...told } })
 })
 
 /** Every morning, for as long as a signature is missing. */

@@ -1,7 +1,7 @@
 // Minutes of the sample company's supervision groups: those of the last weeks are signed, the newest still wait.
 import type { Backend } from '#backend/services'
 import { BB_KHOI, BB_TO_GS, BLOCK_FIELDS, COMMENT, type Field, PRODUCTION } from '#giamsatmu/minutes/core/blocks'
-import { DAYS_BACK, production } from '#giamsatmu/minutes/core/production'
+import { DAYS_BACK, production, sourceOf } from '#giamsatmu/minutes/core/production'
 import { _bbMaDiem, _bbMaDoi, codeStart, withNumber } from '#giamsatmu/minutes/core/code'
 import { bbKyKey, membership } from '#giamsatmu/minutes/core/rights'
 import { stamp } from '#giamsatmu/minutes/core/values'
@@ -9,17 +9,16 @@ import { COL } from '#records/garden'
 import {
   type MinutesMember,
   type MinutesSignature,
+  type ProductionKind,
   SUPERVISION_MINUTES,
   type SupervisionMinutes,
 } from '#records/supervision-minutes'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { lotOf } from '#sanluong/panels/core/panel-lot'
 import { addDays, today } from '#utils/dates'
 import { dice } from './dice'
 import { accounts, type SampleRecords } from './index'
 
-const lotOfSlip = (slip: Weighing, kind: 'nuoc' | 'tap') => lotOf(slip, kind === 'tap' ? 'chen' : 'nuoc', () => true)
 const HOUR = 3_600_000
 const remarks = ['Thực hiện đúng lịch phân công.', 'Còn vài trường hợp cần nhắc nhở.', 'Đã chấn chỉnh ngay tại lô.']
 const times: Record<string, string> = {
@@ -106,7 +105,12 @@ export function sample({ documents }: Backend): SampleRecords {
         ],
       })
       .map(({ data }) => data)
-    const rules = { day: day, counts: () => true, lotOf: lotOfSlip, nameOf: String }
+    const rules = {
+      day,
+      counts: () => true,
+      lotOf: (slip: Weighing, kind: ProductionKind) => sourceOf(slip, kind, () => true),
+      nameOf: String,
+    }
     if (number > 1) entered.push([PRODUCTION, { ...production(slips, rules), ...stamps }])
     const id = [day, group.id, team, point].join('_')
     records[`${SUPERVISION_MINUTES}/${id}`] = { ...minutes, ...Object.fromEntries(entered) }

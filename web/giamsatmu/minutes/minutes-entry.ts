@@ -7,6 +7,7 @@ import {
   db,
   doc,
   FieldPath,
+  getDocFromServer,
   getDocsFromServer,
   query,
   runTransaction,
@@ -17,7 +18,7 @@ import {
 import { changed } from '#utils/news'
 import { entryOf } from '#utils/outbox'
 import { documentId } from '#utils/text'
-import { BB_KHOI, COMMENT } from './core/blocks'
+import { BB_KHOI, COMMENT, PRODUCTION } from './core/blocks'
 import { lastNumber, withNumber } from './core/code'
 import { blank, type Entered, isFilled, joined, laid } from './core/entered'
 import { bbCoQuyen, blockOf, whyNot } from './core/rights'
@@ -137,7 +138,10 @@ async function store(entry: MinutesEntry) {
     return { data: { ...stored, ...next, lichSu: [...(stored.lichSu ?? []), ...log] } as SupervisionMinutes, refused }
   })
 
-  const { data, refused } = result
+  const { refused } = result
+  // What tappers brought stands there as it was weighed by now.
+  const told = result.data && PRODUCTION in entry.blocks && (await getDocFromServer(ref).catch(() => undefined))
+  const data = (told && (told.data() as SupervisionMinutes | undefined)) || result.data
   if (data) changed('supervisionMinutes', { id, data })
   if (!Object.keys(refused).length) return
   entry.blocks = Object.fromEntries(Object.entries(entry.blocks).filter(([block]) => block in refused))

@@ -5,14 +5,14 @@ import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import type { ProductionBlock, ProductionKind } from '#records/supervision-minutes'
 import { type Weighing, WEIGHINGS } from '#records/weighings'
-import { lotOf, lotOfPanel } from '#sanluong/panels/core/panel-lot'
+import { lotOfPanel } from '#sanluong/panels/core/panel-lot'
 import { CatalogCache } from '#utils/catalog-cache'
-import { addDays, instantOf, showDay, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { PRODUCTION } from './core/blocks'
-import { amount, chosenLots, DAYS_BACK, kinds, production } from './core/production'
+import { amount, chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from './core/production'
 import { type DayLot, form, storedBlock, type, typedIn } from './minutes'
 import { bbBanBuoc, bbBanDong, bbBanMo, bbBanThoi, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 
@@ -36,8 +36,7 @@ export async function readLots() {
 }
 export const _bbLoTenMa = (code: string) => lots.get(code) || code
 export const _bbLoTuPc = lotOfPanel
-export const _bbLoCua = (slip: Weighing, kind: ProductionKind) =>
-  lotOf(slip, kind === 'tap' ? 'chen' : 'nuoc', (code) => lots.has(code))
+export const _bbLoCua = (slip: Weighing, kind: ProductionKind) => sourceOf(slip, kind, (code) => lots.has(code))
 
 /** Null: all lots. */
 export function _bbLoChon(kind: ProductionKind) {
@@ -59,11 +58,7 @@ export async function readSlips(day: string, point: string) {
     ['ngay', '<=', day],
   ] as const
   const [found] = await Promise.all([readMany<Weighing>(collection(db, WEIGHINGS), conditions), readLots()])
-  const at = ({ createdAt }: Weighing) => instantOf(createdAt)?.getTime() ?? 0
-  const slips = found
-    .map(({ data }) => data)
-    .filter(({ deleted }) => !deleted)
-    .sort((a, b) => at(a) - at(b))
+  const slips = weighed(found.map(({ data }) => data))
   Object.assign(read, { slips, place: `${day} ${point}` })
   return slips
 }

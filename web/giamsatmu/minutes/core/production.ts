@@ -1,9 +1,10 @@
 // What each tapper brought on the day of the inspection, beside his delivery before, from the station's weighings.
 import type { ProductionBlock, ProductionKind, ProductionRow, Reconciliation } from '#records/supervision-minutes'
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
+import { lotOf } from '#sanluong/panels/core/panel-lot'
 import { laTrangThung } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
-import { addDays, daysBetween } from '#utils/dates'
+import { addDays, daysBetween, instantOf } from '#utils/dates'
 import { round } from '#utils/numbers'
 
 /** Deliveries are looked for so many days back. */
@@ -13,6 +14,15 @@ export const kinds: readonly ProductionKind[] = ['nuoc', 'tap']
 /** Scrap enters no table. */
 export const amount = (slip: Weighing, kind: ProductionKind) =>
   kind === 'nuoc' ? kgOf(slip.nuoc) : kgOf(slip.chen) + kgOf(slip.dong)
+
+export const sourceOf = (slip: Weighing, kind: ProductionKind, isLot: (code: string) => boolean) =>
+  lotOf(slip, kind === 'tap' ? 'chen' : 'nuoc', isLot)
+
+/** What counts of the slips, in the order in which they were weighed. */
+export function weighed(slips: readonly Weighing[]) {
+  const at = ({ createdAt }: Weighing) => instantOf(createdAt)?.getTime() ?? 0
+  return slips.filter(({ deleted }) => !deleted).sort((a, b) => at(a) - at(b))
+}
 
 const sessionOf = (slip: Weighing, kind: ProductionKind) =>
   (kind === 'tap' && slip.idphiencao_tap) || slip.idphiencao || ''

@@ -1,0 +1,31 @@
+import { expect, test } from 'vitest'
+import { withBackend } from '#backend/testing'
+import { SUPERVISION_MINUTES } from '#records/supervision-minutes'
+import { WEIGHINGS } from '#records/weighings'
+
+test('minutes say what tappers brought as it was weighed, whatever a page sends', async () => {
+  const slip = (ngay: string, idnhanvien: string, nuoc: number) => ({
+    ngay,
+    idnhanvien,
+    nuoc,
+    idbophan: 'P',
+    ten_nvns: idnhanvien.toUpperCase(),
+  })
+  const [path, day] = [`${SUPERVISION_MINUTES}/m`, '2026-11-19']
+  const { documents } = await withBackend({
+    [`${WEIGHINGS}/1`]: slip(day, 'a', 25),
+    [`${WEIGHINGS}/2`]: slip('2026-11-17', 'a', 20),
+    [`${WEIGHINGS}/3`]: slip(day, 'b', 7),
+    [path]: { trangThai: 'nhap', ngay: day, toId: 'P', m7: { _boi: 'u' } },
+  })
+  const block = () => documents.get(path)!.m7
+  expect(block(), 'nobody has asked for the tables').toEqual({ _boi: 'u' })
+  documents.update(path, { 'm7.nuoc': [{ ma: 'a', ten: 'A', nay: 5, truoc: 40 }] })
+  expect(block()).toMatchObject({
+    _boi: 'u',
+    nuoc: [
+      { ma: 'a', truoc: 20, nay: 25, canhBao: 'tăng 25%' },
+      { ma: 'b', truoc: '', nay: 7 },
+    ],
+  })
+})
