@@ -260,7 +260,8 @@ const planView = ({ by, errs }: Plan) =>
     ${
       errs.length
         ? html`<p class="text-danger fw-bold">
-            ⛔ ${errs.length} dòng nhập lùi ngày (ngày hiệu lực trước kỳ đang có) — sửa ngày trong file rồi nhập lại.
+            ⛔ ${errs.length} dòng nhập lùi ngày (trước kỳ đang có, hoặc trước ngày giao phần cạo) — sửa ngày trong file
+            rồi nhập lại.
           </p>`
         : nothing
     }

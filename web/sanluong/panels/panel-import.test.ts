@@ -4,7 +4,7 @@ import type { Panel } from '#records/panels'
 import { Timestamp } from '#utils/db'
 import { newWorkbook, addSheet, readSheets, workbookBytes, type Cell } from '#utils/excel'
 import { publish } from '#utils/modules'
-import { addDays, today } from '#utils/dates'
+import { addDays, showDay, today } from '#utils/dates'
 import { genMaPhanCao } from './core/panel-code'
 import { _pciPlan } from './core/panel-plan'
 import { _pcImpCol, readPanelSheet } from './core/panel-sheet'
@@ -207,6 +207,12 @@ test('each row becomes one kind of change; a row dated back is refused', async (
     'JA7_A01 ngung',
   ])
   expect(errs.map(({ ma }) => ma)).toEqual(['JA1_A05', 'JA1_A06'])
+  // Handed over since, a panel is nobody else's on the days before.
+  const taken = periods.map((one) => (one.id === 'worker' ? { ...one, assignedAt: addDays(next, 1) } : one))
+  const early = _pciPlan(rows.slice(0, 2), points, { file: rows, periods: taken })
+  expect(early.errs.map(({ ma, err }) => [ma, err])).toEqual([
+    ['JA1_A02', `Công nhân 1 nhận phần cạo này từ ${showDay(addDays(next, 1))} — không nhập lùi được`],
+  ])
   // A file dated back stops what is tapped today, and leaves its history.
   const old = _pciPlan([{ ...rows[0]!, ngay: start }], points, { file: rows.slice(0, 1), periods })
   expect(old.items.find(({ ma }) => ma === 'JA1_A08')).toMatchObject({ D: now, huy: false })

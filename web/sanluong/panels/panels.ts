@@ -34,7 +34,7 @@ import {
   sessionOf,
   type PanelKind,
 } from './core/panel-code'
-import { handOverFault } from './core/hand-over-day'
+import { handOverFault, heldSince, takenLater } from './core/hand-over-day'
 import { PCS, unread, type Row } from '#sanluong/page'
 
 type Period = Row<Panel>
@@ -227,12 +227,8 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
     if (fault && !fault.unlikely) refuse(fault.text)
     if (day < start) refuse(`Ngày hiệu lực ${showDay(day)} TRƯỚC kỳ đang có (${showDay(start)}) — không nhập lùi được`)
     if (day > lastDay(panel)) refuse(`Kỳ này của phần cạo hết hiệu lực ngày ${showDay(lastDay(panel))}.`)
-    // The days before were somebody else's, and the ledger would have two tappers on them.
-    const since = heldSince(panel)
-    if (!isVacant(panel) && day < since)
-      refuse(
-        `${panel.ten_congnhan || panel.idnhanvien} nhận phần cạo này từ ${showDay(since)}: chọn từ ngày đó trở đi.`,
-      )
+    const taken = takenLater(panel, day)
+    if (taken) refuse(`${taken}: chọn từ ngày đó trở đi.`)
   }
   if (handedOver || corrected || next.nhom !== nhom) {
     const others = PCS.filter((other) => !sameCode(other, panel) && firstDay(other) <= lastDay(panel))
@@ -268,13 +264,6 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
     }
     for (const write of lines) if (write) write(transaction as unknown as WriteBatch)
   })
-}
-
-/** Since when whoever has the panel has it, or nobody does. */
-export function heldSince(panel: Panel) {
-  const start = firstDay(panel)
-  const day = _pcDateStr(isVacant(panel) ? panel.freedAt : panel.assignedAt)
-  return day > start ? day : start
 }
 
 /** Puts the day of the last hand-over right, or the first day of a period that has seen none; the ledger follows. */

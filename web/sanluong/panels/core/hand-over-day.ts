@@ -1,6 +1,8 @@
 // From when a panel may change hands, and until when its tapper stays.
 import type { AssignmentLine } from '#records/assignments'
+import type { Panel } from '#records/panels'
 import { addDays, showDay, today } from '#utils/dates'
+import { _pcDateStr, isVacant } from './panel-code'
 
 interface Objection {
   text: string
@@ -12,6 +14,18 @@ export function handOverFault(day: string, now = today()): Objection | undefined
   if (day > addDays(now, 31)) return { text: 'Ngày đổi: không quá 31 ngày sau hôm nay' }
   if (day <= addDays(now, 1)) return undefined
   return { text: `Đổi từ ${showDay(day)}, nhưng phần cạo đứng tên người mới ngay khi lưu`, unlikely: true }
+}
+
+/** Since when whoever has the panel has it, or nobody does. */
+export function heldSince(panel: Panel) {
+  const [start, day] = [panel.ngay_hieuluc, isVacant(panel) ? panel.freedAt : panel.assignedAt].map(_pcDateStr)
+  return day! > start! ? day! : start!
+}
+/** The days before a hand-over were somebody else's: the ledger would have two tappers on them. */
+export function takenLater(panel: Panel, day: string): string {
+  const since = heldSince(panel)
+  if (isVacant(panel) || day >= since) return ''
+  return `${panel.ten_congnhan || panel.idnhanvien} nhận phần cạo này từ ${showDay(since)}`
 }
 
 /** For operations without a form. */

@@ -99,7 +99,7 @@ export function importSteps(
     archivedByImport: importId,
     updatedAt: importAt,
   })
-  const begun = (before: Panel | null, { ma, D, nv, x }: PlanItem): Panel => ({
+  const begun = (before: Panel | null, { ma, D, nv, x, cur }: PlanItem): Panel => ({
     ...(before && without(before, [...CLOSING, ...TRASH, 'prevFields'])),
     idvc_phancao: ma,
     ten_phan: ma,
@@ -108,6 +108,8 @@ export function importSteps(
     trongChoPhan: !nv!.idnhanvien,
     ngay_hieuluc: D,
     ngay_hethieuluc: null,
+    // Whoever got the panel later than this period begins has it since then.
+    ...(cur?.assignedAt && cur.idnhanvien === nv!.idnhanvien && { assignedAt: cur.assignedAt }),
     updatedAt: importAt,
     updatedBy: by,
     source: 'import-excel',

@@ -5,6 +5,7 @@ import { addDays, showDay, today } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { doiName, toName, workerName } from '#sanluong/core/names'
+import { heldSince, takenLater } from './hand-over-day'
 import { _pcDateStr, _pcLoai, currentPeriods, groupNames, isVacant, panelKey, sessionOf } from './panel-code'
 import type { ImportRow } from './panel-sheet'
 
@@ -155,8 +156,14 @@ export function _pciPlan(rows: readonly ImportRow[], points: ReadonlySet<string>
     const known = { ...item, cur, curD, diff }
     if (!diff.length) return { ...known, kind: 'giu' }
     const kind = differs('idbophan') ? 'chuyento' : differs('idnhanvien') ? 'doicn' : 'doitt'
-    const err = `Ngày hiệu lực ${showDay(D)} TRƯỚC kỳ đang có (${showDay(curD)}) — không nhập lùi được`
-    return { ...known, kind, ...(D < curD && { err }), ...(D === curD && { sameDay: true }) }
+    const taken = kind === 'doitt' ? '' : takenLater(cur, D)
+    const before = D < curD ? `Ngày hiệu lực ${showDay(D)} TRƯỚC kỳ đang có (${showDay(curD)})` : taken
+    return {
+      ...known,
+      kind,
+      ...(before && { err: `${before} — không nhập lùi được` }),
+      ...(D === curD && { sameDay: true }),
+    }
   })
 
   let Dstop = now
@@ -171,7 +178,8 @@ export function _pciPlan(rows: readonly ImportRow[], points: ReadonlySet<string>
     if (!why) continue
     // A panel that has been tapped since keeps its period, also when the file is dated back: it ends today.
     const begun = curD < now
-    const D = begun && curD >= Dstop ? now : Dstop
+    const since = heldSince(cur)
+    const D = begun && since >= Dstop ? (since > now ? since : now) : Dstop
     items.push({ kind: 'ngung', ma, D, cur, curD, why, huy: !begun && curD >= Dstop })
   }
 
