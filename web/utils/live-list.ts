@@ -24,8 +24,11 @@ export interface LiveList {
   stop: () => void
 }
 
-/** A record with what waits on this device (`utils/outbox`), or the whole record where only the device has it. */
-type Waiting = (stored: any) => { id: string } | undefined
+/**
+ * A record with what waits on this device (`utils/outbox`), or the whole record where only the device has it; null where it is
+ * to be deleted.
+ */
+type Waiting = (stored: any) => { id: string } | undefined | null
 const kinds = new Map<string, ReadonlyMap<string, Waiting>>()
 let waiting: ReadonlyMap<string, Waiting> = new Map()
 const refills = new Set<() => void>()
@@ -41,11 +44,14 @@ export function withWaiting<Row extends { id: string }>(
   rows: readonly (readonly [path: string, row: Row])[],
   takes: (row: Row, path: string) => boolean,
 ): Row[] {
-  const now = rows.map(([path, row]) => (waiting.get(path)?.(row) as Row | undefined) ?? row)
+  const now = rows.flatMap(([path, row]) => {
+    const laid = waiting.get(path)?.(row) as Row | undefined | null
+    return laid === null ? [] : (laid ?? row)
+  })
   if (!waiting.size) return now
   const known = new Set(rows.map(([path]) => path))
   const own = [...waiting].flatMap(([path, lay]) => {
-    const row = known.has(path) ? undefined : (lay(undefined) as Row | undefined)
+    const row = known.has(path) ? undefined : (lay(undefined) as Row | undefined | null)
     return row && takes(row, path) ? [row] : []
   })
   return [...now, ...own]

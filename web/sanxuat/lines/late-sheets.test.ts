@@ -1,7 +1,9 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { flagsOf } from '#sanxuat/core/rights'
 import { changesTo } from './core/late-changes'
 import { type LateSheet, type LateSheets, lateSheets } from './late-sheets'
@@ -131,6 +133,18 @@ test('what two shifts typed without seeing each other is put together; where bot
   const counted = { ...waits, cells: [cell('61'), cell('40')], sheets: [{ ...count, history: [] }] }
   await expect(lateSheets.save(counted, { title: '' })).rejects.toThrow('bành ca SX-1: 58 (bạn nhập 61)')
   expect(documents.get<LineRecord>(old)!.soBanhByCa).toEqual({ ...counts.soBanhByCa, '2026-03-10|SX-2': 40 })
+
+  // Another sheet has taken the trough, or lots were packed from this one.
+  const links = (...muongs: number[]) => ({ muongNumbers: muongs, linkedBatches: [{ batchId: 'b', muongs }] })
+  const taking = (sheet: LateSheet) => ({ ...waits, cells: [], sheets: [{ ...sheet, history: [] }] })
+  documents.set(`${PRODUCTION_BATCHES}/b`, { factory: 'A3', date: '2026-03-09' })
+  documents.update(old, { ...links(9), recordCode: 'MN1-SX1' })
+  await expect(
+    lateSheets.save(taking(late(`${LINE_RECORDS}/x`, { ...head, ...links(9) })), { title: '' }),
+  ).rejects.toThrow('Mương 9 đã nằm ở phiếu MN1-SX1')
+  documents.set(`${FINISHED_LOTS}/l`, { sourceLineRecordIds: ['old'], code: '121K' })
+  const other = { ...taking(late(old, links(8), links(9))), form: { name: '', state: {} } }
+  await expect(lateSheets.save(other, { title: '' })).rejects.toThrow('đã tạo lô 121K')
 
   // The sheet went into the bin: nothing is written beside it.
   documents.update(old, { deletedAt: new Date() })

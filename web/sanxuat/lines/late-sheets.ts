@@ -5,6 +5,7 @@ import type { TypedCells } from '#components/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
+import { lotsOfRecord } from '#sanxuat/processing/record-uses'
 import {
   arrayUnion,
   collection,
@@ -125,8 +126,21 @@ async function sharing(sheets: readonly LateSheet[]) {
     .filter(({ id, deletedAt }) => !ids.has(id) && !deletedAt)
 }
 
+/** What finished lots of a record declare as their origin. */
+export const ORIGIN = ['taodongDate', 'muongNumbers', 'storageCompartment'] as const
+
+/** Without a line the form cannot ask for the lots. Tables add what is rolled later. */
+async function keepsOrigin({ form, sheets }: LateSheets) {
+  for (const { id, isNew, name, fields } of form ? sheets : []) {
+    const lots = !isNew && ORIGIN.some((field) => field in fields) ? await lotsOfRecord(id) : []
+    if (lots.length)
+      throw new Error(`Phiếu ${name} đã tạo lô ${lots.join(', ')}: không đổi được ngày tạo đông, mương hay ngăn.`)
+  }
+}
+
 async function store(data: LateSheets) {
   const { by, cells, sheets, form } = data
+  await keepsOrigin(data)
   const others = await sharing(sheets)
   const typed = cells.flatMap(([, row]) => row)
   const found = await runTransaction(db, async (transaction) => {

@@ -253,6 +253,24 @@ test('a sheet that was typed without a line arrives beside what others stored; o
   })
 })
 
+test('a new sheet takes its troughs without a line, too', async () => {
+  const b1 = poured('b1', 'H01/01', 1, 6)
+  const { documents } = await withBackend({ 'productionBatches/b1': { ...b1, factory: 'A1' } })
+  batches.push(b1)
+  const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  const tick = (trough: number) =>
+    document.querySelector<HTMLInputElement>(`#lineRecordMuongsContainer [value="${trough}"]`)!.click()
+  await modules.openLineRecordModal!()
+  for (const trough of [4, 5]) tick(trough)
+  choose('lineRecordShift', document.querySelector<HTMLSelectElement>('#lineRecordShift')!.options[1]!.value)
+  press()
+  await vi.waitFor(() => expect(document.querySelector('#batchModal')).toBeNull())
+  const [stored] = documents.list<LineRecord>('productionLineRecords')
+  const linkedBatches = [{ batchId: 'b1', batchNo: 'H01/01', muongs: [4, 5] }]
+  expect(stored!.data).toMatchObject({ muongNumbers: [4, 5], linkedBatches })
+  line.mockRestore()
+})
+
 test('coagulum: the sheet takes a compartment, which is then being processed', async () => {
   const { documents } = await withBackend({
     'eudrBlending/n3': { materialType: 'coagulum', status: 'full', binNumber: 3, binCategory: 'day', totalWeight: 900 },

@@ -8,6 +8,7 @@ import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { SxPerm } from '#sanxuat/perm'
 import { getStageLabel, SanxuatStages } from '#sanxuat/stages'
 import { beganAt } from './core/line-days'
+import { ORIGIN } from './late-sheets'
 import { dayInput, selectInput } from '#sanxuat/processing/form-fields'
 import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
 import { _recordPredictedGrade, gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
@@ -15,6 +16,7 @@ import { follow, form, put, text } from '#sanxuat/processing/form-state'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lotsOfRecord } from '#sanxuat/processing/record-uses'
 import { addDays, showDay, showShortDay, today } from '#utils/dates'
+import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import {
   _currentTapBin,
@@ -37,7 +39,8 @@ import { _ensureScheduleThenResolveTrolleys } from '#sanxuat/drying/drying-shift
 
 /** Finished lots of the record: what they come from is printed on them. */
 const lots = { codes: [] as readonly string[], locked: false, unread: false }
-const locked = () => lots.locked || lots.unread
+/** Without a line the lots are asked for when the record arrives. */
+const locked = () => lots.locked || (lots.unread && !lineIsAway())
 
 /** The days and troughs that lots come from cannot be changed any more. */
 export function _setNguonGocLock(locked: boolean, codes: readonly string[] = []) {
@@ -189,8 +192,6 @@ export const newCompartment = () => {
   return id && id !== sheet.record?.storageCompartment ? id : ''
 }
 
-const ORIGIN = ['taodongDate', 'muongNumbers', 'storageCompartment'] as const
-
 export async function headProblem(): Promise<string> {
   if (!text('lineRecordDCLine')) return '✕ Chọn dây chuyền.'
   if (!text('lineRecordShift') && (!sheet.record || sheet.record.shift)) return '✕ Chọn ca.'
@@ -231,6 +232,10 @@ export function _buildLineRecordHdrRecap() {
 }
 
 function lockBanner() {
+  if (lots.unread && lineIsAway())
+    return html`<p class="text-secondary mb-2">
+      Mất mạng: ngày tạo đông và mương đổi lúc này sẽ được đối chiếu với lô thành phẩm khi gửi.
+    </p>`
   if (lots.unread)
     return html`<div class="alert alert-warning py-2 mb-2" role="alert">
       Chưa kiểm tra được lô thành phẩm của phiếu: ngày tạo đông và mương tạm khóa.

@@ -15,10 +15,14 @@ import {
 import { toggleTroughs } from '#sanxuat/rolling/trough-choices'
 import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
 import { put, putList, text } from '#sanxuat/processing/form-state'
+import { sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
+import { lineIsAway, whileLine } from '#utils/line'
+import { withWaiting } from '#utils/live-list'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
+import { isOffline } from '#utils/when-saved'
 
 /** Those of the coagulation day in the form, ascending, also when other records hold them. */
 export const _availableMuongData: AvailableTrough[] = []
@@ -36,11 +40,25 @@ const holdersAmong = (records: readonly LineRecord[]) =>
       .flatMap((record) => recordTroughs(record).map((trough): [number, string] => [trough, nameOf(record)])),
   )
 
-/** Records of any production day that take latex of this day. */
+/** Records of any production day that take latex of this day, with those that wait on the device. */
 export async function recordsOfLatex(day: string, ask: typeof getDocs) {
-  const ofDay = [where('factory', '==', modules.currentFactory ?? ''), where('taodongDate', '==', day)]
+  const factory = modules.currentFactory ?? ''
+  const ofDay = [where('factory', '==', factory), where('taodongDate', '==', day)]
   const { docs } = await ask(query(collection(db, LINE_RECORDS), ...ofDay))
-  return docs.map((one) => ({ ...one.data(), id: one.id }) as LineRecord)
+  return withWaiting(
+    docs.map((one) => [one.ref.path, { ...one.data(), id: one.id } as LineRecord]),
+    (record, path) => path.startsWith(LINE_RECORDS) && record.factory === factory && record.taodongDate === day,
+  )
+}
+
+/** As the server has them. Without a line those that the device knows: the server asks the same when the record arrives. */
+async function recordsNow(day: string) {
+  try {
+    if (!lineIsAway()) return await whileLine(recordsOfLatex(day, getDocsFromServer))
+  } catch (error) {
+    if (!isOffline(error)) throw error
+  }
+  return recordsOfLatex(day, getDocs)
 }
 
 /** The batches that the page holds, or those of the day when they are older. */
@@ -70,11 +88,13 @@ export async function _populateLineRecordMuongs(selected?: readonly number[]) {
     if (mine !== asked) return
     console.error('[mương]', error)
     sources = batches
+    holders = holdersAmong(older)
     state = 'unread'
   }
   _availableMuongData.push(...availableTroughs(sources, day).sort((a, b) => a.muong - b.muong))
-  const free =
-    state === 'unread' ? [] : _availableMuongData.map(({ muong }) => muong).filter((one) => !holders.has(one))
+  // Without a line the device may not know all that others hold: then the person says which ones.
+  const sure = state === 'ready' && (!lineIsAway() || sheetsWhole())
+  const free = sure ? _availableMuongData.map(({ muong }) => muong).filter((one) => !holders.has(one)) : []
   tick(selected ?? free)
 }
 
@@ -130,7 +150,7 @@ export async function troughProblem(): Promise<string> {
   }
   const claimed = ticked.filter((one) => !own().includes(one))
   if (!claimed.length) return ''
-  const taken = holdersAmong(await recordsOfLatex(coagulated(), getDocsFromServer))
+  const taken = holdersAmong(await recordsNow(coagulated()))
   const twice = claimed.find((one) => taken.has(one))
   if (twice === undefined) return ''
   holders = taken

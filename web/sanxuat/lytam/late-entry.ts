@@ -28,8 +28,8 @@ export interface LateWork {
   work: string
   args: object
   stamps: Stamps
-  /** What this device shows until then: by document, the values by path. */
-  shows: Record<string, Record<string, unknown>>
+  /** What this device shows until then: by document, the values by path; null for one that goes. */
+  shows: Record<string, Record<string, unknown> | null>
   form?: TypedForm
 }
 

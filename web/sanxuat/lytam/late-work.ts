@@ -78,19 +78,20 @@ async function rehearsed(work: (transaction: Transaction) => Promise<unknown>) {
         paths.map((path, at) => [dotted(path), rest[at * 2 + 1]]),
       )
     },
+    delete: (ref: DocumentReference) => void (shows[ref.path] = null),
   }
   await work(transaction as unknown as Transaction)
   return shows
 }
 
 function show() {
-  const lays = new Map<string, (stored?: object) => { id: string } | undefined>()
+  const lays = new Map<string, (stored?: object) => { id: string } | null>()
   for (const { kind, problem, data } of waiting)
     if (kind === LATE_WORK && !problem)
       for (const [path, values] of Object.entries((data as LateWork).shows)) {
         const before = lays.get(path)
         const id = path.slice(path.indexOf('/') + 1)
-        lays.set(path, (stored) => ({ ...put(before?.(stored) ?? stored ?? {}, values), id }))
+        lays.set(path, (stored) => values && { ...put(before?.(stored) ?? stored ?? {}, values), id })
       }
   showWaiting(LATE_WORK, lays)
 }

@@ -1,16 +1,7 @@
 // Writes an export slip together with what it takes of each lot, by what the lots hold at that moment.
 import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport, type SlipRow } from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
-import {
-  collection,
-  db,
-  deleteField,
-  doc,
-  type DocumentReference,
-  FieldPath,
-  runTransaction,
-  serverTimestamp,
-} from '#utils/db'
+import { collection, db, deleteField, doc, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { Refused } from './cells'
 import { checkRows } from './exports'
@@ -98,13 +89,16 @@ export async function saveSlip(id: string, fields: SlipFields, typed: readonly S
   return done && (done.result ?? [])
 }
 
-/** The lots get back what the slip took. */
-export const removeSlip = (id: string) =>
-  runTransaction(db, async (transaction) => {
-    const ref = doc(slips, id) as DocumentReference<Omit<ExportSlip, 'id'>>
-    const stored = (await transaction.get(ref)).data()
-    if (!stored) return
-    for (const lot of await lotsIn(transaction, [...new Set(lotsOf(stored.rows))]))
-      transaction.update(lotRef(lot.id), new FieldPath('xuat', id), deleteField())
-    transaction.delete(ref)
-  })
+/** The lots get back what the slip took. `seen`: when the slip was last written, as far as this person knows. */
+const takeBack = workOf('xoaPhieuXuat', async (transaction, { id, seen }: { id: string; seen?: string }, { late }) => {
+  const ref = doc(slips, id) as DocumentReference<Omit<ExportSlip, 'id'>>
+  const stored = (await transaction.get(ref)).data()
+  if (!stored) return
+  if (late && stored.suaLuc !== seen) throw new Error('Phiếu này vừa được người khác sửa, nên chưa xoá.')
+  for (const lot of await lotsIn(transaction, [...new Set(lotsOf(stored.rows))]))
+    transaction.update(lotRef(lot.id), new FieldPath('xuat', id), deleteField())
+  transaction.delete(ref)
+})
+/** False while it waits for a line. */
+export const removeSlip = async ({ id, so, suaLuc }: ExportSlip) =>
+  !!(await takeBack({ id, seen: suaLuc }, `Xoá phiếu xuất ${so}`))

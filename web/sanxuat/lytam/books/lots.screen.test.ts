@@ -5,7 +5,7 @@ import { LATEX_SAMPLES } from '#records/laboratory'
 import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
 import { gateOf } from '#sanxuat/lytam/exports'
-import { saveSlip } from '#sanxuat/lytam/slips'
+import { removeSlip, saveSlip } from '#sanxuat/lytam/slips'
 import { fillIn, leaveDay, openDay, press, said } from '#sanxuat/lytam/testing'
 import { operation, TabLyTam } from '#sanxuat/lytam/workbook'
 import { db, doc, setDoc } from '#utils/db'
@@ -111,9 +111,17 @@ test('a slip moves to another lot, keeps what somebody else wrote, and gives bac
     chiThi: 'CT-7',
     khachHang: 'Lộc Thành',
   })
-  operation('xoaXuat')?.(slip!.id)
-  await press('Xoá')
-  await vi.waitFor(() => expect(documents.list(EXPORT_SLIPS)).toEqual([]))
+  // Without a line, a slip that somebody has corrected meanwhile stays.
+  const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
+  const seen = documents.get<ExportSlip>(`${EXPORT_SLIPS}/${slip!.id}`)!
+  await vi.waitFor(() => expect(TabLyTam._xuat[0]!.suaLuc).toBe(seen.suaLuc))
+  documents.update(`${EXPORT_SLIPS}/${slip!.id}`, { suaLuc: '2026-03-02T09:00:00Z' })
+  const remove = () => removeSlip({ ...seen, id: slip!.id })
+  await expect(remove()).rejects.toThrow('vừa được người khác sửa')
+  documents.update(`${EXPORT_SLIPS}/${slip!.id}`, { suaLuc: seen.suaLuc })
+  await remove()
+  line.mockRestore()
+  expect(documents.list(EXPORT_SLIPS)).toEqual([])
   expect([lotOf(4).status, lotOf(4).xuat]).toEqual(['xuat', {}])
 })
 

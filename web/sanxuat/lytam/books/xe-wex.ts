@@ -17,6 +17,7 @@ import { addToWorkbook, chan, hang, idMoi, refNgay, TabLyTam } from '#sanxuat/ly
 import { CatalogCache } from '#utils/catalog-cache'
 import { addDays } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, query, runTransaction, where } from '#utils/db'
+import { lineIsAway } from '#utils/line'
 import { normCode } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 
@@ -161,8 +162,12 @@ const body = () => {
     </div>`
 }
 
+/** What is left of a truck say the weighbridge and the other factories' tanks. */
+const NEEDS_LINE = 'Nạp xe từ WEX cần có mạng để đối chiếu phiếu cân và hồ của nhà máy khác'
+
 function moWex() {
   if (!chan('create')) return
+  if (lineIsAway()) return toast(`${NEEDS_LINE}. Hãy nạp khi có mạng.`, 'warning')
   state.day = TabLyTam._ngay
   void load()
   moModal(`Nạp xe từ WEX — ${dmy(state.day)}`, body, { save: luuWex, saveLabel: 'Nạp xe đã chọn', size: 'xl' })
@@ -206,6 +211,7 @@ async function luuWex() {
     chosen.push(one)
   }
   if (!chosen.length) return refuse('Chưa chọn xe nào')
+  if (lineIsAway()) return refuse(`${NEEDS_LINE}. Xe đã chọn vẫn còn đây, hãy bấm lại khi có mạng`)
   const { EudrSanLuongXe } = await import('#eudr/trucks/trucks')
   const gardens: string[][] = []
   for (const { entry } of chosen) gardens.push(await EudrSanLuongXe.getPlotCodes(entry))

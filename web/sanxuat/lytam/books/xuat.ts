@@ -319,7 +319,7 @@ async function luuXuat(id = '', shown?: ExportSlip) {
 async function xoaXuat(id: string) {
   const slip = TabLyTam._xuat.find((one) => one.id === id)
   if (!slip || !chan('delete', 'xuat')) return
-  await removing(`Xoá phiếu xuất ${slip.so}? Tồn các lô sẽ được cộng lại.`, () => removeSlip(id), {
+  await removing(`Xoá phiếu xuất ${slip.so}? Tồn các lô sẽ được cộng lại.`, () => removeSlip(slip), {
     done: 'Đã xoá phiếu',
   })
 }
