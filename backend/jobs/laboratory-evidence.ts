@@ -5,7 +5,7 @@ import { newId } from '#backend/documents/admin'
 import type { Backend, Data } from '#backend/services'
 import { equipmentSheets } from '#records/equipment-sheets'
 import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
-import { AUDIT_ROUNDS, PT_ROUNDS } from '#records/laboratory-assurance'
+import { AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
 import { LAB_EQUIPMENT, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
@@ -76,6 +76,8 @@ const changed = [
   CALIBRATION_LIST,
   ENV_SHEETS,
   CONTROL_SHEETS,
+  EVALUATIONS,
+  METHOD_VALIDATIONS,
   PT_ROUNDS,
   AUDIT_ROUNDS,
   REVIEWS,

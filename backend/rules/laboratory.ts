@@ -93,12 +93,16 @@ function isMadeByCaller(ask: Ask) {
   return [...binned, get(`${String(next.migratedFrom)}/${id}`)].some((one) => one?.createdBy === by)
 }
 
+/** Readers leave out what bears this mark, and no page sets it: a failed check would be gone, and nothing would tell of it. */
+const isHidden = ({ doc, next }: Ask) => !!next?.deleted && !doc?.deleted
+
 /** Many see the laboratory's page; who has a task there writes in its books. */
 export const worksInLab = (ask: Ask, largest = LARGEST) =>
   mayWrite(ask) &&
   noted(isLight(ask, largest), 'a record of this size') &&
   opens(ask, 'chatluong') &&
   noted(isAdmin(ask) || ask.may('laboratory.work'), 'no task in the laboratory') &&
+  noted(isAdmin(ask) || !isHidden(ask), 'marked as deleted') &&
   noted(isMadeByCaller(ask), 'made in the name of somebody else') &&
   ownTicks(ask)
 
@@ -337,13 +341,14 @@ function evaluates(ask: Ask) {
   if (!keeps.write(ask)) return false
   const { uid } = ask.caller!
   if (!isSigned(doc)) {
+    if (!next) return isAdmin(ask) // one that failed leads to a corrective action
     if (!isSigned(next)) return true
-    const lacks = evaluationLacks(next!)
+    const lacks = evaluationLacks(next)
     insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
     return (
       approves(ask) &&
-      signsNow(ask, next!.signedByUserId, next!.signedByName, next!.signedAt) &&
-      next!.performerId !== uid &&
+      signsNow(ask, next.signedByUserId, next.signedByName, next.signedAt) &&
+      next.performerId !== uid &&
       isRightlyJudged(ask)
     )
   }

@@ -1,12 +1,13 @@
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import type { LabAssignment } from '#records/laboratory'
 import { EVALUATIONS, type Evaluation } from '#records/laboratory-assurance'
 import { PERSONNEL } from '#records/personnel'
 import { refill, staffAssignments } from '#chatluong/frame/page'
 import { takeMethods } from '#chatluong/terms/core/methods'
 import { today } from '#utils/dates'
-import { db, doc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { evaluations, validations } from './assurance-books'
 import './evaluation-form'
@@ -91,7 +92,7 @@ test('two people work on one evaluation; nobody signs what he has not seen, and 
 
 test('who only enters results neither signs nor changes what is signed', async () => {
   const assignment = { userId: 'lan', permissions: { canInput: true } } as LabAssignment
-  await withBackend(
+  const backend = await withBackend(
     {
       [`${EVALUATIONS}/a`]: draft,
       [`${EVALUATIONS}/b`]: { ...draft, status: 'signed', signedByUserId: 'cao' },
@@ -106,6 +107,13 @@ test('who only enters results neither signs nor changes what is signed', async (
   await expect(write('b', { conclusion: 'Khá' })).rejects.toThrow()
   await expect(write('b', { status: 'draft', signedByUserId: null })).rejects.toThrow()
   await write('b', { correctiveActionId: 'c' })
+  // A failed one does not vanish, and what he had typed stays known.
+  await expect(write('a', { deleted: true })).rejects.toThrow()
+  await expect(deleteDoc(doc(db, EVALUATIONS, 'a'))).rejects.toThrow()
+  await write('a', { rows: [{ ...row, result2: row.result1 }] })
+  await backend.settled()
+  const [entry] = backend.documents.list<LabAction>(AUDIT_LOG_COLLECTION, { where: [['docId', '==', 'a']] })
+  expect(entry?.data.metadata).toEqual({ before: { rows: draft.rows } })
 })
 
 test('who approves signs the evaluations of others, not his own, and none that says nothing', async () => {
