@@ -98,7 +98,7 @@ test('readings of a room are judged by what was measured, and by the limits of t
 
 test('steps are confirmed in one’s own name, and taken back by everybody', async () => {
   const hien = { by: 'hien', byName: 'Cao Thị Hiền', at: '2026-01-01', ghiChu: '' }
-  const own = { by: 'u', byName: 'Lan', at: '2026-01-01', ghiChu: '' }
+  const own = { by: 'u', byName: 'Lan', at: now(), ghiChu: '' }
   await withBackend(
     {
       [`${CHEMICALS}/a`]: { ten: 'Axit', buocTiep: { nhan: hien } },
@@ -110,6 +110,7 @@ test('steps are confirmed in one’s own name, and taken back by everybody', asy
   for (const tick of [hien, { ...own, byName: 'Cao Thị Hiền' }, { ...hien, byName: 'Lan' }])
     await expect(updateDoc(place, { 'buocTiep.tem': tick })).rejects.toMatchObject(refused)
   await expect(updateDoc(place, { 'buocTiep.nhan.ghiChu': 'số 12' })).rejects.toMatchObject(refused)
+  await expect(updateDoc(place, { 'buocTiep.tem': { ...own, at: '2026-01-01' } })).rejects.toThrow('Ngày giờ')
   await updateDoc(place, { 'buocTiep.tem': own })
   await updateDoc(place, { 'buocTiep.nhan': deleteField() })
 })

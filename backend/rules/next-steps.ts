@@ -1,9 +1,10 @@
-// Steps that people confirm by hand after a record was made are its proof for auditors: everybody confirms in his own name.
+// Steps that people confirm by hand after a record was made are its proof for auditors: everybody confirms in his own name, on
+// the day itself.
 import { isDeepStrictEqual } from 'node:util'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import type { FollowedRecord, StepTick } from '#records/next-steps'
 import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
-import { signs } from './authors'
+import { signsNow } from './authors'
 import type { Ask } from './index'
 import { isAdmin } from './people'
 import { noted } from './refusal'
@@ -35,7 +36,7 @@ export function ownTicks(ask: Ask): boolean {
     news = news.filter(([step, tick]) => !isDeepStrictEqual(tick, brought[step]))
   }
   return noted(
-    news.every(([, tick]) => signs(ask, tick?.by, tick?.byName)),
+    news.every(([, tick]) => signsNow(ask, tick?.by, tick?.byName, tick?.at)),
     'a step is confirmed in another name',
   )
 }

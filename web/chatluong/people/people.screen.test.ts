@@ -188,7 +188,7 @@ test('only who approves signs, and a signed assessment is nobody’s to change',
   await write('a', { ketLuan: 'Khá' })
   await expect(write('a', { status: 'signed', kyTPQLCL: signature })).rejects.toThrow()
   await expect(write('b', { ketLuan: 'Khá' })).rejects.toThrow()
-  await write('b', { buocTiep: { in: { by: 'lan' } } })
+  await write('b', { buocTiep: { in: { by: 'lan', at: new Date().toISOString() } } })
   await expect(deleteDoc(doc(db, LAB_TRAININGS, 'a'))).rejects.toThrow()
 })
 

@@ -142,7 +142,7 @@ test('a record with its signed copy is closed, also for pages that were opened b
   await expect(deleteDoc(place)).rejects.toThrow()
   await expect(updateDoc(place, { ketLuan: 'mới' })).rejects.toThrow()
   await expect(updateDoc(place, { ketLuan: 'mới', tepBienBan: [] })).rejects.toThrow()
-  await updateDoc(place, { 'buocTiep.gui': { by: 'tester', byName: 'tester' } })
+  await updateDoc(place, { 'buocTiep.gui': { by: 'tester', byName: 'tester', at: new Date().toISOString() } })
   await updateDoc(place, { tepBienBan: [] })
   await updateDoc(place, { ketLuan: 'mới' })
   expect(backend.documents.get(`${REVIEWS}/a`)).toMatchObject({ ketLuan: 'mới', buocTiep: { gui: { by: 'tester' } } })
