@@ -1,8 +1,10 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { TRASH_COLLECTION } from '#records/lab-trash'
-import { LAB_ASSIGNMENTS, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, LAB_EQUIPMENT, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { TEST_CHANGES } from '#records/laboratory-audit'
+import { CALIBRATION_LIST } from '#records/laboratory-calibration'
+import type { TestSheet } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS } from '#records/quality-reports'
 import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 
@@ -110,6 +112,17 @@ test('what a sheet says of the instruments of published lots stays; what was lef
   await expect(say(run('91', ['Cân 02']), run('92', ['Cân 01']))).rejects.toThrow('Lô 91 đã công bố')
   await expect(say(run('92', ['Cân 01']))).rejects.toThrow('Lô 91 đã công bố')
   await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 02']))
+
+  // Chosen by a page that did not look at its certificate.
+  backend.documents.commit([
+    { set: `${CALIBRATION_LIST}/can`, data: { year: 2026, tenThietBi: 'Cân 03', soHieu: 'CB-03', ketLuan: 'PH' } },
+    { set: `${LAB_EQUIPMENT}/can`, data: { code: 'CB-03', nextCalibDate: '2026-05-01' } },
+  ])
+  await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 03']))
+  await backend.settled()
+  const [first, second] = backend.documents.get<TestSheet>(path)!.equipAssignments!
+  expect(first!.warnings).toBeUndefined()
+  expect(second!.warnings).toEqual({ 'Cân 03': 'quá hạn hiệu chuẩn từ 01/05/2026' })
 })
 
 test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {
