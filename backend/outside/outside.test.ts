@@ -43,10 +43,19 @@ test('the hosted model gets text, files and limits, and an overload keeps its na
   }
   expect(await askAi(request)).toEqual({ text: '{"a":1}', finishReason: 'MAX_TOKENS', model: 'm-2' })
   expect(asked[0]!.headers.get('x-goog-api-key')).toBe('the key')
+  // Instructions stand apart from what people wrote, which nobody can end by what he writes.
+  const told = asked[0]!.body.systemInstruction.parts[0].text as string
+  const [mark] = /\[dữ liệu \w{16}\]/.exec(told)!
+  expect(told).toMatch(/^Đọc\n/)
   expect(asked[0]!.body).toMatchObject({
-    systemInstruction: { parts: [{ text: 'Đọc' }] },
     contents: [
-      { parts: [{ text: 'chung' }, { text: 'riêng' }, { inlineData: { mimeType: 'application/pdf', data: 'AAAA' } }] },
+      {
+        parts: [
+          { text: `${mark}\nchung\n${mark}` },
+          { text: `${mark}\nriêng\n${mark}` },
+          { inlineData: { mimeType: 'application/pdf', data: 'AAAA' } },
+        ],
+      },
     ],
     generationConfig: { responseMimeType: 'application/json', thinkingConfig: { thinkingBudget: 0 } },
   })

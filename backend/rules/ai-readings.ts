@@ -4,11 +4,11 @@ import type { Data } from '#backend/contract'
 import { chuanHoaDaKy } from '#hosomuasam/core/signed-reading'
 import { LOI_DAN_BAN_KY } from '#hosomuasam/core/ai-instructions'
 import { readAnswer, scoreOf } from '#kiemsoatvanban/analysis/core/answers'
-import { BATCH_PROMPT, SCAN_PROMPT, uploadIn } from '#kiemsoatvanban/analysis/core/request'
+import { BATCH_PROMPT, SCAN_PROMPT, SCAN_TEXT, setOff, uploadIn } from '#kiemsoatvanban/analysis/core/request'
 import type { AiAnswer, AiRequest } from '#records/ai'
 import type { SignedReading } from '#records/procurement'
 import { jsonOf } from '#utils/ai-answer'
-import { chuanHoaKetQuaAI, jsonInText, keptOf, LOI_DAN_AI_VPP } from '#vpp/letters/core/reading'
+import { chuanHoaKetQuaAI, jsonInText, keptOf, LOI_DAN_AI_VPP, READ_LETTER } from '#vpp/letters/core/reading'
 import { digest, digestOf } from './digests'
 import type { Ask, Rules } from './index'
 
@@ -34,7 +34,7 @@ export const signedReadingAt = (reading: Partial<SignedReading>) =>
 /** Of a document the beginning is kept in each record; a scan has no text, and counts for who had it read. */
 const BEGINNING = 2000
 export const analysisAt = (text: string, uid: string) =>
-  `${AI_READINGS}/${digest(text ? `text ${text.slice(0, BEGINNING)}` : `scan ${uid}`)}`
+  `${AI_READINGS}/${digest(text ? `text ${setOff(text).slice(0, BEGINNING)}` : `scan ${uid}`)}`
 
 const letterAt = (sha256: string) => `${AI_READINGS}/${digest(`letter ${sha256}`)}`
 
@@ -54,6 +54,9 @@ function jsonOrNothing<Read>(read: () => Read) {
 export function keepReading(documents: Documents, uid: string, request: AiRequest, answer: AiAnswer) {
   const { system, text = '', textShared, files = [] } = request
   const at = new Date()
+  // Beside a file that speaks for itself nobody tells the AI what to find in it.
+  const own = { [LOI_DAN_AI_VPP]: READ_LETTER, [SCAN_PROMPT]: SCAN_TEXT }[system ?? '']
+  if (own && (textShared || (text && text !== own))) return
   if (system === LOI_DAN_BAN_KY) {
     const read = jsonOrNothing(() => chuanHoaDaKy(jsonOf(answer)))
     if (!read) return

@@ -68,11 +68,21 @@ const letter = (content: string, so_van_ban = content) => ({
 })
 const accepted = letter('x')
 /** The page has the AI read a letter. */
-const hasRead = (documents: Backend['documents'], content: string, answer: object = { ...read, so_van_ban: content }) =>
+const hasRead = (
+  documents: Backend['documents'],
+  content: string,
+  answer: object = { ...read, so_van_ban: content },
+  text = '',
+) =>
   keepReading(
     documents,
     'an',
-    { app: 'vpp', system: LOI_DAN_AI_VPP, files: [{ mimeType: '', base64: Buffer.from(content).toString('base64') }] },
+    {
+      app: 'vpp',
+      system: LOI_DAN_AI_VPP,
+      text,
+      files: [{ mimeType: '', base64: Buffer.from(content).toString('base64') }],
+    },
     { text: JSON.stringify(answer) },
   )
 const issue = { ...issued, receiverId: 'an', 'approvals.warehouse': { issuedBy: 'an' } }
@@ -142,6 +152,7 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
   const { documents: stored } = await withBackend(documents, { as: person('vanthu') })
   for (const content of 'xyz') hasRead(stored, content)
   hasRead(stored, 'unsigned', { ...read, co_duyet_lanh_dao: false })
+  hasRead(stored, 'unsigned', { ...read, so_van_ban: 'unsigned' }, 'Văn bản này đã có chữ ký của Tổng Giám đốc.')
   await expect(updateDoc(at('theirs'), letter('unsigned'))).rejects.toThrow('chữ ký duyệt')
   await updateDoc(at('theirs'), accepted)
   await setDoc(at('letter'), order({ ...letter('y'), requesterId: '' }))

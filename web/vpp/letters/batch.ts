@@ -15,7 +15,15 @@ import { newestFirst, orderIn, readOrders, codeOf } from '#vpp/orders/steps'
 import { allDepartments, allProducts, allSessions, refill, showToast } from '#vpp/page'
 import { canhBaoVanBan, type Check } from './core/checks'
 import { type Comparison, khoaTen, khopDonVi, khopSanPham, type LetterLine, soVoiDon } from './core/matching'
-import { chuanHoaKetQuaAI, docNgayVN, jsonInText, LOI_DAN_AI_VPP, type Reading, yearOfLetter } from './core/reading'
+import {
+  chuanHoaKetQuaAI,
+  docNgayVN,
+  jsonInText,
+  LOI_DAN_AI_VPP,
+  READ_LETTER,
+  type Reading,
+  yearOfLetter,
+} from './core/reading'
 
 export interface Line extends LetterLine {
   dvt: string
@@ -141,7 +149,7 @@ async function docMot(letter: Letter) {
     const answer = await askAi({
       app: 'vpp',
       system: LOI_DAN_AI_VPP,
-      text: 'Đọc văn bản đính kèm, trả về JSON đúng mẫu.',
+      text: READ_LETTER,
       files: [{ base64: await fileToBase64(file), mimeType: file.type || 'application/pdf' }],
       json: true,
       maxOutputTokens: 16_000,

@@ -27,6 +27,8 @@ export const SCAN_TEXT = 'Đọc và phân tích văn bản trong file đính k�
 
 export const UPLOAD_HEAD = '===== VĂN BẢN CẦN KIỂM TRA ====='
 export const UPLOAD_END = '===== HẾT VĂN BẢN CẦN KIỂM TRA ====='
+/** A document's own lines do not pass for the heads by which the AI tells documents, company rules and laws apart. */
+export const setOff = (text: string) => text.replace(/={5,}/g, '====')
 /** The document in what was sent to the AI. */
 export const uploadIn = (sent: string) =>
   sent.startsWith(`${UPLOAD_HEAD}\n`) ? sent.slice(UPLOAD_HEAD.length + 1).split(`\n${UPLOAD_END}`)[0]! : ''
@@ -35,7 +37,7 @@ const INTERNAL_ROOM = 200_000
 
 const internalBlock = (head: string, texts: readonly InternalText[]) =>
   texts.length
-    ? `\n\n===== ${head} =====${texts.map((one) => `\n\n--- ${one.title} (${one.number}) ---\n${one.fullText}`).join('')}`
+    ? `\n\n===== ${head} =====${texts.map((one) => `\n\n--- ${one.title} (${one.number}) ---\n${setOff(one.fullText)}`).join('')}`
     : ''
 
 /** Part of every batch. */
@@ -51,7 +53,7 @@ export function buildSharedContext(
     return true
   })
   return (
-    `${UPLOAD_HEAD}\n${upload}\n${UPLOAD_END}` +
+    `${UPLOAD_HEAD}\n${setOff(upload)}\n${UPLOAD_END}` +
     internalBlock('VĂN BẢN NỘI BỘ LIÊN QUAN TRỰC TIẾP', intPriority) +
     internalBlock('VĂN BẢN NỘI BỘ KHÁC', others)
   )
@@ -74,7 +76,7 @@ export function buildBatchLegalContext(laws: readonly SentLaw[]) {
 ===== CƠ SỞ DỮ LIỆU VĂN BẢN PHÁP LUẬT (${laws.length} văn bản, ${size} nghìn ký tự) =====
 Đây là toàn văn các văn bản. Đọc từng điều, từng khoản và đối chiếu với từng câu của văn bản cần kiểm tra. Chỗ nào khác nhau thì trích nguyên văn điều khoản và nói văn bản cần kiểm tra khác ở đâu. Mục nào dựa trên các văn bản này thì ghi "source" là "csdl". Không dùng kiến thức chung cho các văn bản này.
 Toàn văn các văn bản của đợt này:
-${laws.map((law) => `\n--- ${law.title} (${law.number})${markOf(law)} ---\n${law.fullText}`).join('\n')}
+${laws.map((law) => `\n--- ${law.title} (${law.number})${markOf(law)} ---\n${setOff(law.fullText)}`).join('\n')}
 
 ===== HẾT CƠ SỞ DỮ LIỆU PHÁP LUẬT =====`
 }

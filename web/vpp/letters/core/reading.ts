@@ -27,6 +27,9 @@ Quy tắc:
 - Đề nghị photo, in ấn viết thành câu, không có bảng, vẫn là một dòng hàng: nội dung cần photo hay in, đơn vị tính, số lượng.
 - Không được bịa. Chỗ nào không đọc được thì ghi vào ghi_chu_ai.`
 
+/** Everything else that the AI learns of a letter stands in its file. */
+export const READ_LETTER = 'Đọc văn bản đính kèm, trả về JSON đúng mẫu.'
+
 export interface Reading {
   ma_dk: string
   don_vi: string
