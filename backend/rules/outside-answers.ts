@@ -9,12 +9,15 @@ import { digestOf } from './digests'
 import type { Ask, Rules } from './index'
 import { insist } from './refusal'
 
-const OUTSIDE_ANSWERS = 'outsideAnswers'
+export const OUTSIDE_ANSWERS = 'outsideAnswers'
 const pathOf = (answer: object) => `${OUTSIDE_ANSWERS}/${digestOf(answer)}`
 
+/** What was answered again counts from then on; within a day it need not be written anew. */
 function keep({ documents }: Backend, answers: readonly object[]) {
-  const fresh = [...new Set(answers.map(pathOf))].filter((path) => !documents.get(path))
-  if (fresh.length) documents.commit(fresh.map((set) => ({ set, data: { at: new Date() } })))
+  const at = new Date()
+  const isKnown = (path: string) => +((documents.get(path)?.at as Date | undefined) ?? 0) > +at - 86_400_000
+  const fresh = [...new Set(answers.map(pathOf))].filter((path) => !isKnown(path))
+  if (fresh.length) documents.commit(fresh.map((set) => ({ set, data: { at } })))
 }
 
 export const keepRates = (backend: Backend, currency: string, rates: Record<string, RateRecord>) =>

@@ -181,7 +181,7 @@ const followed = new Set<sdk.Query>()
  */
 export function isWhole(found: sdk.QuerySnapshot): boolean {
   if (!found.metadata.fromCache) return true
-  // Known only to the SDK itself: where it does not say, the list counts as whole.
+  // No public member says it: where a new version no longer has this one, the list counts as whole, and the test fails.
   const { hasCachedResults = true } = (found as { _snapshot?: { hasCachedResults?: boolean } })._snapshot ?? {}
   return hasCachedResults || [...followed].some((one) => sdk.queryEqual(one, found.query))
 }
