@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { db, doc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 
 test('containers are of the contract of their delivery, whoever says otherwise, until they have left', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
@@ -14,7 +14,10 @@ test('containers are of the contract of their delivery, whoever says otherwise, 
   const change = (path: string, data: object) => updateDoc(doc(db, path), data)
   const stray = { orderId: 'th', publicTraceGeo: false }
   await expect(change('eudrContainers/c', stray)).rejects.toThrow('Chỉ thị CT-1 thuộc hợp đồng khác')
-  await change('eudrDeliveryInstructions/d', { orderId: 'th' })
+  const delivery = doc(db, 'eudrDeliveryInstructions/d')
+  await deleteDoc(delivery)
+  await expect(change('eudrContainers/c', { status: 'shipped' })).rejects.toThrow('Chỉ thị giao hàng này không còn')
+  await setDoc(delivery, { diCode: 'CT-1', orderId: 'th' }) // written anew, for another buyer
   const moved = { orderId: 'th', orderCode: 'HD-TH', channel: 'standard', publicTraceGeo: false }
   expect(documents.get('eudrContainers/c')).toMatchObject(moved)
   await change('eudrContainers/c', { status: 'shipped' })

@@ -12,7 +12,8 @@ import { onWrite } from './index'
 
 onWrite(INSTRUCTIONS, ({ backend: { documents }, id, before, after }) => {
   const [was, is] = [before, after] as (Instruction | null)[]
-  if (!was || !is || (was.orderId || '') === (is.orderId || '')) return
+  // One that was deleted and written anew has its containers still.
+  if (!is || (was && (was.orderId || '') === (is.orderId || ''))) return
   const { earlier: find } = reader(documents)
   const order = one<Omit<Order, 'id'>>(documents, ORDERS, is.orderId)
   const channel = profileOf(documents.get<ChannelConfig>(CHANNELS), order?.channel ?? is.channel)

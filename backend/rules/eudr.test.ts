@@ -260,8 +260,12 @@ test('nothing leaves twice, whoever stores the container', async () => {
   documents.update('eudrFinishedLots/l', { totalBales: 140 }) // as if it had been wrong before
   expect(await outcome(updateDoc(doc(db, 'eudrContainers/b'), { billNo: 'BL' }))).toBe('ok')
   await expect(setDoc(doc(db, 'eudrContainers/c'), packed('a', 0))).rejects.toThrow('Đã có container A.')
-  const hidden = setDoc(doc(db, 'eudrContainers/c'), { lotEntries: [{ lotId: 'l', bales: 1 }] })
-  expect(await outcome(hidden)).toBe('permission-denied')
+  const odd = (data: object) => outcome(setDoc(doc(db, 'eudrContainers/c'), data))
+  expect(await odd({ lotEntries: [{ lotId: 'l', bales: 1 }] })).toBe('permission-denied')
+  // Once it had left, nobody could correct a lot that it only names.
+  documents.set('eudrFinishedLots/m', { code: '8', totalBales: 144 })
+  expect(await odd({ lotIds: ['m', 'l'], lotEntries: [{ lotId: 'm', bales: 1 }] })).toBe('permission-denied')
+  expect(await odd({ lotIds: ['m'], lotEntries: [{ lotId: 'm', bales: 0 }] })).toBe('permission-denied')
 })
 
 test('what the store gave out by vouchers does not leave again in a container', async () => {

@@ -204,16 +204,19 @@ function fitsStock(ask: Ask) {
   const [before, now] = [doc, next].map((one) => unitsInContainers([{ ...one, id: own } as Container], lotById))
   const [old, entries] = [doc, next].map((one) => (one?.lotEntries ?? []) as LotEntry[]) as [LotEntry[], LotEntry[]]
   // By `lotIds` everybody finds the containers of a lot.
-  const isFound = ({ lotId }: { lotId: string }) => ((next.lotIds ?? []) as string[]).includes(lotId)
+  const named = ((next.lotIds ?? []) as string[]).filter(Boolean)
   const same = isDeepStrictEqual([doc?.lotEntries, doc?.lotIds], [next.lotEntries, next.lotIds])
-  if (!same && !noted(entries.every(isFound), 'a lot stands in lotEntries, but not in lotIds')) return false
+  // A lot of which nothing is in it would be held as if some of it had left.
+  const isFound = entries.every(({ lotId }) => named.includes(lotId))
+  const isHeld = !entries.length || named.every((lot) => entries.some(({ lotId }) => lotId === lot))
+  if (!same && !noted(isFound && isHeld, 'lotIds names other lots than lotEntries')) return false
   // Without its lines a container holds all of each lot.
-  const isEmptied = !!old.length && !entries.length && !!(next.lotIds as string[] | undefined)?.length
+  const isEmptied = !!old.length && !entries.length && !!named.length
   if (!noted(!isEmptied, 'whole lots in place of their parts')) return false
   // The kilograms are declared to the authorities and shown to buyers.
   const weighs = ({ lotId, bales, weight = 0 }: Partial<LotEntry> & Omit<LotEntry, 'weight'>) => {
     const kg = bales * unitWeight(lotById(lotId))
-    return weight <= (kg || bales * HEAVY_BALE) + 1 && weight >= kg * 0.99 - 1
+    return bales > 0 && weight <= (kg || bales * HEAVY_BALE) + 1 && weight >= kg * 0.99 - 1
   }
   const fresh = entries.filter((entry) => !old.some((one) => isDeepStrictEqual(one, entry)))
   const lines = linesOf(next as unknown as Container, lotById)
@@ -356,7 +359,9 @@ const hasCode = ({ doc, next }: Ask) =>
 function servesItsContract(ask: Ask) {
   const { doc, next, after } = ask
   const isNamed = !doc || changed(ask).some((name) => name === 'diId' || name === 'orderId')
-  if (!next?.diId || !isNamed) return true
+  // Its delivery may have been deleted since it was packed.
+  const leaves = !!next && hasLeft(next) && !(doc && hasLeft(doc))
+  if (!next?.diId || !(isNamed || leaves)) return true
   const delivery = after(`${INSTRUCTIONS}/${next.diId}`)
   insist(delivery, 'Chỉ thị giao hàng này không còn: chọn chỉ thị khác.')
   const isOf = (delivery!.orderId || '') === (next.orderId || '')
