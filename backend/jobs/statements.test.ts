@@ -32,6 +32,12 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
   // Whatever it said, or left out.
   const facts = { riskLevel: 'high', missingPlots: ['lost'], prodCountry: 'Cambodia', hsCode: '4001.22' }
   expect(documents.get('eudrDDS/d')).toMatchObject(facts)
+  // Refused, packed anew and filed again, it speaks of what is there now.
+  documents.update('eudrDDS/d', { status: 'rejected' })
+  documents.delete('eudrContainers/c')
+  documents.set('eudrContainers/c2', { containerCode: 'C', lotIds: ['l'], diId: 'i', orderId: 'o' })
+  documents.update('eudrDDS/d', { status: 'submitted' })
+  expect(documents.get('eudrDDS/d')).toMatchObject({ containerIds: ['c2'] })
   documents.set('app_settings/gardenGeoJson', map(107))
   documents.update('eudrDDS/d', { status: 'approved' })
   expect(shown()).toContain('[106,11]')

@@ -19,7 +19,6 @@ import { daily, onWrite } from './index'
 
 /** By name: what comes into the contract later is another statement's. */
 function keepContainers({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>) {
-  if (statement.containerIds) return
   const all = documents.list<Container>(CONTAINERS).map(({ id: own, data }) => ({ ...data, id: own }))
   const order = statement.orderId && documents.get<Order>(`${ORDERS}/${statement.orderId}`)
   const ofOthers = new Set(documents.list<Statement>(STATEMENTS).flatMap(({ data }) => (data.diId ? [data.diId] : [])))
@@ -79,7 +78,8 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
 onWrite(STATEMENTS, ({ backend, id, before, after }) => {
   if (after && isFiled(after) && !(before && isFiled(before))) {
     const statement = after as Omit<Statement, 'id'>
-    keepContainers(backend, id, statement)
+    // Filed a second time, it speaks of what is there now.
+    keepContainers(backend, id, { ...statement, containerIds: undefined })
     return withPlotsOfNow(backend.documents, (find) => {
       keepPlots(backend, id, statement, find)
       keepFacts(backend, id, statement, find)
@@ -101,7 +101,7 @@ daily('filedPlots', '03:40', (backend) => {
   }
   for (const { id, data } of documents.list<Statement>(STATEMENTS)) {
     if (!isFiled(data)) continue
-    keepContainers(backend, id, data)
+    if (!data.containerIds) keepContainers(backend, id, data)
     if (data.plotCodes?.length && !documents.count(filedPlots(id), { limit: 1 }))
       withPlotsOfNow(documents, (find) => keepPlots(backend, id, data, find))
   }
