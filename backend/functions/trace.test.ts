@@ -241,6 +241,7 @@ test('nothing takes the place of a container, a lot or a statement that buyers a
     'eudrOrders/p': { orderCode: 'C-1', buyerName: 'Y', ...partners },
     'eudrContainers/p': { containerCode: '7K', ...partners },
     'eudrContainers/empty': { containerCode: '7k' },
+    'eudrOrders/empty': { orderCode: '7K', buyerName: 'Nobody' },
     'eudrContainers/other': { containerCode: 'C-3', orderId: 'o3' },
     'eudrDDS/real': { code: 'D', orderId: 'o', diId: 'i', status: 'submitted', netMassKg: 700 },
     'eudrDDS/elsewhere': { code: 'F', diId: 'j', status: 'approved', netMassKg: 5 },

@@ -222,10 +222,12 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   let lots: FinishedLot[] = []
   const traced: (string | undefined)[] = []
 
-  const [ordered] = companyFirst(all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code)))
   const isOurLot = () => liveLots(documents).some((lot) => !lot.tollPartnerId && same(lot.code, code))
+  // An empty contract or container takes no lot's place.
+  const isServed = (order: Order) => source.containers.some((container) => isIn(container, order))
+  const contracts = all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code))
+  const [ordered] = companyFirst(contracts.filter((one) => isServed(one) || !isOurLot()))
   const called = source.containers.filter(({ containerCode }) => same(containerCode, code))
-  // An empty one takes no lot's place.
   const [packed] = companyFirst(called.filter((one) => linesOf(one, () => undefined).length || !isOurLot()))
   // A partner chooses its codes: none of them hides what the company calls so.
   const hides = (one: Owned | undefined, ...others: (Owned | undefined)[]) =>
