@@ -57,7 +57,7 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
 
 test('trolleys in the oven go on in one sheet of the next day, and keep their origin', async () => {
   const { documents } = await withBackend({
-    'productionLineRecords/r': {
+    'productionLineRecords/night': {
       factory: 'A1',
       productionLine: 'MN1',
       lineGroup: 'muNuoc',
@@ -78,13 +78,13 @@ test('trolleys in the oven go on in one sheet of the next day, and keep their or
     },
   })
   publish({ currentFactory: 'A1' })
-  lineRecords.push({ ...documents.get<LineRecord>('productionLineRecords/r')!, id: 'r' })
+  lineRecords.push({ ...documents.get<LineRecord>('productionLineRecords/night')!, id: 'night' })
   const line = vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false)
-  expect(await carryOver('r', [2])).toBe('MN1-SX1-20260301')
+  expect(await carryOver('night', [2])).toBe('MN1-SX1-20260301')
   line.mockRestore()
-  await carryOver('r', [2, 3])
+  await carryOver('night', [2, 3])
   expect(documents.list('productionLineRecords')).toHaveLength(2)
-  expect(documents.get('productionLineRecords/r-qua-ngay')).toMatchObject({
+  expect(documents.get('productionLineRecords/night-qua-ngay')).toMatchObject({
     date: '2026-03-01',
     taodongDate: '2026-02-27',
     muongNumbers: [],
@@ -92,7 +92,7 @@ test('trolleys in the oven go on in one sheet of the next day, and keep their or
     currentStage: 'say',
     stageData: {
       say: {
-        overnightFrom: { recordId: 'r' },
+        overnightFrom: { recordId: 'night' },
         trolleyDrying: [
           { trolleyNo: 2, dateIn: '2026-02-28', overnight: true },
           { trolleyNo: 3, overnight: true },
