@@ -4,7 +4,8 @@ import type { Data } from '#backend/services'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
-import { batchDay, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { laidOver, put } from '#sanxuat/lines/core/late-changes'
+import { batchDay, laterStep, troughsOf } from '#sanxuat/rolling/core/troughs'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
 
@@ -34,22 +35,44 @@ export function keepsUsedTank(ask: Ask): boolean {
   return insist(!users.some(Boolean), `${what}: đã dùng cho ${users.filter(Boolean).join(', ')}.`)
 }
 
+const heldBy = (batch: Pick<ProductionBatch, 'stageData' | 'techParams'> | null) =>
+  batch ? troughsOf(batch).map(({ muong }) => Number(muong)) : []
+
 /** The sheets that roll troughs of a batch name the day on which it coagulated; older ones have it as their own. */
 export function keepsRolledBatch(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as unknown as (ProductionBatch | null)[]
   const moves =
     !!was && !!is && !was.deletedAt && (batchDay(was) !== batchDay(is) || (!!was.factory && was.factory !== is.factory))
-  if (!goes(ask) && !moves) return true
+  const kept = heldBy(is!)
+  const dropped = was?.deletedAt ? [] : heldBy(was!).filter((trough) => !kept.includes(trough))
+  if (!goes(ask) && !moves && !dropped.length) return true
   const day = batchDay(was!)
   const sheets = live(['taodongDate', 'date'].flatMap((field) => ask.find(LINE_RECORDS, field, '==', day))).filter(
     (one) => (one as unknown as LineRecord).linkedBatches?.some(({ batchId }) => batchId === ask.id),
   )
+  if (!goes(ask) && !moves) return keepsRolledTroughs(ask, dropped, sheets as unknown as LineRecord[])
   const packed = live(ask.find(FINISHED_LOTS, joinPath(['hoBanh', ask.id]), '>', 0))
   const what = goes(ask) ? 'Không xóa được' : 'Không đổi được ngày, nhà máy'
   return (
     insist(!sheets.length, `${what}: phiếu ${named(sheets, 'recordCode', 'recordNo')} còn liên kết.`) &&
     insist(!packed.length, `${what}: bành đã vào lô ${named(packed, 'code')}.`)
   )
+}
+
+/** Their trolleys would weigh nothing and come from nowhere. What two batches name by mistake is taken out of one. */
+function keepsRolledTroughs({ id, after }: Ask, dropped: readonly number[], sheets: readonly LineRecord[]) {
+  for (const sheet of sheets) {
+    const holds = ({ batchId, muongs = [] }: Partial<TroughLink>, trough: number) =>
+      muongs.some((one) => Number(one) === trough) &&
+      (batchId === id || heldBy(after(`${PRODUCTION_BATCHES}/${batchId}`) as ProductionBatch | null).includes(trough))
+    const lost = dropped.find((trough) => {
+      const holding = sheet.linkedBatches!.filter((link) => holds(link, trough))
+      return holding.length === 1 && holding[0]!.batchId === id
+    })
+    const words = `Mương ${lost} đã cán ở phiếu ${named([{ ...sheet }], 'recordCode', 'recordNo')}: gỡ ở phiếu đó trước.`
+    insist(!lost, words)
+  }
+  return true
 }
 
 /** By these a lot finds the gardens of what was packed from a sheet. */
@@ -84,23 +107,36 @@ export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
     : noted(links.every(isOwn), 'troughs of another batch')
 }
 
-/** What a sheet rolls. Trolleys that stayed in the oven over night bring their origin to the next one, and no troughs. */
-function rolledBy(sheet: Data | null): string[] {
-  const { linkedBatches = [], muongNumbers = [], deletedAt } = (sheet ?? {}) as Partial<LineRecord>
-  return deletedAt
-    ? []
-    : linkedBatches.flatMap(({ batchId, muongs }) =>
-        muongs.filter((trough) => muongNumbers.includes(trough)).map((trough) => `${batchId} ${trough}`),
-      )
+/** What was crumbed or dried out of a trough stays on its sheet, and so does the trough: another one would roll it again. */
+export function keepsUsedTroughs({ doc, next }: Ask): boolean {
+  const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
+  if (!was || !late || late.deletedAt) return true
+  const is = late.madeFrom ? put(late, laidOver(was, late)) : late
+  const linked = ({ linkedBatches = [] }: LineRecord) =>
+    linkedBatches.flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs)
+  const lists = [(sheet: LineRecord) => sheet.muongNumbers ?? [], linked]
+  for (const troughs of lists) {
+    const kept = new Set(troughs(is).map(Number))
+    const used = troughs(was).find((trough) => !kept.has(Number(trough)) && laterStep(is, Number(trough)))
+    insist(!used, `Mương ${used} đã có ở khâu ${used && laterStep(is, Number(used))} của phiếu: gỡ ở khâu đó trước.`)
+  }
+  return true
 }
-/** A trough is rolled on one sheet: its crumb would fill trolleys twice. */
+
+/** A trough is rolled on one sheet: its crumb would fill trolleys twice. Numbers are those of a factory's day. */
 export function rollsOnce({ doc, next, find }: Ask): boolean {
-  const known = rolledBy(doc)
-  const fresh = rolledBy(next).filter((trough) => !known.includes(trough))
-  const day = next?.taodongDate
+  const [was, is] = [doc, next] as unknown as (LineRecord | null)[]
+  const day = is?.taodongDate
+  // Trolleys that stayed in the oven over night bring their origin to the next sheet, and no troughs.
+  const rolledBy = (sheet: LineRecord | null | undefined) =>
+    !sheet || sheet.deletedAt || sheet.taodongDate !== day || sheet.factory !== is?.factory
+      ? []
+      : (sheet.muongNumbers ?? []).map(Number)
+  const known = rolledBy(was)
+  const fresh = rolledBy(is).filter((trough) => !known.includes(trough))
   for (const other of fresh.length && day ? find(LINE_RECORDS, 'taodongDate', '==', day) : []) {
-    const [taken] = rolledBy(other).filter((trough) => fresh.includes(trough))
-    insist(!taken, `Mương ${taken?.split(' ').at(-1)} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
+    const taken = rolledBy(other as unknown as LineRecord).find((trough) => fresh.includes(trough))
+    insist(!taken, `Mương ${taken} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
   }
   return true
 }

@@ -307,6 +307,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     fills: [{ date, subtype: 'dong', freshKg: 900, dryKg: 450, shipmentRefs: [vehicle] }],
   })
   const rolling = { ...sheet, muongNumbers: [1], linkedBatches: [{ batchId: 'b', muongs: [1] }] }
+  const handedOver = {
+    taohat: { params: { trolleys: [{ trolleyNo: 1, muongNo: 1 }] } },
+    say: { shiftHandovers: [{ action: 'end_shift', shiftCode: 'SX-1', userId: 'an' }] },
+  }
   const campaign = { ...sheet, storageCompartment: 'lumps' }
   await withBackend(
     {
@@ -323,11 +327,15 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
       'eudrTollTransship/v': { tollPartnerId: 'p1', outputs: [{ vehicleNo: 'V1', weighedKg: 900 }] },
       'eudrBlending/toll': brought('v#0', day),
-      'productionBatches/b': { ...batch, timeline: [{ action: 'batch_created', userId: 'an' }] },
+      'productionBatches/b': {
+        ...batch,
+        techParams: { channels: [{ muong: 1 }] },
+        timeline: [{ action: 'batch_created', userId: 'an' }],
+      },
       'productionBatches/poured': { factory: 'A1', techParams: { channels: [{ muong: 1 }] } },
       'productionBatches/far': { factory: 'A3' },
       'productionBatches/closed': { ...batch, sourceTankId: '', hoChot: true, soBanhByCa: { x: 5 } },
-      'productionLineRecords/r': rolling,
+      'productionLineRecords/r': { ...rolling, stageData: handedOver },
       'productionLineRecords/packed': sheet,
       'eudrFinishedLots/l': { code: '7', sourceLineRecordIds: ['packed'] },
     },
@@ -402,6 +410,18 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'troughs that its batch never had': change('productionLineRecords/r', {
         linkedBatches: [{ batchId: 'poured', muongs: [1, 9] }],
       }),
+      'a trough that is rolled, taken out of its batch': change('productionBatches/b', {
+        'techParams.channels': [{ muong: 2 }],
+      }),
+      'a trough that trolleys were filled from, taken off its sheet': change('productionLineRecords/r', {
+        muongNumbers: [],
+      }),
+      'a trolley that is dried twice': change('productionLineRecords/r', {
+        'stageData.say.trolleyDrying': [{ trolleyNo: 1 }, { trolleyNo: 1 }],
+      }),
+      'the end of a colleague’s shift taken back': change('productionLineRecords/r', {
+        'stageData.say.shiftHandovers': [],
+      }),
       'a trough that another sheet rolls': () =>
         setDoc(at('productionLineRecords/x'), {
           ...rolling,
@@ -472,6 +492,11 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'another day for a sheet whose lots are packed':
       'Không đổi được ngày tạo đông, ngăn: lô thành phẩm 7 còn liên kết.',
     'troughs that its batch never had': 'refused',
+    'a trough that is rolled, taken out of its batch': 'Mương 1 đã cán ở phiếu MN1: gỡ ở phiếu đó trước.',
+    'a trough that trolleys were filled from, taken off its sheet':
+      'Mương 1 đã có ở khâu Băm tinh của phiếu: gỡ ở khâu đó trước.',
+    'a trolley that is dried twice': 'Không thể có: Thùng 1 hai lần',
+    'the end of a colleague’s shift taken back': 'refused',
     'a trough that another sheet rolls': 'Mương 1 đã nằm ở phiếu MN1.',
     'bales of a compartment that another campaign has counted':
       '800 bành, mà mủ của hồ / ngăn chỉ đủ 625: xem lại số bành và DRC.',

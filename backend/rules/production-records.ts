@@ -34,7 +34,8 @@ import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { isNameOf, signs, signsLastChange } from './authors'
-import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, live, rollsOnce, rollsOwnBatches } from './factory-uses'
+import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
+import { live, rollsOnce, rollsOwnBatches } from './factory-uses'
 import { isSigned } from './garden'
 import { rubberOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
@@ -123,7 +124,8 @@ function signsStages(ask: Ask) {
     return (
       isMine(was, is, 'updatedBy', 'updatedByName') &&
       isMine(was, is, 'completedBy', 'completedByName') &&
-      added.every((one) => isMine({}, one, 'userId', 'userName'))
+      added.every((one) => isMine({}, one, 'userId', 'userName')) &&
+      old.every((one) => now.some((same) => isDeepStrictEqual(same, one)))
     )
   })
   return noted(fits, 'a stage in the name of somebody else')
@@ -314,7 +316,8 @@ const line = record(
     if (doc && troughs.has(field)) return mayEnter(ask, 'canmu', begun, ...enteredAt(ask, 'canmu'))
     return mayEnter(ask, ...LINE_STAGES)
   },
-  (ask) => comesOutOfLatex(ask) && rollsOwnBatches(ask) && rollsOnce(ask) && keepsPackedSheet(ask),
+  (ask) =>
+    comesOutOfLatex(ask) && rollsOwnBatches(ask) && rollsOnce(ask) && keepsUsedTroughs(ask) && keepsPackedSheet(ask),
 )
 
 /** Kept beside the records, and never deleted by those who enter them. */

@@ -1,4 +1,5 @@
 // How the parameters of the stages are typed, and what a new sheet proposes. Their names stand in `parameters`.
+import type { DryingTrolley } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { parameterLabel, parameterLabels } from './parameters'
@@ -69,12 +70,22 @@ export function mostOf(id: string) {
 const times = /^(tg(BatDau|KetThuc)|time(In|Out)|xhTime)$/
 const TIME = /^(([01]?\d|2[0-3]):[0-5]\d|24:00)(:[0-5]\d)?$/
 
+/** Trolleys that a sheet would dry twice; a campaign of several days numbers them anew each day. */
+function twiceIn(rows: readonly (Partial<DryingTrolley> | null)[]) {
+  const names = rows.map((row) =>
+    row?.trolleyNo ? [Number(row.trolleyNo), row.date].filter(Boolean).join(' ngày ') : '',
+  )
+  return names.filter((name, at) => name && names.indexOf(name) < at)
+}
+
 /** What a stage holds that cannot be, in words; '' for nothing. What stood there before is no fault of this write. */
 export function impossibleIn(params: StageParams = {}, before: StageParams = {}): string {
   for (const [id, value] of Object.entries(params)) {
     const was = before[id]
     if (Array.isArray(value)) {
       const old = Array.isArray(was) ? (was as StageParams[]) : []
+      const twice = id === 'trolleyDrying' && twiceIn(value).find((one) => !twiceIn(old).includes(one))
+      if (twice) return `Thùng ${twice} hai lần`
       for (const [at, row] of (value as (StageParams | null)[]).entries()) {
         if (!row || typeof row !== 'object') continue
         const fault = impossibleIn(row, old[at])
