@@ -7,11 +7,9 @@
 import { redraw } from '#components/screens'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { type DryingWindow, dryingWindows, shiftOfClock, windowDays } from '#sanxuat/drying/core/drying-windows'
-import { windowAt } from '#sanxuat/shifts/core/shifts'
 import { SxPerm } from '#sanxuat/perm'
 import { productionShifts, shiftsOfLine, userShift } from '#sanxuat/shifts/shift-plans'
 import { shiftChip } from '#sanxuat/processing/entry-table'
-import { windowsOf } from '#sanxuat/processing/shift-windows'
 import { minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { isCoagulumLine } from '#sanxuat/stages'
@@ -84,10 +82,10 @@ export async function loadMyShift(): Promise<string | null | undefined> {
   return mine?.code
 }
 
-/** The shift to which a stored time belongs when it is another than the person's own; '' when the time may be changed. */
+/** The shift beside a stored time when it is another than the person's own; '' when the time may be changed. */
 export function lockedBy(line: string, anchor: string, stored: string | null | undefined): string {
   if (minutesOf(stored) === null || mine?.code === null) return ''
-  const code = windowAt(windowsOf(line, anchor), stored)
+  const code = shiftOfTime({ line, anchor, time: stored! })?.code ?? ''
   if (!mine) return code || 'khác'
   return code && code !== mine.code ? code : ''
 }

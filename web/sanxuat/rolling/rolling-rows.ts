@@ -10,6 +10,7 @@ import { dayEntries } from '#sanxuat/processing/day-entries'
 import { type SharedParameter, storedParameters } from '#sanxuat/processing/day-parameters'
 import { daySheets, sheetsOfBatch, sheetsProblem, sheetsRead } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
+import { userShiftNow } from '#sanxuat/shifts/shift-plans'
 
 /** Times (`time`) and days (`day`) by row, and the parameters of the machines in the row `PARAMETERS`. */
 export const typed = dayEntries('rolling', 'Cán kéo')
@@ -46,7 +47,8 @@ function rowOf(line: string, coagulated: string, trough: Omit<AvailableTrough, '
   const time = String(typed().value(key, 'time', stored))
   const timeTyped = time !== stored
   const windows = windowsOf(line, coagulationDay())
-  const found = time.length < 4 || !windows ? undefined : (windowOf(windows, time) ?? null)
+  const shifts = [saved?.record.shift, userShiftNow()]
+  const found = time.length < 4 || !windows ? undefined : (windowOf(windows, time, shifts) ?? null)
   const autoDay = found ? mes.date : ''
   const usual = saved && !timeTyped ? saved.day : autoDay
   return {

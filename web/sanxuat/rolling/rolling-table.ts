@@ -17,6 +17,7 @@ import { entryTable, shiftChip, layoutSwitch } from '#sanxuat/processing/entry-t
 import { parameterCard } from '#sanxuat/processing/day-parameters'
 import { openSheets, sheetsProblem, sheetsRead, sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { coagulationDay, loadPlans, planUnread, rollingLines, windowsOf } from '#sanxuat/processing/shift-windows'
+import { userShift } from '#sanxuat/shifts/shift-plans'
 import { machineFields, machineParameters, type Row, rollingRows, typed } from './rolling-rows'
 import { sheetTables } from './rolling-by-sheet'
 import { saveRolling, troubles } from './rolling-save'
@@ -191,7 +192,8 @@ export function view() {
 /** Reads the shift plans and the sheets; the table can be seen meanwhile. */
 export async function open() {
   if (!coagulationDay()) return
-  await Promise.all([openSheets(), loadPlans()])
+  // Without the person's shift, the hour before the first shift is that one's.
+  await Promise.all([openSheets(), loadPlans(), userShift().catch(() => null)])
   redraw()
   void Promise.resolve()
     .then(() => CanmuSimulator.render('canmuSimCard'))

@@ -341,6 +341,9 @@ export async function userShift(): Promise<string | null> {
   return code
 }
 
+/** At once; undefined until it was read. */
+export const userShiftNow = () => (person && person.id === modules.currentUser?.id ? person.code : undefined)
+
 const names = {
   _getSchedDoc: (id: string) => shiftPlan(id).catch(() => null),
   _invalidateSchedDoc: forgetPlans,

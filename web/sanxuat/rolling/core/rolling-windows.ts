@@ -8,7 +8,7 @@
 import type { ShiftEntry } from '#records/shift-schedules'
 import { addDays, minutesOf } from '#utils/dates'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
-import { isPlanned, type ShiftWindow, windowAt } from '#sanxuat/shifts/core/shifts'
+import { isPlanned, shiftAt, type ShiftWindow, windowAt } from '#sanxuat/shifts/core/shifts'
 
 /** Days before yesterday whose troughs may still wait for rolling. */
 export const LOOK_BACK_DAYS = 5
@@ -66,9 +66,21 @@ export function rollingWindows(
     .sort((a, b) => a.absStart - b.absStart)
 }
 
-/** The window in which a typed time lies; undefined without windows, and for what is no whole time. */
-export const windowOf = (windows: readonly RollingWindow[] | null | undefined, time: string | null | undefined) =>
-  minutesOf(time) === null ? undefined : windows?.find(({ code }) => code === windowAt(windows, time))
+/**
+ * The window in which a typed time lies; undefined without windows, and for what is no whole time. The hour before the
+ * first shift is also the last one of the night shift: it belongs to that where the night shift is one of `shifts`, which
+ * are those of the sheet that holds the time and of the person who types it.
+ */
+export function windowOf(
+  windows: readonly RollingWindow[] | null | undefined,
+  time: string | null | undefined,
+  shifts: readonly (string | null | undefined)[] = [],
+): RollingWindow | undefined {
+  if (minutesOf(time) === null) return undefined
+  const planned = shiftAt(time, windows)?.code
+  const code = planned && shifts.includes(planned) ? planned : windowAt(windows, time)
+  return windows?.find((window) => window.code === code)
+}
 
 /** By the number of the shift: 5 looks like 1 again, and so does a code without a number. */
 const colours = [

@@ -30,6 +30,9 @@ test('the shifts of a day of coagulation, and the one behind a typed time', () =
   const times = { '05:10': 'SX-1', '04:50': 'SX-3', '13:59': 'SX-1', '14:00': 'SX-2', '23:30': 'SX-3', '07': undefined }
   for (const [time, code] of Object.entries(times)) expect([time, windowOf(windows, time)?.code]).toEqual([time, code])
   expect(windowOf(windows, '01:00')).toMatchObject({ crew: 'Kíp C', startDate: '2026-03-09' })
+  // The last hour of the night: whose it is tells who enters it.
+  const byNight = ['05:30', '06:00', '14:00'].map((time) => windowOf(windows, time, [undefined, 'SX-3'])?.code)
+  expect([...byNight, windowOf(windows, '05:30', ['SX-1'])?.code]).toEqual(['SX-3', 'SX-1', 'SX-2', 'SX-1'])
 
   // Shifts for another batch are never taken; those from before shifts named one belong to the day on which they begin.
   const others = rollingWindows(coagDate, {
