@@ -2,10 +2,11 @@
 import { html, nothing } from 'lit-html'
 import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/document-data'
 import { soDot } from '#hosomuasam/core/document-sets'
-import { dinhDangSo } from '#hosomuasam/core/numbers'
-import { duGiaNhaThau } from '#hosomuasam/core/prices'
+import { kiemHoaDon } from '#hosomuasam/core/independence'
+import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
 import { coNguoiLo, on } from '#hosomuasam/events'
-import { chiXem } from '#hosomuasam/page'
+import { chiXem, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { danhDauO, o } from './fields'
 import { parts } from './parts'
@@ -30,6 +31,7 @@ export function veTabThanhToan(pack: Goi) {
         <div class="col-sm-4">${o('hoa_don.kyhieu', 'Ký hiệu')}</div>
         <div class="col-sm-4">${o('hoa_don.ngay', 'Ngày hoá đơn', 'date')}</div>
       </div>
+      ${pack.tap ? nothing : kiemHoaDon(pack, S.goiId, S.chiMuc).map(({ noi }) => html`<p class="text-danger" role="alert">${noi}</p>`)}
       ${parts.dsTep?.('hd')}
       ${
         coNguoiLo('#tepHoaDon') && !chiXem()
@@ -52,8 +54,22 @@ export function veTabThanhToan(pack: Goi) {
       <h3 class="h5">Dòng ghi vào Giấy thanh toán</h3>
       ${isPriced ? nothing : html`<p class="text-secondary">Số tiền hiện ra khi mọi dòng hàng có đơn giá.</p>`}
       ${advance ? part(advance, isPriced) : nothing} ${part(request.thanhToan, isPriced)}
+      ${advance && isPriced ? notDeducted(pack, request.thanhToan) : nothing}
     </div>
   </div>`
+}
+
+/** The request gives back one advance alone; what was paid before that one would be paid again. */
+function notDeducted(pack: Goi, { cong }: PaymentPart) {
+  const all = chiaDotHieuLuc(tinhHopDong(pack.items, pack.vat_pct).gia, pack.hd)
+  const advance = so(pack.tu?.dot)
+  const earlier = advance > all.length ? [] : all.filter((one) => one.so < advance)
+  if (!earlier.length) return nothing
+  const paid = earlier.reduce((sum, { tien }) => sum + tien, 0)
+  return html`<p class="text-danger">
+    Số trên chưa trừ đợt ${earlier.map((one) => one.so).join(', ')} (${dinhDangSo(paid)} đ). Nếu đã trả thì chỉ còn phải
+    trả <b>${dinhDangSo(cong - paid)} đ</b>.
+  </p>`
 }
 
 const part = ({ tieuDe, dong, cong, chu }: PaymentPart, isPriced: boolean) =>

@@ -70,8 +70,8 @@ let indexAt = 0
 const FRESH = 60_000
 
 /** The server keeps it with every save, of all departments. Without it nobody sees that a need is split. */
-export function coChiMuc() {
-  if (!index || Date.now() - indexAt > FRESH) {
+export function coChiMuc(age = FRESH) {
+  if (!index || Date.now() - indexAt >= age) {
     indexAt = Date.now()
     index = readIndex().catch((error: unknown) => {
       index = undefined

@@ -3,7 +3,7 @@ import { ask, type Dialog } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { chiMucCuaGoi, goiMoi } from '#hosomuasam/core/package'
+import { chiMucCuaGoi, goiMoi, maHoaDon } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
@@ -37,6 +37,8 @@ openGoi.events = {
     S.dsGoi = [...S.dsGoi.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])].sort(byChange)
     if (!row.tap) S.chiMuc = [...S.chiMuc.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
     redraw()
+    // A colleague may be about to pay the same invoice.
+    if (maHoaDon(row)) coChiMuc(0).then(redraw, console.error)
   },
   failed(error, id) {
     const conflict = error instanceof NewerVersion

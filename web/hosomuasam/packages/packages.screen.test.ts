@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { goiMoi } from '#hosomuasam/core/package'
+import { kiemHoaDon } from '#hosomuasam/core/independence'
 import { docNhap } from '#hosomuasam/core/assistant-draft'
 import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
@@ -86,6 +87,18 @@ test('two people in one package: the later one is told, keeps what was typed, an
   expect(await luuGoi()).toBe(false)
   await press('Tải lại bản mới') // nobody goes on in a package that is in no list
   await vi.waitFor(() => expect(S.goi).toBeNull())
+})
+
+test('two people enter one invoice at the same time: the later one sees the package of the other', async () => {
+  const seller = { ...stored().ncc, ten: 'Công ty Máy in', mst: '0312345678' }
+  const { documents } = await begin({ a: stored({ ncc: seller }) })
+  await moGoi('a')
+  const hoa_don = { so: '0000777', kyhieu: '1C27TAA', ngay: '' }
+  documents.set('hsms_goi/theirs', stored({ ten_goi: 'mua mực', tao_boi: 'binh', ncc: seller, hoa_don }))
+  S.goi!.hoa_don = { ...hoa_don, so: '777' }
+  henLuu()
+  await luuGoi()
+  await vi.waitFor(() => expect(kiemHoaDon(S.goi!, 'a', S.chiMuc)[0]?.noi).toContain('mua mực'))
 })
 
 test('a copy keeps goods and terms, but neither days nor signatures', async () => {
