@@ -33,6 +33,16 @@ const dried = (burner1: number, ...trolleys: [trolleyNo: number, timeIn: string,
 })
 const head = { factory: 'A3', shift: 'SX-1', taodongDate: '2026-03-09', date: '2026-03-10', currentStage: 'canmu' }
 
+const history = (timestamp: string) => [{ action: 'stage_saved', userId: 'an', userName: 'an', timestamp }]
+const late = (path: string, data: object, before?: object): LateSheet => ({
+  id: path.split('/')[1]!,
+  name: 'MN1-SX1',
+  isNew: !before,
+  history: history('2026-03-10T01:00:00Z'),
+  ...changesTo(before as LineRecord, data),
+})
+const cell = (text: string): LateSheets['cells'][number] => [text, [['time', { text }]]]
+
 test('what two shifts typed without seeing each other is put together; where both typed the same, the later one is asked', async () => {
   const rights = {
     users: {
@@ -44,15 +54,6 @@ test('what two shifts typed without seeing each other is put together; where bot
     { [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: rights, [old]: read },
     { as: { uid: 'an', role: 'user' } },
   )
-  const history = (timestamp: string) => [{ action: 'stage_saved', userId: 'an', userName: 'an', timestamp }]
-  const late = (path: string, data: object, before?: object): LateSheet => ({
-    id: path.split('/')[1]!,
-    name: 'MN1-SX1',
-    isNew: !before,
-    history: history('2026-03-10T01:00:00Z'),
-    ...changesTo(before as LineRecord, data),
-  })
-  const cell = (text: string): LateSheets['cells'][number] => [text, [['time', { text }]]]
   const waits: LateSheets = {
     table: 'rolling',
     day: 'A1|2026-03-10',
@@ -134,19 +135,34 @@ test('what two shifts typed without seeing each other is put together; where bot
   await expect(lateSheets.save(counted, { title: '' })).rejects.toThrow('bành ca SX-1: 58 (bạn nhập 61)')
   expect(documents.get<LineRecord>(old)!.soBanhByCa).toEqual({ ...counts.soBanhByCa, '2026-03-10|SX-2': 40 })
 
-  // Another sheet has taken the trough, or lots were packed from this one.
-  const links = (...muongs: number[]) => ({ muongNumbers: muongs, linkedBatches: [{ batchId: 'b', muongs }] })
-  const taking = (sheet: LateSheet) => ({ ...waits, cells: [], sheets: [{ ...sheet, history: [] }] })
-  documents.set(`${PRODUCTION_BATCHES}/b`, { factory: 'A3', date: '2026-03-09' })
-  documents.update(old, { ...links(9), recordCode: 'MN1-SX1' })
-  await expect(
-    lateSheets.save(taking(late(`${LINE_RECORDS}/x`, { ...head, ...links(9) })), { title: '' }),
-  ).rejects.toThrow('Mương 9 đã nằm ở phiếu MN1-SX1')
-  documents.set(`${FINISHED_LOTS}/l`, { sourceLineRecordIds: ['old'], code: '121K' })
-  const other = { ...taking(late(old, links(8), links(9))), form: { name: '', state: {} } }
-  await expect(lateSheets.save(other, { title: '' })).rejects.toThrow('đã tạo lô 121K')
-
   // The sheet went into the bin: nothing is written beside it.
   documents.update(old, { deletedAt: new Date() })
   await expect(send()).rejects.toThrow('Phiếu MN1-SX1 đã bị xóa trên máy khác.')
+})
+
+test('a trough that another sheet has rolled meanwhile stays there, and the others arrive', async () => {
+  const links = (...muongs: number[]) => ({ linkedBatches: [{ batchId: 'b', batchNo: 'H1', muongs }] })
+  const taking = (...troughs: [muong: number, tgBatDau: string][]) =>
+    late(`${LINE_RECORDS}/x`, { ...head, ...rolled(...troughs), ...links(...troughs.map(([muong]) => muong)) })
+  const { documents } = await withBackend({
+    [`${PRODUCTION_BATCHES}/b`]: { factory: 'A3', date: '2026-03-09' },
+    [old]: { ...head, ...links(9), muongNumbers: [9], recordCode: 'MN2-SX1' },
+  })
+  const waits = { table: 'rolling', day: 'A3|2026-03-10', by: null }
+  const both = { ...waits, cells: ['10:00', '10:40'].map(cell), sheets: [taking([9, '10:00'], [10, '10:40'])] }
+  await expect(lateSheets.save(both, { title: '' })).rejects.toThrow('mương 9: đã cán ở phiếu MN2-SX1 (bạn nhập 10:00)')
+  const taken = () => documents.get<LineRecord>(`${LINE_RECORDS}/x`)!
+  expect(taken()).toMatchObject({ ...rolled([10, '10:40']), ...links(10) })
+  expect(both.cells.map(([text]) => text)).toEqual(['10:00'])
+  documents.update(old, { muongNumbers: [], linkedBatches: [] }) // it was a slip: sent again, it arrives
+  await lateSheets.save(both, { title: '' })
+  expect(taken()).toMatchObject({ ...rolled([9, '10:00'], [10, '10:40']), ...links(10, 9) })
+
+  // A form goes back as a whole, also where lots were packed from its sheet.
+  const form = { name: '', state: {} }
+  const typed = (sheet: LateSheet) => lateSheets.save({ ...waits, cells: [], sheets: [sheet], form }, { title: '' })
+  const other = { ...taking([9, '11:00']), id: 'y' }
+  await expect(typed(other)).rejects.toThrow('Mương 9 đã nằm ở phiếu x')
+  documents.set(`${FINISHED_LOTS}/l`, { sourceLineRecordIds: ['x'], code: '121K' })
+  await expect(typed(late(`${LINE_RECORDS}/x`, { muongNumbers: [10] }, taken()))).rejects.toThrow('đã tạo lô 121K')
 })

@@ -22,6 +22,7 @@ import {
 import { entryOf, type TypedForm } from '#utils/outbox'
 import { arrived, type Choose, inWords, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
 import { FILLED, givenAway, withoutStrangers } from './core/late-trolleys'
+import { type TakenTrough, withoutTaken } from './core/late-troughs'
 
 export interface LateSheet extends LateChanges {
   /** Without one a line record. */
@@ -81,9 +82,24 @@ const stamps = /^updated(At|By|ByName)$/
 /** Follow from other times: the end of a trough is the start of the next one. */
 export const follows = /^(tgKetThuc|paramTGXepHoc)$/
 
+interface Clash {
+  isOf: (cell: Cell) => boolean
+  said: string
+}
+const heldElsewhere = ({ trough, time, by }: TakenTrough): Clash => ({
+  isOf: isTypedAs('tgBatDau', time),
+  said: inWords(`mương ${trough}`, time, `đã cán ở phiếu ${by.recordCode ?? by.id}`),
+})
+
+/** By its time the record tells whether it has this. */
+const sentAnew = (sheet: LateSheet): LateSheet => {
+  const timestamp = new Date().toISOString()
+  return { ...sheet, history: sheet.history.map((one) => ({ ...one, timestamp })) }
+}
+
 /** What goes over the stored record, and what of it somebody else has entered in another way. */
 function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[], ofForm: boolean) {
-  const clashes: { isOf: (cell: Cell) => boolean; said: string }[] = []
+  const clashes: Clash[] = []
   const next = arrived(stored, sheet)
   const theirs: Choose = (mine, other, name, row) => {
     if (stamps.test(name)) return mine
@@ -106,18 +122,20 @@ function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]
     isNew: false,
     fields: Object.fromEntries(changed.map((field) => [field, insisting[field]])),
     madeFrom: changed.map((field) => ({ field, before: fields[field] ?? null })),
-    history: sheet.history.map((one) => ({ ...one, timestamp: now })),
+    history: sentAnew(sheet).history,
   }
   return { fields, clashes, again }
 }
 
-/** Sheets of the same latex share the numbers of its trolleys. */
+/** Sheets of the same latex share its troughs, and the numbers of its trolleys. */
 async function sharing(sheets: readonly LateSheet[]) {
-  const filled = sheets.filter(({ fields }) => fields[FILLED])
-  if (!filled.length) return []
+  const concerned = sheets.filter(({ fields }) => fields[FILLED] || fields.linkedBatches)
+  if (!concerned.length) return []
   const ids = new Set(sheets.map(({ id }) => id))
-  const records = await Promise.all(filled.map(({ id }) => getDocFromServer(doc(db, LINE_RECORDS, id))))
-  const days = new Set(records.flatMap((one) => (one.data() as LineRecord | undefined)?.taodongDate ?? []))
+  const dayOf = async ({ id, fields }: LateSheet) =>
+    fields.taodongDate ??
+    ((await getDocFromServer(doc(db, LINE_RECORDS, id))).data() as LineRecord | undefined)?.taodongDate
+  const days = new Set((await Promise.all(concerned.map(dayOf))).filter(Boolean))
   const found = await Promise.all(
     [...days].map((day) => getDocsFromServer(query(collection(db, LINE_RECORDS), where('taodongDate', '==', day)))),
   )
@@ -146,22 +164,26 @@ async function store(data: LateSheets) {
   const found = await runTransaction(db, async (transaction) => {
     const places = sheets.map((one) => doc(db, one.collection ?? LINE_RECORDS, one.id))
     const records = await Promise.all(places.map((place) => transaction.get(place)))
-    return sheets.map((sheet, index) => {
+    return sheets.map((late, index) => {
       const stored = records[index]!.data() as LineRecord | undefined
-      if (stored ? stored.deletedAt : !sheet.isNew) throw new Error(`Phiếu ${sheet.name} đã bị xóa trên máy khác.`)
+      if (stored ? stored.deletedAt : !late.isNew) throw new Error(`Phiếu ${late.name} đã bị xóa trên máy khác.`)
+      // A form goes back as a whole.
+      const { sheet, taken } = form ? { sheet: late, taken: [] } : withoutTaken(late, stored, others)
+      const elsewhere = { clashes: taken.map(heldElsewhere), ...(taken.length && { again: sentAnew(late) }) }
       const stamp = { updatedAt: serverTimestamp(), updatedBy: by }
       if (!stored) {
         const created = { createdAt: serverTimestamp(), createdBy: by, timeline: sheet.history }
-        transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
-        return { clashes: [] }
+        if (!taken.length || (sheet.fields.muongNumbers as number[]).length)
+          transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
+        return elsewhere
       }
       const { fields, ...open } = overStored(stored, sheet, typed, !!form)
       const isNews = !isIn(stored, sheet)
       const next = { ...put(stored, fields), id: sheet.id }
-      const taken = isNews ? givenAway(sheet, stored, next, others) : []
-      if (taken.length)
+      const twice = isNews ? givenAway(sheet, stored, next, others) : []
+      if (twice.length)
         throw new Error(
-          `Máy khác vừa cấp số thùng ${taken.join(', ')} cho mương khác. Lưu lại số thùng ở Tạo hạt để lấy số mới, rồi xem lại giờ sấy.`,
+          `Máy khác vừa cấp số thùng ${twice.join(', ')} cho mương khác. Lưu lại số thùng ở Tạo hạt để lấy số mới, rồi xem lại giờ sấy.`,
         )
       if (isNews)
         transaction.update(places[index]!, {
@@ -171,7 +193,7 @@ async function store(data: LateSheets) {
           ...(sheet.history.length && { timeline: arrayUnion(...sheet.history) }),
           ...stamp,
         })
-      return open
+      return { ...open, ...elsewhere, clashes: [...elsewhere.clashes, ...open.clashes] }
     })
   })
   const clashes = found.flatMap((one) => one.clashes)

@@ -50,6 +50,19 @@ export function recordTroughs(record: Partial<LineRecord> | null | undefined): n
   return troughChoices(rolled.map(({ muong }, at) => muong ?? at + 1))
 }
 
+/**
+ * What a sheet rolls, batch and trough. Trolleys that stayed in the oven over night bring their origin to the next one, and no
+ * troughs.
+ */
+export function rolledBy(sheet: Partial<LineRecord> | null): string[] {
+  const { linkedBatches, muongNumbers, deletedAt } = sheet ?? {}
+  return deletedAt
+    ? []
+    : (linkedBatches ?? []).flatMap(({ batchId, muongs }) =>
+        muongs.filter((trough) => muongNumbers?.includes(trough)).map((trough) => `${batchId} ${trough}`),
+      )
+}
+
 /** The batches that hold these troughs; one that two batches name is linked to both. */
 export function batchLinks(batches: readonly ProductionBatch[], numbers: readonly number[]): TroughLink[] {
   const wanted = new Set(numbers.map(Number))

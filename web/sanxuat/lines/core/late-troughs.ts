@@ -1,0 +1,57 @@
+// Troughs that were rolled without a line: another sheet may have them by now, and they stay there.
+import type { LineRecord, RolledTrough, TroughLink } from '#records/line-records'
+import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
+import { rolledBy } from '#sanxuat/rolling/core/troughs'
+import type { LateChanges } from './late-changes'
+
+const ROLLED = 'stageData.canmu.params.canmuChannels'
+
+export interface TakenTrough {
+  trough: number
+  /** When it was rolled, as this person entered it. */
+  time?: string
+  by: LineRecord
+}
+
+/** The changes without such troughs. `others`: sheets of the same latex. */
+export function withoutTaken<Late extends LateChanges>(
+  late: Late,
+  stored: LineRecord | undefined,
+  others: readonly LineRecord[],
+): { sheet: Late; taken: TakenTrough[] } {
+  const { fields, madeFrom } = late
+  const before = Object.fromEntries(madeFrom.map((one) => [one.field, one.before])) as Partial<LineRecord>
+  const now = { ...stored, ...fields } as Partial<LineRecord>
+  const known = new Set(rolledBy({ ...stored, ...before }))
+  const holders = new Map(others.flatMap((other) => rolledBy(other).map((trough) => [trough, other] as const)))
+  const gone = new Map(
+    (fields.linkedBatches ? rolledBy(now) : []).flatMap((one) => {
+      const by = known.has(one) ? undefined : holders.get(one)
+      return by ? [[Number(one.split(' ').at(-1)), by] as const] : []
+    }),
+  )
+  if (!gone.size) return { sheet: late, taken: [] }
+
+  const rolled = (fields[ROLLED] ?? []) as (RolledTrough & { muong: number })[]
+  const stays = (trough: number) => !gone.has(Number(trough))
+  const muongNumbers = (now.muongNumbers ?? []).filter(stays)
+  const linkedBatches = (fields.linkedBatches as TroughLink[])
+    .map((link) => ({ ...link, muongs: link.muongs.filter(stays) }))
+    .filter(({ muongs }) => muongs.length)
+  const rows = inOrder(
+    rolled.filter(({ muong }) => stays(muong)),
+    muongNumbers,
+    now.shift ?? '',
+  )
+  return {
+    sheet: {
+      ...late,
+      fields: { ...fields, muongNumbers, linkedBatches, ...(fields[ROLLED] ? { [ROLLED]: rows } : {}) },
+    },
+    taken: [...gone].map(([trough, by]) => ({
+      trough,
+      by,
+      time: rolled.find(({ muong }) => Number(muong) === trough)?.tgBatDau,
+    })),
+  }
+}
