@@ -87,7 +87,8 @@ const changed = [
 ]
 /**
  * Whoever keeps these registers corrects them every day; of what he deletes there is no copy in the bin, and a signed paper
- * that he takes out could come back over other words, or another one in its place.
+ * that he takes out could come back over other words, or another one in its place. A reagent that had expired could be good
+ * again, and a control sample have the value that the device shows.
  */
 const deleted = [
   CHEMICALS,
@@ -105,7 +106,12 @@ const isApproved = (record: Data | null) => !!(record?.nguoiPheDuyet || record?.
 for (const name of [...changed, ...deleted])
   onWrite(name, (written) => {
     const { judged, before, after } = written
-    if (judged) keep(written, name, !after || changed.includes(name) || isApproved(before) ? undefined : /^tep/)
+    if (judged)
+      keep(
+        written,
+        name,
+        !after || changed.includes(name) || isApproved(before) ? undefined : /^(tep|han[A-Z]|mean$|S$)/,
+      )
   })
 
 /** Whose results they are: who may correct the lot of a sample could exchange a failed one with another. */

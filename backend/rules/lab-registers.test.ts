@@ -145,6 +145,10 @@ test('who approves enters his own name; one that nobody here has is taken as it 
   // What he approved stays known.
   await updateDoc(at(`${SUPPLIERS}/a`), { ketQuaDanhGia: 'Đạt' })
   await updateDoc(at(`${SUPPLIERS}/a`), { ketQuaDanhGia: 'Không đạt' })
+  // So does until when a reagent was good.
+  await setDoc(at(`${CHEMICALS}/a`), { ten: 'Axit', hanNSX: '2026-11-30' })
+  await updateDoc(at(`${CHEMICALS}/a`), { ten: 'Axit axetic', hanNSX: '2028-11-30' })
   const log = backend.documents.list<LabAction>(AUDIT_LOG_COLLECTION).map(({ data }) => data.metadata)
   expect(log).toContainEqual({ before: { ketQuaDanhGia: 'Đạt' } })
+  expect(log).toContainEqual({ before: { hanNSX: '2026-11-30' } })
 })
