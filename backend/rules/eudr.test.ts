@@ -358,9 +358,10 @@ test('what has left the company stays as it was declared, until the statement is
     lotIds: ['l'],
     lotEntries: [{ lotId: 'l', bales: 144, weight: 5 }],
   }
+  const truck = { deliveryId: 'truck', allocatedKg: 9000, ngay: '2026-12-01' }
   const { documents } = await withBackend({
     'eudrFinishedLots/l': lot,
-    'eudrBlending/t': { allocations: [{ deliveryId: 'truck', allocatedKg: 9 }], status: 'done', date: '2026-12-01' },
+    'eudrBlending/t': { allocations: [truck], status: 'done', date: '2026-12-01' },
     'eudrContainers/c': container,
     'eudrDeliveryInstructions/i': { diCode: 'CT', orderId: 'o' },
     'eudrOrders/o': { orderCode: 'HD', buyerName: 'K' },
@@ -372,7 +373,7 @@ test('what has left the company stays as it was declared, until the statement is
       change('eudrFinishedLots/l', { product: 'SVR5' }),
       change('eudrFinishedLots/l', { totalBales: 150 }),
       change('eudrContainers/c', { containerCode: 'D' }),
-      change('eudrBlending/t', { allocations: [] }),
+      change('eudrBlending/t', { allocations: [{ ...truck, soXe: '60C-1' }] }),
       change('eudrBlending/t', { date: '2026-12-02' }), // buyers read it
       outcome(setDoc(doc(db, 'eudrContainers/more'), { diId: 'i', orderId: 'o', lotIds: [] })),
       outcome(setDoc(doc(db, 'eudrContainers/beside'), { orderId: 'o', lotIds: [] })),

@@ -11,14 +11,16 @@ interface Sample {
   createdAt: Date
   place: string
   photos: string[]
-  rows: { lot: string; kg: number }[]
+  rows: { lot: string; kg: number; box?: string }[]
+  boxes: string[]
 }
 const SAMPLES: Declaration<Sample> = {
   name: 'samples',
   orderedBy: 'createdAt',
   holds: {
     kg: { is: 'number', label: 'Khối lượng', min: 0, max: 100 },
-    rows: { is: 'rows', label: 'Lô', by: ['lot'], of: {} },
+    rows: { is: 'rows', label: 'Lô', by: ['lot'], of: { box: { is: 'reference', label: 'thùng', to: 'boxes' } } },
+    boxes: { is: 'reference', label: 'Thùng', to: 'boxes', many: true },
   },
   texts: ['place'],
   lists: ['photos'],
@@ -43,6 +45,9 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     ['and now three times', { photos: ['a', 'a'] }, { photos: ['a', 'a', 'a'] }, [], 'photos: có hai lần "a"'],
     ['a lot with another weight', null, { rows: [lot(5), lot(9)] }, [], 'Lô: có hai lần "7"'],
     ['lots without a number', null, { rows: [{ kg: 5 }, { kg: 9 }] }, []],
+    ['a box to come', null, { boxes: ['x', 'later'] }, [], 'Thùng: không có "later"'],
+    ['one that is gone by now', { boxes: ['gone'] }, { boxes: ['gone', 'x'] }, []],
+    ['a box to come, in a row', null, { rows: [{ kg: 5, box: 'x' }, { box: 'a/b' }] }, [], 'thùng: không có "a/b"'],
     ['a verdict by hand', null, { kg: 5, verdict: 'Đạt' }, [], 'verdict'],
     ['a date by hand', { kg: 5 }, { kg: 5, signedAt: new Date(0) }, [], 'signedAt'],
     ['a verdict taken out', passed, { kg: 5 }, [], 'verdict'],
@@ -56,7 +61,8 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   ]
   for (const [what, before, after, entries, expected] of ways) {
     const change = { path: 'samples/a', before: before && document(before), after: document(after) }
-    const offence = new Holdings([change], { after: () => null, earlier: () => entries }).offenceOf(SAMPLES, change)
+    const at = { after: (path: string) => (path === 'boxes/x' ? {} : null), earlier: () => entries }
+    const offence = new Holdings([change], at).offenceOf(SAMPLES, change)
     expect(offence && Object.values(offence)[0], what).toBe(expected)
   }
 })

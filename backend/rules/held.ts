@@ -9,6 +9,7 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther, repeatedIn } from '#utils/declared'
+import { isDocumentId } from '#utils/text'
 import { added } from './added'
 import { isNotAhead } from './people'
 import { folderOf } from './commit-view'
@@ -149,10 +150,23 @@ export class Holdings {
       if (other) return { text: `${other}: không phải là chữ` }
     }
     for (const name in values) {
-      const about = held[name]
-      if (about?.is === 'reference' && values[name] && !this.at.after(`${about.to}/${values[name] as string}`))
-        return { text: `${about.label}: không có "${values[name] as string}"` }
+      const lost = held[name] && this.lostIn(held[name], values[name], plain(old?.[name]))
+      if (lost) return { text: lost }
     }
     return undefined
+  }
+
+  /** What a field names that is not there, in words; `before`: what it named, which may be gone by now. */
+  private lostIn(held: Held, value: unknown, before?: unknown): string | undefined {
+    if (held.is === 'rows')
+      return (value as Data[] | null)
+        ?.flatMap((row) => Object.entries(held.of).map(([name, one]) => this.lostIn(one, row[name])))
+        .find(Boolean)
+    if (held.is !== 'reference') return undefined
+    const known = new Set([before ?? []].flat())
+    const lost = ([value ?? []].flat() as string[]).find(
+      (id) => id && !known.has(id) && !(isDocumentId(id) && this.at.after(`${held.to}/${id}`)),
+    )
+    return lost === undefined ? undefined : `${held.label}: không có "${lost}"`
   }
 }

@@ -37,7 +37,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
         materialType: 'coagulum',
         fills: [
           { date: '2026-11-30', plotCodes: ['old'], dryKg: 500 },
-          { date: '2026-12-02', plotCodes: ['new'] },
+          { date: '2026-12-02', plotCodes: ['new'], dryKg: 5000 },
         ],
       },
       'eudrBlending/little': { factory: 'A1', plotCodes: ['little'], totalWeight: 9, inputDryKg: 3 },

@@ -74,6 +74,12 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'eudrBlending/far': { factory: 'A3', date: day, totalWeight: 20_000 },
       'eudrBlending/empty': { factory: 'A1', date: day },
       'eudrBlending/untold': { factory: 'A1', date: day },
+      'eudrBlending/trace': {
+        factory: 'A1',
+        date: day,
+        totalWeight: 0,
+        allocations: [{ deliveryId: 'w', allocatedKg: 0.9 }],
+      },
       'harvestData/late': { importDate: day, muNuoc: 900, drc: 30, soXe: '60C-1' },
       'eudrBlending/drop': { factory: 'A1', date: day, totalWeight: 20 },
       'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
@@ -223,6 +229,17 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
           totalWeight: 900,
           inputDryKg: 270,
         }),
+      'a lot of a tank whose truck brought next to nothing': make(
+        'z',
+        lot({ blendingRefs: ['trace'], batchNM: '12', code: '12' }),
+      ),
+      'the store takes in a lot to come, which could leave twice': () =>
+        setDoc(at('warehouseItems/x'), { ...voucher, type: 'in', batchNo: '15', createdBy: 'lan' }),
+      'the same as goods of no lot': () =>
+        setDoc(at('warehouseItems/x'), { ...voucher, type: 'in', batchNo: '15', lotId: '', createdBy: 'lan' }),
+      'then it is made': make('late', lot({ batchNM: '15', code: '15' })),
+      'and leaves twice': () =>
+        setDoc(at('warehouseItems/y'), { ...voucher, batchNo: '15', quantity: 7000, createdBy: 'lan' }),
     }),
   ).toEqual({
     'what went out by voucher gets another number': out,
@@ -278,6 +295,12 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a lot of a tank of which nothing tells what it held': 'ok',
     'then a little latex, whose gardens all of it would have':
       'Đã làm lô 14: ghi đủ xe cho các lô này trong một lần lưu.',
+    'a lot of a tank whose truck brought next to nothing':
+      '3.500 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 0 kg: chọn đủ hồ / ngăn.',
+    'the store takes in a lot to come, which could leave twice': 'refused',
+    'the same as goods of no lot': 'ok',
+    'then it is made': 'ok',
+    'and leaves twice': 'Lô 15 chỉ còn 3.500 kg trong kho.',
   })
 })
 

@@ -5,7 +5,7 @@ import { joinPath } from '#backend/documents/values'
 import { dryOf } from '#eudr/blending/core/allocations'
 import { unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { lacksTruck } from '#eudr/settled'
-import { type Allocation, BLENDING, type BlendingTank } from '#records/blending'
+import { type Allocation, BLENDING, type BlendingTank, type Fill } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
@@ -67,7 +67,9 @@ const TROUGH = 500
 /** Field latex is never richer in rubber. */
 const RICHEST = 0.6
 /** Dry kg of a tank. What its trucks were accepted with counts, not what the tank says of itself. */
-function dryIn({ get }: Ask, { allocations = [], inputDryKg = 0, totalWeight = 0 }: Partial<BlendingTank>) {
+function dryIn({ get }: Ask, tank: Partial<BlendingTank>) {
+  const { allocations = [], inputDryKg = 0 } = tank
+  const { totalWeight = sum(allocations.map(({ allocatedKg }) => Number(allocatedKg) || 0)) } = tank
   const ofTruck = ({ deliveryId, allocatedKg: kg, drc }: Allocation) => {
     const truck = isDocumentId(deliveryId) ? (get(`${HARVEST}/${deliveryId}`) as HarvestRecord | null) : null
     const weighed = truck && { muNuoc: truck.muNuoc ?? 0, qkMuNuoc: truck.qkMuNuoc ?? 0, drc: truck.drc ?? 0 }
@@ -78,9 +80,13 @@ function dryIn({ get }: Ask, { allocations = [], inputDryKg = 0, totalWeight = 0
 }
 /** The most that is made of so much dry rubber, kg. */
 export const mostOf = (dry: number) => Math.max(dry * DIFFERS, dry + Math.min(TROUGH, dry))
+/** Trucks tell what a tank holds, also those that brought next to nothing: its lots have their gardens. */
+const isTold = ({ allocations, fills, totalWeight }: Partial<BlendingTank>) =>
+  !!allocations?.length || !!fills?.length || !!totalWeight
 /** The most rubber that a tank or compartment gives, kg; 0 where nothing tells. */
 function rubberIn(ask: Ask, tank: Partial<BlendingTank>) {
-  const { materialType, inputDryKg, totalWeight = 0 } = tank
+  const { materialType, inputDryKg, fills = [] } = tank
+  const { totalWeight = sum(fills.map(({ dryKg, freshKg }: Partial<Fill>) => dryKg || freshKg || 0)) } = tank
   return mostOf(materialType === 'coagulum' ? inputDryKg || totalWeight : dryIn(ask, tank))
 }
 
@@ -184,8 +190,10 @@ const rubberKnown = perCommit<number>()
 /** What a tank gives, kg. Where nothing tells, that is no reason to refuse a lot. */
 export function givenBy(ask: Ask, tank: string): number {
   const rubber = rubberKnown(ask)
-  if (!rubber.has(tank))
-    rubber.set(tank, rubberIn(ask, (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>) || Infinity)
+  if (!rubber.has(tank)) {
+    const stored = (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>
+    rubber.set(tank, isTold(stored) ? rubberIn(ask, stored) : Infinity)
+  }
   return rubber.get(tank)!
 }
 /** All that is made of these tanks, and of those that share lots with them. */
@@ -230,11 +238,11 @@ export function feedsItsLots(ask: Ask): boolean {
   // A truck lies in one compartment, whatever it weighs there.
   if (had && next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
   // Lots that were made of it while nothing told what it held would have the gardens of whatever little comes first.
-  const before = had || (now ? Infinity : 0)
+  const before = isTold(doc) ? had : isTold(next) ? Infinity : 0
   const lots = before > now ? madeAround(ask, [id]) : []
   const given = (own: number) => sum(shared(lots.map(drawn), (tank) => (tank === id ? own : givenBy(ask, tank))))
   const named = lots.filter(({ blendingRefs }) => blendingRefs!.includes(id)).map(lotCode)
-  const what = had ? 'mủ còn lại không đủ cho các lô này' : 'ghi đủ xe cho các lô này trong một lần lưu'
+  const what = isTold(doc) ? 'mủ còn lại không đủ cho các lô này' : 'ghi đủ xe cho các lô này trong một lần lưu'
   return insist(!lots.length || given(now) >= given(before) - 1, `Đã làm lô ${named.slice(0, 3).join(', ')}: ${what}.`)
 }
 

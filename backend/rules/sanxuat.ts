@@ -139,6 +139,8 @@ function isInStore(ask: Ask) {
   if (is && namesLot(was))
     insist(namesLot(is), `Không có lô ${is.batchNo || '…'} của loại, ngày và nhà máy này: xóa phiếu nếu ghi nhầm.`)
   insist(!is?.lotId || namesLot(is), `Lô ${is?.batchNo ?? '…'} không phải lô đã chọn: tải lại trang rồi ghi lại số lô.`)
+  const isOfNone = is?.type !== 'in' || !is.batchNo || is.lotId === '' || namesLot(is)
+  if (!noted(isOfNone, 'goods of a lot to come, which would count as come back')) return false
   // Dated before its lot was made it would find none, and the lot leave once more. Of earlier years some lots are in no book.
   const { batchNo = '' } = is ?? {}
   const lots = is && batchNo && !namesLot(is) ? namesakes(ask, batchNo).lots : []

@@ -1,7 +1,8 @@
 // Shipping containers and the finished lots in them. A line of a container counts as shipped from the moment it is saved,
 // whatever the container's status.
 import type { Declaration } from './declaration'
-import { MOST_CONTAINERS } from './orders'
+import { FINISHED_LOTS } from './finished-lots'
+import { MOST_CONTAINERS, ORDERS } from './orders'
 import type { StoredDate } from './values'
 
 export const CONTAINERS = 'eudrContainers'
@@ -65,6 +66,8 @@ export const CONTAINER_HELD: Declaration<Container> = {
     containerCode: { is: 'code', label: 'Mã container', written: 'joined' },
     status: { is: 'choice', label: 'Trạng thái', of: Object.keys(containerStatus) as ContainerStatus[] },
     lotEntries: { is: 'rows', label: 'Lô', by: ['lotId'], of: { bales: { ...units, label: 'số bành' }, weight } },
+    lotIds: { is: 'reference', label: 'Lô', to: FINISHED_LOTS, many: true },
+    orderId: { is: 'reference', label: 'Hợp đồng', to: ORDERS },
     totalBales: { ...units, label: 'Số bành' },
     totalWeight: weight,
     date: { is: 'day', label: 'Ngày đóng', from: '2015-01-01', ahead: 0 },

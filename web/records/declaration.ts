@@ -42,10 +42,12 @@ export interface ChoiceHeld<Value> extends Named {
   is: 'choice'
   of: readonly Value[]
 }
-/** The id of a document there. */
+/** The id of a document that is there: written afterwards, it would not be judged by what names it already. */
 export interface ReferenceHeld extends Named {
   is: 'reference'
   to: string
+  /** A list of such. */
+  many?: true
 }
 
 /** By it people and other records find this one: spelt otherwise it would be a second one (`plainCode` of `utils/text`). */
@@ -67,7 +69,9 @@ export interface RowsHeld extends Named {
 export type Held<Value = unknown> = unknown extends Value
   ? NumberHeld | YearHeld | DayHeld | ChoiceHeld<unknown> | ReferenceHeld | CodeHeld | RowsHeld
   : | (Extract<Value, number> extends never ? never : NumberHeld | YearHeld)
-    | (Extract<Value, readonly unknown[]> extends never ? never : RowsHeld | (NumberHeld & { many: true }))
+    | (Extract<Value, readonly unknown[]> extends never
+        ? never
+        : RowsHeld | ((NumberHeld | ReferenceHeld) & { many: true }))
     | (Extract<Value, string> extends never
         ? never
         : DayHeld | ChoiceHeld<Extract<Value, string>> | ReferenceHeld | CodeHeld)

@@ -1,7 +1,9 @@
 // `productionLineRecords`: the sheet of one processing line, shift and production day ("phiếu DC"). It takes troughs of
 // production batches from rolling to packing; on the coagulum line it is one campaign of a storage compartment.
+import { BLENDING } from './blending'
 import type { Declaration } from './declaration'
 import { factories } from './factories'
+import { PRODUCTION_BATCHES } from './production-batches'
 import { LINE_STAGES } from './production-stages'
 import type { BaleCounts, CountedBy, ExtraBales, LineStage, ShiftName, StageEntry } from './production-stages'
 import type { StageParams, TimelineEntry } from './production-stages'
@@ -264,6 +266,12 @@ export const LINE_RECORD_HELD: Declaration<LineRecord> = {
     canDate: { ...day, label: 'Ngày cán' },
     currentStage: { is: 'choice', label: 'Công đoạn', of: LINE_STAGES },
     status: { is: 'choice', label: 'Trạng thái', of: ['processing', 'completed'] },
+    storageCompartment: { is: 'reference', label: 'Ngăn', to: BLENDING },
+    linkedBatches: {
+      is: 'rows',
+      label: 'Hồ',
+      of: { batchId: { is: 'reference', label: 'lô tạo đông', to: PRODUCTION_BATCHES } },
+    },
   },
   rising: [['taodongDate', 'date']],
 }

@@ -174,6 +174,7 @@ export const INSTRUCTION_HELD: Declaration<Instruction> = {
   name: INSTRUCTIONS,
   holds: {
     diCode: { is: 'code', label: 'Số chỉ thị' },
+    orderId: { is: 'reference', label: 'Hợp đồng', to: ORDERS },
     tons: { ...tons, usual: [0.5, 300] },
     contractDate,
     deliveryDate,

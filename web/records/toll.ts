@@ -209,6 +209,7 @@ export const SHIPMENT_HELD: Declaration<TollShipment> = {
     ngay: day,
     freshKg: { ...onTruck, label: 'Khối lượng xuất' },
     allocations: { is: 'rows', label: 'Phiếu nhập', by: ['receiptId'], of: { kg: onTruck } },
+    receiptRefs: { is: 'reference', label: 'Phiếu nhập', to: TOLL_RECEIPTS, many: true },
   },
   texts: ['vehicleNo', 'category', 'receptionPointId', 'receptionPointName'],
   lists: ['receiptRefs', 'plotCodes'],

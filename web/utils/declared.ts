@@ -98,12 +98,11 @@ export function faultOf(declaration: Declaration, field: string, value: unknown,
     const fault = codeFault(held, value)
     return fault ? wrong(fault) : undefined
   }
-  if (held.is === 'reference') return typeof value === 'string' ? undefined : wrong('không phải là mã')
-
-  if (held.is === 'number' && held.many && Array.isArray(value)) {
+  if ((held.is === 'number' || held.is === 'reference') && held.many && Array.isArray(value)) {
     const faults = value.flatMap((one) => faultOf(declaration, field, one, now) ?? [])
     return faults.find(({ unlikely }) => !unlikely) ?? faults[0]
   }
+  if (held.is === 'reference') return typeof value === 'string' ? undefined : wrong('không phải là mã')
   if (held.is === 'rows') {
     if (!Array.isArray(value)) return wrong('không phải là danh sách')
     if (value.length > MOST) return wrong(tooMany)

@@ -126,6 +126,7 @@ const refused = (text: string) =>
 test('a night shift takes the free troughs of a day, and counts for the day on which it ends', async () => {
   const { documents } = await withBackend({
     'shiftSchedules/A1_2026-03-06': plan,
+    'productionBatches/b1': {},
     'productionLineRecords/other': other,
   })
   modules._invalidateSchedDoc!()

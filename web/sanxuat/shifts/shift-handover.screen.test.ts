@@ -57,6 +57,7 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
 
 test('trolleys in the oven go on in one sheet of the next day, and keep their origin', async () => {
   const { documents } = await withBackend({
+    'productionBatches/b': {},
     'productionLineRecords/night': {
       factory: 'A1',
       productionLine: 'MN1',

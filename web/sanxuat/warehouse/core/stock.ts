@@ -69,9 +69,14 @@ function lotsOfNumber({ batchNo, product, date, factory }: Named, lots: readonly
     .sort((one, other) => compareText(firstDay(other), firstDay(one)))
 }
 
+/** Goods came in before their lot was in the book: whatever lot gets the number, nothing of it had left and came back. */
+const isOfNoLot = ({ type, lotId }: Partial<WarehouseVoucher>) => type === 'in' && lotId === ''
 /** The lot that a voucher names. Where it has no more than the number it is the last one that was there on that day. */
-export const lotOfVoucher = (voucher: Named, lots: readonly FinishedLot[]): FinishedLot | undefined =>
-  lotsOfNumber(voucher, lots).find(({ id }) => !voucher.lotId || id === voucher.lotId)
+export const lotOfVoucher = (
+  voucher: Named & Partial<Pick<WarehouseVoucher, 'type'>>,
+  lots: readonly FinishedLot[],
+): FinishedLot | undefined =>
+  isOfNoLot(voucher) ? undefined : lotsOfNumber(voucher, lots).find(({ id }) => !voucher.lotId || id === voucher.lotId)
 
 /**
  * The lots that somebody may mean by a typed number: of several years those of which something is there to go out, or
