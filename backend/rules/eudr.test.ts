@@ -243,7 +243,10 @@ test('a lot stays as large as what left of it in containers, and a contract whil
 
 test('nothing leaves twice, whoever stores the container', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
-  const { documents } = await withBackend({ 'eudrFinishedLots/l': { code: '7', totalBales: 144 } })
+  const { documents } = await withBackend({
+    'eudrFinishedLots/l': { code: '7', totalBales: 144 },
+    'eudrFinishedLots/empty': { code: '8' },
+  })
   const packed = (code: string, bales: number) => ({
     containerCode: code.toUpperCase(),
     lotIds: ['l'],
@@ -266,6 +269,8 @@ test('nothing leaves twice, whoever stores the container', async () => {
   documents.set('eudrFinishedLots/m', { code: '8', totalBales: 144 })
   expect(await odd({ lotIds: ['m', 'l'], lotEntries: [{ lotId: 'm', bales: 1 }] })).toBe('permission-denied')
   expect(await odd({ lotIds: ['m'], lotEntries: [{ lotId: 'm', bales: 0 }] })).toBe('permission-denied')
+  const filledLater = setDoc(doc(db, 'eudrContainers/c'), { containerCode: 'C', lotIds: ['empty'] })
+  await expect(filledLater).rejects.toThrow('container này không lấy bành nào của lô')
 })
 
 test('what the store gave out by vouchers does not leave again in a container', async () => {
@@ -389,6 +394,7 @@ test('what has left the company stays as it was declared, until the statement is
   await expect(astray).rejects.toThrow('Chỉ thị giao hàng này không còn')
   for (const path of ['eudrContainers/c', 'eudrFinishedLots/l'])
     expect(await change(path, { tollPartnerId: 'p1' })).toBe('permission-denied') // buyers would read his name
+  expect(await change('eudrFinishedLots/l', { plotCodes: ['x'] })).toBe('permission-denied') // declared without
   expect(await change('eudrFinishedLots/l', { notes: 'x', packVersion: 2, hsCode: '4001' })).toBe('ok') // it had none
   expect(await change('eudrContainers/c', { billNo: 'BL', status: 'shipped' })).toBe('ok')
 

@@ -43,6 +43,7 @@ import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, storageOf, 
 import {
   comesOutOfTanks,
   feedsItsLots,
+  feedsStorage,
   holdsItsLatex,
   keepsGivenOut,
   keepsItsSources,
@@ -206,13 +207,15 @@ function fitsStock(ask: Ask) {
   // By `lotIds` everybody finds the containers of a lot.
   const named = ((next.lotIds ?? []) as string[]).filter(Boolean)
   const same = isDeepStrictEqual([doc?.lotEntries, doc?.lotIds], [next.lotEntries, next.lotIds])
-  // A lot of which nothing is in it would be held as if some of it had left.
   const isFound = entries.every(({ lotId }) => named.includes(lotId))
-  const isHeld = !entries.length || named.every((lot) => entries.some(({ lotId }) => lotId === lot))
-  if (!same && !noted(isFound && isHeld, 'lotIds names other lots than lotEntries')) return false
+  if (!same && !noted(isFound, 'lotIds names other lots than lotEntries')) return false
   // Without its lines a container holds all of each lot.
   const isEmptied = !!old.length && !entries.length && !!named.length
   if (!noted(!isEmptied, 'whole lots in place of their parts')) return false
+  // It would be held as if some of it had left, and filled afterwards it would have left with each container that names it.
+  const known = (doc?.lotIds ?? []) as string[]
+  const empty = named.find((one) => !known.includes(one) && !(now!.get(one)! > 0))
+  insist(!empty, `Lô ${lotById(empty ?? '').code ?? ''}: container này không lấy bành nào của lô.`)
   // The kilograms are declared to the authorities and shown to buyers.
   const weighs = ({ lotId, bales, weight = 0 }: Partial<LotEntry> & Omit<LotEntry, 'weight'>) => {
     const kg = bales * unitWeight(lotById(lotId))
@@ -458,6 +461,7 @@ export const rules: Rules = {
         runsOn(ask, fillings) &&
         takesWhatCame(ask) &&
         feedsItsLots(ask) &&
+        feedsStorage(ask) &&
         takesFromItsPartner(ask),
       () => false,
     ),

@@ -219,6 +219,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'latex of a feeder that never held any': change('latex', drawn(800, 'empty')),
       'a part of it': change('latex', drawn(800)),
       'the same latex in a second storage tank': make('second', { ...sizes(800), ...drawn(800) }),
+      'the feeder thrown away, whose trucks another one would take': () => deleteDoc(at('eudrBlending/feeder')),
       'a lot of a tank of which nothing tells what it held': make(
         'early',
         lot({ blendingRefs: ['untold'], batchNM: '14', code: '14' }),
@@ -292,6 +293,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'latex of a feeder that never held any': 'Bồn nạp empty chỉ còn 0 kg.',
     'a part of it': 'ok',
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
+    'the feeder thrown away, whose trucks another one would take':
+      'Bồn tồn trữ đã nhận 800 kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.',
     'a lot of a tank of which nothing tells what it held': 'ok',
     'then a little latex, whose gardens all of it would have':
       'Đã làm lô 14: ghi đủ xe cho các lô này trong một lần lưu.',

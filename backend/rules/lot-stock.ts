@@ -273,9 +273,33 @@ export function unexplained(known: Known, copy: Latex | null | undefined): strin
     : `Lô ${known.lot.code}: ${showNumber(kg)} kg latex, mà mủ nước nạp ly tâm chỉ đủ ${showNumber(most, 0)} kg. Ghi đủ xe và hồ tiếp liệu, hoặc nhờ quản trị nhà máy.`
 }
 
+type Feeder = Pick<BlendingTank, 'allocations' | 'totalWeight'> | null
+/** Latex that a feeder tank took in, kg. */
+const latexIn = (feeder: Feeder) =>
+  feeder?.totalWeight ?? sum((feeder?.allocations ?? []).map(({ allocatedKg }) => Number(allocatedKg) || 0))
+const drawnFrom = (feeder: string, { dailyFills = [] }: Latex) =>
+  sum(dailyFills.map(({ feedingId, kg }) => (feedingId === feeder ? kg : 0)))
+const storageTanks = ({ find }: Ask) =>
+  (find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]).filter(({ deletedAt }) => !deletedAt)
+
+/** Trucks are weighed anew after their latex was drawn. */
+const REWEIGHED = 1.1
+/** What storage tanks drew from a feeder was in it: its trucks are not poured into another one as well. */
+export function feedsStorage(ask: Ask): boolean {
+  const { id, doc, next } = ask
+  const had = doc?.materialType === 'coagulum' ? 0 : latexIn(doc)
+  const has = next?.deletedAt ? 0 : latexIn(next)
+  if (has >= had) return true
+  const drawn = sum(storageTanks(ask).map((one) => drawnFrom(id, one as Latex)))
+  return insist(
+    drawn <= has * REWEIGHED,
+    `Bồn tồn trữ đã nhận ${showNumber(drawn)} kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.`,
+  )
+}
+
 /** A storage tank holds what was drawn into it, and no feeder gives more than it had. */
 export function holdsItsLatex(ask: Ask): boolean {
-  const { id, doc, next, after, find } = ask
+  const { id, doc, next, after } = ask
   if (!next?.latexStorage || next.deletedAt) return true
   const names = ['totalKg', 'totalBales', 'totalWeight'] as const
   const touched = changed(ask)
@@ -284,21 +308,15 @@ export function holdsItsLatex(ask: Ask): boolean {
   const drawn = sum(dailyFills.map(({ kg }) => kg))
   const fits = names.every((name) => !touched.includes(name) || Math.abs((lot[name] ?? 0) - drawn) <= 1)
   if (!touched.includes('dailyFills')) return noted(fits, 'a storage tank holds something else')
-  const fed = (fills: Latex['dailyFills'] = [], feeder = '') =>
-    sum(fills.map((one) => (one.feedingId === feeder ? one.kg : 0)))
-  const known = (doc as Latex | null)?.dailyFills
-  const others = (find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]).filter(
-    (one) => one.id !== id && !one.deletedAt,
-  )
+  const others = storageTanks(ask).filter((one) => one.id !== id)
   return (
     noted(fits, 'a storage tank holds something else') &&
-    dailyFills.every(({ feedingId, feedingCode }) => {
-      const feeder = feedingId ? (after(`${BLENDING}/${feedingId}`) as BlendingTank | null) : null
-      const kg = fed(dailyFills, feedingId)
-      if (kg <= fed(known, feedingId)) return true
-      const elsewhere = sum(others.map((one) => fed(one.dailyFills, feedingId)))
-      const brought = sum((feeder?.allocations ?? []).map(({ allocatedKg }) => Number(allocatedKg) || 0))
-      const left = Math.max(0, (feeder?.totalWeight ?? brought) - elsewhere)
+    dailyFills.every(({ feedingId = '', feedingCode }) => {
+      const feeder = feedingId ? after(`${BLENDING}/${feedingId}`) : null
+      const kg = drawnFrom(feedingId, next as Latex)
+      if (kg <= drawnFrom(feedingId, (doc ?? {}) as Latex)) return true
+      const elsewhere = sum(others.map((one) => drawnFrom(feedingId, one)))
+      const left = Math.max(0, latexIn(feeder) - elsewhere)
       return insist(kg <= left + 1 && feeder, `Bồn nạp ${feedingCode || feedingId} chỉ còn ${showNumber(left)} kg.`)
     })
   )

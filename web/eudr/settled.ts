@@ -14,6 +14,8 @@ const ofLot = words(
     'materialSource materialSuffix materialType origin tollPartnerId hsCode baleTypeId baleWeight blendingRefs declaredSource ' +
     'coc plotCodes vehicleRefs dailyFills tankNo cycle',
 )
+/** A statement names the gardens of its lots: without any it says that there are none. */
+const declaredOfLot = words('blendingRefs declaredSource plotCodes coc')
 const sizeOfLot = words('totalBales soBanh totalWeight weightKg totalKg')
 const ofContainer = words(
   'containerCode lotEntries lotIds totalBales totalWeight diId orderId orderCode origin tollPartnerId channel',
@@ -32,8 +34,14 @@ export const isFiled = ({ status }: Pick<Statement, 'status'>) => status === 'su
 
 type Stored<Item> = Item & { deletedAt?: unknown }
 const live = <Item>(found: readonly object[]) => (found as readonly Stored<Item>[]).filter((one) => !one.deletedAt)
-const list = (holders: readonly string[], fields: readonly string[]): Settled | undefined =>
-  holders.length ? { by: [...new Set(holders)].join(', '), fields, told: ['tollPartnerId', 'isRange'] } : undefined
+const list = (
+  holders: readonly string[],
+  fields: readonly string[],
+  told: readonly string[] = [],
+): Settled | undefined =>
+  holders.length
+    ? { by: [...new Set(holders)].join(', '), fields, told: ['tollPartnerId', 'isRange', ...told] }
+    : undefined
 
 /**
  * The filed statements about a container, or about a delivery. They keep which containers they were filed with; some older
@@ -78,7 +86,8 @@ export function lotSettled(lot: FinishedLot, find: Find) {
   const holding = containersOf(lot, find)
   const gone = shippedOf(lot, holding).ct + unitsByHand(lot) >= unitsOf(lot)
   if (lot.latexStorage && !gone) return undefined
-  return list(heldBy(holding, find), gone ? [...ofLot, ...sizeOfLot] : ofLot)
+  const isDeclared = holding.some((one) => filedFor(one, find).length)
+  return list(heldBy(holding, find), gone ? [...ofLot, ...sizeOfLot] : ofLot, isDeclared ? declaredOfLot : [])
 }
 
 /** What has left of a tank of latex was declared with these: others may join them, and none goes. */
