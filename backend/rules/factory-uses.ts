@@ -4,7 +4,10 @@ import type { Data } from '#backend/services'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
+import { filledTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver, put } from '#sanxuat/lines/core/late-changes'
+import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
+import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { batchDay, laterStep, troughsOf } from '#sanxuat/rolling/core/troughs'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
@@ -107,20 +110,39 @@ export function rollsOwnBatches({ doc, next, after }: Ask): boolean {
     : noted(links.every(isOwn), 'troughs of another batch')
 }
 
-/** What was crumbed or dried out of a trough stays on its sheet, and so does the trough: another one would roll it again. */
+/** Troughs of which a sheet holds a rolling, crumb or dried trolleys, and that it does not name. */
+function strayTroughs({ muongNumbers, linkedBatches = [], stageData }: LineRecord): number[] {
+  if (!muongNumbers) return [] // older sheets are known by their rolling alone
+  const own = new Set(muongNumbers.map(Number))
+  // Trolleys that stayed in the oven over night bring their origin to the next sheet, and no troughs.
+  const known = new Set([
+    ...own,
+    ...linkedBatches.flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number)),
+  ])
+  const rolled = rolledTroughs({ stageData }).map(({ muong }) => Number(muong))
+  const filled = filledTrolleys(stageData?.taohat?.params?.trolleys).map(({ muongNo }) => Number(muongNo))
+  // The last trolley of a shift is filled up by the next one.
+  const dried = dryingTrolleys({ stageData }).flatMap(({ transferred, muongNos = [] }) =>
+    transferred || muongNos.some((trough) => known.has(Number(trough))) ? [] : muongNos.map(Number),
+  )
+  return [...[...rolled, ...filled].filter((trough) => trough && !own.has(trough)), ...dried]
+}
+
+/** What was made of a trough stays on its sheet, and so does the trough: another sheet would roll it again. */
 export function keepsUsedTroughs({ doc, next }: Ask): boolean {
   const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
-  if (!was || !late || late.deletedAt) return true
-  const is = late.madeFrom ? put(late, laidOver(was, late)) : late
-  const linked = ({ linkedBatches = [] }: LineRecord) =>
-    linkedBatches.flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs)
-  const lists = [(sheet: LineRecord) => sheet.muongNumbers ?? [], linked]
-  for (const troughs of lists) {
-    const kept = new Set(troughs(is).map(Number))
-    const used = troughs(was).find((trough) => !kept.has(Number(trough)) && laterStep(is, Number(trough)))
-    insist(!used, `Mương ${used} đã có ở khâu ${used && laterStep(is, Number(used))} của phiếu: gỡ ở khâu đó trước.`)
-  }
-  return true
+  if (!late || late.deletedAt || isCampaign(late)) return true
+  const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
+  const held = (was?.muongNumbers ?? []).map(Number)
+  const dropped = held.filter((trough) => !is.muongNumbers?.map(Number).includes(trough))
+  const used = dropped.find((trough) => laterStep(is, trough))
+  insist(!used, `Mương ${used} đã có ở khâu ${used && laterStep(is, used)} của phiếu: gỡ ở khâu đó trước.`)
+  const known = was ? strayTroughs(was) : []
+  const stray = strayTroughs(is).find((trough) => !known.includes(trough))
+  return insist(
+    !stray,
+    `Mương ${stray} không có trên phiếu ${named([{ ...is }], 'recordCode', 'recordNo')}: chọn lại mương.`,
+  )
 }
 
 /** A trough is rolled on one sheet: its crumb would fill trolleys twice. Numbers are those of a factory's day. */

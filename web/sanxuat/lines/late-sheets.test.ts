@@ -127,6 +127,14 @@ test('what two shifts typed without seeing each other is put together; where bot
   await lateSheets.save({ ...more, sheets: [{ ...late(fresh, filled, known), history: [] }] }, { title: '' })
   expect(documents.get<LineRecord>(fresh)!.stageData!.say!.trolleyDrying).toMatchObject([{ trolleyNo: 1 }])
 
+  // The oven has trolley 1 by now; and a trough that leaves takes its rolling along, whatever was rolled before it since.
+  const emptied = { ...more, sheets: [{ ...late(fresh, crumbed(), known), history: [] }] }
+  await expect(lateSheets.save(emptied, { title: '' })).rejects.toThrow('Thùng 1 đã vào lò sấy')
+  const moved = { ...late(fresh, rolled([4, '05:40'], [5, '06:20']), rolled([4, '05:40'], [5, '06:20'], [6, '07:40'])) }
+  documents.update(fresh, rolled([4, '05:40'], [5, '06:20'], [7, '07:00'], [6, '07:40']))
+  await lateSheets.save({ ...more, sheets: [{ ...moved, history: [] }] }, { title: '' })
+  expect(stored()[0]).toBe('4 05:40, 5 06:20, 7 07:00')
+
   // Bales that both counted for one shift
   const counts = { soBanhByCa: { '2026-03-10|SX-1': 58 } }
   documents.update(old, counts)

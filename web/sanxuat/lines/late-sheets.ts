@@ -21,7 +21,7 @@ import {
 } from '#utils/db'
 import { entryOf, type TypedForm } from '#utils/outbox'
 import { arrived, type Choose, inWords, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
-import { FILLED, givenAway, withoutStrangers } from './core/late-trolleys'
+import { FILLED, givenAway, takenByOven, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
 
 export interface LateSheet extends LateChanges {
@@ -185,6 +185,8 @@ async function store(data: LateSheets) {
         throw new Error(
           `Máy khác vừa cấp số thùng ${twice.join(', ')} cho mương khác. Lưu lại số thùng ở Tạo hạt để lấy số mới, rồi xem lại giờ sấy.`,
         )
+      const [inOven] = isNews ? takenByOven(stored, next) : []
+      if (inOven) throw new Error(`Thùng ${inOven} đã vào lò sấy: không bỏ được ở Tạo hạt, gỡ ở bước Sấy trước.`)
       if (isNews)
         transaction.update(places[index]!, {
           ...Object.fromEntries(

@@ -43,6 +43,9 @@ const keys: Record<string, (row: any) => unknown> = {
   linkedBatches: ({ batchId }: { batchId: string }) => batchId,
 }
 
+/** The place of a trough and the end of its rolling follow from the rows beside it. */
+const typed = (row: unknown) => (isMembers(row) ? { ...row, idx: null, tgKetThuc: null } : row)
+
 /** Which one stays of a value that two have changed, each in another way. */
 export type Choose = (mine: unknown, stored: unknown, name: string, row?: Members) => unknown
 
@@ -61,7 +64,7 @@ function merged(name: string, before: unknown, mine: unknown, stored: unknown, c
         return [merged('', old.get(key), now.get(key), theirs.get(key), choose, now.get(key) as Members)]
       // One took it out: it stays if the other one has changed it since.
       const row = now.get(key) ?? theirs.get(key)
-      return old.has(key) && same(old.get(key), row) ? [] : [row]
+      return old.has(key) && same(typed(old.get(key)), typed(row)) ? [] : [row]
     })
   }
   if (!isMembers(mine) || !isMembers(stored)) return choose(mine, stored, name, row)

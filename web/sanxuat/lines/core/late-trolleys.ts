@@ -2,6 +2,7 @@
 import type { DryingTrolley, FilledTrolley, LineRecord } from '#records/line-records'
 import { filledTrolleys, recordLoads, takenTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import type { LateChanges } from './late-changes'
+import { dryingTrolleys } from './line-days'
 
 export const FILLED = 'stageData.taohat.params.trolleys'
 const DRIED = /^stageData\.say\.(params\.)?trolleyDrying$/
@@ -42,12 +43,24 @@ export function givenAway(
   return numbersOf([...twice, ...dried]).sort((a, b) => a - b)
 }
 
+/** Trolleys that these changes take out of the crumbing, and that an oven has got meanwhile. */
+export function takenByOven(stored: LineRecord | undefined, next: LineRecord): number[] {
+  const filled = (sheet: LineRecord | undefined) =>
+    numbersOf(filledTrolleys(sheet?.stageData?.taohat?.params?.trolleys))
+  const left = new Set(filled(next))
+  const dried = numbersOf(dryingTrolleys(next).filter((trolley) => hasTimes(trolley) && !trolley.transferred))
+  return filled(stored).filter((number) => !left.has(number) && dried.includes(number))
+}
+
 const hasTimes = ({ timeIn, timeOut }: DryingTrolley) => !!timeIn || !!timeOut
 
 /** In a list of the oven: trolleys that the sheet says were filled with other latex, or not at all. */
 function strangers(field: string, rows: unknown, sheet: LineRecord): DryingTrolley[] {
   const loads = recordLoads(sheet)
-  if (!DRIED.test(field) || !Array.isArray(rows) || !loads.size) return []
+  const { trolleys, muongThung } = sheet.stageData?.taohat?.params ?? {}
+  // Older sheets only count their trolleys.
+  const tells = loads.size > 0 || (!!trolleys && !muongThung?.length)
+  if (!DRIED.test(field) || !Array.isArray(rows) || !tells) return []
   return (rows as DryingTrolley[]).filter(({ trolleyNo, muongNos, transferred }) => {
     const troughs = loads.get(Number(trolleyNo))?.troughs
     return !!muongNos?.length && !transferred && !muongNos.some((trough) => troughs?.includes(Number(trough)))
