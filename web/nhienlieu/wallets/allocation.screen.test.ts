@@ -56,10 +56,11 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   type('capLit', '500')
   type('capCanCu', 'Giấy 7')
   press('#btCap')
+  type('capLit', '400') // the next slip, while this one is sent
   await said('Đã cấp 500,0 L cho An · số dư 500 L')
+  expect((document.getElementById('capLit') as HTMLInputElement).value).toBe('400')
   await vi.waitFor(() => expect(document.querySelector<HTMLButtonElement>('#btCap')!.disabled).toBe(false))
 
-  type('capLit', '400')
   type('capCanCu', 'giấy 7')
   press('#btCap')
   await said('đã cấp 500,0 lít theo căn cứ “giấy 7”')

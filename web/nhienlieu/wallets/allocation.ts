@@ -50,7 +50,10 @@ const recent = reading('Không tải được phiếu gần đây.', async () =>
   return newestFirst(found.filter(({ kieu }) => SLIPS.includes(kieu)))
 })
 
-askBeforeLeaving(() => ['capLit', 'capCanCu', 'capGhiChu'].some(typed))
+const FIELDS = ['capLit', 'capCanCu', 'capGhiChu']
+askBeforeLeaving(() => FIELDS.some(typed))
+/** On a slow line people go on with the next slip while one is sent. */
+const entered = () => [nguoi?.id, ...FIELDS.map(typed)].join('|')
 
 const walletOf = (id: string | undefined) => page.dsVi.find((one) => one.id === id)
 const litres = () => readTyped(typed('capLit'), AMOUNT) ?? NaN
@@ -170,11 +173,12 @@ async function guiCap() {
     }))
   )
     return
+  const sent = entered()
   try {
     const call = { kieu: adjusts ? 'dieuChinh' : 'cap', uid, loaiId, lit: signed, canCu, ghiChu } as const
     const { soDuSau } = await goiCF('nhienLieuViCap', call)
     toast(`Đã ${act} ${showNumber(lit, 1)} L cho ${hoTen} · số dư ${fmtL(soDuSau)} L`)
-    for (const id of ['capLit', 'capCanCu', 'capGhiChu']) (document.getElementById(id) as HTMLInputElement).value = ''
+    if (entered() === sent) for (const id of FIELDS) (document.getElementById(id) as HTMLInputElement).value = ''
   } catch (error) {
     toast(`Không lập được phiếu: ${reasonOf(error)}`, true)
   }
