@@ -12,8 +12,8 @@ import { _nutIn, _rong, _thanh, dmy, timeCell, toast } from '#sanxuat/lytam/cell
 import { workOf } from '#sanxuat/lytam/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
 import { _ghiDong, enteredByBoth, rowWrite } from '#sanxuat/lytam/rows'
-import { addToWorkbook, chan, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
-import { timeNow, today } from '#utils/dates'
+import { _docNgay, addToWorkbook, chan, chonNgay, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
+import { addDays, timeNow, today } from '#utils/dates'
 import { sum } from '#utils/numbers'
 
 const machines = Array.from({ length: N_MAY }, (_, at) => String(at + 1))
@@ -21,6 +21,36 @@ const entry = (machine: string): MachineDay => TabLyTam._doc.may?.[machine] ?? {
 const cyclesOf = (machine: string) => entry(machine).cyc ?? []
 /** Who may only add starts a machine's list, and no more. */
 const rightOf = (machine: string) => (cyclesOf(machine).length ? 'edit' : 'create')
+
+// ---- what the night before left running
+
+let still: { day: string; machines: string[] } | undefined
+
+/** Past midnight a machine runs on in the book of the day before: its end belongs there. */
+export async function open() {
+  const day = TabLyTam._ngay
+  if (day !== today()) return
+  const before = addDays(day, -1)
+  const book = await _docNgay(before).catch(() => null) // only a hint
+  const runs = (machine: string) => {
+    const last = book?.may?.[machine]?.cyc?.at(-1)
+    return !!last?.bd && !last.kt
+  }
+  still = { day: before, machines: machines.filter(runs) }
+  redraw()
+}
+
+const running = () =>
+  still?.machines.length && addDays(TabLyTam._ngay, -1) === still.day
+    ? html`<div class="alert alert-warning k-bar align-items-center m-0" role="status">
+        <span class="flex-fill"
+          >Máy ${still.machines.join(', ')}: chu kỳ ngày ${dmy(still.day)} chưa ghi giờ kết thúc.</span
+        >
+        <button type="button" class="btn btn-outline-secondary" @click=${() => chonNgay(still!.day)}>
+          Ghi ở ngày ${dmy(still.day)}
+        </button>
+      </div>`
+    : nothing
 
 // ---- the book
 
@@ -128,6 +158,7 @@ export function view() {
         xuất). Thời gian ngừng vệ sinh = khoảng giữa 2 chu kỳ liên tiếp. Ca trưởng giám sát.
       </p>`,
     )}
+    ${running()}
     <p class="m-0">
       <b>${ran.length}/${N_MAY}</b> máy chạy · Tổng hoạt động <b>${gioTuPhut(sum(ran.map(({ hd }) => hd)))}</b> · Tổng
       ngừng vệ sinh <b>${gioTuPhut(sum(ran.map(({ vs }) => vs)))}</b>
