@@ -32,11 +32,18 @@ type Waiting = (stored: any) => { id: string } | undefined | null
 const kinds = new Map<string, ReadonlyMap<string, Waiting>>()
 let waiting: ReadonlyMap<string, Waiting> = new Map()
 const refills = new Set<() => void>()
+const over = (laid: ReturnType<Waiting>, stored: unknown, lay: Waiting) =>
+  laid === null ? null : (lay(laid ?? stored) ?? laid)
 /** By path: until it has arrived, all lists show it as if it were stored. `next`: all of this kind. */
 export function showWaiting(kind: string, next: ReadonlyMap<string, Waiting>) {
   if (!next.size && !kinds.get(kind)?.size) return
   kinds.set(kind, next)
-  waiting = new Map([...kinds.values()].flatMap((one) => [...one]))
+  const all = new Map<string, Waiting>()
+  for (const [path, lay] of [...kinds.values()].flatMap((one) => [...one])) {
+    const before = all.get(path) // entries of another kind may wait for the same record
+    all.set(path, before ? (stored) => over(before(stored), stored, lay) : lay)
+  }
+  waiting = all
   for (const refill of refills) refill()
 }
 /** The same for rows that somebody has read himself. `takes`: which of the records that only this device has. */

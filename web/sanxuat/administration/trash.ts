@@ -10,7 +10,6 @@ import { PRODUCTION_BATCHES } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
-import { refuseTakenTank } from '#sanxuat/batches/late-batches'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { unbinLot } from '#sanxuat/lots/lot-restore'
 import {
@@ -124,7 +123,6 @@ export async function restoreSxItem(col: string, docId: string) {
         throw new Error(`thùng / bành của lô đã được xếp vào lô ${taken.map(lotCode).join(', ')}. Xóa lô đó trước.`)
       await EudrBales.setDeletedByLot(docId, false)
     } else {
-      if (col === PRODUCTION_BATCHES) await refuseTakenTank(item?.data.sourceTankId as string | undefined, docId)
       await unbin(col, docId)
     }
     void _audit('update', col, docId, item?.data, { note: 'Khôi phục từ Thùng rác' })

@@ -7,7 +7,7 @@ import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import { storeBatch } from './batch-save'
-import { lateBatches, lateMoves } from './late-batches'
+import { BATCH_MOVED, BATCH_SAVED, lateWork, olderBatches, olderMoves } from '#sanxuat/late-entry'
 import { modules, publish } from '#utils/modules'
 import {
   clearBoSung,
@@ -151,6 +151,7 @@ test('two people measure the troughs of one batch', async () => {
     [3, null],
   ])
   expect(stored.muongRanges).toEqual([{ from: 1, to: 3 }])
+  batches.push({ ...documents.get<ProductionBatch>('productionBatches/b')!, id: 'b' })
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false) // it arrives hours later
   await expect(save([{ ...troughs[0]!, ph: 5.6 }, troughs[1]!])).rejects.toThrow('pH mương 1: 5,4 (bạn nhập 5,6)')
 })
@@ -160,18 +161,16 @@ test('a tank that was treated and coagulated without a line becomes one batch, w
   const head = { batchNo: 'H01/01', factory: 'A1', lineGroup: 'muNuoc', sourceTankId: 't', date: day }
   const entry = (action: string, at: number) => ({ action, userId: 'tester', timestamp: `${day}T01:00:0${at}.000Z` })
   const sheet = (stage: string, params: object) => ({ stage, params: { ...params }, opened: {}, beside: {} })
+  const [from, froth] = [{ processStage: 'xulymu', status: 'processing' }, { paramKLBotDayHo: 90 }]
   const works = [
-    () => lateBatches.save({ id: '', head, sheet: sheet('xulymu', {}), entry: entry('batch_created', 1) }, how),
-    () => lateMoves.save({ id: 'ho-t', from, to: { processStage: 'taodong' }, entry: entry('batch_advanced', 2) }, how),
-    () =>
-      lateBatches.save({ id: 'ho-t', head: {}, sheet: sheet('taodong', froth), entry: entry('stage_saved', 3) }, how),
-  ]
-  const [how, from, froth] = [
-    { title: '' },
-    { processStage: 'xulymu', status: 'processing' } as const,
-    { paramKLBotDayHo: 90 },
-  ]
-  for (const send of [...works, ...works]) await send() // an answer got lost
+    [BATCH_SAVED, { id: '', head, sheet: sheet('xulymu', {}), entry: entry('batch_created', 1) }],
+    [BATCH_MOVED, { id: 'ho-t', from, to: { processStage: 'taodong' }, entry: entry('batch_advanced', 2) }],
+    [BATCH_SAVED, { id: 'ho-t', head: {}, sheet: sheet('taodong', froth), entry: entry('stage_saved', 3) }],
+  ] as const
+  // An older build has left them on the device, and an answer got lost.
+  for (const [work, args] of works) await (work === BATCH_SAVED ? olderBatches : olderMoves).save(args, { title: '' })
+  const stamps = { suaLuc: '', suaBoi: '' }
+  for (const [work, args] of works) await lateWork.save({ work, args, stamps, shows: {} }, { title: '' })
   const [batch, ...others] = documents.list<ProductionBatch>('productionBatches')
   expect(others).toEqual([])
   expect(batch!.data).toMatchObject({ processStage: 'taodong', stageData: { taodong: { params: froth } } })

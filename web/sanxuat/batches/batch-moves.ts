@@ -9,9 +9,8 @@ import { timelineEntry } from '#sanxuat/timeline'
 import { batches } from '#sanxuat/processing/processing-state'
 import { publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { whileThere } from '#utils/outbox'
-import { typedEntry } from '#sanxuat/own-records'
-import { type BatchMove, lateMoves, moveBatch } from './late-batches'
+import { storeMove } from './batch-save'
+import type { BatchMove } from './batch-work'
 import { allRecords, rolls } from '#sanxuat/processing/record-uses'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { loadBatches } from './batch-list'
@@ -25,11 +24,8 @@ const placeOf = (stage: string) => (BATCH_STAGES as readonly string[]).indexOf(s
 const labelOf = (stage: string, { product }: ProductionBatch) => SanxuatStages.getStageLabelByProduct(stage, product)
 
 /** False while it waits on the device. */
-async function write({ id, batchNo, processStage, status }: ProductionBatch, move: Omit<BatchMove, 'id' | 'from'>) {
-  const all: BatchMove = { id, from: { processStage, status }, ...move }
-  if (await whileThere((transaction) => moveBatch(transaction, all))) return true
-  return lateMoves.save(all, typedEntry(`Chuyển bước lô ${batchNo}`).how)
-}
+const write = ({ id, batchNo, processStage, status }: ProductionBatch, move: Omit<BatchMove, 'id' | 'from'>) =>
+  storeMove(batchNo, { id, from: { processStage, status }, ...move })
 
 async function moved(done: string, isStored: boolean) {
   if (isStored) notify(done, 'success')

@@ -3,7 +3,7 @@ import { reasonOf } from '#utils/reason'
 import { FieldPath, serverTimestamp } from '#utils/db'
 import { dmy, toast } from './cells'
 import type { LabRun } from '#records/latex-workbook'
-import { workOf } from './late-work'
+import { workOf } from '#sanxuat/late-work'
 import { _ptnTB, dayFields, leftBy, OTHER, sampleOf, split, taken } from './lab-tests'
 import { loById, lotRef, nguoi, refNgay, TabLyTam } from './workbook'
 

@@ -5,7 +5,7 @@ import './books/may'
 import './books/ptn'
 import './books/tc'
 import './books/xe'
-import { lateWork } from './late-entry'
+import { lateWork } from '#sanxuat/late-entry'
 import { leaveDay, openDay } from './testing'
 import { _ghiDong, _xoaDong } from './rows'
 import { findRow } from './workbook'
@@ -31,6 +31,19 @@ test('a row typed without a line goes by what others have stored meanwhile', asy
   expect(stored()).toMatchObject({ can1: 12_600, can2: 4300, nhan: 8300 })
 
   await expect(_ghiDong('xe', 'x1', { can1: 12_700 }, day, shown)).rejects.toThrow('Cân lần 1 12.600 (bạn nhập 12.700)')
+  await vi.waitFor(() => expect(findRow('xe', 'x1')).toMatchObject({ can1: 12_600 }))
+  // Sent again on purpose, it goes over the other one.
+  const entry = {
+    work: 'dong',
+    args: { book: 'xe', day, rows: { x1: { can1: 12_700 } }, shown: { x1: shown } },
+    stamps,
+  }
+  const send = (at: object) => lateWork.save(Object.assign(at, { ...entry, shows: {} }), { title: '' })
+  const waits = {}
+  await expect(send(waits)).rejects.toThrow('12.600')
+  await send(waits)
+  expect(stored()).toMatchObject({ can1: 12_700 })
+  documents.update(path, { 'xe.x1.can1': 12_600 })
   await vi.waitFor(() => expect(findRow('xe', 'x1')).toMatchObject({ can1: 12_600 }))
   const removed = _xoaDong('xe', 'x1', day)
   documents.update(path, { 'xe.x1.drc': 31 })

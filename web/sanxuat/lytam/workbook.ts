@@ -38,7 +38,7 @@ import { onChanged } from '#utils/news'
 import { whileLine } from '#utils/line'
 import { isOffline } from '#utils/when-saved'
 import { checkState, openLot, trucksOfTank } from './calculations'
-import { knowsAlso } from './late-work'
+import { knowsAlso } from '#sanxuat/late-work'
 import { applySettings } from './specification'
 import { SxPerm } from '#sanxuat/perm'
 
@@ -108,7 +108,7 @@ export const operation = (name: string) =>
 
 // ---- people and rights
 
-export { nguoi, rowStamps, signature } from './late-work'
+export { nguoi, rowStamps, signature } from '#sanxuat/late-work'
 
 /** Books without rights of their own follow those of the storage tanks; the overview those of the tab. */
 const stageOf: Partial<Record<BookKey, string>> = { nxt: 'bon', cd: 'bon', truy: 'bon' }

@@ -10,7 +10,7 @@ import { redraw } from '#components/screens'
 import { type Assignment, type DeploymentSheet, FAC } from '#records/latex-workbook'
 import { _gio, _nutIn, _thanh, dmy, section, toast } from '#sanxuat/lytam/cells'
 import { _pl1, cellValue, RECEPTION_WORK, type Sheet, suggestedContent, withTyped } from '#sanxuat/lytam/deployment'
-import { workOf } from '#sanxuat/lytam/late-work'
+import { workOf } from '#sanxuat/late-work'
 import { told, whenKnown } from '#sanxuat/lytam/parts'
 import { _in } from '#sanxuat/lytam/print/paper'
 import { _docNgay, addToWorkbook, chan, nguoi, quyen, refNgay, TabLyTam, unread } from '#sanxuat/lytam/workbook'
@@ -294,10 +294,10 @@ export async function luuPL1() {
   if (!chan(stored() ? 'edit' : 'create', 'pl1')) return
   const sent = new Map(draftOf(day))
   const typed = [...sent].map(([key, text]) => ({ key, text, was: before.get(`${day} ${key}`) ?? '' }))
-  const form = { name: nameOf(day), state: Object.fromEntries(sent) }
+  const own = { form: { name: nameOf(day), state: Object.fromEntries(sent) }, says: [...sent.values()] }
   let there
   try {
-    there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${dmy(day)}`, form)
+    there = await saveSheet({ day, typed }, `Phiếu triển khai ngày ${dmy(day)}`, own)
   } catch (error) {
     console.error('[LyTam] pl1', error)
     toast(`Lỗi lưu: ${reasonOf(error)}`, 'error')

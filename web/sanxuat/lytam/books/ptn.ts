@@ -41,7 +41,7 @@ import {
   TEXT_READING,
   tinhPTN,
 } from '#sanxuat/lytam/lab-tests'
-import { workOf } from '#sanxuat/lytam/late-work'
+import { workOf } from '#sanxuat/late-work'
 import { removing, told, whenKnown } from '#sanxuat/lytam/parts'
 import { type Column, printTable } from '#sanxuat/lytam/print/columns'
 import { _in } from '#sanxuat/lytam/print/paper'

@@ -41,8 +41,8 @@ import {
   toast,
 } from '#sanxuat/lytam/cells'
 import { _taoLo, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
-import { Gone } from '#sanxuat/lytam/late-entry'
-import { workOf } from '#sanxuat/lytam/late-work'
+import { Gone } from '#sanxuat/late-entry'
+import { workOf } from '#sanxuat/late-work'
 import { holdsOneFilling, pumpingFault } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'

@@ -1,29 +1,13 @@
 // What the form of a batch changes: only that, on top of what is stored at that moment, together with the froth that the
-// batch gives to its line group. Without a line it waits on the device, and the lists show it as stored. No screens in it:
-// other pages send it, too.
+// batch gives to its line group; and its way from stage to stage.
 import { PRODUCTION_BATCHES, type ProductionBatch, type Trough } from '#records/production-batches'
 import type { StageEntry, StageParams, TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
-import { inWords, put, say, theirsStays } from '#sanxuat/lines/core/late-changes'
+import type { Circumstances } from '#sanxuat/late-entry'
+import { inWords, put, say } from '#sanxuat/lines/core/late-changes'
 import { troughRanges } from '#sanxuat/rolling/core/troughs'
-import {
-  arrayUnion,
-  collection,
-  db,
-  deleteField,
-  doc,
-  getDocsFromServer,
-  query,
-  runTransaction,
-  serverTimestamp,
-  Timestamp,
-  type Transaction,
-  where,
-} from '#utils/db'
-import { showWaiting } from '#utils/live-list'
+import { arrayUnion, collection, db, deleteField, doc, serverTimestamp, Timestamp, type Transaction } from '#utils/db'
 import { merge } from '#utils/merge'
-import { onChanged } from '#utils/news'
-import { entryOf, type TypedForm, waiting } from '#utils/outbox'
 import { batchParams, frothIn, frothOf } from './core/batch-params'
 import { accumulate } from './froth'
 
@@ -41,12 +25,13 @@ export interface SheetOfStage {
 export interface BatchWork {
   /** '' for a new batch. */
   id: string
+  /** Of a new one that comes out of no tank. */
+  newId?: string
   /** The fields of a new batch, or those that were changed; the day as a text. */
   head: Partial<ProductionBatch>
   sheet: SheetOfStage
   /** Who saved, and when: by it a batch tells whether this has arrived before. */
   entry: TimelineEntry
-  form?: TypedForm
 }
 
 const differs = (one: unknown, other: unknown) => JSON.stringify(one ?? null) !== JSON.stringify(other ?? null)
@@ -110,14 +95,12 @@ function fieldsOf(stored: ProductionBatch | undefined, { head, sheet, entry }: B
 const isIn = ({ timeline = [] }: ProductionBatch, { entry }: Pick<BatchWork, 'entry'>) =>
   timeline.some(({ timestamp, userId }) => timestamp === entry.timestamp && userId === entry.userId)
 
-/** Gives the batch's id. `both` hears where somebody else has entered other values since the form was opened. */
-export async function writeBatch(transaction: Transaction, work: BatchWork, both: (said: string[]) => void) {
+export async function writeBatch(transaction: Transaction, work: BatchWork, { both }: Pick<Circumstances, 'both'>) {
   const { id, head, sheet, entry } = work
-  await refuseTakenTank(head.sourceTankId, id, (other) => isIn(other, work))
   const place = id ? doc(db, PRODUCTION_BATCHES, id) : await freePlace(transaction, work)
   const stored = (await transaction.get(place)).data() as ProductionBatch | undefined
   if (id && (!stored || stored.deletedAt)) throw new Error('Lô đã bị xóa trên máy khác.')
-  if (stored && isIn(stored, work)) return place.id // it has arrived before
+  if (stored && isIn(stored, work)) return // it has arrived before
   const said: string[] = []
   const fields = fieldsOf(stored, work, said)
   both(said)
@@ -147,7 +130,6 @@ export async function writeBatch(transaction: Transaction, work: BatchWork, both
       createdBy: stamps.updatedBy,
     })
   writeFroth()
-  return place.id
 }
 
 const taken = ({ batchNo }: ProductionBatch) => new Error(`Hồ này đã có lô ${batchNo} (tạo trên máy khác).`)
@@ -156,28 +138,14 @@ const ofTank = (tank: string) => `ho-${tank}`
 /** The batch of a tank has an id made of it, so that two machines cannot both store one; batches in the bin keep theirs. */
 async function freePlace(transaction: Transaction, work: BatchWork) {
   const tank = work.head.sourceTankId
-  if (!tank) return doc(collection(db, PRODUCTION_BATCHES))
+  const batches = collection(db, PRODUCTION_BATCHES)
+  if (!tank) return work.newId ? doc(batches, work.newId) : doc(batches)
   for (let place = 1; ; place++) {
     const ref = doc(db, PRODUCTION_BATCHES, place === 1 ? ofTank(tank) : `${ofTank(tank)}-${place}`)
     const before = (await transaction.get(ref)).data() as ProductionBatch | undefined
     if (!before || isIn(before, work)) return ref
     if (!before.deletedAt) throw taken(before)
   }
-}
-
-/** One tank makes one batch: another machine may have been faster, also with a batch whose id says nothing of its tank. */
-export async function refuseTakenTank(
-  tank: string | null | undefined,
-  batch: string,
-  isOwn: (other: ProductionBatch) => boolean = () => false,
-) {
-  if (!tank) return
-  const { docs } = await getDocsFromServer(query(collection(db, PRODUCTION_BATCHES), where('sourceTankId', '==', tank)))
-  const other = docs
-    .filter(({ id }) => id !== batch)
-    .map((one) => one.data() as ProductionBatch)
-    .find((one) => !one.deletedAt && !isOwn(one))
-  if (other) throw taken(other)
 }
 
 // ---- from stage to stage
@@ -203,7 +171,7 @@ const movedTo = ({ to, done, entry }: BatchMove, completedAt: unknown) => ({
 })
 
 /** Moves the batch unless somebody else did so since the page read it. */
-export async function moveBatch(transaction: Transaction, move: BatchMove, completedAt: unknown = serverTimestamp()) {
+export async function moveBatch(transaction: Transaction, move: BatchMove, { late }: Pick<Circumstances, 'late'>) {
   const ref = doc(db, PRODUCTION_BATCHES, move.id)
   const stored = (await transaction.get(ref)).data() as ProductionBatch | undefined
   if (!stored || stored.deletedAt) throw new Error('Lô đã bị xóa trên máy khác.')
@@ -211,42 +179,6 @@ export async function moveBatch(transaction: Transaction, move: BatchMove, compl
   if (stored.processStage !== move.from.processStage || stored.status !== move.from.status)
     throw new Error('Lô đã được chuyển bước trên máy khác. Tải lại rồi thử lại.')
   const timeline = arrayUnion(move.entry)
+  const completedAt = late ? new Date(move.entry.timestamp!) : serverTimestamp()
   transaction.update(ref, { ...movedTo(move, completedAt), timeline, updatedAt: serverTimestamp() })
 }
-
-// ---- without a line
-
-const LATE_BATCHES = 'lomu'
-export const lateBatches = entryOf<BatchWork>(LATE_BATCHES, (work) =>
-  runTransaction(db, (transaction) =>
-    writeBatch(transaction, work, (said) => {
-      if (said.length) throw theirsStays(said)
-    }),
-  ),
-)
-
-const LATE_MOVES = 'buoclomu'
-const timeOf = ({ entry }: BatchMove) => new Date(entry.timestamp!)
-export const lateMoves = entryOf<BatchMove>(LATE_MOVES, (move) =>
-  runTransaction(db, (transaction) => moveBatch(transaction, move, timeOf(move))),
-)
-
-function show() {
-  const lays = new Map<string, (stored?: ProductionBatch) => ProductionBatch | undefined>()
-  for (const { kind, problem, data } of waiting) {
-    if (problem || (kind !== LATE_BATCHES && kind !== LATE_MOVES)) continue
-    const work = data as BatchWork | BatchMove
-    const id = work.id || ofTank((work as BatchWork).head.sourceTankId ?? '')
-    const path = `${PRODUCTION_BATCHES}/${id}`
-    const before = lays.get(path) ?? ((stored) => stored)
-    lays.set(path, (stored) => {
-      const batch = before(stored)
-      if (!batch && work.id) return undefined // a list of another factory
-      const fields = 'sheet' in work ? fieldsOf(batch, work) : movedTo(work, timeOf(work))
-      return { ...put(batch ?? ({} as ProductionBatch), fields), id }
-    })
-  }
-  showWaiting(LATE_BATCHES, lays)
-}
-onChanged('outbox', show)
-show()

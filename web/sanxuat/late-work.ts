@@ -1,4 +1,4 @@
-// What the books write in one go: now, or, without a line, when it is back. Until then the device shows what will be stored,
+// What is written in one go: now, or, without a line, when it is back. Until then the device shows what will be stored,
 // reckoned by the same function from what it knows.
 //
 //   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
@@ -12,14 +12,15 @@ import {
   type FieldPath,
   FieldValue,
   getDocFromCache,
+  Timestamp,
   type Transaction,
 } from '#utils/db'
-import { showWaiting } from '#utils/live-list'
+import { showWaiting, withWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
 import { type TypedForm, waiting, whileThere } from '#utils/outbox'
-import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from './late-entry'
+import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from '#sanxuat/late-entry'
 
 export const nguoi = () => ({ uid: modules.currentUser?.id ?? '', ten: userName() })
 /** As rows name who wrote them. */
@@ -47,7 +48,9 @@ async function knownAt(ref: DocumentReference) {
     const found = find(ref.path)
     if (found) return found
   }
-  return (await getDocFromCache(ref).catch(() => undefined))?.data()
+  const stored = (await getDocFromCache(ref).catch(() => undefined))?.data()
+  const rows = stored ? [[ref.path, { ...stored, id: ref.id }] as const] : []
+  return withWaiting<{ id: string }>(rows, (_, path) => path === ref.path)[0]
 }
 
 const dotted = (path: string | FieldPath) =>
@@ -61,7 +64,8 @@ async function rehearsed(work: (transaction: Transaction) => Promise<unknown>) {
   const write = (ref: DocumentReference, fields: readonly (readonly [string, unknown])[]) => {
     const own = (shows[ref.path] ??= {})
     for (const [path, value] of fields)
-      if (!(value instanceof FieldValue)) own[path] = value
+      if (value instanceof Timestamp) own[path] = value.toDate()
+      else if (!(value instanceof FieldValue)) own[path] = value
       else if (value.isEqual(deleteField())) own[path] = undefined // other values are the server's own
   }
   const transaction = {
@@ -100,6 +104,13 @@ show()
 
 // ---- the work
 
+interface Own {
+  /** What it goes back into. */
+  form?: TypedForm
+  /** In words, what was entered. */
+  says?: readonly string[]
+}
+
 /**
  * `store` gets plain values: they may wait on the device. It reads all that it goes by in the transaction, and takes its
  * stamps from `how`. `stored` follows when it has arrived, then or later.
@@ -110,8 +121,8 @@ export function workOf<Args extends object, Result>(
   stored?: (result: Result, args: Args) => unknown,
 ) {
   works.set(name, { store, stored })
-  /** Undefined while it waits. `title`, and `own` to go back into: where no dialog stands open that says it. */
-  return async (args: Args, title?: string, own?: TypedForm): Promise<{ result?: Result } | undefined> => {
+  /** Undefined while it waits. `title`, and `own`: where no dialog stands open that says it. */
+  return async (args: Args, title?: string, own: Own = {}): Promise<{ result?: Result } | undefined> => {
     const stamps = rowStamps()
     let said: readonly string[] = []
     const now = { late: false, stamps, both: (words: readonly string[]) => (said = words) }
@@ -123,8 +134,7 @@ export function workOf<Args extends object, Result>(
     }
     const shows = await rehearsed((transaction) => store(transaction, args, now))
     const { form, how } = typedEntry(title)
-    const says = own ? (Object.values(own.state) as string[]) : how.says
-    const entry = { work: name, args, stamps, shows, form: own ?? form }
-    return (await lateWork.save(entry, { ...how, says })) ? {} : undefined
+    const entry = { work: name, args, stamps, shows, form: own.form ?? form }
+    return (await lateWork.save(entry, { ...how, says: how.says ?? own.says })) ? {} : undefined
   }
 }

@@ -1,5 +1,6 @@
-// What the centrifuge's books were to write while there was no line: the same work is done where it arrives, on what is
-// stored by then. No screens in it: other pages send it, too.
+// What batches and the centrifuge's books were to write while there was no line: the same work is done where it arrives, on
+// what is stored by then. No screens in it: other pages send it, too.
+import type { TimelineEntry } from '#records/production-stages'
 import { db, runTransaction, type Transaction } from '#utils/db'
 import { entryOf, type TypedForm } from '#utils/outbox'
 import { theirsStays } from '#sanxuat/lines/core/late-changes'
@@ -31,6 +32,8 @@ export interface LateWork {
   /** What this device shows until then: by document, the values by path; null for one that goes. */
   shows: Record<string, Record<string, unknown> | null>
   form?: TypedForm
+  /** What others have entered, as this person was told: sent again, it goes over that. */
+  told?: string
 }
 
 /** Somebody has deleted what this person corrects. */
@@ -40,13 +43,22 @@ export class Gone extends Error {
   }
 }
 
-export const LATE_WORK = 'soLyTam'
-export const lateWork = entryOf<LateWork>(LATE_WORK, async (entry) => {
-  const { work, args, stamps } = entry
-  await (await import('./late-books')).ready()
+/** Whose file a page may not have yet. All others are the centrifuge's. */
+export const BATCH_SAVED = 'loMu'
+export const BATCH_MOVED = 'buocLoMu'
+const bring = async (work: string) =>
+  [BATCH_SAVED, BATCH_MOVED].includes(work)
+    ? import('./batches/batch-save')
+    : (await import('./lytam/late-books')).ready()
+
+async function arrive({ work, args, stamps }: Omit<LateWork, 'shows'>, entry: Pick<LateWork, 'form' | 'told'>) {
+  await bring(work)
   const { store, stored } = works.get(work)!
   const both = (said: readonly string[]) => {
-    if (said.length) throw theirsStays(said)
+    const refusal = theirsStays(said)
+    if (!said.length || entry.told === refusal.message) return
+    entry.told = refusal.message
+    throw refusal
   }
   const storing = runTransaction(db, (transaction) => store(transaction, args, { late: true, stamps, both }))
   const result = await storing.catch((error: unknown) => {
@@ -54,4 +66,15 @@ export const lateWork = entryOf<LateWork>(LATE_WORK, async (entry) => {
     throw error
   })
   await stored?.(result, args)
-})
+}
+
+export const LATE_WORK = 'soLyTam'
+export const lateWork = entryOf<LateWork>(LATE_WORK, (entry) => arrive(entry, entry))
+
+/** Devices may hold entries of older builds, which are the arguments alone. */
+const older = (kind: string, work: string) =>
+  entryOf<{ entry: TimelineEntry; told?: string }>(kind, (args) => {
+    const { timestamp = '', userName = '' } = args.entry
+    return arrive({ work, args, stamps: { suaLuc: timestamp, suaBoi: userName } }, args)
+  })
+export const [olderBatches, olderMoves] = [older('lomu', BATCH_SAVED), older('buoclomu', BATCH_MOVED)]
