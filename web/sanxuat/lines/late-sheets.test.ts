@@ -116,6 +116,9 @@ test('what two shifts typed without seeing each other is put together; where bot
   const inOven = { 'stageData.say.trolleyDrying': [{ trolleyNo: 2, muongNos: [5], timeIn: '09:00' }] }
   const entered = { ...more, sheets: [{ ...late(fresh, inOven, known), history: [] }] }
   await expect(lateSheets.save(entered, { title: '' })).rejects.toThrow('số thùng 2')
+  documents.update(fresh, crumbed(trolley(1, 4)))
+  await expect(lateSheets.save(entered, { title: '' })).rejects.toThrow('Máy khác vừa bỏ thùng 2')
+  documents.update(fresh, crumbed(trolley(1, 4), trolley(2, 4)))
 
   const filled = {
     'stageData.say.trolleyDrying': [1, 2].map((no) => ({

@@ -5,6 +5,7 @@ import type { TypedCells } from '#components/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
+import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { lotsOfRecord } from '#sanxuat/processing/record-uses'
 import {
   arrayUnion,
@@ -181,6 +182,12 @@ async function store(data: LateSheets) {
       const isNews = !isIn(stored, sheet)
       const next = { ...put(stored, fields), id: sheet.id }
       const twice = isNews ? givenAway(sheet, stored, next, others) : []
+      const loads = recordLoads(next)
+      const emptied = twice.filter((trolley) => !loads.has(trolley))
+      if (emptied.length)
+        throw new Error(
+          `Máy khác vừa bỏ thùng ${emptied.join(', ')} ở Tạo hạt. Xem lại số thùng, rồi nhập lại giờ sấy.`,
+        )
       if (twice.length)
         throw new Error(
           `Máy khác vừa cấp số thùng ${twice.join(', ')} cho mương khác. Lưu lại số thùng ở Tạo hạt để lấy số mới, rồi xem lại giờ sấy.`,
