@@ -75,11 +75,20 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
   return { samples, specs, results: latexLots(own), everFailed, waits }
 }
 
-/** What the tank held from which the sample came; 0 when that is not known. */
-function tankWeight({ get }: Reader, sample: LatexSample | undefined) {
-  const lot = sample?.lyTamLoId && isDocumentId(sample.lyTamLoId) && get(`${STORAGE_LOTS}/${sample.lyTamLoId}`)
-  if (!lot) return 0
-  const { nhap, dieuChinh } = tonLo(lot as unknown as StorageLot)
+/** The tank that a sample came from. Samples that the laboratory wrote itself know the factory's number, as "12.1", alone. */
+function tankOf({ get, earlier }: Reader, sample: LatexSample | undefined): StorageLot | undefined {
+  const { lyTamLoId: id = '', batchNM, sampleDate = '' } = sample ?? {}
+  if (id) return { ...(isDocumentId(id) && get(`${STORAGE_LOTS}/${id}`)), id } as StorageLot
+  // Numbers begin again each year, and latex of December is tested in January.
+  const ofNumber = batchNM ? (earlier(STORAGE_LOTS, 'code', '==', batchNM) as unknown as StorageLot[]) : []
+  const year = Number(sampleDate.slice(0, 4))
+  return [year, year - 1].flatMap((one) => ofNumber.find(({ nam }) => nam === one) ?? [])[0]
+}
+
+/** What the tank held, in tonnes; 0 when that is not known. */
+function tankWeight(tank: StorageLot | undefined) {
+  if (!tank) return 0
+  const { nhap, dieuChinh } = tonLo(tank)
   return (nhap + dieuChinh) / 1000
 }
 
@@ -92,10 +101,14 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
     return { id: lot, tonnes: sample ? weightOf(sample, made as never) : 0, names: [lot, number] }
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
-  const tank = sample?.lyTamLoId
-  const same = tank ? (from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank) as unknown as LatexSample[]) : []
+  const tank = tankOf(from, sample)
+  const samples = [
+    ...(tank ? from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) : []),
+    ...(tank?.code ? from.earlier(LATEX_SAMPLES, 'batchNM', '==', tank.code) : []),
+  ] as unknown as LatexSample[]
+  const same = samples.filter((one) => tankOf(from, one)?.id === tank?.id)
   const names = new Set([lot, ...same.flatMap(({ batchPKN }) => batchPKN ?? [])])
-  return { id: tank || lot, tonnes: tankWeight(from, sample), names: [...names] }
+  return { id: tank?.id ?? lot, tonnes: tankWeight(tank), names: [...names] }
 }
 
 /**
@@ -157,9 +170,9 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
     for (const number of selectedLots) {
       const sample = samples.find(({ batchPKN, deletedAt }) => batchPKN === number && !deletedAt)
       // Two samples of one tank are the same latex.
-      const tank = sample?.lyTamLoId || number
-      if (!tanks.has(tank)) weights.push(tankWeight(from, sample))
-      tanks.add(tank)
+      const tank = tankOf(from, sample)
+      if (!tanks.has(tank?.id ?? number)) weights.push(tankWeight(tank))
+      tanks.add(tank?.id ?? number)
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)

@@ -190,7 +190,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
       lyTamLoId: 'B06',
       chkViscosity: true,
     },
-    [`${STORAGE_LOTS}/B06`]: { nhap: { '2026-10-01': { kg: 25_930 } }, xuLy: {}, xuat: {} },
+    [`${STORAGE_LOTS}/B06`]: { code: '6.1', nam: 2026, nhap: { '2026-10-01': { kg: 25_930 } }, xuLy: {}, xuat: {} },
     ...Object.fromEntries(
       Object.entries({ TSC: 62, DRC: 60.4, KOH: 0.5, MST: 900, NH3_PH: 0.7, VFA: 0.02 }).map(([indicator, result]) => [
         `${TESTS_LATEX}/${indicator}`,
@@ -231,7 +231,8 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.update(`${TESTS_LATEX}/MST`, { rows: [] })
   await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn thiếu MST')
   documents.update(`${TESTS_LATEX}/MST`, { rows: [{ lot: 'LTX1', sampleNo: 1, result: 900 }] })
-  documents.set(`${LATEX_SAMPLES}/LTX2`, { batchPKN: 'LTX2', lyTamLoId: 'B06' })
+  // The laboratory wrote the second sample itself.
+  documents.set(`${LATEX_SAMPLES}/LTX2`, { batchPKN: 'LTX2', batchNM: '6.1', sampleDate: '2026-10-03' })
   documents.set(`${CERTIFICATES_LATEX}/sold`, { selectedLots: ['LTX2'], quantity: 10, shippingOrderId: 'respelt' })
   await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4, chỉ còn 15,93 tấn')
   documents.update(`${CERTIFICATES_LATEX}/sold`, { quantity: 5 })
