@@ -30,6 +30,7 @@ import { impossibleIn } from '#sanxuat/core/parameter-fields'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { beganAt, dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { addDays, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
@@ -81,8 +82,13 @@ function countsBales(ask: Ask) {
     string[],
   ]
   // A device whose clock runs ahead at midnight counts tomorrow; older counts have the shift alone.
-  const early = now.find((key) => !old.includes(key) && splitKey(key).day > addDays(today(), 1))
+  const fresh = now.filter((key) => !old.includes(key))
+  const early = fresh.find((key) => splitKey(key).day > addDays(today(), 1))
   insist(!early, `Chưa tới ca ${early}`)
+  // A compartment's bales gather on one of its campaigns, which may be the later one.
+  const made = ask.next?.storageCompartment ? '' : batchDay(ask.next ?? {})
+  const past = fresh.find((key) => splitKey(key).day && splitKey(key).day < made)
+  insist(!past, `Ca ${past}: hồ tạo đông sau ngày này`)
   const known = new Set(counts(ask.doc))
   const isCount = (bales: unknown) => Number.isInteger(bales) && Number(bales) >= 0 && Number(bales) <= MOST_BALES
   return insist(
@@ -91,15 +97,18 @@ function countsBales(ask: Ask) {
   )
 }
 
-type Counts = Pick<LineRecord, 'soBanhByCaGhi' | 'banhExtra' | 'storageCompartment'> & { hoBanhExtra?: ExtraBales[] }
-/** Who counted bales says so himself; a campaign takes over what others of its compartment held. */
+type Counts = Pick<LineRecord, 'soBanhByCa' | 'soBanhByCaGhi' | 'banhExtra' | 'storageCompartment'> & {
+  hoBanhExtra?: ExtraBales[]
+}
+/** Who counted bales says so himself, and nobody changes the number beside a colleague's name; a campaign takes over what others of its compartment held. */
 function signsCounts(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as (Counts | null)[]
   const byShift = Object.entries(is?.soBanhByCaGhi ?? {})
   const lines = [...(is?.hoBanhExtra ?? []), ...(is?.banhExtra ?? [])]
   const stood = (record: Counts | null | undefined, one: CountedBy, shift = '') =>
     shift
-      ? isDeepStrictEqual(record?.soBanhByCaGhi?.[shift], one)
+      ? isDeepStrictEqual(record?.soBanhByCaGhi?.[shift], one) &&
+        record?.soBanhByCa?.[shift] === is?.soBanhByCa?.[shift]
       : [...(record?.hoBanhExtra ?? []), ...(record?.banhExtra ?? [])].some((line) => isDeepStrictEqual(line, one))
   const strange = [
     ...byShift.map(([shift, one]) => [one, shift] as const),
