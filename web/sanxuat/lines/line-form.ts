@@ -39,6 +39,7 @@ import {
   rememberHead,
 } from './line-head'
 import { newRecordId, shownEntry, type StageSheet, storeLineRecord } from './line-save'
+import { rollingRows } from './line-rolling'
 import './line-stages'
 import { LINE_FORM, openLineRecordTrace } from '#sanxuat/processing/forms'
 import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
@@ -123,6 +124,8 @@ async function readAll(mine: Dialog) {
 interface TypedSheet extends ReturnType<ReturnType<typeof typedSince>> {
   /** By stage and table, as they would be stored. */
   rows: Record<string, Collected>
+  /** The troughs of the rows in which times were typed. */
+  troughs?: string
 }
 /** The form as it was opened or saved; nothing while it is being read. */
 let before: { since: ReturnType<typeof typedSince>; rows: Record<string, string> } | undefined
@@ -143,7 +146,7 @@ const typedIn = (id: string) => ({
     if (!before) return back ?? { texts: {}, lists: {}, rows: {} }
     const now = tables().map(({ name, rows }) => [name, rows.collect()] as const)
     const changed = now.filter(([name, rows]) => JSON.stringify(rows) !== before!.rows[name])
-    return { ...before.since(), rows: Object.fromEntries(changed) }
+    return { ...before.since(), rows: Object.fromEntries(changed), troughs: String(rollingRows()) }
   },
   restore(kept: TypedSheet) {
     back = kept
@@ -160,7 +163,11 @@ async function putBack(kept: TypedSheet) {
     const updatedAt = new Date().toISOString()
     await rows.load({ ...entry, ...typed, params: { ...entry?.params, ...typed.params }, updatedAt } as Entry)
   }
-  takeBack(kept) // the tables fill their fields anew
+  // The tables have filled their fields anew, and a row may be another trough's by now.
+  takeBack({ texts: {}, lists: kept.lists })
+  const isSame = kept.troughs === String(rollingRows())
+  const texts = Object.entries(kept.texts).filter(([id]) => isSame || !id.startsWith('canBD_'))
+  takeBack({ texts: Object.fromEntries(texts), lists: {} })
 }
 
 const title = () => {

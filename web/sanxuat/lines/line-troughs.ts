@@ -113,10 +113,10 @@ export const onTroughs = (run: () => void) => void followers.push(run)
 const sameDay = () => !!sheet.record && (sheet.record.taodongDate ?? sheet.record.date) === coagulated()
 const own = () => (sameDay() ? recordTroughs(sheet.record) : [])
 
-/** What can be ticked: free troughs, and always the record's own, whatever became of their batch. */
+/** What can be ticked: free troughs, and always the record's own and those that are ticked, whatever became of them. */
 function offeredTroughs() {
   const free = _availableMuongData.map(({ muong }) => muong).filter((trough) => !holders.has(trough))
-  return [...new Set([...free, ...own()])].sort((a, b) => a - b)
+  return [...new Set([...free, ...own(), ...tickedTroughs()])].sort((a, b) => a - b)
 }
 
 /** The ticked troughs by batch. Troughs that only lie in the record's oven keep their batch. */
