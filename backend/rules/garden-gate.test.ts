@@ -64,6 +64,7 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
   const good = doc(db, 'eudrContainers/good')
   await updateDoc(good, { sealCode: 'S1' })
   await expect(updateDoc(good, { status: 'shipped' })).rejects.toThrow('EUDR: 1.')
+  documents.set('eudrDeliveryInstructions/i', { diNo: '1' })
   documents.update('eudrContainers/good', { diId: 'i' })
   documents.set('eudrDDS/d', { status: 'submitted', diId: 'i' })
   await updateDoc(good, { status: 'shipped' })
