@@ -31,7 +31,7 @@ import { LotBook, type LotKey, lotKey, namesOf, numberOf } from '#chatluong/term
 import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
-import { HEAVIEST_LOT, weightOf } from '#chatluong/shipping/core/lot-weight'
+import { mostOf, weightOf } from '#chatluong/shipping/core/lot-weight'
 import { tonLo } from '#sanxuat/lytam/calculations'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
@@ -92,13 +92,13 @@ function tankWeight(tank: StorageLot | undefined) {
   return (nhap + dieuChinh) / 1000
 }
 
-/** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. */
+/** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */
 function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonnes: number; names: string[] } {
   if (!latex) {
     const number = numberOf(lot)
     const sample = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).get(lot)
     const made = sample ? from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') : []
-    return { id: lot, tonnes: sample ? weightOf(sample, made as never) : 0, names: [lot, number] }
+    return { id: lot, tonnes: (sample && weightOf(sample, made as never)) || mostOf(sample), names: [lot, number] }
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
   const tank = tankOf(from, sample)
@@ -108,7 +108,7 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   ] as unknown as LatexSample[]
   const same = samples.filter((one) => tankOf(from, one)?.id === tank?.id)
   const names = new Set([lot, ...same.flatMap(({ batchPKN }) => batchPKN ?? [])])
-  return { id: tank?.id ?? lot, tonnes: tankWeight(tank), names: [...names] }
+  return { id: tank?.id ?? lot, tonnes: tankWeight(tank) || mostOf(), names: [...names] }
 }
 
 /**
@@ -133,7 +133,7 @@ export function soldTwice(
   })
   if (!shared.length) return ''
   const theirs = [...others.values()].flatMap(lotsOf).map((lot) => stockOf(from, latex, lot))
-  const stocks = new Map([...own, ...theirs].map(({ id, tonnes }) => [id, tonnes || HEAVIEST_LOT]))
+  const stocks = new Map([...own, ...theirs].map(({ id, tonnes }) => [id, tonnes]))
   const left = round(sum([...stocks.values()]) - sum([...others.values()].map((row) => row.quantity)), 2)
   if (quantity <= left + 0.01 + 1e-9) return ''
   const orders = [...others.values()].map(
@@ -156,8 +156,13 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   const twice = named.find((lot, at) => named.indexOf(lot) !== at)
   if (twice) return `lô ${numberOf(twice)} có hai lần trong chỉ thị.`
   const failed: string[] = []
-  /** Tonnes; 0 for a lot whose weight is not known. */
+  /** Tonnes, at most; `isKnown`: no less, either. */
   const weights: number[] = []
+  let isKnown = true
+  const weigh = (tonnes: number, sample?: Partial<SvrSample>) => {
+    weights.push(tonnes || mostOf(sample))
+    isKnown &&= !!tonnes
+  }
   let [made, prepared] = ['', '']
   const know = ({ sampleDate = '', prepDate = '' }: LabSample) => {
     if (sampleDate > made) made = sampleDate
@@ -171,7 +176,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       const sample = samples.find(({ batchPKN, deletedAt }) => batchPKN === number && !deletedAt)
       // Two samples of one tank are the same latex.
       const tank = tankOf(from, sample)
-      if (!tanks.has(tank?.id ?? number)) weights.push(tankWeight(tank))
+      if (!tanks.has(tank?.id ?? number)) weigh(tankWeight(tank))
       tanks.add(tank?.id ?? number)
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
@@ -197,7 +202,8 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
         continue
       }
       know(sample)
-      weights.push(weightOf(sample, from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') as never))
+      const factoryLots = from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '')
+      weigh(weightOf(sample, factoryLots as never), sample)
       const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)
@@ -209,11 +215,9 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
     }
   }
   if (failed.length) return `lô ${failed.join(', ')}. Sửa chỉ thị để bỏ lô này.`
-  const weight = round(sum(weights), 2)
-  const unknown = weights.filter((one) => !one).length
-  const most = weight + unknown * HEAVIEST_LOT
-  const isPart = !!unknown || productType === 'Latex' // a tank is delivered in parts
-  const [off, words] = isPart ? [quantity - most, 'không quá'] : [Math.abs(weight - quantity), 'nặng']
+  const most = round(sum(weights), 2)
+  const isPart = !isKnown || productType === 'Latex' // a tank is delivered in parts
+  const [off, words] = isPart ? [quantity - most, 'không quá'] : [Math.abs(most - quantity), 'nặng']
   if (off > 0.01 + 1e-9) return `chỉ thị ghi ${showNumber(quantity)} tấn, các lô ${words} ${showNumber(most)} tấn.`
   const twiceSold = soldTwice(from, order, named)
   if (twiceSold) return `${twiceSold} cho chỉ thị này.`

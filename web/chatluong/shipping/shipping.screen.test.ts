@@ -240,6 +240,11 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await issue('tank', { ...typed, lotNM: 'AD160' }) // another lot, which may have failed
   const ofTank = documents.list<LatexCertificate>(CERTIFICATES_LATEX, { where: [['shippingOrderId', '==', 'tank']] })
   expect(ofTank[0]!.data.printed!.factoryLots).toBe('AD158')
+  // No lot book has it: it was to be four packages of 36 bales.
+  documents.update(`${SAMPLES}/a`, { baleWeight: 33.33, balesPerPackage: 36, packagesPerLot: 4 })
+  documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 90 })
+  await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô không quá 9,6 tấn')
+  documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 4.8 })
   await issue('good', typed)
   documents.set(`${SHIPPING_ORDERS}/again`, order('CT-12'))
   documents.update(`${SAMPLES}/a`, { lotWeightTon: 4.8 })

@@ -9,6 +9,12 @@ import { codeKey } from '#utils/text'
 /** Tonnes; some lots have no weight on record. They mostly have 5 to 20. */
 export const HEAVIEST_LOT = 100
 
+/** What a lot may weigh that no book weighs, in tonnes: it may be packed otherwise than was said when it was sampled. */
+export function mostOf({ baleWeight, balesPerPackage, packagesPerLot }: Partial<SvrSample> = {}): number {
+  const packed = [baleWeight, balesPerPackage, packagesPerLot].reduce<number>((kg, one) => kg * (Number(one) || 0), 1)
+  return Math.min((packed * 2) / 1000 || HEAVIEST_LOT, HEAVIEST_LOT)
+}
+
 type Named = Pick<SvrSample, 'factory' | 'grade' | 'sampleDate' | 'batchNM' | 'materialSuffix' | 'lotWeightTon'>
 
 /** Tonnes; 0 when it is not known. `lots`: among which the factory's lot is. */
