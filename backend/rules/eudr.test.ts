@@ -577,6 +577,7 @@ test('a partner’s trucks carry what this partner weighed in, and nothing that 
     ['beside one that there is', 'eudrTollShipments/a', { ...from({ r: 1, nothing: 20_000 }), plotCodes }, refused],
     ['of another partner', 'eudrTollShipments/a', { ...from({ theirs: 9000 }), plotCodes: ['HT-2'] }, refused],
     ['its own, without their gardens', 'eudrTollShipments/a', from({ r: 100 }), refused],
+    ['its own gardens, and no rubber', 'eudrTollShipments/a', { ...from({ r: 0 }), plotCodes }, refused],
     ['its own', 'eudrTollShipments/a', { ...from({ r: 100 }), plotCodes }, 'ok'],
     ['a load that there is not', 'eudrTollTransship/t', reloaded('nothing'), refused],
     ['a load of another partner', 'eudrTollTransship/t', { ...reloaded('theirs'), plotCodes: ['HT-2'] }, refused],

@@ -106,6 +106,9 @@ function wasWeighedIn(ask: Ask) {
   if (!next || !changed(ask).some((name) => names.includes(name))) return true
   const [was, is] = [doc, next].map((one) => ({ ...one, id }) as TollShipment)
   const refs = is!.receiptRefs ?? []
+  // Of a load that weighs nothing the factory would take any weight, with these gardens.
+  const isLoaded = Number(next.freshKg) > 0 || !refs.length || (!!doc && doc.freshKg === next.freshKg)
+  if (!noted(isLoaded, 'a truck that brings gardens, and no rubber')) return false
   // By `receiptRefs` others find what it took; older ones name nothing else.
   const isFound = (is!.allocations ?? []).every(({ receiptId }) => refs.includes(receiptId))
   if (!noted(isFound, 'it takes from a receipt that it does not name')) return false
