@@ -15,8 +15,16 @@ test('a lot counts its tanks without gardens, whatever a page says, and again wh
   })
   const tracing = () => documents.get('eudrFinishedLots/l')!.tracing
   expect(tracing()).toEqual({ outside: 1, inside: 1 })
+  const dailyFills = ['known', 'blank'].map((feedingId) => ({ date: '2026-12-01', feedingId, kg: 0 }))
+  await setDoc(doc(db, 'eudrFinishedLots/latex'), {
+    latexStorage: true,
+    dailyFills,
+    declaredSource: { plotCodes: ['VA1.12014'] },
+  })
+  expect(documents.get('eudrFinishedLots/latex')!.tracing).toEqual({ outside: 1, inside: 1 })
   documents.update('eudrBlending/blank', { plotCodes: ['VA1.12015'] })
   expect(tracing()).toEqual({ outside: 0, inside: 2 })
+  expect(documents.get('eudrFinishedLots/latex')!.tracing).toEqual({ outside: 0, inside: 2 })
   documents.set('eudrFinishedLots/older', { factory: 'A1', totalBales: 100, totalWeight: 3500, baleWeight: 35 })
   const prev = { totalBales: 100, totalWeight: 3500 }
   const filled = { blendingRefs: ['known'], totalBales: 101, totalWeight: 3535, topUps: [{ addBales: 1, prev }] }

@@ -10,9 +10,14 @@ import { onWrite } from './index'
 
 const isKnown = (tank: BlendingTank | null) => !!tank && isTraced(tank)
 
+/** Of centrifuged latex those that it was drawn from. */
+const tanksOf = ({ blendingRefs = [], dailyFills = [] }: Partial<FinishedLot>) => [
+  ...new Set([...blendingRefs, ...dailyFills.flatMap(({ feedingId }) => feedingId || [])]),
+]
+
 function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
-  const { blendingRefs = [], tracing } = lot
-  const tanks = blendingRefs
+  const { tracing } = lot
+  const tanks = tanksOf(lot)
     .filter(isDocumentId)
     .flatMap((tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`) ?? [])
   const inside = tanks.filter(isTraced).length
@@ -23,14 +28,17 @@ function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
 
 onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
   const [was, is] = [before, after] as [FinishedLot | null, FinishedLot | null]
-  const told = (lot: FinishedLot | null) => [lot?.blendingRefs ?? [], lot?.topUps ?? [], lot?.tracing]
-  if (judged && is?.blendingRefs?.length && !isDeepStrictEqual(told(was), told(is))) count(backend, id, is)
+  const told = (lot: FinishedLot | null) => [tanksOf(lot ?? {}), lot?.topUps ?? [], lot?.tracing]
+  if (judged && is && tanksOf(is).length && !isDeepStrictEqual(told(was), told(is))) count(backend, id, is)
 })
 
 /** Its gardens may have been found later. */
 onWrite(BLENDING, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as (BlendingTank | null)[]
   if (!was || isKnown(was) === isKnown(is ?? null)) return
-  const lots = backend.documents.list<FinishedLot>(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
-  for (const lot of lots) count(backend, lot.id, lot.data)
+  const { documents } = backend
+  const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
+  const latex = documents.list<FinishedLot>(FINISHED_LOTS, { where: [['latexStorage', '==', true]] })
+  for (const lot of [...lots, ...latex.filter(({ data }) => tanksOf(data).includes(id))])
+    count(backend, lot.id, lot.data)
 })
