@@ -177,6 +177,22 @@ test('a night shift takes the free troughs of a day, and counts for the day on w
   })
 })
 
+test('two who tick troughs of one sheet at the same time both keep theirs', async () => {
+  const links = (...muongs: number[]) => ({
+    muongNumbers: muongs,
+    linkedBatches: [{ batchId: 'b1', batchNo: 'H01/01', muongs }],
+  })
+  const { documents } = await withBackend({ 'productionLineRecords/r': { ...record, ...links(1, 2) } })
+  batches.push(poured('b1', 'H01/01', 1, 6))
+  lineRecords.push({ ...record, ...links(1, 2), id: 'r' } as LineRecord)
+  await modules.editLineRecordAtStage!('r', 'canmu')
+  await vi.waitFor(() => expect(document.querySelector('#lineRecordMuongsContainer [value="3"]')).toBeTruthy())
+  document.querySelector<HTMLInputElement>('#lineRecordMuongsContainer [value="3"]')!.click()
+  documents.update('productionLineRecords/r', links(1, 2, 4))
+  await modules.TabMES!.saveLineRecord()
+  expect(documents.get('productionLineRecords/r')).toMatchObject(links(1, 2, 3, 4))
+})
+
 test('without a plan, too, a night shift begins in the evening before its production day', async () => {
   await withBackend({ 'categoryDepartments/c': { type: 'ca_sx', code: 'SX-3', name: 'Ca đêm', factory: 'A1' } })
   modules._invalidateSchedDoc!()

@@ -13,7 +13,7 @@ import { whileThere } from '#utils/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { lateSheet } from '#sanxuat/processing/table-saving'
 import { typedEntry } from '#sanxuat/own-records'
-import { inWords, mineStays } from './core/late-changes'
+import { arrived, changesTo, inWords, laidOver, mineStays } from './core/late-changes'
 import { follows, lateSheets, rowName } from './late-sheets'
 
 export interface StageSheet {
@@ -116,6 +116,13 @@ export function shownEntry({ params, fields, rows, shift }: StageSheet, stored: 
   return JSON.parse(JSON.stringify(shown)) as Entry
 }
 
+/** Another machine may have given the record a trough since the form was opened. */
+function troughsOver(stored: LineRecord | undefined, opened: LineRecord | undefined, head: Partial<LineRecord>) {
+  const { muongNumbers, linkedBatches } = head
+  if (!stored || !opened || !muongNumbers) return {}
+  return laidOver(stored, arrived(stored, changesTo(opened, { muongNumbers, ...(linkedBatches && { linkedBatches }) })))
+}
+
 /** A new record has its id before it is stored: a second try stores the same one. */
 export const newRecordId = () => doc(collection(db, LINE_RECORDS)).id
 
@@ -155,7 +162,12 @@ export async function storeLineRecord(
           ),
         )
       : { stageData: Object.fromEntries(written.map(({ stage, entry }) => [stage, entry])) }
-    return { ...head, ...stageData, timeline: stored ? arrayUnion(history) : [history] }
+    return {
+      ...head,
+      ...troughsOver(stored, opened, head),
+      ...stageData,
+      timeline: stored ? arrayUnion(history) : [history],
+    }
   }
   let said: string[] = []
   const there = await whileThere(async (transaction) => {

@@ -144,6 +144,8 @@ function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
   }
   const numbers = [...(now.muongNumbers ?? [])].sort((a, b) => a - b)
   if (changes.muongNumbers) all.muongNumbers = numbers
+  if (changes.linkedBatches)
+    all.linkedBatches = now.linkedBatches?.map((link) => ({ ...link, muongs: [...link.muongs].sort((a, b) => a - b) }))
   const rolled = fieldAt(now, ROLLED) as (RolledTrough & { muong: number })[] | undefined
   if (rolled && holder(ROLLED)) set(ROLLED, inOrder(rolled, numbers, next.shift ?? ''))
   const filled = fieldAt(now, FILLED) as FilledTrolley[] | undefined

@@ -24,15 +24,15 @@ export function givenAway(
   others: readonly LineRecord[],
 ): number[] {
   const before = (field: string) => madeFrom.find((one) => one.field === field)?.before
-  const known = filledTrolleys(before(FILLED))
-  const filled = filledTrolleys(fields[FILLED]).filter((one) => !one.fromBox && !one.toBox && !known.some(isSame(one)))
-  const theirs = filledTrolleys(stored?.stageData?.taohat?.params?.trolleys).filter((one) => !known.some(isSame(one)))
+  const had = filledTrolleys(stored?.stageData?.taohat?.params?.trolleys)
+  const whole = filledTrolleys(next.stageData?.taohat?.params?.trolleys).filter((one) => !one.fromBox && !one.toBox)
   const numbering = { recordId: next.id, line: next.productionLine, coagulation: next.taodongDate ?? '' }
   const taken = takenTrolleys(others, numbering)
-  const twice = filled.filter(
+  const twice = whole.filter(
     (one) =>
-      taken.has(Number(one.trolleyNo)) ||
-      (!theirs.some(isSame(one)) && theirs.some(({ trolleyNo }) => Number(trolleyNo) === Number(one.trolleyNo))),
+      !had.some(isSame(one)) &&
+      (taken.has(Number(one.trolleyNo)) ||
+        whole.some((other) => other !== one && Number(other.trolleyNo) === Number(one.trolleyNo))),
   )
 
   const dried = Object.entries(fields).flatMap(([field, rows]) => {
