@@ -125,7 +125,7 @@ function strayTroughs({ muongNumbers, linkedBatches = [], stageData }: LineRecor
   const dried = dryingTrolleys({ stageData }).flatMap(({ transferred, muongNos = [] }) =>
     transferred || muongNos.some((trough) => known.has(Number(trough))) ? [] : muongNos.map(Number),
   )
-  return [...[...rolled, ...filled].filter((trough) => trough && !own.has(trough)), ...dried]
+  return [...[...rolled, ...filled].filter((trough) => trough && !own.has(trough)), ...(known.size ? dried : [])]
 }
 
 /** What was made of a trough stays on its sheet, and so does the trough: another sheet would roll it again. */

@@ -2,6 +2,11 @@ import { expect, test } from 'vitest'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
 import { expectedTrolleys, homeLine, trolleysByTank } from './tank-trolleys'
+import type { ProcessingLine } from '#records/factories'
+import { tableTrolleys } from '#sanxuat/drying/core/drying-days'
+import { ovenRuns } from '#sanxuat/drying/core/oven-tunnel'
+import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
+import { carriedOver } from '#sanxuat/shifts/core/handover'
 import { pressingShift } from '#sanxuat/drying/core/trolley-shift'
 
 const sheet = (id: string, productionLine: string, muongs: number[], trolleyDrying: DryingTrolley[]): LineRecord => ({
@@ -54,6 +59,28 @@ test('trolleys belong to the tank of their troughs, also when another line dries
   expect(h1!.thungs['b|9']).toMatchObject({ fromDC: 'MN1', taodongDate: '2026-03-02' })
   expect([expectedTrolleys(h1!), homeLine(h1!), homeLine(h2!)]).toEqual([4, 'MN1', 'MN2'])
   expect(h2!.thungs['b|1']).toMatchObject({ muongs: [3], raLo: false })
+})
+
+test.each(['the old sheet', 'the new one'])('a trolley that stays over night leaves the oven once, on %s', (place) => {
+  const oven = { id: 'LO1', line: 'MN1', name: 'Lò 1', capacity: 24 }
+  const into = trolley(2, 2, '21:00', '', { dateIn: '2026-03-03' })
+  const old = sheet('a', 'MN1', [1, 2], [into])
+  const next: LineRecord = {
+    ...old,
+    ...carriedOver(old, [2], { date: '2026-03-04', shift: '1', recordCode: '' }),
+    id: 'n',
+  }
+  const [on] = dryingTrolleys(place === 'the old sheet' ? old : next)
+  Object.assign(on!, { timeOut: '00:40', dateOut: '2026-03-04', ngaySanXuat: '2026-03-04' })
+  for (const sheets of [
+    [old, next],
+    [next, old],
+  ]) {
+    expect(Object.values(trolleysByTank(sheets).h1!.thungs)).toMatchObject([{ trolleyNo: 2, raLo: true }])
+    expect(tableTrolleys(sheets, 'MN1', '2026-03-04')).toMatchObject([{ stored: { timeOut: '00:40' } }])
+    const lines = [{ id: 'MN1', name: '', lineGroup: 'muNuoc', ovenId: 'LO1' }] as unknown as ProcessingLine[]
+    expect(ovenRuns('2026-03-04', sheets, { ovens: [oven], lines })[0]!.trolleys).toMatchObject([{ timeOut: '00:40' }])
+  }
 })
 
 test('bales belong to the shift that runs when the trolley leaves, on the day on which that shift ends', () => {

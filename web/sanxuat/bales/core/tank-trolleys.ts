@@ -4,7 +4,7 @@ import type { DryingTrolley, LineRecord } from '#records/line-records'
 import { absoluteMinutes, addDays, isDay, minutesOf } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { recordLoads, trolleyLoads } from '#sanxuat/crumbing/core/filled-trolleys'
-import { countingExitDay, dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
+import { countingExitDay, dryingTrolleys, isCampaign, toldElsewhere } from '#sanxuat/lines/core/line-days'
 
 export interface TankTrolley {
   trolleyNo: number
@@ -91,13 +91,14 @@ export function trolleysByTank(all: readonly LineRecord[]): Record<string, TankT
   }
 
   const seen = new Set<string>()
+  const isTold = toldElsewhere(records)
   for (const record of records) {
     const loads = recordLoads(record)
     const ovenStartMins = minutesOf(record.stageData?.say?.ovenStartTime)
     for (const trolley of dryingTrolleys(record)) {
       const { timeIn = '', timeOut = '', transferred, fromRecordId, fromDCLine } = trolley
       const trolleyNo = Number(trolley.trolleyNo) || 0
-      if (!trolleyNo || (!timeIn && !timeOut)) continue
+      if (!trolleyNo || (!timeIn && !timeOut) || isTold(record, trolley)) continue
       const source = (transferred && records.find(({ id }) => id === fromRecordId)) || record
       const muongs = (trolley.muongNos?.length ? trolley.muongNos : (loads.get(trolleyNo)?.troughs ?? [])).map(Number)
       const dc = record.productionLine ?? ''

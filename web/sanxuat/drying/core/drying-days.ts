@@ -4,7 +4,7 @@ import type { DryingTrolley, LineRecord } from '#records/line-records'
 import { absoluteMinutes, addDays, minutesOf, showMinutes } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { recordLoads, type TrolleyLoad } from '#sanxuat/crumbing/core/filled-trolleys'
-import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, productionDay, toldElsewhere } from '#sanxuat/lines/core/line-days'
 import { type RollingWindow, STRAY_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 
 /** The day whose table shows a sheet: the day after coagulation, or the later one on which it was rolled. */
@@ -72,9 +72,10 @@ export function tableTrolleys(
       carried,
     }
   }
+  const isTold = toldElsewhere(records)
   const held = sheets.flatMap((record) =>
     dryingTrolleys(record)
-      .filter(({ trolleyNo }) => Number(trolleyNo))
+      .filter((trolley) => Number(trolley.trolleyNo) && !(trolley.overnight && isTold(record, trolley)))
       .map((stored) => row(record, stored)),
   )
   const fresh = sheets
@@ -138,6 +139,7 @@ export function tableTrolleys(
     .flatMap((record) =>
       dryingTrolleys(record)
         .filter((trolley) => trolley.timeIn && (isInside(trolley) || trolley.ngaySanXuat === day))
+        .filter((trolley) => !isTold(record, trolley))
         .map((trolley) => row(record, trolley, true))
         .sort((a, b) => a.trolleyNo - b.trolleyNo),
     )

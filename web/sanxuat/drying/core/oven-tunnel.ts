@@ -7,7 +7,7 @@ import type { Oven, ProcessingLine } from '#records/factories'
 import type { DryingTrolley, LineRecord } from '#records/line-records'
 import { absoluteMinutes, addDays, minutesOf } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
-import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, productionDay, toldElsewhere } from '#sanxuat/lines/core/line-days'
 
 /** Where the company's list of ovens and the sheets say nothing: trolleys inside, places before the entry, minutes. */
 const DEFAULT_CAPACITY = 24
@@ -109,8 +109,8 @@ function stays(list: readonly Dried[], day: string): Stay[] {
  * Of the production day before: what had not left when the day began. Trolleys without days are those that lay in the oven
  * over night; the first of them comes out on this day, however long nobody worked.
  */
-function carried(records: readonly LineRecord[], previous: string, day: string, capacity: number): TunnelTrolley[] {
-  const all = stays(inOrder(records), previous)
+function carried(records: readonly Dried[], previous: string, day: string, capacity: number): TunnelTrolley[] {
+  const all = stays(records, previous)
   const last = new Set(all.slice(-capacity))
   const isBlock = (stay: Stay) => !stay.dated && last.has(stay)
   const first = all.find((stay) => isBlock(stay) && stay.trolley.exitAbs !== null)?.trolley.exitAbs
@@ -187,9 +187,12 @@ export function ovenRuns(day: string, records: readonly LineRecord[], { ovens, l
     }
     const previous = own.map(productionDay).reduce((latest, one) => (one < day && one > latest ? one : latest), '')
     const [today, before, next] = [workOf(day), workOf(previous), addDays(day, 1)]
+    const isTold = toldElsewhere([...before, ...today])
+    const dried = (sheets: readonly LineRecord[]) =>
+      inOrder(sheets).filter(({ record, trolley }) => !isTold(record, trolley))
     const trolleys = [
-      ...carried(before, previous, day, capacity),
-      ...stays(inOrder(today), day).map(({ trolley }) => trolley),
+      ...carried(dried(before), previous, day, capacity),
+      ...stays(dried(today), day).map(({ trolley }) => trolley),
     ]
     // The work of the next day may begin on this evening.
     const evening = stays(inOrder(workOf(next)), next).flatMap(({ trolley, dated }) => (dated ? trolley : []))

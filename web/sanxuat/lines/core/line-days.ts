@@ -10,6 +10,27 @@ export const dryingTrolleys = (record: Pick<LineRecord, 'stageData'> | null | un
   return stage?.trolleyDrying ?? stage?.params?.trolleyDrying ?? []
 }
 
+/**
+ * A trolley that went on over night stands on the sheet of the next day, too, and leaves the oven on one of them. True for
+ * an entry of which another sheet tells more: its exit, or else the later day.
+ */
+export function toldElsewhere(records: readonly LineRecord[]): (record: LineRecord, trolley: DryingTrolley) => boolean {
+  const markOf = ({ productionLine, taodongDate }: LineRecord, { trolleyNo, timeIn, muongNos }: DryingTrolley) =>
+    [productionLine, taodongDate, Number(trolleyNo), timeIn, muongNos].join('|')
+  const told = new Map<string, { record: LineRecord; left: boolean }>()
+  for (const record of records)
+    for (const trolley of record.deletedAt || isCampaign(record) ? [] : dryingTrolleys(record)) {
+      const [mark, left] = [markOf(record, trolley), !!trolley.timeOut]
+      const known = told.get(mark)
+      const isLater = !!known && left === known.left && (record.date ?? '') > (known.record.date ?? '')
+      if (!known || (left && !known.left) || isLater) told.set(mark, { record, left })
+    }
+  return (record, trolley) => {
+    const best = trolley.timeIn ? told.get(markOf(record, trolley)) : undefined
+    return !!best && best.record.id !== record.id
+  }
+}
+
 /** The stage that made the sheet, as far as it entered anything. */
 export const beganAt = (record: Pick<LineRecord, 'stageData'> | null | undefined): LineStage | undefined =>
   LINE_STAGES.find((stage) => record?.stageData?.[stage])
