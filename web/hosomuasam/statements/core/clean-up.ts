@@ -3,7 +3,7 @@ import { ddmm } from '#hosomuasam/core/dates'
 import { boDau } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
-import { soHoaDonCua, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
+import { gonSo, soHoaDonCua, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
 
 /** Not a department, a company or an account's address. */
 export const laTenNguoi = (name: string) =>
@@ -59,7 +59,7 @@ export function kiemBangKe(statement: Statement, others: readonly OtherStatement
     const say = (muc: StatementFinding['muc'], text: string) =>
       findings.push({ muc, noi: `Dòng ${at + 1}${line.ncc ? ` (${line.ncc})` : ''}: ${text}` })
     const number = String(line.so_hd ?? '').trim()
-    const twin = number && others.find(({ hoaDon }) => hoaDon.includes(number))
+    const twin = gonSo(number) && others.find(({ hoaDon }) => hoaDon.some((one) => gonSo(one) === gonSo(number)))
     if (twin) say('loi', `hoá đơn ${number} đã có ở bộ “${twin.ten}” — kiểm để không thanh toán hai lần`)
     const suggested = tyGiaGoiY(statement, line)
     const rate = so(line.ty_gia)

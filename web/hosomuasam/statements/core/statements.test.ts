@@ -91,7 +91,7 @@ test('rates by day and currency; those kept under the day alone are of USD', () 
   expect(dienTyGia(own, false)).toBe(2)
   expect(own.dong.map(({ ty_gia }) => ty_gia)).toEqual([26_000, 30_000, 25_000, ''])
   own.dong[0]!.so_hd = 'INV-1'
-  const findings = kiemBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }, [{ ten: 'Tháng 7', hoaDon: ['INV-1'] }]) // prettier-ignore
+  const findings = kiemBangKe({ ...own, gop_mot_nguoi: true, nguoi_nhan_gop: 'An' }, [{ ten: 'Tháng 7', hoaDon: ['inv 1'] }]) // prettier-ignore
   expect(findings.map(({ muc, noi }) => `${muc} ${noi.slice(0, 6)}`)).toEqual([
     'loi Dòng 1',
     'luuy Dòng 3',
