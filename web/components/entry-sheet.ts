@@ -63,6 +63,9 @@ const plain = (edit: object) =>
 
 interface Typed extends CellOptions {
   text: string
+  /** What the store had when somebody began to type here, and when the cell was last drawn. */
+  seen?: string
+  stored?: string
 }
 
 export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
@@ -90,7 +93,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
   function keep(row: string, column: string, edit: Typed, stored: string) {
     const cells = edits.get(row) ?? new Map<string, Typed>()
     if (edit.text === stored) cells.delete(column)
-    else cells.set(column, edit)
+    else cells.set(column, { ...edit, seen: cells.get(column)?.seen ?? stored })
     if (cells.size) edits.set(row, cells)
     else edits.delete(row)
     changed?.()
@@ -103,6 +106,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
       const clock = clockOf(kind)
       const stored = shownText(value, options)
       const edit = edits.get(row)?.get(column)
+      if (edit) edit.stored = stored
       const type = ({ target }: Event) => {
         const input = target as HTMLInputElement
         if (clock) shapeTime(input, kind === 'time' && timeMask ? timeMask : clock.mask)
@@ -195,9 +199,22 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
         for (const [column, value] of Object.entries(cells)) {
           const edit = edits.get(row)?.get(column)
           if (edit && valueOf(edit) === value) keep(row, column, edit, edit.text)
+          else if (edit) edit.seen = shownText(value, edit)
         }
       redraw()
     },
+
+    /** Where somebody else has stored something else since it was typed. Days follow from the times beside them. */
+    enteredByBoth: () =>
+      [...edits.values()].flatMap((cells) =>
+        [...cells.values()].filter(
+          (edit) =>
+            edit.kind !== 'date' &&
+            !isWrong(edit) &&
+            ![undefined, edit.text, edit.seen].includes(edit.stored) &&
+            edit.seen !== undefined,
+        ),
+      ),
 
     /** Takes back all that is not saved. */
     drop: () => {

@@ -141,6 +141,7 @@ export async function saveCrumbing(): Promise<void> {
   const {
     plan: { writes, lines: read, gone },
     done,
+    both = [],
   } = await storeSheets(
     typed,
     'taohat',
@@ -151,6 +152,7 @@ export async function saveCrumbing(): Promise<void> {
   leave([
     ...read.flatMap(({ said, open }) => [...said, ...open.values()]),
     ...gone.map((place) => `Chưa lưu số thùng của mương ${place.split('|').at(-1)}: giờ cán không còn.`),
+    ...both,
   ])
   // A count that the oven forbids comes back as it was.
   const refused = new Set(read.flatMap((line) => [...line.refused]))

@@ -220,7 +220,10 @@ async function comeBack(typed: DayEntries, name: string, day: Day) {
     if (day.back.has(entry.id)) continue
     day.back.set(entry.id, cells)
     if (isBack) continue // what was kept of the table has them
-    day.sheet.takeBack(cells)
+    // Of what others stored the person has been told.
+    day.sheet.takeBack(
+      cells.map(([row, all]) => [row, all.map(([column, { seen: _seen, ...edit }]) => [column, edit])]),
+    )
     if (beside && typed.beside) join(typed.beside(day.sheet), beside as Beside)
     day.keep()
     await noteOf(entry, { isBack: true })

@@ -1,10 +1,10 @@
 // What the saves of the entry tables have in common: the sheets as they are stored at that moment, the stage of a sheet, and
 // what a save had to leave undone.
-import { redraw } from '#components/screens'
+import { drawNow, redraw } from '#components/screens'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import type { LineStage, StageParams } from '#records/production-stages'
-import { changesTo } from '#sanxuat/lines/core/late-changes'
+import { changesTo, inWords, mineStays } from '#sanxuat/lines/core/late-changes'
 import type { LateSheet } from '#sanxuat/lines/late-sheets'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { userName } from '#utils/current-user'
@@ -67,14 +67,16 @@ export async function whenListed(ids: readonly string[], stage: LineStage, since
 
 /**
  * Stores what `plan` makes of the day's sheets, all of it or nothing. It is asked for it when they are as the server has
- * them: what another machine saved a second ago stays. `done` is false while the changes wait on the device.
+ * them: what another machine saved a second ago stays. `done` is false while the changes wait on the device. `both`: where
+ * somebody else entered the same since this person typed it.
  */
 export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }>(
   typed: DayEntries,
   stage: LineStage,
   concerned: (record: LineRecord) => boolean,
   plan: () => Plan,
-): Promise<{ plan: Plan; done: boolean }> {
+): Promise<{ plan: Plan; done: boolean; both?: readonly string[] }> {
+  let both: string[] = []
   let now = plan()
   if (!now.writes.length) return { plan: now, done: true }
   const since = new Date().toISOString()
@@ -86,6 +88,10 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
     }
     const known = daySheets().filter(concerned)
     putSheets(await Promise.all(known.map(({ id }) => read(id))))
+    drawNow()
+    both = typed()
+      .enteredByBoth()
+      .map(({ label, text, stored }) => inWords(label, text || null, stored || null))
     now = plan()
     const begun = () => now.writes.flatMap(({ newId }) => newId ?? [])
     const twins = new Map(await Promise.all(begun().map(read)))
@@ -102,7 +108,7 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
   })
   if (written) {
     await whenListed(written.result, stage, since)
-    return { plan: now, done: true }
+    return { plan: now, done: true, both: both.length ? [mineStays(both)] : [] }
   }
   now = plan()
   const known = new Map(daySheets().map((record) => [record.id, record]))

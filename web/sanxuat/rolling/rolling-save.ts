@@ -181,12 +181,14 @@ export async function saveRolling(): Promise<void> {
   const {
     plan: { writes, refused, kept, hindered },
     done,
+    both = [],
   } = await storeSheets(typed, 'canmu', concerned, () => plan(sent))
 
   leave([
     ...refused.map((one) => `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}.`),
     ...[...hindered.values()].map((what) => `Chưa lưu ${what}.`),
     ...kept.map((one) => `Đã lưu giờ mới nhưng giữ ở phiếu cũ, ${used(one)}.`),
+    ...both,
   ])
   // A rolling that later steps build on comes back into its cell.
   const back = new Set(refused.flatMap(({ typed: one }) => (one.time ? [] : rowKey(one))))

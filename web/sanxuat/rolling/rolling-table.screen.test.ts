@@ -141,4 +141,11 @@ test('typed times become sheets by shift, on top of what others saved meanwhile'
   await saving
   const now = documents.list<LineRecord>('productionLineRecords').find(({ id }) => id === 'r')!.data
   expect(troughs(now)).toEqual(['1 06:05', '2 06:50', '5 12:15'])
+
+  // Both entered the same trough.
+  drawNow()
+  type('cmbd2_MN1_1', '0655')
+  documents.commit([{ set: 'productionLineRecords/r', data: sheet(rolled([1, '06:05'], [2, '07:00'])) }])
+  await saveRolling()
+  expect(said.pop()).toContain('mương 2, mẻ 08/03: 07:00 (bạn nhập 06:55). Đã lưu theo bạn')
 })
