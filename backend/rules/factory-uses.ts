@@ -8,7 +8,7 @@ import { filledTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver, put } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
-import { batchDay, laterStep, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { batchDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
 
@@ -149,15 +149,10 @@ export function keepsUsedTroughs({ doc, next }: Ask): boolean {
 export function rollsOnce({ doc, next, find }: Ask): boolean {
   const [was, is] = [doc, next] as unknown as (LineRecord | null)[]
   const day = is?.taodongDate
-  // Trolleys that stayed in the oven over night bring their origin to the next sheet, and no troughs.
-  const rolledBy = (sheet: LineRecord | null | undefined) =>
-    !sheet || sheet.deletedAt || sheet.taodongDate !== day || sheet.factory !== is?.factory
-      ? []
-      : (sheet.muongNumbers ?? []).map(Number)
-  const known = rolledBy(was)
+  const known = rolledBy(was, is)
   const fresh = rolledBy(is).filter((trough) => !known.includes(trough))
   for (const other of fresh.length && day ? find(LINE_RECORDS, 'taodongDate', '==', day) : []) {
-    const taken = rolledBy(other as unknown as LineRecord).find((trough) => fresh.includes(trough))
+    const taken = rolledBy(other as unknown as LineRecord, is).find((trough) => fresh.includes(trough))
     insist(!taken, `Mương ${taken} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
   }
   return true

@@ -130,7 +130,7 @@ function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]
 
 /** Sheets of the same latex share its troughs, and the numbers of its trolleys. */
 async function sharing(sheets: readonly LateSheet[]) {
-  const concerned = sheets.filter(({ fields }) => fields[FILLED] || fields.linkedBatches)
+  const concerned = sheets.filter(({ fields }) => fields[FILLED] || fields.muongNumbers)
   if (!concerned.length) return []
   const ids = new Set(sheets.map(({ id }) => id))
   const dayOf = async ({ id, fields }: LateSheet) =>

@@ -1,5 +1,5 @@
 // Troughs that were rolled without a line: another sheet may have them by now, and they stay there.
-import type { LineRecord, RolledTrough, TroughLink } from '#records/line-records'
+import type { LineRecord, RolledTrough } from '#records/line-records'
 import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
 import { rolledBy } from '#sanxuat/rolling/core/troughs'
 import type { LateChanges } from './late-changes'
@@ -22,12 +22,12 @@ export function withoutTaken<Late extends LateChanges>(
   const { fields, madeFrom } = late
   const before = Object.fromEntries(madeFrom.map((one) => [one.field, one.before])) as Partial<LineRecord>
   const now = { ...stored, ...fields } as Partial<LineRecord>
-  const known = new Set(rolledBy({ ...stored, ...before }))
-  const holders = new Map(others.flatMap((other) => rolledBy(other).map((trough) => [trough, other] as const)))
+  const known = new Set(rolledBy({ ...stored, ...before }, now))
+  const holders = new Map(others.flatMap((other) => rolledBy(other, now).map((trough) => [trough, other] as const)))
   const gone = new Map(
-    (fields.linkedBatches ? rolledBy(now) : []).flatMap((one) => {
-      const by = known.has(one) ? undefined : holders.get(one)
-      return by ? [[Number(one.split(' ').at(-1)), by] as const] : []
+    (fields.muongNumbers ? rolledBy(now) : []).flatMap((trough) => {
+      const by = known.has(trough) ? undefined : holders.get(trough)
+      return by ? [[trough, by] as const] : []
     }),
   )
   if (!gone.size) return { sheet: late, taken: [] }
@@ -35,7 +35,7 @@ export function withoutTaken<Late extends LateChanges>(
   const rolled = (fields[ROLLED] ?? []) as (RolledTrough & { muong: number })[]
   const stays = (trough: number) => !gone.has(Number(trough))
   const muongNumbers = (now.muongNumbers ?? []).filter(stays)
-  const linkedBatches = (fields.linkedBatches as TroughLink[])
+  const linkedBatches = (now.linkedBatches ?? [])
     .map((link) => ({ ...link, muongs: link.muongs.filter(stays) }))
     .filter(({ muongs }) => muongs.length)
   const rows = inOrder(

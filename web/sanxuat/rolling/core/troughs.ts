@@ -51,17 +51,16 @@ export function recordTroughs(record: Partial<LineRecord> | null | undefined): n
 }
 
 /**
- * What a sheet rolls, batch and trough. Trolleys that stayed in the oven over night bring their origin to the next one, and no
- * troughs.
+ * What a sheet rolls: numbers are those of a factory's day. Trolleys that stayed in the oven over night bring their origin to the
+ * next sheet, and no troughs.
  */
-export function rolledBy(sheet: Partial<LineRecord> | null): string[] {
-  const { linkedBatches, muongNumbers, deletedAt } = sheet ?? {}
-  return deletedAt
+export const rolledBy = (
+  sheet: Partial<LineRecord> | null | undefined,
+  of: Partial<LineRecord> | null = sheet ?? null,
+) =>
+  !sheet || sheet.deletedAt || sheet.taodongDate !== of?.taodongDate || sheet.factory !== of?.factory
     ? []
-    : (linkedBatches ?? []).flatMap(({ batchId, muongs }) =>
-        muongs.filter((trough) => muongNumbers?.includes(trough)).map((trough) => `${batchId} ${trough}`),
-      )
-}
+    : (sheet.muongNumbers ?? []).map(Number)
 
 /** The batches that hold these troughs; one that two batches name is linked to both. */
 export function batchLinks(batches: readonly ProductionBatch[], numbers: readonly number[]): TroughLink[] {
