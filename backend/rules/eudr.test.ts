@@ -304,6 +304,8 @@ test('what the store gave out by vouchers does not leave again in a container', 
     })
   await expect(pack(25)).rejects.toThrow('chỉ còn 24 trong kho (120 đã xuất theo phiếu kho).')
   await pack(24)
+  const smaller = updateDoc(doc(db, 'eudrFinishedLots/new'), { totalBales: 130, totalWeight: 4332.9 })
+  await expect(smaller, 'each of them would fit').rejects.toThrow('Kho đã xuất 4.000 kg')
   // The lot is told later.
   await expect(give('e', { batchNo: '7K', quantity: 300 })).rejects.toThrow('Lô 7K chỉ còn')
 })

@@ -3,8 +3,10 @@
 // nothing of them.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { byHand, shipmentFields } from '#eudr/containers/core/shipped'
+import { byHand, shipmentFields, shippedOf } from '#eudr/containers/core/shipped'
+import { hasLeft } from '#eudr/settled'
 import { BLENDING, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
+import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot, type Shipment } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
@@ -13,6 +15,7 @@ import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vo
 import { AROUND } from '#eudr/blending/core/tanks'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
+import { shippedWeight } from '#sanxuat/warehouse/core/stock'
 import { addDays } from '#utils/dates'
 import { added } from './added'
 import { withCode } from './codes'
@@ -159,6 +162,26 @@ export const namesakes = (ask: Pick<Ask, 'find'>, number: string) => ({
   lots: withCode(ask, FINISHED_LOTS, 'code', number) as unknown as FinishedLot[],
   vouchers: withCode(ask, WAREHOUSE_VOUCHERS, 'batchNo', number) as unknown as WarehouseVoucher[],
 })
+
+/** The store may have vouchers of its own for what leaves in containers. */
+const storeFollows = ({ get }: Ask) =>
+  (get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse !== false
+const holdingOf = ({ find }: Ask, { id }: FinishedLot) =>
+  find(CONTAINERS, 'lotIds', 'array-contains', id) as unknown as Container[]
+
+/** Kilograms that are out in containers and by hand. Of the containers in the same commit a lot is told only afterwards. */
+export function goneOf(ask: Ask, lot: FinishedLot) {
+  const told = shippedWeight(lot)
+  if (!storeFollows(ask)) return told
+  const { ctKg, tayKg } = shippedOf(lot, holdingOf(ask, lot))
+  return Math.max(told, ctKg + tayKg)
+}
+
+/** Kilograms of a lot in containers that are still here, and their codes: nothing of that can come back. */
+export function stillHere(ask: Ask, lot: FinishedLot) {
+  const here = storeFollows(ask) ? holdingOf(ask, lot).filter((one) => !hasLeft(one)) : []
+  return { kg: shippedOf(lot, here).ctKg, codes: here.map(({ containerCode }) => containerCode).join(', ') }
+}
 
 /** Else the latex and trolleys of another factory would be used up, and its sheets held fast, from outside. */
 function takesFromOwnFactory(ask: Ask): boolean {

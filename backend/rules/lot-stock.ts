@@ -18,7 +18,7 @@ import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
-import { namesakes } from './factory-goods'
+import { goneOf, namesakes } from './factory-goods'
 import type { Ask } from './index'
 import { originIn } from './latex-lots'
 import { changed } from './people'
@@ -57,7 +57,8 @@ export function keepsGivenOut(ask: Ask): boolean {
   const out = outOf(was)
   if (out <= 1) return true // scales and whole kilograms
   const weighs = next ? weightOf(next as unknown as FinishedLot) : 0
-  const stays = outOf(next) === out && (weighs >= weightOf(was) || weighs >= out - 1)
+  const isThere = () => weighs >= out + goneOf(ask, { ...next, id } as FinishedLot) - 1
+  const stays = outOf(next) === out && (weighs >= weightOf(was) || isThere())
   return insist(stays, `Kho đã xuất ${showNumber(out)} kg của lô ${lotCode(was)} theo phiếu: sửa phiếu kho trước.`)
 }
 

@@ -1,12 +1,8 @@
 // The factory: its standards and settings, which everybody who works here reads, its shift plans and its warehouse.
 import { isDeepStrictEqual } from 'node:util'
-import { shippedOf } from '#eudr/containers/core/shipped'
-import { hasLeft } from '#eudr/settled'
 import { BALANCE_DAYS } from '#records/balance-days'
-import { type ChannelConfig, CHANNELS } from '#records/channels'
-import { type Container, CONTAINERS } from '#records/containers'
 import { isFactory } from '#records/factories'
-import { type FinishedLot, LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
+import { LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
 import {
   FACTORY_SETTINGS,
   SHIFT_SCHEDULES,
@@ -18,12 +14,12 @@ import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
-import { lotOfVoucher, outByVouchers, shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
+import { lotOfVoucher, outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { dayOf, showDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { spellings } from '#utils/text'
 import { signs, signsLastChange } from './authors'
-import { mayHoldNumber, mayMakeLots, namesakes } from './factory-goods'
+import { goneOf, mayHoldNumber, mayMakeLots, namesakes, stillHere } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
 import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
@@ -87,22 +83,6 @@ function holdsSoundly(ask: Ask) {
 }
 
 const ofVoucher = 'type quantity batchNo lotId product date factory'.split(' ')
-/** Of the containers in the same commit a lot is told only afterwards. */
-function goneOf({ get, find }: Ask, lot: FinishedLot) {
-  const told = shippedWeight(lot)
-  if ((get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse === false) return told
-  const { ctKg, tayKg } = shippedOf(lot, find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[])
-  return Math.max(told, ctKg + tayKg)
-}
-
-/** Kilograms of a lot in containers that are still here, and their codes: nothing of that can come back. */
-function stillHere({ get, find }: Ask, lot: FinishedLot) {
-  if ((get(CHANNELS) as ChannelConfig | null)?.globals?.containerShipsWarehouse === false) return { kg: 0, codes: '' }
-  const holding = find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]
-  const here = holding.filter((one) => !hasLeft(one))
-  return { kg: shippedOf(lot, here).ctKg, codes: here.map(({ containerCode }) => containerCode).join(', ') }
-}
-
 /** No lot gives out more than it has, in containers and by vouchers together; what came back and left again stays in the books. */
 function isInStore(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as (WarehouseVoucher | null)[]
