@@ -167,7 +167,7 @@ test('a trough that another sheet has rolled meanwhile stays there, and the othe
   expect(both.cells.map(([text]) => text)).toEqual(['10:00'])
   documents.update(old, { muongNumbers: [], linkedBatches: [] }) // it was a slip: sent again, it arrives
   await lateSheets.save(both, { title: '' })
-  expect(taken()).toMatchObject({ ...rolled([9, '10:00'], [10, '10:40']), ...links(10, 9) })
+  expect(taken()).toMatchObject({ ...rolled([9, '10:00'], [10, '10:40']), ...links(9, 10) })
 
   // A form goes back as a whole, also where lots were packed from its sheet.
   const form = { name: '', state: {} }
