@@ -119,13 +119,14 @@ function strayTroughs({ muongNumbers, linkedBatches = [], stageData }: LineRecor
     ...own,
     ...linkedBatches.flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number)),
   ])
+  const isCarried = !known.size && !!stageData?.say?.overnightFrom // from an older sheet, which named no batch
   const rolled = rolledTroughs({ stageData }).map(({ muong }) => Number(muong))
   const filled = filledTrolleys(stageData?.taohat?.params?.trolleys).map(({ muongNo }) => Number(muongNo))
   // The last trolley of a shift is filled up by the next one.
   const dried = dryingTrolleys({ stageData }).flatMap(({ transferred, muongNos = [] }) =>
     transferred || muongNos.some((trough) => known.has(Number(trough))) ? [] : muongNos.map(Number),
   )
-  return [...[...rolled, ...filled].filter((trough) => trough && !own.has(trough)), ...(known.size ? dried : [])]
+  return [...[...rolled, ...filled].filter((trough) => trough && !own.has(trough)), ...(isCarried ? [] : dried)]
 }
 
 /** What was made of a trough stays on its sheet, and so does the trough: another sheet would roll it again. */

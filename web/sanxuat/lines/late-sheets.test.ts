@@ -130,6 +130,12 @@ test('what two shifts typed without seeing each other is put together; where bot
   await lateSheets.save({ ...more, sheets: [{ ...late(fresh, filled, known), history: [] }] }, { title: '' })
   expect(documents.get<LineRecord>(fresh)!.stageData!.say!.trolleyDrying).toMatchObject([{ trolleyNo: 1 }])
 
+  // Nor does the oven get a trolley whose number was refused to this sheet.
+  const refused = { 'stageData.say.trolleyDrying': [{ trolleyNo: 1, muongNos: [9], timeIn: '10:00' }] }
+  documents.set(`${LINE_RECORDS}/beside`, head)
+  const unfilled = { ...more, sheets: [{ ...late(`${LINE_RECORDS}/beside`, refused, head), history: [] }] }
+  await expect(lateSheets.save(unfilled, { title: '' })).rejects.toThrow('thùng 1')
+
   // The oven has trolley 1 by now; and a trough that leaves takes its rolling along, whatever was rolled before it since.
   const emptied = { ...more, sheets: [{ ...late(fresh, crumbed(), known), history: [] }] }
   await expect(lateSheets.save(emptied, { title: '' })).rejects.toThrow('Thùng 1 đã vào lò sấy')

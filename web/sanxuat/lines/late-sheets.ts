@@ -22,7 +22,7 @@ import {
 } from '#utils/db'
 import { entryOf, type TypedForm } from '#utils/outbox'
 import { arrived, type Choose, inWords, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
-import { FILLED, givenAway, takenByOven, withoutStrangers } from './core/late-trolleys'
+import { DRIED, FILLED, givenAway, takenByOven, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
 
 export interface LateSheet extends LateChanges {
@@ -130,7 +130,9 @@ function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]
 
 /** Sheets of the same latex share its troughs, and the numbers of its trolleys. */
 async function sharing(sheets: readonly LateSheet[]) {
-  const concerned = sheets.filter(({ fields }) => fields[FILLED] || fields.muongNumbers)
+  const concerned = sheets.filter(({ fields }) =>
+    Object.keys(fields).some((field) => field === FILLED || field === 'muongNumbers' || DRIED.test(field)),
+  )
   if (!concerned.length) return []
   const ids = new Set(sheets.map(({ id }) => id))
   const dayOf = async ({ id, fields }: LateSheet) =>

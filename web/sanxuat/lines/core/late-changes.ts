@@ -149,7 +149,7 @@ function withFollowUps(changes: Record<string, unknown>, next: LineRecord) {
   const rolled = fieldAt(now, ROLLED) as (RolledTrough & { muong: number })[] | undefined
   if (rolled && holder(ROLLED)) set(ROLLED, inOrder(rolled, numbers, next.shift ?? ''))
   const filled = fieldAt(now, FILLED) as FilledTrolley[] | undefined
-  if (filled?.length && holder(FILLED)) set(COUNTS, countsOf(filled))
+  if (filled && holder(FILLED)) set(COUNTS, countsOf(filled))
   for (const [field, value] of Object.entries(changes))
     if (field.endsWith('.trolleyDrying') && Array.isArray(value))
       all[field] = [...(value as DryingTrolley[])].sort(byNumber)

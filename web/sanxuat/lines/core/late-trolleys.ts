@@ -5,7 +5,7 @@ import type { LateChanges } from './late-changes'
 import { dryingTrolleys } from './line-days'
 
 export const FILLED = 'stageData.taohat.params.trolleys'
-const DRIED = /^stageData\.say\.(params\.)?trolleyDrying$/
+export const DRIED = /^stageData\.say\.(params\.)?trolleyDrying$/
 
 const numbersOf = (rows: readonly { trolleyNo?: number | null }[]) => [
   ...new Set(rows.flatMap(({ trolleyNo }) => Number(trolleyNo) || [])),
@@ -40,7 +40,13 @@ export function givenAway(
     const old = new Set(Array.isArray(known) ? known.map((row) => JSON.stringify(row)) : [])
     return strangers(field, rows, next).filter((row) => hasTimes(row) && !old.has(JSON.stringify(row)))
   })
-  return numbersOf([...twice, ...dried]).sort((a, b) => a - b)
+  // Its own number was refused before.
+  const there = numbersOf([...had, ...dryingTrolleys(stored)])
+  const unfilled = dryingTrolleys(next).filter(
+    (one) =>
+      hasTimes(one) && !one.transferred && !there.includes(Number(one.trolleyNo)) && taken.has(Number(one.trolleyNo)),
+  )
+  return numbersOf([...twice, ...dried, ...unfilled]).sort((a, b) => a - b)
 }
 
 /** Trolleys that these changes take out of the crumbing, and that an oven has got meanwhile. */
