@@ -4,6 +4,12 @@ import type { StoredDate } from './values'
 
 export const FORM_TEMPLATES = 'qualityFormTemplates'
 
+export interface FormMarks {
+  until: string
+  appendix: string
+  code: string
+}
+
 export interface FormTemplate {
   id: string
   code: string
@@ -16,6 +22,8 @@ export interface FormTemplate {
   status?: string
   note?: string
   fields?: Record<string, string | string[] | undefined> & { indicatorColumns?: string[] }
+  /** What stood on the form before, each until the day (`YYYY-MM-DD`) from which another text did. */
+  earlier?: FormMarks[]
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }

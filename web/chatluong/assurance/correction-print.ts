@@ -41,8 +41,13 @@ const _carCssIn = (page = 'portrait; margin: 15mm') => `
   @media screen { body { padding: 10mm; } }
   hr { margin: 3mm 0 0; border: 0; border-top: 1px solid #000; }`
 
-function _carXem(title: string, form: string, body: unknown, page?: string) {
-  const content = html`${unsafeHTML(_bmHaiDong(form, 'font-size:11pt'))}${body}`
+function _carXem(
+  title: string,
+  form: string,
+  body: unknown,
+  { page, signedOn }: { page?: string; signedOn?: string } = {},
+) {
+  const content = html`${unsafeHTML(_bmHaiDong(form, 'font-size:11pt', signedOn))}${body}`
   _showReportPreview(
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${_carCssIn(page)}</style></head><body>${markupOf(content)}</body></html>`,
   )
@@ -112,7 +117,7 @@ export async function printFix(id: string) {
           )}
         </tbody>
       </table>`,
-    'landscape; margin: 12mm',
+    { page: 'landscape; margin: 12mm', signedOn: createdDate },
   )
 }
 
@@ -202,5 +207,6 @@ export async function printCAR(id: string) {
       <div>Bằng chứng hoàn thành:</div>
       <div class="dots">${sheet.evidence}</div>
       ${sheet.boaResponseDate ? html`<div>Tổ chức công nhận trả lời: ${day(sheet.boaResponseDate)}</div>` : nothing}`,
+    { signedOn: sheet.createdDate },
   )
 }

@@ -14,11 +14,12 @@ import { type FormTemplate, TEMPLATES } from '#records/form-templates'
 import {
   ALL_INDICATOR_COL_KEYS,
   DEFAULT_FORM_TEMPLATES,
+  earlierOf,
   INDICATOR_COL_CONFIG,
 } from '#chatluong/frame/core/form-templates-rules'
 import { shownTemplates, templateList } from '#chatluong/frame/form-templates'
 import { mergeEntries, typedChanges } from '#chatluong/frame/core/merge'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { mayKeep } from './catalog-table'
 
@@ -213,7 +214,14 @@ async function save(dialog: Dialog) {
   const changes = now
     ? { ...typedChanges(record, shown), fields: mergeEntries<unknown>(shown.fields, record.fields, stored) }
     : record
-  await templateList.save(changes, isDefault(id) ? now?.id : id, 'Đã cập nhật biểu mẫu!')
+  // A new issue holds from its day on; what was signed before keeps the code that it was signed under.
+  const from = record.issueDate !== shown.issueDate && record.issueDate ? record.issueDate : today()
+  const earlier = earlierOf(templateList.rows, { ...now, ...changes, id: '' } as FormTemplate, from)
+  await templateList.save(
+    { ...changes, ...(earlier && { earlier }) },
+    isDefault(id) ? now?.id : id,
+    'Đã cập nhật biểu mẫu!',
+  )
 }
 
 function openFormTemplateModal(template?: FormTemplate) {

@@ -158,6 +158,7 @@ async function print(id: string) {
     formPage({
       title: `Danh mục và kế hoạch thiết bị ${one.nam} — ${nameOf(one)}`,
       code: 'TB-LICH',
+      signedOn: one.ngayDuyet,
       heading: `DANH MỤC VÀ KẾ HOẠCH KIỂM SOÁT THIẾT BỊ NĂM ${one.nam}`,
       line: [nameOf(one), states[one.trangThai][0], one.ngayDuyet && `ban hành ${showDay(one.ngayDuyet)}`, one.lyDo]
         .filter(Boolean)

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { FORM_TEMPLATES, type FormTemplate } from '#records/form-templates'
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
-import { codeOf, columnsOf, DEFAULT_FORM_TEMPLATES, fieldOf, formOf } from './core/form-templates-rules'
+import { codeOf, columnsOf, DEFAULT_FORM_TEMPLATES, fieldOf, formOf, marksOf } from './core/form-templates-rules'
 import { labList } from './lists'
 
 export const templateList = labList<FormTemplate>(FORM_TEMPLATES, { order: 'code', ascending: true })
@@ -21,15 +21,12 @@ export const getFormTemplateCode = (code: string) => codeOf(templates, code)
 export const _bcMa = (code: string, appendix = '') =>
   [getTemplateField(code, 'appendixLabel') || appendix, getFormTemplateCode(code)].filter(Boolean)
 
-/** Appendix and document code; each '' when the form has none. */
-export const _bmMa = (code: string): [appendix: string, code: string] => [
-  getTemplateField(code, 'appendixLabel'),
-  getFormTemplateCode(code),
-]
+/** Appendix and document code, with a day those of that day; each '' when the form has none. */
+export const _bmMa = (code: string, day?: string) => marksOf(templates, code, day)
 
 /** The same as markup for the top right of a printed form, '' without both. */
-export function _bmHaiDong(code: string, style = 'font-size:10pt') {
-  const lines = _bmMa(code).filter(Boolean).map(escapeHtml)
+export function _bmHaiDong(code: string, style = 'font-size:10pt', day?: string) {
+  const lines = _bmMa(code, day).filter(Boolean).map(escapeHtml)
   return lines.length
     ? `<div style="text-align:right;font-style:italic;${escapeHtml(style)}">${lines.join('<br>')}</div>`
     : ''

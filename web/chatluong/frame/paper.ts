@@ -16,6 +16,8 @@ export interface Form {
   code?: string
   /** The form as an issued record names it, where that goes before today's template. */
   issuedAs?: string
+  /** The day of the signatures: the form keeps the code of that day. */
+  signedOn?: string
   heading: string
   /** Below the heading; two of them stand at the two sides. */
   line?: string | readonly [left: string, right: string]
@@ -42,8 +44,8 @@ function signature(sign: NonNullable<Form['signs']>[number]) {
 }
 
 /** One of the forms that `formDocument` prints together. */
-export const formSheet = ({ code = '', issuedAs, heading, line = '', body, signs = [] }: Form) =>
-  `<section><header><div>${_COHDR()}</div>${issuedAs ? `<i>${escapeHtml(issuedAs)}</i>` : _bmHaiDong(code)}</header>
+export const formSheet = ({ code = '', issuedAs, signedOn, heading, line = '', body, signs = [] }: Form) =>
+  `<section><header><div>${_COHDR()}</div>${issuedAs ? `<i>${escapeHtml(issuedAs)}</i>` : _bmHaiDong(code, undefined, signedOn)}</header>
 <h1>${escapeHtml(heading)}</h1>${lineBelow(line)}
 ${body}
 ${signs.length ? `<footer>${signs.map(signature).join('')}</footer>` : ''}</section>`

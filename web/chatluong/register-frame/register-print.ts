@@ -16,6 +16,8 @@ export interface RegisterPrint {
   subtitle: unknown
   /** The code of the form. */
   form?: string
+  /** The day (`YYYY-MM-DD`) on which the paper was signed: it keeps the code of that day. */
+  signedOn?: string | null
   body: unknown
   wide?: boolean
   /** Millimetres. */
@@ -44,10 +46,10 @@ const looks = ({ wide, margin = 13, tableText = 10.5 }: RegisterPrint) => `
 
 /** Pages under one head; texts in templates are escaped by them. */
 export function printRegister(print: RegisterPrint) {
-  const { title, name = title, subtitle, form, body, signs = [] } = print
+  const { title, name = title, subtitle, form, signedOn, body, signs = [] } = print
   const page = html`<header>
       <b>${unsafeHTML(_COHDR())}</b>
-      <div>${form && unsafeHTML(_bmHaiDong(form))}</div>
+      <div>${form && unsafeHTML(_bmHaiDong(form, undefined, signedOn ?? undefined))}</div>
     </header>
     <h1>${title}</h1>
     <p class="sub">${subtitle}</p>

@@ -107,6 +107,7 @@ async function printPL4(id: string) {
     name: `Đánh giá đảm bảo kết quả thử nghiệm ${evalDate}`,
     subtitle: '',
     form: 'DB-DANHGIA',
+    signedOn: status === 'signed' ? signedAt : undefined,
     body: html`${line('Thời gian:', showDay(evalDate))} ${line('Địa điểm:', location)}
       ${line('Chỉ tiêu kiểm nghiệm:', method ? `${label} (${method})` : label)}
       ${line('Người thực hiện:', personName(one.performerId))}

@@ -154,6 +154,7 @@ async function printMV() {
     name: `MV v${version}`,
     subtitle: `Phiên bản: ${version} — Hiệu lực: ${showDay(effectiveDate)}`,
     form: 'MV-TONGHOP',
+    signedOn: effectiveDate,
     tableText: 8.5,
     signs: ['TRƯỞNG PHÒNG QLCL', 'TỔNG GIÁM ĐỐC'],
     body: html`<p>Quyết định: ${decisionRef}</p>

@@ -1,5 +1,5 @@
 // The forms as they come with the system. Their texts are printed as they stand.
-import type { FormTemplate } from '#records/form-templates'
+import type { FormMarks, FormTemplate } from '#records/form-templates'
 
 export const INDICATOR_COL_CONFIG: Record<string, { defaultLabel: string }> = {
   cb: { defaultLabel: 'CB' },
@@ -101,4 +101,23 @@ export function codeOf(templates: readonly FormTemplate[], code: string): string
   if (own || !procedure) return own
   const number = Number.parseInt(String(revision), 10) // older records hold texts
   return Number.isFinite(number) ? `${procedure}/${String(number).padStart(2, '0')}` : procedure
+}
+
+/** Appendix and document code; with a day those that stood on the form then, as what was signed on it keeps them. */
+export function marksOf(templates: readonly FormTemplate[], code: string, day = ''): [appendix: string, code: string] {
+  const earlier = day ? (templateOf(templates, code)?.earlier ?? []) : []
+  const then = earlier.filter(({ until }) => day < until).sort((a, b) => (a.until < b.until ? -1 : 1))[0]
+  return then ? [then.appendix, then.code] : [fieldOf(templates, code, 'appendixLabel'), codeOf(templates, code)]
+}
+
+/** What the form keeps of itself when it becomes `next` on that day; undefined where its marks stay, or are its first. */
+export function earlierOf(
+  templates: readonly FormTemplate[],
+  next: FormTemplate,
+  day: string,
+): FormMarks[] | undefined {
+  const [appendix, code] = marksOf(templates, next.code)
+  const [newAppendix, newCode] = marksOf([{ ...next, status: 'active' }], next.code)
+  if ((!appendix && !code) || (appendix === newAppendix && code === newCode)) return undefined
+  return [...(templateOf(templates, next.code)?.earlier ?? []), { until: day, appendix, code }]
 }

@@ -24,6 +24,7 @@ export function printOne(kind: 'kn' | 'kp', one: Complaint | NonconformingWork) 
       name: `Phiếu ${row.so}`,
       subtitle: `ISO/IEC 17025 §7.9 — Số ${row.so}`,
       form: 'KT-KHN',
+      signedOn: row.ngayThongBao,
       signs: ['Người điều tra', 'Người phê duyệt'],
       body: html`${factsTable([
         ['Ngày nhận', showDay(row.ngayNhan)],
@@ -47,6 +48,7 @@ export function printOne(kind: 'kn' | 'kp', one: Complaint | NonconformingWork) 
     name: `Phiếu ${row.so}`,
     subtitle: `ISO/IEC 17025 §7.10 — Số ${row.so}`,
     form: 'KT-SKPH',
+    signedOn: row.ngayChoPhep,
     signs: ['Người phát hiện', 'Người cho phép tiếp tục'],
     body: html`${factsTable([
       ['Ngày phát hiện', showDay(row.ngayPhatHien)],

@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { gather } from './gathering'
 import { computeRow, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
-import { codeOf, columnsOf, fieldOf } from '#chatluong/frame/core/form-templates-rules'
+import { codeOf, columnsOf, earlierOf, fieldOf, marksOf } from '#chatluong/frame/core/form-templates-rules'
 import { lotKey, LotBook } from '#chatluong/terms/core/lot-identity'
 import { changeOf, joinChanges, mergeRows, mergeRuns } from './sheet-merge'
 
@@ -114,4 +114,23 @@ test('a form without a code of its own is known by procedure and revision; an em
   expect(fieldOf([{ ...own, code: 'PL1', fields: { title: '' } }], 'PL1', 'title')).toBe('')
   columnsOf([], 'new').pop()
   expect(columnsOf([], 'new')).toHaveLength(7)
+})
+
+test('what was signed keeps the code that its form had on that day, through several issues', () => {
+  const issue = (revision: number, more = {}) => ({
+    id: '1',
+    code: 'KT-KHN',
+    name: 'x',
+    procedure: 'TT-QLCL-14',
+    revision,
+    status: 'active',
+    ...more,
+  })
+  const second = issue(7, { earlier: earlierOf([], issue(7), '2026-03-01') })
+  const third = issue(8, { earlier: earlierOf([second], issue(8), '2026-09-01') })
+  const codes = ['2026-02-28', '2026-03-01', '2026-08-31', '2026-09-01', ''].map(
+    (day) => marksOf([third], 'KT-KHN', day)[1],
+  )
+  expect(codes).toEqual(['06', '07', '07', '08', '08'].map((revision) => `TT-QLCL-14/${revision}`))
+  expect(earlierOf([third], issue(8, { name: 'y' }), '2026-10-01')).toBeUndefined()
 })
