@@ -61,17 +61,28 @@ export const storesNothing = () =>
       )
     : Promise.resolve(false)
 
-/** Longer than a slow line needs for a few bytes, ms. */
-const LONG = 8000
+/** Longer than the slowest line needs for a few bytes, ms. */
+const LONG = 25_000
+/** The way that a question took may be gone since: another one follows, while the first still waits. ms */
+const AGAIN = 12_500
 let asking: Promise<void> | undefined
+/** How long the last answer took, ms: who knows a line as slow waits longer before it counts as dead. */
+let pace = 0
 
 async function untilAnswered() {
   let missed = false
-  for (let answered = false; !answered;)
-    answered = await ask(LONG).then(
+  let asked: Promise<void>[] = []
+  for (let answered = false; !answered;) {
+    const since = Date.now()
+    const one = ask(LONG).then(() => void (pace = Date.now() - since))
+    one.catch(() => (missed = true))
+    asked = [...asked, one].slice(-LONG / AGAIN)
+    const heard = Promise.any(asked).then(
       () => true,
-      () => pause(1000).then(() => !(missed = true)),
+      () => pause(1000).then(() => false),
     )
+    answered = await Promise.race([heard, pause(AGAIN).then(() => false)])
+  }
   asking = undefined
   // It was away for a moment, in which something failed.
   if (missed && !silent) dispatchEvent(new Event('online'))
@@ -85,7 +96,7 @@ async function untilAnswered() {
 export function doubtLine(ms = 4000): Promise<boolean> {
   if (!hasLine || silent) return Promise.resolve(false)
   const answer = (asking ??= untilAnswered())
-  const late = pause(ms).then(() => {
+  const late = pause(Math.max(ms, Math.min(2 * pace, LONG))).then(() => {
     if (asking === answer) tell(true)
     return !silent
   })
