@@ -13,7 +13,7 @@ import { shiftName } from '#sanxuat/shifts/shift-plans'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from './trolley-days'
 import { holdSheets } from '#sanxuat/processing/day-entries'
-import { lateSheet, saveReport, whenListed } from '#sanxuat/processing/table-saving'
+import { enteredByBoth, lateSheet, saveReport, whenListed } from '#sanxuat/processing/table-saving'
 import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
@@ -353,7 +353,9 @@ export async function saveDrying(): Promise<void> {
     .filter(({ trolleys, log, oven }) => trolleys || log || Object.keys(oven ?? {}).length)
   if (!jobs.length) return say(troubles().length ? '' : 'Không có gì mới để lưu.', 'info')
 
+  const both = enteredByBoth(typed)
   const done = await write(jobs)
+  if (done) leave([...troubles(), ...both])
   mine.cross = mine.cross.filter((one) => !before.cross.includes(one) || open.has(one.place))
   mine.log = mine.log.filter((one) => !before.log.includes(one) || open.has(one.place))
   for (const key of before.removed) mine.removed.delete(key)

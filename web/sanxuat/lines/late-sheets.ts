@@ -59,8 +59,8 @@ const isIn = (record: LineRecord | undefined, { history }: LateSheet) =>
 
 const asNumber = (text: string) => Number(text.replaceAll('.', '').replace(',', '.'))
 type Cell = LateSheets['cells'][number][1][number]
-/** A trolley that goes in pushes another one out at the same time. */
-const columns: Record<string, string> = { timeIn: 'in', timeOut: 'out' }
+/** A trolley that goes in pushes another one out at the same time, and the oven goes off with the last one. */
+const columns: Record<string, string> = { timeIn: 'in', timeOut: 'out', ovenShutdownTime: 'ovenShutdownTime' }
 /** Ends, exits and shifts follow from what was typed; nobody is asked about them. */
 const isTypedAs =
   (name: string, value: unknown) =>

@@ -47,6 +47,14 @@ export function lateSheet(id: string, data: Record<string, any>, record?: object
   return { collection, id, name: recordCode || batchNo || id, isNew: !record, history, ...changesTo(record, fields) }
 }
 
+/** One sentence, where somebody else has stored other values since this person typed, and none else. */
+export function enteredByBoth(typed: DayEntries): string[] {
+  drawNow() // the cells tell what is stored by now
+  const both = typed().enteredByBoth()
+  const said = both.map(({ label, text, stored }) => inWords(label, text || null, stored || null))
+  return said.length ? [mineStays(said)] : []
+}
+
 export interface SheetWrite {
   data: Record<string, unknown>
   /** Of a new sheet: the same on every machine, so that two that begin one at the same moment make one. */
@@ -76,7 +84,7 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
   concerned: (record: LineRecord) => boolean,
   plan: () => Plan,
 ): Promise<{ plan: Plan; done: boolean; both?: readonly string[] }> {
-  let both: string[] = []
+  let both: readonly string[] = []
   let now = plan()
   if (!now.writes.length) return { plan: now, done: true }
   const since = new Date().toISOString()
@@ -88,10 +96,7 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
     }
     const known = daySheets().filter(concerned)
     putSheets(await Promise.all(known.map(({ id }) => read(id))))
-    drawNow()
-    both = typed()
-      .enteredByBoth()
-      .map(({ label, text, stored }) => inWords(label, text || null, stored || null))
+    both = enteredByBoth(typed)
     now = plan()
     const begun = () => now.writes.flatMap(({ newId }) => newId ?? [])
     const twins = new Map(await Promise.all(begun().map(read)))
@@ -108,7 +113,7 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
   })
   if (written) {
     await whenListed(written.result, stage, since)
-    return { plan: now, done: true, both: both.length ? [mineStays(both)] : [] }
+    return { plan: now, done: true, both }
   }
   now = plan()
   const known = new Map(daySheets().map((record) => [record.id, record]))
