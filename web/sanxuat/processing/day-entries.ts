@@ -18,6 +18,7 @@ import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { dropEntry, look, noteOf, SOMETHING_WAITS, waiting, type WaitingEntry } from '#utils/outbox'
 import { mes } from './processing-state'
+import { formOpen, takeWaiting } from './stage-in-view'
 
 export type EntrySheet = ReturnType<typeof entrySheet>
 
@@ -233,9 +234,11 @@ async function comeBack(typed: DayEntries, name: string, day: Day) {
 
 /** The lists bring what has arrived a moment later, ms. */
 const SOON = 2000
-onChanged('outbox', ({ arrived }) => {
+onChanged('outbox', ({ arrived, refused }) => {
   if (arrived) setTimeout(show, SOON)
   else show()
+  // Part of it has arrived, and the person reads what others entered: the table shows both.
+  if (refused) setTimeout(() => formOpen() || takeWaiting(), SOON)
   for (const { typed, days } of tables) for (const [name, day] of days) void comeBack(typed, name, day)
 })
 if (deviceText(SOMETHING_WAITS)) void look()
