@@ -133,6 +133,8 @@ export default defineConfig(({ command }) => ({
           postcssPlugin: 'unused-rules',
           async OnceExit(root, helpers) {
             const own = /components[\\/]look\.css/.test(root.source?.input.file ?? '')
+            // For this rule the browser looks anew at a whole tab whenever something is added to it: `kit.css` has another.
+            root.walkRules(/^legend\s*\+\s*\*$/, (rule) => void rule.remove())
             if (own && command === 'build' && 'OnceExit' in purge) await purge.OnceExit?.(root, helpers)
           },
         },
