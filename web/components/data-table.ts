@@ -11,6 +11,7 @@ import { dateField } from './date-field'
 import { paper } from './paper'
 import { cards, onPhone, phoneLabel, tight, type OnPhone } from './plain-table'
 import { failure, redraw, show, skeleton } from './screens'
+import { steadyRows } from './steady-rows'
 import { chosenRows, pageOf, searchIn, type TableChoice } from './table-rows'
 
 export interface Action<Row = any> {
@@ -104,6 +105,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   let retry = () => {}
   let exporting = false
   let waiting: ReturnType<typeof setTimeout> | undefined
+  const steady = steadyRows()
 
   function choose() {
     filtered = chosenRows(rows ?? [], choice, columns, { filters, dateKey: dateFilter?.key, found })
@@ -291,7 +293,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   }
 
   const body = (shown: readonly Row[]) => {
-    if (shown.length) return repeat(shown, (row) => row, line)
+    if (shown.length) return repeat(shown, steady(shown), line)
     if (!rows) return nothing
     return html`<tr class="dt-empty">
       <td colspan=${columns.length}>

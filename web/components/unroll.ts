@@ -8,6 +8,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { narrow } from './narrow'
 import { paper } from './paper'
 import { redraw, search } from './screens'
+import { steadyRows } from './steady-rows'
 
 export type Unrolled = ReturnType<typeof unroll>
 
@@ -15,8 +16,6 @@ export type Unrolled = ReturnType<typeof unroll>
 const STEP = narrow.matches ? 20 : 30
 /** How far below the screen the next ones begin. */
 const AHEAD = '800px'
-
-const keyOf = (one: unknown) => (one as { id?: unknown } | null)?.id ?? one
 
 /**
  * `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`, with the number of
@@ -49,6 +48,7 @@ export function unroll(step = STEP, grown: () => void = redraw) {
     if (end) observer?.observe(end)
   }
   const end = ref(watch)
+  const steady = steadyRows()
 
   /** As far as they are drawn: for what is read for them. */
   const drawn = <Row>(rows: readonly Row[]) => {
@@ -61,15 +61,17 @@ export function unroll(step = STEP, grown: () => void = redraw) {
     columns: number,
     row: (row: Row, place: number) => unknown,
     unit: string | ((rest: number) => string) = 'dòng',
-    key: (row: Row) => unknown = keyOf,
+    key?: (row: Row) => unknown,
   ) => {
     const shown = drawn(rows)
+    const same = key ?? steady(shown)
+    const keyOf = (one: Row) => (key ? undefined : (one as { id?: unknown } | null)?.id) ?? same(one)
     const rest = rows.length - shown.length
     const further = () =>
       html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>
         ${typeof unit === 'string' ? `… và ${rest} ${unit} nữa` : unit(rest)}
       </button>`
-    return html`${repeat(shown, key, row)}
+    return html`${repeat(shown, keyOf, row)}
     ${
       rest <= 0
         ? nothing
@@ -88,7 +90,7 @@ type Listed = [
   rows: readonly Row[],
   columns: number,
   row: (row: Row, place: number) => unknown,
-  key: (row: Row) => unknown,
+  key: ((row: Row) => unknown) | undefined,
   all: number,
   last: unknown,
 ]
@@ -96,14 +98,18 @@ type Listed = [
 class Gradually extends AsyncDirective {
   private listed: Listed | undefined
   private more: Unrolled | undefined
+  private readonly steady = steadyRows()
 
   private view() {
     const [rows, columns, row, key, all, last] = this.listed!
     const grown = () => this.isConnected && this.setValue(this.view())
     // Thirty columns take as long to draw as three tables.
     const more = (this.more ??= unroll(columns > 20 ? STEP / 2 : STEP, grown))
-    const drawn = more.drawn(rows).length
-    return [more(rows, columns, row, () => `… và ${all - drawn} dòng nữa`, key), drawn < rows.length ? nothing : last]
+    const drawn = more.drawn(rows)
+    // Not by their ids: a computed list may name one record twice.
+    const known = key ?? this.steady(drawn)
+    const rest = all - drawn.length
+    return [more(rows, columns, row, () => `… và ${rest} dòng nữa`, known), drawn.length < rows.length ? nothing : last]
   }
   render(...listed: Listed) {
     this.listed = listed
@@ -122,7 +128,7 @@ export function capped<Row>(
   columns: number,
   row: (row: Row, place: number) => unknown,
   unit: string | ((rest: number) => string) = 'dòng',
-  key: (row: Row) => unknown = (one) => one,
+  key?: (row: Row) => unknown,
 ) {
   const shown = paper.matches ? rows : rows.slice(0, most)
   const rest = rows.length - shown.length
