@@ -153,7 +153,7 @@ function view() {
 export const skipLink = () =>
   html`<button type="button" class="btn btn-sm visually-hidden-focusable" @click=${toContent}>Tới nội dung</button>`
 function toContent() {
-  const content = [...document.querySelectorAll<HTMLElement>('main')].find((one) => one.offsetParent)
+  const content = [...document.querySelectorAll<HTMLElement>('main')].find((one) => !one.hidden && one.offsetParent)
   content?.setAttribute('tabindex', '-1')
   content?.focus()
 }

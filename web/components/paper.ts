@@ -5,7 +5,7 @@ import { drawNow, redraw } from './screens'
 /** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
 const [UPRIGHT, LYING] = [9, 16]
 const columnsOf = (table: HTMLTableElement) =>
-  table.offsetWidth // else it stands in a tab behind
+  !table.closest('[hidden]') && table.offsetWidth // else it stands in a tab behind
     ? Math.max(
         ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)),
       )

@@ -97,7 +97,11 @@ function reach() {
     looking = false
     for (const list of globalThis.document?.querySelectorAll<HTMLElement>(':is(.k-scroll, .k-line):not([tabindex])') ??
       [])
-      if (list.scrollHeight > list.clientHeight + 1 || list.scrollWidth > list.clientWidth + 1) list.tabIndex = 0
+      if (
+        !list.closest('[hidden]') &&
+        (list.scrollHeight > list.clientHeight + 1 || list.scrollWidth > list.clientWidth + 1)
+      )
+        list.tabIndex = 0
   })
 }
 /** Runs behind every redraw: for what follows the state elsewhere than in an element. */

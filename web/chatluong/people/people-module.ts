@@ -31,12 +31,13 @@ export type PeopleTab = (typeof tabs)[number]['key']
 const offered = tabs.filter(({ key }) => key === 'assignment' || files[`./tabs/${key}.ts`])
 
 const host = 'adminSubTab1'
+const isInFront = (element: HTMLElement | null) => !!element && !element.closest('[hidden]') && !!element.offsetParent
 let chosen: PeopleTab =
   partInAddress({
     of: 'kythuat',
     name: 'ns',
     keys: offered.map(({ key }) => key),
-    read: () => (document.getElementById(host)?.offsetParent ? chosen : undefined), // one of the tab's parts
+    read: () => (isInFront(document.getElementById(host)) ? chosen : undefined), // one of the tab's parts
     open: showTab,
   }) ?? 'list'
 
