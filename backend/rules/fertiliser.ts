@@ -50,7 +50,7 @@ function isHonest(ask: Ask) {
   return (
     teamCode(ask, next.idphongban) === next.doi &&
     isOfPoint(ask, next) &&
-    (!next.loCode || !next.loKey || next.loKey === _loKeyOf(next.loCode)) &&
+    (!next.loKey || next.loKey === _loKeyOf(next.loCode)) &&
     (!lot || inCharge(ask, lot))
   )
 }
@@ -102,17 +102,24 @@ function keepsCatalog(ask: Ask) {
   return insist(!against, `${against}. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.`)
 }
 
-/** The programme's progress adds these hectares up: of one record, and of all that the lot got in an application. */
+/**
+ * The programme's progress adds these hectares up by the lot's key: of one record, and of all that the lot got in an
+ * application. A lot without an area in the catalogue has that of its plan.
+ */
 function isPossibleWork(ask: Ask) {
-  const { doc, next, find } = ask
+  const { doc, next, find, after } = ask
   if (!next || admin(ask) || !changed(ask).some((name) => /^(dtBon|loCode|loKey|lan|nam|bao)$/.test(name))) return true
+  const lot = lotOf(ask, next.loCode)
+  const plan = next.loKey ? after(`${FERTILISER_PLANS}/${planId(next.nam as number, next.loKey as string)}`) : null
+  if (!doc && !(next.loKey && (lot || plan)))
+    return insist(false, `Lô ${String(next.loCode || next.loKey || '')} không có trong danh mục.`)
   const rows = find(FERTILISER_DIARY, 'loKey', '==', next.loKey).filter(({ nam }) => nam === next.nam)
   const most = (row: typeof next) => {
     const lots = thucHien([...rows, row] as unknown as DiaryRow[])
     return Math.max(Number(row.dtBon) || 0, ...Object.values(lots).flatMap(({ ha }) => Object.values(ha)))
   }
   const worked = most(next)
-  const beyond = beyondLot(worked, lotOf(ask, next.loCode)?.dienTich)
+  const beyond = beyondLot(worked, lot?.dienTich || plan?.dt)
   return insist(!beyond?.impossible || (!!doc && worked < most(doc)), beyond?.text ?? '')
 }
 

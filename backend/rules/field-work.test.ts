@@ -53,6 +53,14 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       /permission/,
       () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, createdByName: 'Lê Bình' }),
     ],
+    // The programme adds up by the key.
+    ...[{ loCode: '' }, { loCode: 'VA9', loKey: 'VA9' }, { loKey: '' }].map(
+      (lot): [string, RegExp, () => Promise<unknown>] => [
+        `an area of no lot: ${JSON.stringify(lot)}`,
+        /permission|không có trong danh mục/,
+        () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, ...lot, dtBon: 45 }),
+      ],
+    ),
     ['2062', /Ngày bón/, () => setDoc(at('sanluong_bonphan_nk/a'), { ...diary, ngay: '2062-12-24' })],
     [
       'a receipt of 1.500 t',

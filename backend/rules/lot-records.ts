@@ -62,11 +62,12 @@ function isPossibleWork(ask: Ask, lot: Ask['doc']) {
   const larger = names.includes('dtLo') ? beyondLot(Number(dtLo), lot?.dienTich) : undefined
   const more = names.includes('dtBon') ? beyondLot(Number(dtBon), lot?.dienTich) : undefined
   insist(!larger && !more?.impossible, (larger ?? more)?.text ?? '')
+  const isNew = !ask.doc || ask.doc.loCode !== ask.next!.loCode
+  insist(!isNew || !!lot, 'Lô không có trong danh mục.')
   if (loai !== 'nongvu') return true
   const area = Number(lot?.dienTich) || 0
-  const isNew = !ask.doc || ask.doc.loCode !== ask.next!.loCode
   const isOther = names.some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
-  const fault = isNew && !lot ? 'Lô không có trong danh mục.' : kiem(String(loaiNV), (so ?? {}) as Values, area).loi[0]
+  const [fault] = kiem(String(loaiNV), (so ?? {}) as Values, area).loi
   return insist(!isOther || !fault, fault ?? '') && (!(isOther || names.includes('ngay')) || fitsMonth(ask, area))
 }
 /** All minutes of a lot together accept no more of one work than it can have. */
