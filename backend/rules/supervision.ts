@@ -4,7 +4,7 @@ import { STIMULANTS, TAPPING_DIARY } from '#records/field-diary'
 import { FINDINGS, type InspectedTree, type InspectionEntry, SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import type { Data } from '#backend/contract'
 import { KT_CAY, KT_MIENG_TEN, KT_SAU } from '#giamsatmu/technique/core/scale'
-import { score } from '#giamsatmu/technique/core/score'
+import { isInspected, score } from '#giamsatmu/technique/core/score'
 import { isDay } from '#utils/dates'
 import { mayCheck, signs } from './authors'
 import type { Ask, Rules } from './index'
@@ -19,16 +19,19 @@ const LARGEST = 50_000
 const isText = (value: unknown) => typeof value === 'string'
 const TEXTS = ['doiTen', 'toId', 'toTen', 'congNhanId', 'congNhan', 'lo', 'ghiChu', 'nguoiNhap']
 
+/** Below zero no depth would be a fault. */
+const isReading = (value: unknown) => value === null || (Number.isFinite(value) && (value as number) > 0)
 const isTree = (tree: Partial<InspectedTree> | null) =>
   Array.isArray(tree?.doSau) &&
-  tree.doSau.every((depth) => depth === null || Number.isFinite(depth)) &&
+  tree.doSau.every(isReading) &&
+  isReading(tree.haoDamCm ?? null) &&
   Array.isArray(tree.loi) &&
   tree.loi.every(isText)
 
 /** Points and grade follow from the trees: the month's sheet counts tappers by them. */
 function isScored(next: Data) {
   const { cay, mieng, tuoiCao, diemTru, xepLoai, demLoi } = next as unknown as InspectionEntry
-  if (!Array.isArray(cay) || cay.length !== KT_CAY || !cay.every(isTree)) return false
+  if (!Array.isArray(cay) || cay.length !== KT_CAY || !cay.every(isTree) || !isInspected(cay)) return false
   if (!Object.hasOwn(KT_MIENG_TEN, mieng) || !Object.hasOwn(KT_SAU, tuoiCao)) return false
   const { total, grade, counts } = score(cay, mieng, tuoiCao)
   const isSame = isDeepStrictEqual([diemTru, xepLoai, demLoi], [total, grade, counts])

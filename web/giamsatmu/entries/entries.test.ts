@@ -29,7 +29,9 @@ test('findings are added in one’s own name, and never change', async () => {
     const cay = Array.from({ length: 10 }, (_, at) => ({ stt: at + 1, doSau: [0.8, null, null], loi: ['pham'] }))
     const sheet = { ...written, loai: 'kiemtra', mieng: 'ngua_ns', tuoiCao: '12', cay }
     const scored = { diemTru: 50, xepLoai: 'Kém', demLoi: { sat: 10, pham: 10 } }
-    for (const better of [{ xepLoai: 'Xuất sắc' }, { diemTru: 0 }, { cay: [] }])
+    const best = { diemTru: 0, xepLoai: 'Xuất sắc', demLoi: {} }
+    const unseen = (depth: number | null) => ({ ...best, cay: cay.map((one) => ({ ...one, doSau: [depth], loi: [] })) })
+    for (const better of [{ xepLoai: 'Xuất sắc' }, { diemTru: 0 }, { cay: [] }, unseen(null), unseen(-1)])
       await expect(
         setDoc(doc(db, SUPERVISION_ENTRIES, 'y'), { ...sheet, ...scored, ...better }),
         JSON.stringify(better),

@@ -25,7 +25,7 @@ import {
   RHYTHMS,
   shortLabel,
 } from './core/scale'
-import { byCount, score } from './core/score'
+import { byCount, isInspected, score } from './core/score'
 import { ktLoadList } from './list'
 
 interface Tree {
@@ -93,8 +93,7 @@ export async function ktSave() {
   if (wrong.size) return toast('Có ô số gõ quá số chữ số (ô viền đỏ) — sửa lại trước khi lưu', 'err')
   const { total, grade, counts } = ktCalc()
   const cay = stored()
-  if (!cay.some(({ doSau, haoDamCm, loi }) => doSau.some(Boolean) || haoDamCm || loi.length))
-    return toast('Chưa nhập số đo hay lỗi nào', 'err')
+  if (!isInspected(cay)) return toast('Chưa nhập số đo hay lỗi nào', 'err')
   if (dates.ktNgay > today()) return toast('Ngày kiểm tra chưa đến', 'err')
   const { phanCao, lo, ghiChu, mieng, tuoi, nhip, bang, bo2 } = sheet
   let sent

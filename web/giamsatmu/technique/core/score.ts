@@ -24,6 +24,10 @@ export function treeFaults(
   return worst ? [worst, ...ticked] : ticked
 }
 
+/** Without a reading or a fault a sheet would be the best of all. */
+export const isInspected = (trees: readonly Pick<InspectedTree, 'doSau' | 'haoDamCm' | 'loi'>[]) =>
+  trees.some(({ doSau, haoDamCm, loi }) => doSau.some(Boolean) || !!haoDamCm || loi.length > 0)
+
 export interface Score {
   /** Points and faults of each tree. */
   trees: { points: number; faults: string[] }[]
