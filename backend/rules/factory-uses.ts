@@ -132,12 +132,15 @@ function strayTroughs({ muongNumbers, linkedBatches = [], stageData }: LineRecor
 /** What was made of a trough stays on its sheet, and so does the trough: another sheet would roll it again. */
 export function keepsUsedTroughs({ doc, next }: Ask): boolean {
   const [was, late] = [doc, next] as unknown as (LineRecord | null)[]
-  if (!late || late.deletedAt || isCampaign(late)) return true
+  if (!late || late.deletedAt) return true
   const is = was && late.madeFrom ? put(late, laidOver(was, late)) : late
   const held = (was?.muongNumbers ?? []).map(Number)
   const dropped = held.filter((trough) => !is.muongNumbers?.map(Number).includes(trough))
   const used = dropped.find((trough) => laterStep(is, trough))
   insist(!used, `Mương ${used} đã có ở khâu ${used && laterStep(is, used)} của phiếu: gỡ ở khâu đó trước.`)
+  // The lists of troughs and trolleys would not find it any more.
+  if (isCampaign(is))
+    return noted(!is.muongNumbers?.length || (was && isCampaign(was)), 'a compartment for a sheet of troughs')
   const known = was ? strayTroughs(was) : []
   const stray = strayTroughs(is).find((trough) => !known.includes(trough))
   return insist(

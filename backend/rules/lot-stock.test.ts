@@ -451,6 +451,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'trolleys filled from a trough of another sheet': change('productionLineRecords/r', {
         'stageData.taohat.params.trolleys': [{ trolleyNo: 1, muongNo: 9 }],
       }),
+      'a compartment for a sheet of troughs': change('productionLineRecords/r', { storageCompartment: 'lumps' }),
       'a trolley that is dried twice': change('productionLineRecords/r', {
         'stageData.say.trolleyDrying': [{ trolleyNo: 1 }, { trolleyNo: 1 }],
       }),
@@ -533,6 +534,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a trough that trolleys were filled from, taken off its sheet':
       'Mương 1 đã có ở khâu Băm tinh của phiếu: gỡ ở khâu đó trước.',
     'trolleys filled from a trough of another sheet': 'Mương 9 không có trên phiếu MN1: chọn lại mương.',
+    'a compartment for a sheet of troughs': 'refused',
     'a trolley that is dried twice': 'Không thể có: Thùng 1 hai lần',
     'the end of a colleague’s shift taken back': 'refused',
     'a trough that another sheet rolls': 'Mương 1 đã nằm ở phiếu MN1.',
