@@ -16,6 +16,7 @@ import { EudrFactories } from '#eudr/factories'
 import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { settledNotice } from '#eudr/settled-notice'
+import { makeLotCode } from '#sanxuat/lots/core/finished-lots'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import type { Settled } from '#utils/settled'
@@ -44,13 +45,20 @@ const choice = (
   change: (value: string) => void,
 ) => selectField(id, label, choices(options, value), change, { look: 'col-6 col-md-3' })
 
-const text = (id: string, label: string, value: string, input: (value: string) => void, required = false) =>
+const text = (
+  id: string,
+  label: string,
+  value: string,
+  input: (value: string) => void,
+  { required = false, fixed = false } = {},
+) =>
   html`<div class="col-6 col-md-3">
     <label class=${required ? 'form-label k-req' : 'form-label'} for=${id}>${label}</label>
     <input
       class="form-control"
       id=${id}
       autocomplete="off"
+      ?disabled=${fixed}
       .value=${live(value)}
       @input=${(event: Event) => input((event.target as HTMLInputElement).value)}
     />
@@ -67,6 +75,8 @@ const number = (id: string, label: string, field: NumberField, typing?: NumberFi
   </div>`
 
 function heading(form: LotForm) {
+  /** The last number of lots that were bought in together. */
+  const run = form.lot?.isRange ? form.lot.toBatchNM : undefined
   const sourceList = sources().map(({ id, name, suffix }) => ({
     value: id,
     label: suffix ? `${name} (${suffix})` : name,
@@ -87,7 +97,7 @@ function heading(form: LotForm) {
       form.product,
       act.onProductChange,
     )}
-    ${text('lotNumber', 'Số lô nhà máy', form.number, act.onNumber, true)}
+    ${text('lotNumber', 'Số lô nhà máy', form.number, act.onNumber, { required: true, fixed: run !== undefined })}
     <div class="col-6 col-md-3">
       <label class="form-label" for="lotCode">Mã lô đầy đủ</label>
       <input
@@ -95,7 +105,7 @@ function heading(form: LotForm) {
         id="lotCode"
         readonly
         tabindex="-1"
-        .value=${`${form.number.trim()}${_curSrc()?.suffix ?? ''}`}
+        .value=${makeLotCode(form.number.trim(), run, _curSrc()?.suffix)}
       />
     </div>
     <div class="col-6 col-md-3">

@@ -11,7 +11,7 @@ import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { ensureTanks } from '#eudr/blending/tank-list'
 import { store as tankStore } from '#eudr/blending/tank-store'
-import { capacityOf, yearAfter } from '#sanxuat/lots/core/finished-lots'
+import { capacityOf, makeLotCode, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
@@ -59,7 +59,9 @@ function doubtsOf({ lot, ticked, first, bales, baleWeight, weight, day, settled 
     dryKg && kg > dryKg * MORE
       ? `${showNumber(kg)} kg thành phẩm từ hồ / ngăn chỉ có ${showNumber(Math.round(dryKg))} kg khô.`
       : '',
-    lot && most && (bales ?? 0) > most ? `${showNumber(bales)} bành, mà một lô loại này có ${most}.` : '',
+    lot && !lot.isRange && most && (bales ?? 0) > most
+      ? `${showNumber(bales)} bành, mà một lô loại này có ${most}.`
+      : '',
   ].flatMap((text) => text || [])
 }
 
@@ -108,11 +110,11 @@ const sized = (bales: number, weight: number) => ({
   weightKg: weight,
 })
 
-const numbered = (number: number | string, suffix: string) => ({
-  batchNM: String(number),
-  code: `${number}${suffix}`,
-  lotCode: `${number}${suffix}`,
-})
+/** `last`: of a run that was bought in. */
+function numbered(number: number | string, suffix: string, last?: string) {
+  const code = makeLotCode(number, last, suffix)
+  return { batchNM: String(number), code, lotCode: code }
+}
 
 type Written = { action: 'create' | 'update'; id: string; before: FinishedLot | null; data: object }
 
@@ -192,7 +194,7 @@ async function edit(form: LotForm) {
   const number = codeIn(FINISHED_LOT_HELD, 'batchNM', form.number, String(lot.batchNM ?? ''))
   const now: Record<string, unknown> = {
     ...common,
-    ...numbered(number, common.materialSuffix),
+    ...numbered(number, common.materialSuffix, lot.isRange ? lot.toBatchNM : undefined),
     ...sized(form.bales!, form.weight || round((form.baleWeight ?? 0) * form.bales!, 2)),
   }
   const sameTanks = form.ticked.size === form.first.length && form.first.every((id) => form.ticked.has(id))

@@ -11,7 +11,7 @@ import { shipmentFields, shippedOf, unitsByHand, unitsInContainers } from '#eudr
 import { EudrBlending } from '#eudr/blending/blending'
 import { EudrLots } from './lots'
 import '#eudr/toll/toll'
-import { lotForm } from './lot-form'
+import { form, lotForm } from './lot-form'
 import { saveLot } from './lot-save'
 import { book } from './lot-store'
 
@@ -132,6 +132,27 @@ test('a lot carries the gardens of its tanks; another person’s top-up is plann
   const lots = backend.documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => data)
   expect(Object.fromEntries(lots.map(({ code, totalBales }) => [code, totalBales]))).toEqual({ '1K': 144, '2K': 6 })
   expect(lots.find(({ code }) => code === '1K')!.declaredSource!.plotCodes).toEqual(['P1', 'P2', 'P3'])
+
+  // Lots that were bought in together keep their numbers.
+  const run = {
+    code: '20–23K',
+    lotCode: '20–23K',
+    fromBatchNM: '20',
+    toBatchNM: '23',
+    isRange: true,
+    origin: 'external',
+  }
+  backend.documents.set(`${FINISHED_LOTS}/run`, {
+    ...lot(20, 576),
+    ...run,
+    materialSuffix: 'K',
+    productionDate: '2026-03-01',
+  })
+  await book.refresh()
+  lotForm.fill('run')
+  form!.notes = 'Kho 2'
+  await saveLot(dialog)
+  expect(backend.documents.get(`${FINISHED_LOTS}/run`)).toMatchObject({ ...run, notes: 'Kho 2', batchNM: '20' })
 })
 
 test('a new grade of a tank passes to its lots, but for those in containers', async () => {

@@ -6,6 +6,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { productLabel } from '#sanxuat/lots/factory-lots'
 import { lotCode, lotDay, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { dayOf, showDay, today } from '#utils/dates'
+import { codeIn } from '#utils/declared'
 import { showNumber } from '#utils/numbers'
 import { lotsHere, productsHere, saveVoucher, type VoucherValues, warehouse } from './warehouse-stock'
 
@@ -62,7 +63,8 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
       form?.setFieldError('batchNo', `Hai năm có lô này. Ghi ${years.join(' hoặc ')}.`)
       return false
     }
-    const batchNo = lot ? lotCode(lot) : data.batchNo
+    // Runs of bought lots have a dash in their code that nobody types.
+    const batchNo = lot ? codeIn(VOUCHER_HELD, 'batchNo', lotCode(lot), String(shown.batchNo ?? '')) : data.batchNo
     const lotId = isNamed ? (lot?.id ?? '') : (shown.lotId ?? '')
     const goods = { batchNo, lotId, type, date, product, quantity }
     const values = { code, ...goods, location: text('location'), notes: text('notes') }

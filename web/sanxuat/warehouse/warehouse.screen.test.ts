@@ -59,4 +59,25 @@ test('the stock counts every voucher of the factory, also one that was just type
   field('warehouseNotes').value = 'Kho 2'
   await TabWarehouse.saveWarehouse()
   expect(documents.get(`warehouseItems/${saved!.id}`)).toMatchObject({ quantity: 900, notes: 'Kho 2', type: 'out' })
+
+  // Lots that were bought in together
+  const run = {
+    factory: 'A1',
+    product: 'SVR3L',
+    code: '20–23K',
+    isRange: true,
+    productionDate: '2026-01-05',
+    year: 2026,
+  }
+  documents.set('eudrFinishedLots/run', { ...run, totalWeight: 20_000 })
+  await TabWarehouse.loadWarehouse()
+  TabWarehouse.openWarehouseModal()
+  drawNow()
+  field('warehouseProduct').value = 'SVR3L'
+  field('warehouseType').value = 'out'
+  field('warehouseBatchNo').value = '20-23k'
+  field('warehouseQuantity').value = '500'
+  await TabWarehouse.saveWarehouse()
+  const vouchers = documents.list<WarehouseVoucher>('warehouseItems').map(({ data }) => data)
+  expect(vouchers.filter(({ lotId }) => lotId)).toMatchObject([{ lotId: 'run', batchNo: '20-23K', quantity: 500 }])
 })
