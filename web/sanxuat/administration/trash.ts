@@ -11,7 +11,7 @@ import type { StoredDate } from '#records/values'
 import { WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
-import { unbinLot } from '#sanxuat/lots/lot-restore'
+import { renumberedText, unbinLot } from '#sanxuat/lots/lot-restore'
 import {
   answered,
   collection,
@@ -118,10 +118,12 @@ export async function restoreSxItem(col: string, docId: string) {
   const item = itemOf(col, docId)
   try {
     if (col === FINISHED_LOTS && item) {
-      const taken = await unbinLot({ ...item.data, id: docId } as FinishedLot)
+      const lot = { ...item.data, id: docId } as FinishedLot
+      const { taken, code } = await unbinLot(lot)
       if (taken.length)
         throw new Error(`thùng / bành của lô đã được xếp vào lô ${taken.map(lotCode).join(', ')}. Xóa lô đó trước.`)
       await EudrBales.setDeletedByLot(docId, false)
+      if (code !== lotCode(lot)) notify(renumberedText(lot, code), 'warning')
     } else {
       await unbin(col, docId)
     }

@@ -8,7 +8,7 @@ import { _audit } from '#sanxuat/audit'
 import { lotBales, lotCode, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { sameTopUps, takenBack, trolleysTakenBack } from '#sanxuat/lots/core/top-up'
 import { loadLots, lots } from './lot-book'
-import { unbinLot } from './lot-restore'
+import { renumberedText, unbinLot } from './lot-restore'
 import { SxPerm } from '#sanxuat/perm'
 import { db, deleteField, doc, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -76,14 +76,17 @@ export async function restoreLot(id: string) {
       const again = lots.some((one) => one.id !== id && !one.deletedAt && name(one) === name(lot))
       const question = `⚠ Số lô "${lotCode(lot)}" (${lot.product ?? ''}) ĐÃ được DÙNG LẠI cho lô khác sau khi bạn xóa.
 
-Khôi phục sẽ tạo TRÙNG mã lô → rối truy xuất.
+Lô khôi phục sẽ nhận số tiếp theo để không trùng mã lô.
 
-Vẫn khôi phục? (nên đổi số 1 trong 2 lô sau đó)`
+Vẫn khôi phục?`
       if (again && !(await showConfirm(question))) return
     }
     if (!(await showConfirm('Khôi phục lô này về Sổ Lô Thành Phẩm?'))) return
+    let code = lot ? lotCode(lot) : id
     if (lot) {
-      const taken = await unbinLot(lot)
+      const restored = await unbinLot(lot)
+      const { taken } = restored
+      code = restored.code
       if (taken.length) {
         const codes = taken.map(lotCode).join(', ')
         return notify(
@@ -93,13 +96,13 @@ Vẫn khôi phục? (nên đổi số 1 trong 2 lô sau đó)`
       }
     } else await updateDoc(place(id), { deletedAt: deleteField(), deletedBy: deleteField() })
     await EudrBales.setDeletedByLot(id, false)
-    const note = { code: lot ? lotCode(lot) : id, note: 'Khôi phục từ Thùng rác' }
-    void _audit('update', FINISHED_LOTS, id, lot ?? null, note)
+    void _audit('update', FINISHED_LOTS, id, lot ?? null, { code, note: 'Khôi phục từ Thùng rác' })
     notify('Đã khôi phục lô!', 'success')
+    if (lot && code !== lotCode(lot)) notify(renumberedText(lot, code), 'warning')
     await loadFinishedLots()
   } catch (error) {
     console.error('[lots]', error)
-    notify('Lỗi khôi phục', 'error')
+    notify(`Lỗi khôi phục: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -4,10 +4,10 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { db, deleteField, doc, getDocFromServer } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { gradeKey, lotGrade, lotYear } from './core/finished-lots'
+import { gradeKey, lotCode, lotGrade, lotYear, makeLotCode } from './core/finished-lots'
 import { baleLines } from '#sanxuat/bales/core/tank-lots'
 import { takenBy } from './core/top-up'
-import { loadLots, takeNumbers } from './lot-book'
+import { doubleOf, loadLots, takeNumbers } from './lot-book'
 
 /** What the tanks of a lot gave of its grade; undefined for a tank whose bales nobody counted. */
 async function balesOfTanks(lot: FinishedLot) {
@@ -22,17 +22,37 @@ async function balesOfTanks(lot: FinishedLot) {
   return Object.fromEntries(found)
 }
 
-/** Answers the lots that hold what it had; then it stays where it is. */
-export async function unbinLot(lot: FinishedLot): Promise<FinishedLot[]> {
+/** Numbers name one lot of a year, and this one's was free meanwhile. Bought lots keep those of their makers. */
+async function isNumberGiven(lot: FinishedLot, factory: string, year: number) {
+  if (lot.isRange || lot.origin === 'external') return false
+  return !!(await doubleOf({ id: lot.id, code: lotCode(lot), year, factory, product: lot.product }))
+}
+
+/**
+ * `taken`: the lots that hold what it had; then it stays where it is. `code`: its name from now on, the next free one where its
+ * number was given again.
+ */
+export async function unbinLot(lot: FinishedLot): Promise<{ taken: FinishedLot[]; code: string }> {
   const tanks = await balesOfTanks(lot)
   const { product, materialSource } = lot
   const factory = lot.factory || modules.currentFactory || ''
   const year = lotYear(lot) ?? Number(today().slice(0, 4))
+  const isGiven = await isNumberGiven(lot, factory, year)
+  const count = isGiven ? 1 : 0
   // In line with whoever packs lots of the same series now.
-  return takeNumbers({ factory, year, product, materialSource }, { count: 0 }, async (transaction) => {
-    const found = takenBy(lot, await loadLots(), tanks)
-    if (!found.length)
-      transaction.update(doc(db, FINISHED_LOTS, lot.id), { deletedAt: deleteField(), deletedBy: deleteField() })
-    return found
+  return takeNumbers({ factory, year, product, materialSource }, { count }, async (transaction, number) => {
+    const taken = takenBy(lot, await loadLots(), tanks)
+    const code = isGiven ? makeLotCode(number, undefined, /\D*$/.exec(lotCode(lot))![0]) : lotCode(lot)
+    if (!taken.length)
+      transaction.update(doc(db, FINISHED_LOTS, lot.id), {
+        ...(isGiven && { batchNM: String(number), code, lotCode: code }),
+        deletedAt: deleteField(),
+        deletedBy: deleteField(),
+      })
+    return { taken, code }
   })
 }
+
+/** On its packages stands the old number. */
+export const renumberedText = (lot: FinishedLot, code: string) =>
+  `Lô "${lotCode(lot)}" nay là lô "${code}": in lại tem kiện.`

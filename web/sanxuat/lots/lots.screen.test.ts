@@ -333,6 +333,15 @@ test('what stands in a container stays; trolleys that were packed again do not c
     // Of a storage compartment: packed, deleted, and brought back after the same trolley had been packed again.
     [`${FINISHED_LOTS}/back`]: { ...lot, ...compartment('08:00'), code: '5K', createdAt: new Date('2026-03-02') },
     [`${FINISHED_LOTS}/second`]: { ...lot, ...compartment('09:00'), code: '6K', deletedAt: new Date('2026-03-05') },
+    // Its number was given again.
+    [`${FINISHED_LOTS}/eight`]: {
+      ...lot,
+      packedTrolleys: [],
+      batchNM: '8',
+      code: '8K',
+      deletedAt: new Date('2026-03-05'),
+    },
+    [`${FINISHED_LOTS}/new eight`]: { ...lot, packedTrolleys: [], batchNM: '8', code: '8K' },
     [`${CONTAINERS}/c`]: {
       containerCode: 'C-7',
       status: 'packing',
@@ -359,6 +368,9 @@ test('what stands in a container stays; trolleys that were packed again do not c
   expect(documents.get(`${FINISHED_LOTS}/old`)).not.toHaveProperty('deletedAt')
   await agreed(book.restoreLot('second'))
   expect(toasts.at(-1)).toMatch(/xếp vào lô 5K\./)
+  await agreed(book.restoreLot('eight'))
+  expect(documents.get(`${FINISHED_LOTS}/eight`)).toMatchObject({ batchNM: '9', code: '9K', lotCode: '9K' })
+  expect(documents.get(`${FINISHED_LOTS}/eight`)).not.toHaveProperty('deletedAt')
 })
 
 test('a lot that cannot come back names those that took its bales, not all that share its tank', () => {
