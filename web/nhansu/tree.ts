@@ -87,7 +87,7 @@ export function treeView() {
       }
     </div>`
   if (!narrow.matches)
-    return html`<aside class="d-flex flex-column flex-shrink-0 bg-white border-end" style="width:21rem">
+    return html`<aside class="d-flex flex-column flex-shrink-0 bg-white border-end no-print" style="width:21rem">
       ${inside}
     </aside>`
   return drawer

@@ -130,7 +130,11 @@ async function open(user: CurrentUser) {
             id="ben"
             class=${
               // Statements are wide tables of their own.
-              S.xem === 'bangke' ? 'd-none' : S.goi ? 'col-md-4 col-xl-3 d-none d-md-block' : 'col-md-4 col-xl-3'
+              S.xem === 'bangke'
+                ? 'd-none'
+                : S.goi
+                  ? 'col-md-4 col-xl-3 d-none d-md-block no-print'
+                  : 'col-md-4 col-xl-3 no-print'
             }
             style=${narrow.matches ? nothing : 'position:sticky;top:0;max-height:100vh;overflow:auto'}
             aria-label="Các gói thầu"
