@@ -44,6 +44,8 @@ async function open() {
   await modulesThere
   void start('offline', async () => (await import('#chatluong/frame/lists')).syncLocalToFirestore())
   void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
+  // Every register prints the code of its form.
+  void start('forms', async () => (await import('#chatluong/frame/form-templates')).loadFormTemplates()).then(redraw)
   const staff = staffRead.then(redraw)
   void start('factories', async () => (await import('#chatluong/frame/organisation')).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
