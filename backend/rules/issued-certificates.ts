@@ -85,11 +85,11 @@ function tankOf({ get, earlier }: Reader, sample: LatexSample | undefined): Stor
   return [year, year - 1].flatMap((one) => ofNumber.find(({ nam }) => nam === one) ?? [])[0]
 }
 
-/** What the tank held, in tonnes; 0 when that is not known. */
+/** What the tank held, in tonnes; undefined for one that is not in the factory's book. */
 function tankWeight(tank: StorageLot | undefined) {
-  if (!tank) return 0
+  if (!tank?.code) return undefined
   const { nhap, dieuChinh } = tonLo(tank)
-  return (nhap + dieuChinh) / 1000
+  return Math.max(0, nhap + dieuChinh) / 1000
 }
 
 /** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */
@@ -108,7 +108,7 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   ] as unknown as LatexSample[]
   const same = samples.filter((one) => tankOf(from, one)?.id === tank?.id)
   const names = new Set([lot, ...same.flatMap(({ batchPKN }) => batchPKN ?? [])])
-  return { id: tank?.id ?? lot, tonnes: tankWeight(tank) || mostOf(), names: [...names] }
+  return { id: tank?.id ?? lot, tonnes: tankWeight(tank) ?? mostOf(), names: [...names] }
 }
 
 /**
@@ -152,6 +152,8 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   if (!selectedLots?.length) return 'chỉ thị chưa chọn lô nào.'
   // The paper would name the kind of rubber in its place, and no limit that a lot could fail.
   if (!grade) return 'chỉ thị chưa chọn hạng.'
+  // It would use nothing of its lots, and the next one could sell them again.
+  if (!(quantity > 0)) return 'chỉ thị chưa ghi số lượng.'
   const named = productType === 'Latex' ? selectedLots : keysOf(from, selectedLots)
   const twice = named.find((lot, at) => named.indexOf(lot) !== at)
   if (twice) return `lô ${numberOf(twice)} có hai lần trong chỉ thị.`
@@ -159,9 +161,9 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   /** Tonnes, at most; `isKnown`: no less, either. */
   const weights: number[] = []
   let isKnown = true
-  const weigh = (tonnes: number, sample?: Partial<SvrSample>) => {
-    weights.push(tonnes || mostOf(sample))
-    isKnown &&= !!tonnes
+  const weigh = (tonnes: number | undefined, sample?: Partial<SvrSample>) => {
+    weights.push(tonnes ?? mostOf(sample))
+    isKnown &&= tonnes !== undefined
   }
   let [made, prepared] = ['', '']
   const know = ({ sampleDate = '', prepDate = '' }: LabSample) => {
@@ -203,7 +205,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       }
       know(sample)
       const factoryLots = from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '')
-      weigh(weightOf(sample, factoryLots as never), sample)
+      weigh(weightOf(sample, factoryLots as never) || undefined, sample)
       const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)

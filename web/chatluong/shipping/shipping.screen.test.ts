@@ -220,6 +220,13 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn chờ kết quả')
   documents.update(`${LATEX_SAMPLES}/LTX1`, { chkViscosity: false })
   await expect(issue('tank', typed)).rejects.toThrow('chỉ thị ghi 30 tấn, các lô không quá 25,93 tấn')
+  const fill = (kg: number) => documents.update(`${STORAGE_LOTS}/B06`, { nhap: { '2026-10-01': { kg } } })
+  fill(0)
+  await expect(issue('tank', typed)).rejects.toThrow('các lô không quá 0 tấn')
+  fill(25_930)
+  documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 0 })
+  await expect(issue('tank', typed)).rejects.toThrow('chưa ghi số lượng')
+  documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 30 })
   const second = { batchPKN: 'LTX2', grade: latex.grade, prepDate: '2026-10-03', lyTamLoId: 'B06' }
   documents.set(`${LATEX_SAMPLES}/LTX2`, second)
   documents.update(`${SHIPPING_ORDERS}/tank`, { selectedLots: ['LTX1', 'LTX2'] })
