@@ -92,6 +92,10 @@ function tankWeight(tank: StorageLot | undefined) {
   return Math.max(0, nhap + dieuChinh) / 1000
 }
 
+/** A sample that names a tank of the factory, as "12.1", which no book has: nobody knows what was in it. */
+const isOfNoTank = ({ lyTamLoId, batchNM = '' }: LatexSample, tank: StorageLot | undefined) =>
+  !tank?.code && (!!lyTamLoId || /^\d{1,2}\.\d+$/.test(batchNM))
+
 /** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */
 function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonnes: number; names: string[] } {
   if (!latex) {
@@ -183,6 +187,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
+      else if (isOfNoTank(sample, tank)) failed.push(`${number} ghi bồn ${sample.batchNM || sample.lyTamLoId} không có trong sổ nhà máy`)
       else if (!Object.keys(specs).length) failed.push(`${number} có hạng chưa có giới hạn (${grade})`)
       else {
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
