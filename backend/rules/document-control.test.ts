@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { buildRound } from '#kiemsoatvanban/cases/core/round'
-import { db, deleteDoc, doc, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, deleteField, doc, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { analysisAt } from './ai-readings'
 
@@ -77,6 +77,7 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
   for (const write of [
     () => updateDoc(at('assessment_cases/a'), { status: 'approved', approvedBy: 'an' }),
     () => updateDoc(at('assessment_cases/a'), { latestScore: 100 }),
+    () => updateDoc(at('assessment_cases/a'), { latestScore: deleteField(), totalRounds: 3, status: 'in_progress' }),
     () => updateDoc(at('assessment_cases/a/rounds/1'), { score: 100 }),
     () => deleteDoc(at('assessment_cases/a/rounds/1')),
     () => file(79, 3, { status: 'pending_approval' }),

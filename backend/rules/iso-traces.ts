@@ -8,6 +8,7 @@ import type { Ask } from './index'
 import { type FilePlace, isOwnFile, isSameFile } from './own-files'
 import { type Asker, isAdmin, isJustNow } from './people'
 import { insist } from './refusal'
+import { revisionRead } from '#iso/documents/core/reading'
 import { revisionInProgress } from '#iso/documents/core/revision'
 
 export const docAt = (ask: Asker, id: unknown) =>
@@ -97,7 +98,9 @@ export function hasNewVersion(ask: Ask) {
   const others = doc ? [] : (ask.find(ISO_DOCUMENTS, 'revisionOfDocId', '==', id) as unknown as IsoDocument[])
   insist(!revisionInProgress(others, id), 'Tài liệu này vừa có một bản soát xét khác đang soạn')
   const used = [docAt(ask, id)?.currentVersion, ...versionsOf(ask, id).map(({ version }) => version)]
-  return insist(!used.includes(currentVersion), `Tài liệu đã có lần soát xét "${currentVersion}": ghi số khác.`)
+  // Readers confirm a document without a number as its revision 0.
+  const isUsed = used.some((one) => revisionRead({ currentVersion: one }) === revisionRead({ currentVersion }))
+  return insist(!isUsed, `Tài liệu đã có lần soát xét "${currentVersion}": ghi số khác.`)
 }
 
 /** What was in force until now is still found among the earlier versions. */

@@ -330,6 +330,7 @@ test('what people have approved stays the file that they saw, in their own names
       'isoDocuments/p': { ...sent, owner: 'an', status: 'active' },
       'isoDocuments/mine': { ...sent, docCode: 'TT-KT-02', status: 'approved', pendingFor: 'an' },
       'isoDocuments/own': { ...sent, docCode: 'TT-KT-04', createdBy: 'an', status: 'draft' },
+      'isoDocuments/first': { ...sent, docCode: 'TT-KT-05', owner: 'an', status: 'active', currentVersion: '' },
       'isoDocumentVersions/v': { parentDocId: 'p', version: '00' },
       'isoApprovalSteps/gone': { documentId: 'gone', step: 'approve' },
     },
@@ -342,7 +343,7 @@ test('what people have approved stays the file that they saw, in their own names
   const [own, elsewhere] = [await store('iso/d/a.pdf'), await store('iso/nowhere/a.pdf')]
   const draft = { docCode: 'TT-KT-03', createdBy: 'an', status: 'draft', ...own }
   const write = (path: string, data: object) => setDoc(doc(db, path), data)
-  const revision = { ...draft, docCode: 'TT-KT-01', revisionOfDocId: 'p' }
+  const numbered = { ...draft, docCode: 'TT-KT-01', revisionOfDocId: 'p', pdfUrl: null, pdfPath: null }
   const step = { documentId: 'mine', step: 'update', fromUid: 'an' }
   const approve = (data: object, told = 'approve') => {
     const batch = writeBatch(db)
@@ -378,8 +379,13 @@ test('what people have approved stays the file that they saw, in their own names
       'a draft that comes signed',
       () => write('isoDocuments/d', { ...draft, digitalSignatureDrafter: { signedBy: 'chi' } }),
     ],
-    ['a revision with the number in force', () => write('isoDocuments/r', { ...revision, currentVersion: '01' })],
-    ['a revision with an earlier number', () => write('isoDocuments/r', { ...revision, currentVersion: '00' })],
+    ['a revision with the number in force', () => write('isoDocuments/r', { ...numbered, currentVersion: '01' })],
+    ['a revision with an earlier number', () => write('isoDocuments/r', { ...numbered, currentVersion: '00' })],
+    [
+      'a revision 0 of a document without a number, whose readers would have read it',
+      () =>
+        write('isoDocuments/r', { ...numbered, docCode: 'TT-KT-05', revisionOfDocId: 'first', currentVersion: '0' }),
+    ],
     ['an approval without its entry', () => approve({}, 'update')],
     ['an approval dated back', () => approve({ approvedAt: new Date('2020-01-05') })],
     ['an entry in another name', () => write('isoApprovalSteps/x', { ...step, fromName: 'Phan Quốc Trị' })],
@@ -413,8 +419,8 @@ test('what people have approved stays the file that they saw, in their own names
   const annex = { id: 'a', code: 'BM-01', recordCycle: 'monthly', recordGraceDays: 99_999_999 }
   await expect(write('isoDocuments/d', { ...draft, attachments: [annex] })).rejects.toThrow('Hạn nộp')
   await write('isoDocuments/d', { ...draft, createdAt: serverTimestamp() })
-  await write('isoDocuments/r', { ...revision, pdfUrl: null, pdfPath: null, currentVersion: '02' })
-  const second = write('isoDocuments/r2', { ...revision, pdfUrl: null, pdfPath: null, currentVersion: '03' })
+  await write('isoDocuments/r', { ...numbered, currentVersion: '02' })
+  const second = write('isoDocuments/r2', { ...numbered, currentVersion: '03' })
   await expect(second).rejects.toThrow('một bản soát xét khác')
   // Of an earlier round, with another file than was reviewed.
   documents.update('isoDocuments/d', { status: 'rejected', reviewerSignedBy: 'chi' })

@@ -187,7 +187,8 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
-      else if (isOfNoTank(sample, tank)) failed.push(`${number} ghi bồn ${sample.batchNM || sample.lyTamLoId} không có trong sổ nhà máy`)
+      else if (isOfNoTank(sample, tank))
+        failed.push(`${number} ghi bồn ${sample.batchNM || sample.lyTamLoId} không có trong sổ nhà máy`)
       else if (!Object.keys(specs).length) failed.push(`${number} có hạng chưa có giới hạn (${grade})`)
       else {
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
