@@ -120,13 +120,16 @@ test('who keeps a team’s people takes nobody off the pay list by calling him a
     {
       'cansanluong_workers/CN3': { ...worker, idnhanvien: 'CN3' },
       'cansanluong_workers/CN4': { ...worker, idnhanvien: 'CN4' },
+      'cansanluong_workers/CN5': worker,
       'cansanluong_weighings/w': { idnhanvien: 'CN3', ngay: '2026-11-03', nuoc: 40 },
+      'cansanluong_weighings/x': { idnhanvien: 'CN5', ngay: '2026-11-03', nuoc: 40 },
       'sanluong_config/hr_access': { grants: { an: { scope: ['J'], pii: false } } },
     },
     { as: { uid: 'an', role: 'user' } },
   )
   const group = { la_daidien: true }
-  await expect(updateDoc(at('cansanluong_workers/CN3'), group)).rejects.toThrow('mất lương')
+  for (const id of ['CN3', 'CN5'])
+    await expect(updateDoc(at(`cansanluong_workers/${id}`), group), id).rejects.toThrow('mất lương')
   const [kind] = [..._CN_DAIDIEN] as [string]
   await expect(callFunction('recodeWorker', { id: 'CN3', kind, code: 'DD1' })).rejects.toThrow('mất lương')
   await updateDoc(at('cansanluong_workers/CN4'), group)

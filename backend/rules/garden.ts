@@ -98,9 +98,9 @@ const ofTrash = new Set('la_archived archivedAt archivedBy archiveReason restore
 export const PAID =
   'Người này đã có phiếu cân: thành tài khoản đại diện thì mất lương. Nhờ người giữ danh mục vườn cây đổi.'
 /** Accounts that stand for a group are on no pay list, nor in one of former months. */
-const losesNoPay = ({ doc, next, find }: Ask) =>
+const losesNoPay = (ask: Ask) =>
   insist(
-    !doc || !next?.la_daidien || doc.la_daidien || !find(COL.weighings, 'idnhanvien', '==', doc.idnhanvien).length,
+    !ask.next?.la_daidien || !!ask.doc?.la_daidien || !ask.find(COL.weighings, 'idnhanvien', '==', codeOf(ask)).length,
     PAID,
   )
 
