@@ -1,7 +1,7 @@
 // Consent to the processing of personal data: everybody's own, with a history that only grows.
 import { DELETION_REQUESTS } from '#records/consents'
 import type { Rules } from './index'
-import { areFew, type Asker, isAdmin, isJustNow, isOwn, isSeldom, staff } from './people'
+import { areFew, type Asker, isAdmin, isOwn, isSeldom, staff } from './people'
 
 const seesAll = (ask: Asker) => isAdmin(ask) || staff(ask)?.role === 'auditor'
 
@@ -24,7 +24,6 @@ export const rules: Rules = {
       (!!staff(ask) &&
         !ask.doc &&
         ask.next?.uid === ask.caller?.uid &&
-        isJustNow(ask.next?.at) &&
         areFew(ask, DELETION_REQUESTS) &&
         isSeldom(ask, DELETION_REQUESTS, 'uid', 'at')),
     auditorsToo: true,

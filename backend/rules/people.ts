@@ -73,13 +73,21 @@ export const areFew = ({ stored }: { stored: (collection: string) => unknown[] }
 
 const WHILE = 10 * 60_000
 const MOST_CALLS = 30
-/** For records that ring at other people's telephones: `by` names whose it is, `at` the server's time in it. */
+/** For records that ring at other people's telephones: `by` names whose it is, `at` the server's time in it, of now. */
 export const isSeldom = (
-  { caller, find }: { caller: Caller | null; find: (where: string, field: string, is: '==', value: unknown) => Data[] },
+  {
+    caller,
+    next,
+    find,
+  }: Pick<Asker, 'caller'> & {
+    next: Data | null
+    find: (where: string, field: string, is: '==', value: unknown) => Data[]
+  },
   collection: string,
   by: string,
   at: string,
 ) =>
+  isJustNow(next?.[at]) &&
   insist(
     find(collection, by, '==', caller?.uid).filter((one) => Date.now() - Number(one[at]) < WHILE).length < MOST_CALLS,
     'Bạn vừa gửi nhiều lần. Chờ ít phút rồi gửi lại.',
