@@ -118,6 +118,7 @@ test('a nonconformity is changed by its own people, step by step, and deleted by
   await expect(far.commit()).rejects.toMatchObject(refused)
   await setDoc(at('isoNCRs/new'), fresh)
   await own({ rootCause: 'X', status: 'corrective_action', history: history(step('start')) })
+  await expect(own({ dueDate: '' }), 'without a deadline he is never late').rejects.toMatchObject(refused)
   const done = { correctiveAction: 'Y', verifyDueDate: '2027-01-31', status: 'verifying' }
   await own({ ...done, history: history(step('start'), step('done')) })
   const checked = {

@@ -5,6 +5,7 @@ import type { Data } from '#backend/contract'
 import { mayRun } from '#iso/audits/core/audits'
 import {
   isLaboratory,
+  keptIn,
   mayChange,
   mayChangeField,
   placeOfNcr,
@@ -124,10 +125,17 @@ function writesNonconformity(ask: Ask) {
   if (names.some((name) => FIXED.includes(name))) return false
   const isFree = names.every((name) => mayChangeField(ncr, name, uid, isIsoOwner(ask)))
   insist(isFree, 'Nội dung phát hiện do người ghi nhận sửa.')
-  if (statusOf(next) === statusOf(ncr)) return !names.some((name) => [...CONCLUSION, 'history'].includes(name))
+  const has = (name: keyof Nonconformity) => !!String(next[name] ?? '').trim()
+  if (statusOf(next) === statusOf(ncr))
+    return (
+      !names.some((name) => [...CONCLUSION, 'history'].includes(name)) &&
+      noted(
+        keptIn(statusOf(ncr)).every((name) => has(name) || !names.includes(name)),
+        'emptied what its state rests on',
+      )
+    )
   const step = STEPS.find(({ from, to }) => from === statusOf(ncr) && to === next.status)
   const concludes = step?.from === 'verifying'
-  const has = (name: keyof Nonconformity) => !!String(next[name] ?? '').trim()
   const result = next.status === 'closed' ? 'effective' : 'not_effective'
   return (
     !!step &&

@@ -16,7 +16,7 @@ import {
 } from '#utils/db'
 import { today } from '#utils/dates'
 import { lostRows } from '#utils/lost-numbers'
-import { FIELD_LABELS, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
+import { FIELD_LABELS, keptIn, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
 
 export type Field = keyof typeof FIELD_LABELS
 export const fields = Object.keys(FIELD_LABELS) as Field[]
@@ -113,7 +113,8 @@ export async function changeNcr(id: string, values: Values, shown: Values, step?
       throw new Error(`Người khác vừa sửa:\n${theirs}\nLưu lần nữa để thay bằng nội dung của bạn.`)
     }
     const own = Object.fromEntries(changed.map((name) => [name, values[name]]))
-    const missing = step?.needs.filter((name) => !{ ...stored, ...own }[name].trim()) ?? []
+    const needed = step?.needs ?? keptIn(statusOf(now)).filter((name) => name in own)
+    const missing = needed.filter((name) => !{ ...stored, ...own }[name].trim())
     if (missing.length) throw new Error(`Cần nhập trước: ${missing.map((name) => FIELD_LABELS[name]).join(', ')}`)
     const note = step?.from === 'verifying' ? { ...stored, ...own }.verifyNote : ''
     transaction.update(place, {

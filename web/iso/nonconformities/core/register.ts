@@ -85,6 +85,9 @@ export const STEPS: readonly Step[] = [
   },
 ]
 
+/** What had to be known to come here is not emptied afterwards: without a deadline nobody is late. */
+export const keptIn = (status: SharedStatus) => STEPS.find(({ to }) => to === status)?.needs ?? []
+
 /** Who recorded it or is responsible for it, and the secretary; the administrators as well. */
 export const mayChange = (ncr: Nonconformity, uid: string, isOwner: boolean) =>
   !isLaboratory(ncr) && statusOf(ncr) !== 'closed' && (isOwner || ncr.createdBy === uid || ncr.assigneeUid === uid)
