@@ -382,8 +382,11 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         allocations: [{ ...truck, allocatedKg: kg, ...more }],
       })
   const change = (path: string, fields: object) => () => updateDoc(at(path), fields)
-  const receive = (dryWeight: number) => () =>
-    setDoc(at('factoryReceipts/x'), { factory: 'A1', netWeight: 3000, drcPercent: 30, dryWeight, createdBy: 'lan' })
+  const load = { factory: 'A1', netWeight: 3000, drcPercent: 30, createdBy: 'lan' }
+  const receive =
+    (dryWeight: number, more: object = {}) =>
+    () =>
+      setDoc(at('factoryReceipts/x'), { ...load, dryWeight, ...more })
   const bin = { deletedAt: new Date(), deletedBy: 'lan' }
   const entry = (userId: string) => ({ action: 'stage_saved', userId })
   const [begun] = [{ action: 'batch_created', userId: 'an' }]
@@ -483,6 +486,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'bales pressed before the latex came': change('productionBatches/b', { soBanhByCa: { '2025-12-01|SX-1': 5 } }),
       'bales of a day to come': change('productionBatches/b', { soBanhByCa: { '2062-01-01|SX-1': 5 } }),
       'a receipt of more dry rubber than its DRC says': receive(1900),
+      'a load heavier than its truck, which nobody weighed empty': receive(900, { grossWeight: 2000, tareWeight: 0 }),
       'as it says': receive(900),
       'a count after the closing': change('productionBatches/closed', { 'soBanhByCa.x': 9 }),
       'reopened, and counted': async () => {
@@ -551,6 +555,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'bales pressed before the latex came': 'Ca 2025-12-01|SX-1: hồ tạo đông sau ngày này',
     'bales of a day to come': 'Chưa tới ca 2062-01-01|SX-1',
     'a receipt of more dry rubber than its DRC says': 'Quy khô theo DRC là 900 kg.',
+    'a load heavier than its truck, which nobody weighed empty': 'Khối lượng ròng: nặng hơn cân vào trừ cân ra',
     'as it says': 'ok',
     'a count after the closing': 'Hồ đã chốt: mở khóa hồ rồi mới sửa số bành.',
     'reopened, and counted': 'ok',

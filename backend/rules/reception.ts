@@ -14,6 +14,7 @@ import {
 import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
+import { mostNet } from '#sanxuat/reception/core/receipts'
 import { holderOf, kindOf } from '#sanxuat/reception/core/scrap-storage'
 import { dryRubber } from '#utils/dry-rubber'
 import { showNumber, sum } from '#utils/numbers'
@@ -29,12 +30,11 @@ const ofTab = (tab: TabKey): Rule => ({
 })
 const signed = (tab: TabKey): Rule => ({ ...ofTab(tab), write: (ask) => ofTab(tab).write(ask) && isStamped(ask) })
 
-/** A truck brings no more than it lost between its weighings; less where water or bins were taken off. */
-function isWeighed({ next }: Ask) {
-  const { grossWeight, tareWeight, netWeight } = (next ?? {}) as Partial<FactoryReceipt>
-  if (!grossWeight || !tareWeight || !netWeight) return true
-  return insist(netWeight <= grossWeight - tareWeight + 0.01, 'Khối lượng ròng: nặng hơn cân vào trừ cân ra')
-}
+const isWeighed = ({ next }: Ask) =>
+  insist(
+    !(Number(next?.netWeight) > mostNet((next ?? {}) as Partial<FactoryReceipt>) + 0.01),
+    'Khối lượng ròng: nặng hơn cân vào trừ cân ra',
+  )
 /** Sellers and teams are reckoned with by the dry weight: it follows from the fresh one and its DRC. */
 function isDried(ask: Ask) {
   const { netWeight, grossWeight, drcPercent, dryWeight } = (ask.next ?? {}) as Record<string, unknown>

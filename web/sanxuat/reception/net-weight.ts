@@ -2,6 +2,7 @@
 // one, less water or bins.
 import type { Form, FormField } from '#components/modal-form'
 import { round, showNumber } from '#utils/numbers'
+import { mostNet } from './core/receipts'
 
 type Weights = Partial<Record<'grossWeight' | 'tareWeight' | 'netWeight', number | null>>
 
@@ -34,7 +35,7 @@ export function netWeight() {
         : ''
     },
     net: {
-      validate: (net: number, data: Weights) => net <= (difference(data) ?? Infinity) || 'Nặng hơn cân vào trừ cân ra',
+      validate: (net: number, data: Weights) => net <= mostNet(data) || 'Nặng hơn cân vào trừ cân ra',
     },
   } satisfies Record<string, Pick<FormField, 'onChange' | 'validate'> | ((record: Weights) => unknown)>
 }

@@ -13,6 +13,13 @@ export function factoryKind(products: readonly string[]) {
   return makes('SVR10', 'SVR20', 'RSS') ? 'mutap' : 'munuoc'
 }
 
+/**
+ * A truck brings what it lost between its weighings, less where water or bins were taken off; and never more than it weighed
+ * when it came, also while nobody has weighed it empty.
+ */
+export const mostNet = ({ grossWeight, tareWeight }: { grossWeight?: number | null; tareWeight?: number | null }) =>
+  grossWeight ? round(grossWeight - (tareWeight ?? 0), 2) : Infinity
+
 /** Weights in kg, fresh (`mu…`) and dry (`qk…`). Typed receipts have no weights by kind. */
 export interface Receipt {
   id: string
