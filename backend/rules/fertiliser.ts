@@ -24,7 +24,7 @@ import { showNumber, sum } from '#utils/numbers'
 import { signs } from './authors'
 import { chargesOf, inCharge } from './garden'
 import type { Ask, Rules } from './index'
-import { keepsAuthor, lotOf } from './lot-records'
+import { fertilisedLot, keepsAuthor, lotOf } from './lot-records'
 import { changed, isNotAhead, staff } from './people'
 import { insist, noted } from './refusal'
 
@@ -104,22 +104,20 @@ function keepsCatalog(ask: Ask) {
 
 /**
  * The programme's progress adds these hectares up by the lot's key: of one record, and of all that the lot got in an
- * application. A lot without an area in the catalogue has that of its plan.
+ * application.
  */
 function isPossibleWork(ask: Ask) {
-  const { doc, next, find, after } = ask
+  const { doc, next, find } = ask
   if (!next || admin(ask) || !changed(ask).some((name) => /^(dtBon|loCode|loKey|lan|nam|bao)$/.test(name))) return true
-  const lot = lotOf(ask, next.loCode)
-  const plan = next.loKey ? after(`${FERTILISER_PLANS}/${planId(next.nam as number, next.loKey as string)}`) : null
-  if (!doc && !(next.loKey && (lot || plan)))
-    return insist(false, `Lô ${String(next.loCode || next.loKey || '')} không có trong danh mục.`)
+  const lot = fertilisedLot(ask, next)
+  insist(!!doc || (!!next.loKey && !!lot), 'Lô không có trong danh mục.')
   const rows = find(FERTILISER_DIARY, 'loKey', '==', next.loKey).filter(({ nam }) => nam === next.nam)
   const most = (row: typeof next) => {
     const lots = thucHien([...rows, row] as unknown as DiaryRow[])
     return Math.max(Number(row.dtBon) || 0, ...Object.values(lots).flatMap(({ ha }) => Object.values(ha)))
   }
   const worked = most(next)
-  const beyond = beyondLot(worked, lot?.dienTich || plan?.dt)
+  const beyond = beyondLot(worked, lot?.area)
   return insist(!beyond?.impossible || (!!doc && worked < most(doc)), beyond?.text ?? '')
 }
 

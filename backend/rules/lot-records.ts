@@ -1,5 +1,6 @@
 // What people write down about a garden lot: its condition, visits, documents. Who has the lot in charge may.
 import type { WorkMinutes } from '#records/field-minutes'
+import { FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
 import { LAND_TITLES, TITLES } from '#records/land-titles'
 import { CONDITIONS, INVENTORY } from '#records/lot-conditions'
@@ -7,6 +8,7 @@ import { LOT_DOCUMENTS } from '#records/lot-documents'
 import { LOT_VISITS, VISITS } from '#records/lot-visits'
 import { _hid, _loKeyOf, lotId } from '#sanluong/core/lot-key'
 import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/condition-rules'
+import { planId } from '#sanluong/fertiliser/calculations'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { beyondMonth, kiem, numberIn, type Values } from '#sanluong/minutes/core/work-kinds'
 import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
@@ -20,6 +22,19 @@ const read = (ask: Ask) => !!staff(ask)
 /** Older lots lie under ids of their own. */
 export const lotOf = (ask: Ask, code: unknown) =>
   code ? (ask.get(`${COL.lo}/${lotId(code)}`) ?? ask.earlier(COL.lo, 'idvc_danhmuc_lo', '==', code)[0] ?? null) : null
+
+/**
+ * The hectares of the lot that was fertilised; undefined: nobody has such a lot. One that has left the catalogue since, or has
+ * no area there, is as large as the year's plan says.
+ */
+export function fertilisedLot(
+  ask: Ask,
+  { loCode, loKey, nam }: NonNullable<Ask['doc']>,
+): { area: unknown } | undefined {
+  const lot = lotOf(ask, loCode)
+  const plan = loKey ? ask.after(`${FERTILISER_PLANS}/${planId(nam as number, loKey as string)}`) : null
+  return lot || plan ? { area: lot?.dienTich || plan?.dt } : undefined
+}
 
 /** The lot decides, not what the record says of its team; and the record is found under no other lot. */
 const ofOwnLot = (ask: Ask, record: Ask['doc']) =>
@@ -59,11 +74,12 @@ function accepts(ask: Ask) {
 function isPossibleWork(ask: Ask, lot: Ask['doc']) {
   const { loai, loaiNV, so, dtLo, dtBon } = ask.next!
   const names = changed(ask)
+  const fertilised = loai === 'bonphan' ? fertilisedLot(ask, ask.next!) : undefined
   const larger = names.includes('dtLo') ? beyondLot(Number(dtLo), lot?.dienTich) : undefined
-  const more = names.includes('dtBon') ? beyondLot(Number(dtBon), lot?.dienTich) : undefined
+  const more = names.includes('dtBon') ? beyondLot(Number(dtBon), fertilised?.area) : undefined
   insist(!larger && !more?.impossible, (larger ?? more)?.text ?? '')
   const isNew = !ask.doc || ask.doc.loCode !== ask.next!.loCode
-  insist(!isNew || !!lot, 'Lô không có trong danh mục.')
+  insist(!isNew || !!lot || !!fertilised, 'Lô không có trong danh mục.')
   if (loai !== 'nongvu') return true
   const area = Number(lot?.dienTich) || 0
   const isOther = names.some((name) => ['loCode', 'loaiNV', 'so'].includes(name))
