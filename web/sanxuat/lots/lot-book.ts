@@ -26,7 +26,7 @@ import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { counterId, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
+import { counterId, factoriesOfStore, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
 
 /** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
 const byDay = (one: FinishedLot, other: FinishedLot) => {
@@ -123,7 +123,7 @@ async function highestStored(series: Series) {
   const found = await getDocsFromServer(
     query(
       collection(db, FINISHED_LOTS),
-      where('factory', '==', factory),
+      where('factory', 'in', factoriesOfStore(factory)),
       ...(product ? [where('product', '==', product)] : []),
       ...(materialSource ? [where('materialSource', '==', materialSource)] : []),
     ),

@@ -421,6 +421,24 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
 })
 
+test('factories that share a store give no number twice', async () => {
+  const lot = { product: 'SVR3L', materialSource: 'cty', materialSuffix: 'K', year: 2026, productionDate: '2026-03-02' }
+  const { documents } = await withBackend({
+    ...base,
+    [`${FINISHED_LOTS}/a`]: { ...lot, factory: 'A3', batchNM: '1', code: '1K', totalBales: 12, baleTypeId: 'b' },
+  })
+  publish({ currentFactory: 'A4' })
+  await Promise.all([book.loadFinishedLots(), loadPackaging()])
+  const options = { soBanh: 5, baleTypeId: 'b', product: 'SVR3L', materialSource: 'cty', day: '2026-03-03' }
+  const trolleys = [{ trolleyNo: 1, bales: 5 }]
+  const dayOfTrolley = { 1: '2026-03-03' }
+  await book.createAutoLots({ ...options, trolleys, dayOfTrolley, sourceLineRecordIds: [] })
+  const codes = documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => `${data.factory} ${data.code}`)
+  expect(codes.sort()).toEqual(['A3 1K', 'A4 2K'])
+  expect(book.planAutoLots({ ...options, topUpMode: 'none' }).newLots).toMatchObject([{ nm: '3' }])
+  publish({ currentFactory: 'A1' })
+})
+
 test('lots of the older book come over once', async () => {
   const old = { factory: 'A1', batchNM: '7', materialSuffix: 'K', packDate: '2024-05-02', soBanh: 144 }
   const { documents } = await withBackend({

@@ -23,7 +23,7 @@ const ofSeries = (lots: readonly FinishedLot[], { suffix, factory, product }: Lo
   lots.filter(
     (lot) =>
       (lot.materialSuffix ?? '') === suffix &&
-      (!factory || lot.factory === factory) &&
+      (!factory || storeOf(lot.factory) === storeOf(factory)) &&
       (!product || lot.product === product),
   )
 

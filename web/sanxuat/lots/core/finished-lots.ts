@@ -91,10 +91,10 @@ export interface Series {
 export const counterId = ({ factory, year, product, materialSource }: Series) =>
   [factory, product, materialSource, year].filter(Boolean).join('__').replaceAll('/', '_')
 
-/** Without a grade or source all of them count. */
+/** Without a grade or source all of them count. In one store two factories share the numbers: people would mix up their lots. */
 const inSeries = (lot: FinishedLot, { factory, year, product, materialSource }: Series) =>
   !lot.deletedAt &&
-  lot.factory === factory &&
+  storeOf(lot.factory) === storeOf(factory) &&
   (!product || lot.product === product) &&
   (!materialSource || lot.materialSource === materialSource) &&
   (lotYear(lot) ?? year) === year
