@@ -26,7 +26,16 @@ import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { counterId, factoriesOfStore, highestNumber, isDouble, type LotName, type Series } from './core/finished-lots'
+import {
+  beside,
+  counterId,
+  factoriesOfStore,
+  firstFree,
+  highestNumber,
+  isDouble,
+  type LotName,
+  type Series,
+} from './core/finished-lots'
 
 /** Lots without a day come last; other factories' lists may lack it, so no query sorts by it. */
 const byDay = (one: FinishedLot, other: FinishedLot) => {
@@ -111,14 +120,14 @@ const thisYear = () => Number(today().slice(0, 4))
 /** The number that a new lot would take, as the book shows it. */
 export function _suggestNextNum(product?: string, materialSource?: string, year = thisYear()): string {
   const series = { factory: modules.currentFactory ?? '', year, product, materialSource }
-  return String(highestNumber(lots, series) + 1)
+  return String(firstFree(beside(lots, series), highestNumber(lots, series) + 1))
 }
 
 /** Numbers that were handed out wait so long for their lots to be written. */
 const HOLD = 120_000
 
-/** The highest number that the server knows: the page's own copy may be old. */
-async function highestStored(series: Series) {
+/** As the server knows them: the page's own copy may be old. */
+async function storedLots(series: Series) {
   const { factory, product, materialSource } = series
   const found = await getDocsFromServer(
     query(
@@ -128,10 +137,7 @@ async function highestStored(series: Series) {
       ...(materialSource ? [where('materialSource', '==', materialSource)] : []),
     ),
   )
-  return highestNumber(
-    found.docs.map((one) => ({ ...(one.data() as FinishedLot), id: one.id })),
-    series,
-  )
+  return found.docs.map((one) => ({ ...(one.data() as FinishedLot), id: one.id }))
 }
 
 interface Numbers {
@@ -171,16 +177,17 @@ async function takeTurn<Result>(
   for (let attempt = 0; ; attempt++) {
     // The lots that another machine writes with its numbers come after this; then the counter has changed.
     const before = await Promise.all(counters.map(async (one) => stampOf((await getDocFromServer(one)).data())))
-    const highest = await Promise.all(wanted.map(highestStored))
+    const known = await Promise.all(wanted.map(storedLots))
     const run = async (transaction: Transaction) => {
       const stored = await Promise.all(counters.map(async (one) => (await transaction.get(one)).data()))
       if (stored.some((counter, at) => stampOf(counter) !== before[at])) return undefined
       const held = stored.map((counter) =>
         ((counter as LotCounter | undefined)?.held ?? []).filter(({ until }) => until > Date.now()),
       )
-      const firsts = wanted.map(({ start = 0 }, at) =>
-        Math.max(highest[at]! + 1, start, 1, ...held[at]!.map(({ to }) => to + 1)),
-      )
+      const firsts = wanted.map((series, at) => {
+        const highest = Math.max(highestNumber(known[at]!, series), ...held[at]!.map(({ to }) => to))
+        return firstFree(beside(known[at]!, series), Math.max(highest + 1, series.start ?? 0), series.count)
+      })
       const done = await work(transaction, firsts)
       for (const [at, { factory, year, count, hold }] of wanted.entries()) {
         const next = firsts[at]! + count

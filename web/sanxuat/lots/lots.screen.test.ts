@@ -421,11 +421,12 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
 })
 
-test('factories that share a store give no number twice', async () => {
+test('factories that share a store count each for itself, and give no number twice', async () => {
   const lot = { product: 'SVR3L', materialSource: 'cty', materialSuffix: 'K', year: 2026, productionDate: '2026-03-02' }
   const { documents } = await withBackend({
     ...base,
     [`${FINISHED_LOTS}/a`]: { ...lot, factory: 'A3', batchNM: '1', code: '1K', totalBales: 12, baleTypeId: 'b' },
+    [`${FINISHED_LOTS}/b`]: { ...lot, factory: 'A3', batchNM: '90', code: '90K', totalBales: 12, baleTypeId: 'b' },
   })
   publish({ currentFactory: 'A4' })
   await Promise.all([book.loadFinishedLots(), loadPackaging()])
@@ -434,7 +435,7 @@ test('factories that share a store give no number twice', async () => {
   const dayOfTrolley = { 1: '2026-03-03' }
   await book.createAutoLots({ ...options, trolleys, dayOfTrolley, sourceLineRecordIds: [] })
   const codes = documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => `${data.factory} ${data.code}`)
-  expect(codes.sort()).toEqual(['A3 1K', 'A4 2K'])
+  expect(codes.sort()).toEqual(['A3 1K', 'A3 90K', 'A4 2K'])
   expect(book.planAutoLots({ ...options, topUpMode: 'none' }).newLots).toMatchObject([{ nm: '3' }])
   publish({ currentFactory: 'A1' })
 })

@@ -2,7 +2,7 @@
 // ones.
 import type { FinishedLot } from '#records/finished-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { mayGrow, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { firstFree, mayGrow, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { round } from '#utils/numbers'
 import { capacityOfLot, totalOf } from './lot-filter'
 
@@ -23,12 +23,17 @@ const ofSeries = (lots: readonly FinishedLot[], { suffix, factory, product }: Lo
   lots.filter(
     (lot) =>
       (lot.materialSuffix ?? '') === suffix &&
-      (!factory || storeOf(lot.factory) === storeOf(factory)) &&
+      (!factory || lot.factory === factory) &&
       (!product || lot.product === product),
   )
 
-export const nextNumber = (lots: readonly FinishedLot[], series: LotSeries) =>
-  ofSeries(lots, series).reduce((most, lot) => Math.max(most, numberOf(lot) ?? 0), 0) + 1
+/** The first of so many numbers in a row that no lot of the series has, nor one of a factory that shares the store. */
+export function nextNumber(lots: readonly FinishedLot[], series: LotSeries, { count = 1, typed = 0 } = {}) {
+  const { factory, product, suffix } = series
+  const next = ofSeries(lots, series).reduce((most, lot) => Math.max(most, numberOf(lot) ?? 0), 0) + 1
+  const stored = ofSeries(lots, { suffix, product }).filter((lot) => storeOf(lot.factory) === storeOf(factory))
+  return firstFree(factory && product ? stored : [], Math.max(next, typed), count)
+}
 
 /** The oldest incomplete lot of the series goes on; else the next number. */
 export function suggestedNumber(lots: readonly FinishedLot[], series: LotSeries, baleTypeId = '') {
@@ -84,9 +89,9 @@ export function planLots(lots: readonly FinishedLot[], input: PlanInput): LotPla
     if (add > 0) plan.topUps.push({ lot, cur, add, newBales: cur + add })
     left -= add
   }
-  const next = nextNumber(lots, series)
   const typed = /^\d+$/.test(input.typed.trim()) ? wholeNumber(input.typed) : 0
-  for (let number = Math.max(next, typed); left > 0; number++) {
+  const first = nextNumber(lots, series, { typed, count: Math.ceil(left / capacity) })
+  for (let number = first; left > 0; number++) {
     const bales = Math.min(capacity, left)
     plan.newLots.push({ batchNM: String(number), bales, weight: round(bales * baleWeight, 2) })
     left -= bales

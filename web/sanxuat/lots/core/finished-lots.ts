@@ -91,20 +91,39 @@ export interface Series {
 export const counterId = ({ factory, year, product, materialSource }: Series) =>
   [factory, product, materialSource, year].filter(Boolean).join('__').replaceAll('/', '_')
 
-/** Without a grade or source all of them count. In one store two factories share the numbers: people would mix up their lots. */
-const inSeries = (lot: FinishedLot, { factory, year, product, materialSource }: Series) =>
+/** Without a grade or source all of them count. */
+const ofKind = (lot: FinishedLot, { year, product, materialSource }: Series) =>
   !lot.deletedAt &&
-  storeOf(lot.factory) === storeOf(factory) &&
   (!product || lot.product === product) &&
   (!materialSource || lot.materialSource === materialSource) &&
   (lotYear(lot) ?? year) === year
 
+const lastNumber = (lot: FinishedLot) => Math.max(lotNumber(lot), wholeNumber(lot.toBatchNM))
+
 /** A range lot covers its numbers to the last one. */
 export const highestNumber = (lots: readonly FinishedLot[], series: Series) =>
   lots.reduce(
-    (most, lot) => (inSeries(lot, series) ? Math.max(most, lotNumber(lot), wholeNumber(lot.toBatchNM)) : most),
+    (most, lot) => (lot.factory === series.factory && ofKind(lot, series) ? Math.max(most, lastNumber(lot)) : most),
     0,
   )
+
+/** Where so many numbers in a row are free of these lots, at `from` or after it. */
+export const firstFree = (taken: readonly FinishedLot[], from: number, count = 1) =>
+  [...taken]
+    .sort((one, other) => lotNumber(one) - lotNumber(other))
+    .reduce(
+      (first, lot) => (lotNumber(lot) < first + count && lastNumber(lot) >= first ? lastNumber(lot) + 1 : first),
+      from,
+    )
+
+/** Each factory counts for itself; in a store that it shares no two lots of a grade bear one number. */
+export const beside = (lots: readonly FinishedLot[], series: Series) =>
+  series.product
+    ? lots.filter(
+        (lot) =>
+          lot.factory !== series.factory && storeOf(lot.factory) === storeOf(series.factory) && ofKind(lot, series),
+      )
+    : []
 
 // ---- warehouses
 
