@@ -29,10 +29,11 @@ export const SAMPLE_HELD: Declaration<SvrSample> = {
     qtyMAU: quantity,
     qtyML: quantity,
   },
+  // Kept samples are counted from the production: of a lot that lay in store for long they may be over before its test.
   rising: [
     ['sampleDate', 'prepDate'],
-    ['prepDate', 'liquidDate6'],
-    ['prepDate', 'liquidDate9'],
+    ['sampleDate', 'liquidDate6'],
+    ['sampleDate', 'liquidDate9'],
   ],
   tables: ['qtyAdjustLog'],
   lists: ['testedAs'],

@@ -1,8 +1,10 @@
 import { expect, test } from 'vitest'
+import { SAMPLE_HELD } from '#records/laboratory-held'
 import type { SvrSample } from '#records/laboratory-samples'
+import { faultsOf } from '#utils/declared'
 import { _effectiveChecksForGrade, checkLotOverlaps, checksFor, runOf } from './batch'
 import { receiveBook } from './receive-book'
-import { bookLines, countBooks, nextNumber } from './sample-book'
+import { bookLines, countBooks, liquidationDates, nextNumber } from './sample-book'
 import { sourcesOf } from '#chatluong/terms/core/source-ids'
 
 const lot = (batchNM: string, more: Partial<SvrSample> = {}): SvrSample => ({
@@ -23,6 +25,17 @@ test('numbers begin again each production year; hidden samples keep theirs', () 
     lot('4', { batchPKN: 'x' }),
   ]
   expect([2025, 2026, 2027].map((year) => nextNumber(book, year))).toEqual([91, 13, 1])
+})
+
+test('a lot that lay in store for longer than its sample is kept can be entered', () => {
+  const faults = (sampleDate: string, more = {}) =>
+    faultsOf(
+      SAMPLE_HELD,
+      { sampleDate, prepDate: '2026-12-24', ...liquidationDates(sampleDate), ...more },
+      '2026-12-25',
+    )
+  expect(faults('2026-02-10')).toEqual([])
+  expect(faults('2026-12-20', { liquidDate6: '2026-06-20' })).toMatchObject([{ field: 'liquidDate6' }])
 })
 
 test('the receive book joins numbers that follow each other', () => {
