@@ -52,6 +52,10 @@ test('a lot of latex is tested, corrected and deleted from its sheet', async () 
   expect([day.sheets.TSC!.rows.length, day.unsaved('TSC')]).toEqual([2, 0])
   await vi.waitFor(() => expect(sampleNow('a').status).toBe('completed'))
 
+  // A corrected grade is the one by which its results are judged.
+  await saveLatexSample({ grade: 'Latex LA' }, latexSampleList.byId('b')!)
+  await vi.waitFor(() => expect(day.sheets.TSC!.rows.map(({ grade }) => grade)).toEqual(['Zudor AD', 'Latex LA']))
+
   // Another number and day: its results go along, and what the factory wrote stays.
   const first = () => latexSampleList.byId('a')!
   await expect(saveLatexSample({ batchPKN: 'LTX260512-002', sampleDate: DAY }, first())).rejects.toThrow('đã dùng')

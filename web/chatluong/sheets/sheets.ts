@@ -14,7 +14,7 @@ import { type DateKind, daysToRead, gather, parseSheets } from './core/gathering
 import { definitionOf, hasResult, type SheetKind } from '#chatluong/terms/core/indicators'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { labList, type LabList } from '#chatluong/frame/lists'
-import { bookGrade, latexSamples, lots, samples } from '#chatluong/samples/samples'
+import { bookGrade, latexSampleOf, latexSamples, lots, samples } from '#chatluong/samples/samples'
 import { _soGiaTri, changedSince } from '#chatluong/frame/whole-lists'
 
 /** Sheets that others have written, or deleted: then `now` is without them. */
@@ -153,9 +153,8 @@ export async function readSheets(kind: SheetKind, by: DateKind, day: string) {
 /** They as one sheet for each indicator, with the grades of the sample book. */
 export function gatherDay(kind: SheetKind, by: DateKind, day: string, sheets: readonly TestSheet[]) {
   const gathering = gather(kind, sheets, samplesFor(kind), by, day)
-  if (kind === 'SVR')
-    for (const { rows } of Object.values(gathering))
-      for (const row of rows) row.grade = bookGrade(day, row.lot) ?? row.grade
+  const gradeOf = (lot: unknown) => (kind === 'SVR' ? bookGrade(day, lot) : latexSampleOf(lot)?.grade)
+  for (const { rows } of Object.values(gathering)) for (const row of rows) row.grade = gradeOf(row.lot) || row.grade
   return gathering
 }
 const fetchDay = async (kind: SheetKind, by: DateKind, day: string) =>

@@ -67,10 +67,10 @@ test.each([
   expect(latexStatuses([sample(flags)], (key) => rows[key] ?? [])[0]?.status).toBe(status),
 )
 
-test('the year counts its samples, also those without a number', () => {
+test('the year counts its samples, also those without a number, by the grades of the book', () => {
   const sheet = (testDate: string, ...rows: TestRow[]) => ({ id: testDate, indicator: 'TSC', testDate, rows })
   const samples = [
-    sample(),
+    sample({ grade: 'Latex LA' }), // corrected after its tests
     sample({ batchPKN: '' }),
     sample({ batchPKN: 'b' }),
     sample({ batchPKN: 'old', sampleDate: '2025-12-31' }),
@@ -79,7 +79,8 @@ test('the year counts its samples, also those without a number', () => {
     sheet('2026-11-21', row({ result: 62 })),
     sheet('2026-11-20', row({ result: 60 }), row({ lot: 'b', result: 60 }), row({ lot: 'old', result: 62 })),
   ]
-  expect(latexYear(samples, sheets, () => ({ tscMin: 61.5 }), '2026-12-01')).toEqual({
+  const limitsOf = (grade: string) => ({ tscMin: grade === 'Latex LA' ? 61.5 : 63 })
+  expect(latexYear(samples, sheets, limitsOf, '2026-12-01')).toEqual({
     total: 3,
     passed: 1,
     failed: 1,

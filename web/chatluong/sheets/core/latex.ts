@@ -230,10 +230,10 @@ export function latexYear(
   const own = samples.filter(
     ({ sampleDate = '', deletedAt }) => !deletedAt && sampleDate >= first && sampleDate <= today,
   )
-  const numbers = new Set(own.map(({ batchPKN }) => String(batchPKN || '')))
+  const grades = new Map(own.map(({ batchPKN, grade }) => [String(batchPKN || ''), grade]))
   const count = { passed: 0, failed: 0, pending: 0 }
   for (const lot of latexLots([...sheets].reverse()).values())
-    if (numbers.has(lot.lot)) count[latexVerdict(lot, specsOf(lot.grade))]++
+    if (grades.has(lot.lot)) count[latexVerdict(lot, specsOf(grades.get(lot.lot) || lot.grade))]++
   const { passed, failed } = count
   return { total: own.length, passed, failed, waiting: own.length - passed - failed }
 }
