@@ -1,3 +1,4 @@
+import { render } from 'lit-html'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { TRASH_COLLECTION } from '#records/lab-trash'
@@ -73,6 +74,20 @@ test('a lot of latex is tested, corrected and deleted from its sheet', async () 
   const trash = backend.documents.list<{ originalData: TestSheet }>(TRASH_COLLECTION)
   expect(trash.map(({ data }) => data.originalData.rows)).toMatchObject([[{ lot: 'LTX260513-009', result: 62 }]])
 }, 30_000)
+
+test('a row that was added for the wrong lot goes again', async () => {
+  await withBackend({ [`${LATEX_SAMPLES}/a`]: sample(1) })
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof before
+  await Promise.all([loadLatexSamples(), loadTestsLatex()])
+  await day.open('prepDate', DAY)
+  grid.add('TSC')
+  grid.fill('TSC', 0, 'lot', 'LTX260512-001')
+  grid.fill('TSC', 0, 'm1', '2')
+  await day.refresh() // what is typed stays
+  render(grid.view('TSC', 'rows'), document.body)
+  document.querySelector<HTMLElement>('[title="Bỏ dòng này"]')!.click()
+  expect(day.sheets.TSC!.rows).toEqual([])
+})
 
 test('what is counted by the solids of a lot is stored with them, whichever sheet was typed first', async () => {
   const backend = await withBackend({ [`${LATEX_SAMPLES}/a`]: sample(1, { chkKOH: true }) })

@@ -141,7 +141,8 @@ export function sheetDay(
       if (!change) continue
       const name = change.before ?? change
       const there = name.lot ? state.rows.find((row) => rowKey(row) === rowKey(name)) : undefined
-      if (!there) state.rows.push({ ...typed.row })
+      // A new row stays the one that the page knows; one that was deleted meanwhile begins anew.
+      if (!there) state.rows.push(typed.stored ? { ...typed.row } : typed.row)
       else {
         for (const [field, { was, now }] of Object.entries(fittingCells(definition, there, change))) {
           if (!typed.stored && !hasValue(now)) continue
