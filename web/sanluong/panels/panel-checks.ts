@@ -1,7 +1,7 @@
 // Two checks of the live panels: codes that break the rule, and codes that are given twice at once.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, openDialog, showAlert } from '#components/dialog'
+import { type PlainColumn, table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { doiName, toName, workerName } from '#sanluong/core/names'
 import { _pcDateStr, codeFaults, doublePeriods, sessionOf } from '#sanluong/panels/core/panel-code'
@@ -15,18 +15,6 @@ import { showNumber } from '#utils/numbers'
 import { carryOut } from './panel-life-cycle'
 
 const notLoaded = () => showAlert('Chưa nạp được phần cạo (mở tab Phần cạo trước).')
-
-const heads = (names: readonly string[]) =>
-  html`<thead>
-    <tr>
-      ${names.map((name) => html`<th>${name}</th>`)}
-    </tr>
-  </thead>`
-
-const onlyRow = (columns: number, text: string) =>
-  html`<tr>
-    <td colspan=${columns} class="text-center text-secondary py-4">${text}</td>
-  </tr>`
 
 // ---- codes that break the rule
 
@@ -77,31 +65,28 @@ export function openPcCheck() {
           <b>${findings.length}</b> / <b>${total}</b> phần cạo SAI quy
           tắc.${findings.length ? ` Phân loại: ${kinds.join(' · ')}` : ' 🎉 Tất cả đúng quy tắc!'}
         </div>
-        <div class="k-scroll">
-          <table class="table table-hover k-table">
-            ${heads(['Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Nhóm', 'Phiên thực', 'Lỗi'])}
-            <tbody id="pcCheckRows">
-              ${findings.slice(0, MOST).map(
-                (one) =>
-                  html`<tr>
-                    <td><b>${one.ma}</b></td>
-                    <td>${one.lo}</td>
-                    <td>${one.doi}</td>
-                    <td>${one.to}</td>
-                    <td>${one.nhom}</td>
-                    <td>${one.phien}</td>
-                    <td class="text-danger k-wrap">${one.loi}</td>
-                  </tr>`,
-              )}
-              ${findings.length ? nothing : onlyRow(7, '🎉 Không có phần cạo nào sai quy tắc.')}
-              ${
-                findings.length > MOST
-                  ? onlyRow(7, `… và ${showNumber(findings.length - MOST)} dòng nữa — bấm 📥 Excel để xem hết.`)
-                  : nothing
-              }
-            </tbody>
-          </table>
-        </div>`,
+        ${table({
+          columns: [
+            { label: 'Mã phần cạo', show: ({ ma }) => html`<b>${ma}</b>` },
+            { label: 'Lô', phone: 'none', show: ({ lo }) => lo },
+            { label: 'Đội', phone: 'none', show: ({ doi }) => doi },
+            { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ to }) => to },
+            { label: 'Nhóm', phone: 'bare', show: ({ nhom }) => nhom },
+            { label: 'Phiên thực', show: ({ phien }) => phien },
+            {
+              label: 'Lỗi',
+              long: true,
+              phone: 'bare',
+              show: ({ loi }) => html`<span class="text-danger">${loi}</span>`,
+            },
+          ],
+          rows: findings,
+          stack: true,
+          none: '🎉 Không có phần cạo nào sai quy tắc.',
+          most: MOST,
+          rest: (rest) => `… và ${showNumber(rest)} dòng nữa — bấm 📥 Excel để xem hết.`,
+          bodyId: 'pcCheckRows',
+        })}`,
     buttons: () => excelButton(exportPcCheck),
   })
 }
@@ -156,15 +141,14 @@ export function openPcTrung() {
     size: 'xl',
     body: () =>
       html`${doubleSummary()}
-        <div class="k-scroll">
-          <table class="table table-hover k-table">
-            ${heads(['Mã phần cạo', 'Lô', 'Phiên', 'Nhóm', 'Công nhân', 'Đội', 'Điểm tiếp nhận', 'Ngày hiệu lực', ''])}
-            <tbody id="pcTrungRows">
-              ${repeat(doubles, ({ id }) => id, doubleRow)}
-              ${doubles.length ? nothing : onlyRow(9, '🎉 Không có mã phần cạo trùng.')}
-            </tbody>
-          </table>
-        </div>`,
+      ${table({
+        columns: doubleColumns,
+        rows: doubles,
+        key: ({ id }) => id,
+        rowClass: (one, place) => (place && isFirst(one, place) ? 'table-group-divider' : ''),
+        none: '🎉 Không có mã phần cạo trùng.',
+        bodyId: 'pcTrungRows',
+      })}`,
     buttons: () => excelButton(exportPcTrung),
   })
 }
@@ -182,30 +166,36 @@ function doubleSummary() {
   </div>`
 }
 
-function doubleRow(one: DoubleRow, place: number) {
-  const first = doubles[place - 1]?.key !== one.key
-  return html`<tr style=${first && place ? 'border-top:3px solid var(--bs-secondary)' : nothing}>
-    <td><b>${one.ma}</b>${first ? ` ×${one.so}` : nothing}</td>
-    <td>${one.lo}</td>
-    <td>${one.phien}</td>
-    <td>${one.nhom}</td>
-    <td>${one.tenCN ? html`<b>${one.tenCN}</b> ` : nothing}${one.maCN}</td>
-    <td>${one.doi}</td>
-    <td>${one.to}</td>
-    <td>${one.ngay}</td>
-    <td>
-      <button
+/** Of its code. */
+const isFirst = ({ key }: DoubleRow, place: number) => doubles[place - 1]?.key !== key
+
+const doubleColumns: PlainColumn<DoubleRow>[] = [
+  {
+    label: 'Mã phần cạo',
+    show: (one, place) => html`<b>${one.ma}</b>${isFirst(one, place) ? ` ×${one.so}` : nothing}`,
+  },
+  { label: 'Lô', phone: 'none', show: ({ lo }) => lo },
+  { label: 'Phiên', phone: 'none', show: ({ phien }) => phien },
+  { label: 'Nhóm', phone: 'first', show: ({ nhom }) => nhom },
+  { label: 'Công nhân', phone: 'bare', show: ({ tenCN, maCN }) => [tenCN && html`<b>${tenCN}</b> `, maCN] },
+  { label: 'Đội', phone: 'none', show: ({ doi }) => doi },
+  { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ to }) => to },
+  { label: 'Ngày hiệu lực', show: ({ ngay }) => ngay },
+  {
+    label: '',
+    end: true,
+    show: ({ id }) =>
+      html`<button
         type="button"
         class="btn btn-link"
         ?hidden=${!mayWrite()}
         title="Lưu trữ bản ghi TRÙNG này (giữ bản còn lại). Khôi phục được ở Thùng rác."
-        @click=${() => pcTrungResolve(one.id)}
+        @click=${() => pcTrungResolve(id)}
       >
         🗑 Bỏ
-      </button>
-    </td>
-  </tr>`
-}
+      </button>`,
+  },
+]
 
 /** Puts one of the doubles into the trash; whoever stays is the official one. */
 async function pcTrungResolve(id: string) {

@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { table } from '#components/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { SanluongAssign } from './assign'
 import { _pcAllPeriods } from '#sanluong/catalogs'
@@ -82,44 +83,39 @@ function view({ rows, problem, qk }: History, again: () => void) {
     return known.ready ? kilograms(known.map[pair]) : '—'
   }
   const total = [...new Set(rows.map(({ pair }) => pair))].reduce((sum, pair) => sum + (known?.map[pair] ?? 0), 0)
-  const heads = ['Phần cạo', 'Lô', 'Phiên', 'Điểm tiếp nhận', 'Công nhân', 'Từ ngày', 'Đến ngày', 'Trạng thái']
   return html`<p>
       Quy khô năm nay:
       <b id="histTotQk">${known ? (known.ready ? `${kilograms(total)} kg` : 'chưa tính') : cell('')}</b>
     </p>
-    <div class="k-scroll">
-      <table class="table table-hover k-table">
-        <thead>
-          <tr>
-            ${heads.map((head) => html`<th>${head}</th>`)}
-            <th class="k-num">Quy khô năm nay (kg)</th>
-          </tr>
-        </thead>
-        <tbody id="histBody">
-          ${rows.map((row) => {
-            const [look, label] = states[row.trangThai]
-            return html`<tr>
-              <td><b>${row.panel}</b></td>
-              <td>${row.lo}</td>
-              <td>${row.phien}</td>
-              <td>${toName(row.toId)}</td>
-              <td>${row.name} <span class="text-secondary">${row.worker}</span></td>
-              <td>${showDay(row.tuNgay)}</td>
-              <td>${showDay(row.denNgay)}</td>
-              <td><span class=${look}>${label}</span></td>
-              <td class="k-num qkcell" data-wp=${row.pair}>${cell(row.pair)}</td>
-            </tr>`
-          })}
-          ${
-            rows.length
-              ? nothing
-              : html`<tr>
-                  <td colspan="9" class="text-center text-secondary py-3">Chưa từng giữ phần cạo nào.</td>
-                </tr>`
-          }
-        </tbody>
-      </table>
-    </div>
+    ${table({
+      columns: [
+        { label: 'Phần cạo', show: ({ panel }) => html`<b>${panel}</b>` },
+        { label: 'Lô', phone: 'none', show: ({ lo }) => lo },
+        { label: 'Phiên', phone: 'none', show: ({ phien }) => phien },
+        { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ toId }) => toName(toId) },
+        {
+          label: 'Công nhân',
+          phone: 'bare',
+          show: ({ name, worker }) => html`${name} <span class="text-secondary">${worker}</span>`,
+        },
+        { label: 'Từ ngày', show: ({ tuNgay }) => showDay(tuNgay) },
+        { label: 'Đến ngày', show: ({ denNgay }) => showDay(denNgay) },
+        {
+          label: 'Trạng thái',
+          phone: 'bare',
+          show: ({ trangThai }) => html`<span class=${states[trangThai][0]}>${states[trangThai][1]}</span>`,
+        },
+        {
+          label: 'Quy khô năm nay (kg)',
+          number: true,
+          phone: 'first',
+          show: ({ pair }) => html`<span class="qkcell" data-wp=${pair}>${cell(pair)}</span>`,
+        },
+      ],
+      rows,
+      none: 'Chưa từng giữ phần cạo nào.',
+      bodyId: 'histBody',
+    })}
     <p class="form-text mb-0" id="histReadyNote">${known ? note(known) : nothing}</p>`
 }
 

@@ -125,7 +125,7 @@ function table(now: Result) {
       <td colspan=${heads.length} class="text-center text-secondary py-3">${text}</td>
     </tr>`
   return html`<div class="k-scroll">
-    <table class="table table-hover k-table">
+    <table class="table table-hover k-table k-stack">
       <thead id="dsHead">
         <tr>
           ${heads.map((head) => html`<th>${head}</th>`)}
@@ -135,7 +135,7 @@ function table(now: Result) {
         ${rows.slice(0, MOST).map(
           (cells) =>
             html`<tr>
-              ${cells.map((cell, at) => (at ? html`<td>${cell}</td>` : html`<td><b>${cell}</b></td>`))}
+              ${cells.map((cell, at) => (at ? html`<td data-label=${heads[at]!}>${cell}</td>` : html`<td><b>${cell}</b></td>`))}
             </tr>`,
         )}
         ${rows.length ? nothing : wide('Không có dòng nào trong nhóm này. 🎉')}

@@ -1,8 +1,8 @@
 // Panels that nobody taps: the main ones among them need somebody at once.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { openDialog, showAlert } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { doiName, toName } from '#sanluong/core/names'
@@ -106,37 +106,24 @@ function rows() {
   const shown = state.all.filter(
     ({ doiId, loai }) => (!state.team || doiId === state.team) && (!state.onlyMain || loai === 'chinh'),
   )
-  const wide = (text: string) =>
-    html`<tr>
-      <td colspan="7" class="text-center text-secondary py-3">${text}</td>
-    </tr>`
-  return html`<div class="k-scroll">
-    <table class="table table-hover k-table">
-      <thead>
-        <tr>
-          ${['Mã phần cạo', 'Lô', 'Đội', 'Điểm tiếp nhận', 'Phiên', 'Loại', 'Trống từ'].map((name) => html`<th>${name}</th>`)}
-        </tr>
-      </thead>
-      <tbody id="trongRows">
-        ${repeat(
-          shown.slice(0, MOST),
-          ({ id }) => id,
-          (panel) =>
-            html`<tr class=${panel.loai === 'chinh' ? 'table-danger' : ''}>
-              <td><b>${panel.ma}</b></td>
-              <td>${panel.lo}</td>
-              <td>${panel.doi}</td>
-              <td>${panel.to}</td>
-              <td>${panel.phien}</td>
-              <td>${kindNames[panel.loai]}</td>
-              <td>${panel.tu}</td>
-            </tr>`,
-        )}
-        ${shown.length ? nothing : wide('🎉 Không có phần cạo nào trống khớp lọc.')}
-        ${shown.length > MOST ? wide(`… và ${showNumber(shown.length - MOST)} dòng nữa — bấm Excel để xem hết.`) : nothing}
-      </tbody>
-    </table>
-  </div>`
+  return table({
+    columns: [
+      { label: 'Mã phần cạo', show: ({ ma }) => html`<b>${ma}</b>` },
+      { label: 'Lô', phone: 'none', show: ({ lo }) => lo },
+      { label: 'Đội', phone: 'none', show: ({ doi }) => doi },
+      { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ to }) => to },
+      { label: 'Phiên', phone: 'none', show: ({ phien }) => phien },
+      { label: 'Loại', phone: 'first', show: ({ loai }) => kindNames[loai] },
+      { label: 'Trống từ', show: ({ tu }) => tu },
+    ],
+    rows: shown,
+    key: ({ id }) => id,
+    rowClass: ({ loai }) => (loai === 'chinh' ? 'table-danger' : ''),
+    none: '🎉 Không có phần cạo nào trống khớp lọc.',
+    most: MOST,
+    rest: (rest) => `… và ${showNumber(rest)} dòng nữa — bấm Excel để xem hết.`,
+    bodyId: 'trongRows',
+  })
 }
 
 function exportTrong() {

@@ -1,6 +1,5 @@
 // A worker goes to another reception point of the team: the panels stay behind, vacant ones there can be taken over.
 import { html } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { logged } from '#components/at-work'
@@ -8,6 +7,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { handOverFault } from './core/hand-over-day'
+import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
@@ -89,7 +89,7 @@ export async function openXfer(code: string) {
             ${dateField({ id: 'xferDate', value: move.day, judge: (day) => handOverFault(day), change: (day) => (move.day = day) })}
           </div>
         </div>
-        ${hint(move)} ${table(move)} ${summary(move)}`,
+        ${hint(move)} ${panels(move)} ${summary(move)}`,
     buttons: (dialog) =>
       busyButton('💾 Lưu chuyển', () => saveXfer(move, dialog), {
         id: 'xferSaveBtn',
@@ -119,41 +119,28 @@ function hint({ to, free }: Transfer) {
   </p>`
 }
 
-function table(move: Transfer) {
-  if (!move.sources.length)
-    return html`<p class="text-secondary" id="xferRows">
+const panels = (move: Transfer) =>
+  table({
+    columns: [
+      { label: 'Mã phần cạo', show: ({ idvc_phancao }) => html`<b>${idvc_phancao}</b>` },
+      { label: 'Lô', phone: 'none', show: ({ idvc_danhmuc_lo }) => idvc_danhmuc_lo },
+      { label: 'Phiên', phone: 'none', show: sessionOf },
+      { label: 'Loại', phone: 'first', show: (panel) => kindNames[_pcLoai(panel)] },
+      {
+        label: 'Nhận ở điểm tiếp nhận đến',
+        show: (panel, place) =>
+          move.to
+            ? destination(move, panel, place)
+            : html`<span class="text-secondary">chọn điểm tiếp nhận đến trước</span>`,
+      },
+    ],
+    rows: move.sources,
+    key: ({ id }) => id,
+    none: html`<p class="text-secondary" id="xferRows">
       Công nhân này hiện không giữ phần cạo nào — chỉ đổi điểm tiếp nhận.
-    </p>`
-  return html`<div class="k-scroll">
-    <table class="table k-table">
-      <thead>
-        <tr>
-          ${['Mã phần cạo', 'Lô', 'Phiên', 'Loại', 'Nhận ở điểm tiếp nhận đến'].map((name) => html`<th>${name}</th>`)}
-        </tr>
-      </thead>
-      <tbody id="xferRows">
-        ${repeat(
-          move.sources,
-          ({ id }) => id,
-          (panel, place) =>
-            html`<tr>
-              <td><b>${panel.idvc_phancao}</b></td>
-              <td>${panel.idvc_danhmuc_lo}</td>
-              <td>${sessionOf(panel)}</td>
-              <td>${kindNames[_pcLoai(panel)]}</td>
-              <td>
-                ${
-                  move.to
-                    ? destination(move, panel, place)
-                    : html`<span class="text-secondary">chọn điểm tiếp nhận đến trước</span>`
-                }
-              </td>
-            </tr>`,
-        )}
-      </tbody>
-    </table>
-  </div>`
-}
+    </p>`,
+    bodyId: 'xferRows',
+  })
 
 function destination({ free, pairs }: Transfer, source: CurrentPanel, place: number) {
   const same = free.filter((panel) => _pcLoai(panel) === _pcLoai(source))
@@ -186,7 +173,9 @@ function summary(move: Transfer) {
     : double
       ? 'Một phần cạo đến bị chọn trùng cho 2 dòng.'
       : `Giải phóng ${sources} phần cạo gốc · nhận ${taken} ở điểm tiếp nhận đến · ${sources - taken} trả về trống.`
-  return html`<p class=${double ? 'text-danger fw-bold mb-0' : 'mb-0'} id="xferSummary" role="status">${text}</p>`
+  return html`<p class=${double ? 'text-danger fw-bold mt-2 mb-0' : 'mt-2 mb-0'} id="xferSummary" role="status">
+    ${text}
+  </p>`
 }
 
 async function saveXfer(move: Transfer, dialog: Dialog) {

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
-import { table } from '#components/plain-table'
+import { type PlainColumn, table } from '#components/plain-table'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { toName } from '#sanluong/core/names'
@@ -71,41 +71,41 @@ export function toggleNoArea() {
 export const lotsWithoutArea = (lots: readonly ShownLot[]) =>
   lots.filter(({ dienTich, qk }) => !dienTich && qk > 0).sort((a, b) => b.qk - a.qk)
 
-function noAreaRow({ code, ten_lo, idphongban, idbophan, qk }: ShownLot) {
+const noAreaColumns: PlainColumn<ShownLot>[] = [
+  { label: 'Mã lô', show: ({ code }) => code },
+  { label: 'Tên lô', phone: 'bare', show: ({ ten_lo }) => ten_lo },
+  { label: 'Đội', phone: 'bare', show: ({ idphongban }) => teamName(idphongban) },
+  { label: 'Điểm tiếp nhận', phone: 'bare', show: ({ idbophan }) => pointName(idbophan) },
+  { label: 'QK (kg)', number: true, phone: 'first', show: ({ qk }) => showNumber(qk, 0) },
+  { label: '', end: true, show: noAreaWays },
+]
+
+function noAreaWays({ code, ten_lo }: ShownLot) {
   const key = _loKeyOf(code)
   const lot = LOS.find((one) => _loKeyOf(one.idvc_danhmuc_lo || one.id) === key)
-  return html`<tr>
-    <td>${code}</td>
-    <td>${ten_lo}</td>
-    <td>${teamName(idphongban)}</td>
-    <td>${pointName(idbophan)}</td>
-    <td class="k-num">${showNumber(qk, 0)}</td>
-    <td class="text-end">
-      ${
-        lot
-          ? modules.CAN_EDIT
-            ? html`<button
-                type="button"
-                class="btn btn-link"
-                title="Bổ sung diện tích"
-                @click=${() => callTab('lo', 'openLoForm', lot.id)}
-              >
-                ✎ Sửa
-              </button>`
-            : nothing
-          : html`<span class="text-secondary" title="Lô chưa có trong danh mục cansanluong_lo">chỉ trên bản đồ</span>`
-      }
-      <button
-        type="button"
-        class="btn btn-link"
-        title="Xem trên bản đồ"
-        aria-label="Xem lô ${ten_lo} trên bản đồ"
-        @click=${() => goLoMap(code)}
-      >
-        🗺
-      </button>
-    </td>
-  </tr>`
+  return html`${
+      lot
+        ? modules.CAN_EDIT
+          ? html`<button
+              type="button"
+              class="btn btn-link"
+              title="Bổ sung diện tích"
+              @click=${() => callTab('lo', 'openLoForm', lot.id)}
+            >
+              ✎ Sửa
+            </button>`
+          : nothing
+        : html`<span class="text-secondary" title="Lô chưa có trong danh mục cansanluong_lo">chỉ trên bản đồ</span>`
+    }
+    <button
+      type="button"
+      class="btn btn-link"
+      title="Xem trên bản đồ"
+      aria-label="Xem lô ${ten_lo} trên bản đồ"
+      @click=${() => goLoMap(code)}
+    >
+      🗺
+    </button>`
 }
 
 export function noAreaList() {
@@ -113,27 +113,14 @@ export function noAreaList() {
   const lots = lotsWithoutArea(shownLots().lots)
   return html`<section class="card" id="ylNoArea">
     <h2 class="card-header h5 m-0">Lô chưa có diện tích</h2>
-    ${
-      lots.length
-        ? html`<div class="k-scroll" style="max-height:24rem">
-            <table class="table table-hover k-table">
-              <thead>
-                <tr>
-                  <th>Mã lô</th>
-                  <th>Tên lô</th>
-                  <th>Đội</th>
-                  <th>Điểm tiếp nhận</th>
-                  <th class="k-num">QK (kg)</th>
-                  <th></th>
-                </tr>
-              </thead>
-              <tbody>
-                ${more(lots, 6, noAreaRow, 'lô')}
-              </tbody>
-            </table>
-          </div>`
-        : empty('Lô nào có sản lượng cũng có diện tích.', nothing, '✅')
-    }
+    ${table({
+      columns: noAreaColumns,
+      rows: lots,
+      more,
+      rest: 'lô',
+      height: '24rem',
+      none: empty('Lô nào có sản lượng cũng có diện tích.', nothing, '✅'),
+    })}
     <p class="card-footer form-text m-0">
       Bổ sung diện tích ở <strong>Danh mục lô</strong> (nút ✎) hoặc đồng bộ từ bản đồ. Sau đó bấm ♻️ Tính lại SL/lô để
       cập nhật năng suất.

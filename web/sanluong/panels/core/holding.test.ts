@@ -43,7 +43,11 @@ test('the ledger knows of changes within a period, the catalog of what was befor
     panel('2025-07-01', '2025-12-31'), // another area, the same tapper
     panel('2026-01-01', null, { idnhanvien: 'CN2' }), // taken over from CN1 in May
   ]
-  const lines = [line('CN1', '2026-01-01', '2026-04-30'), line('CN2', '2026-05-01', null)]
+  const lines = [
+    line('CN1', '2026-01-01', '2026-04-30'),
+    line('CN3', '2026-05-01', '2026-04-30'), // given and taken back on one day
+    line('CN2', '2026-05-01', null),
+  ]
   const shown = holdings(panels, lines).map((holding) => {
     const { tuNgay, denNgay } = _kyTrangThai(holding, now)!
     return `${holding[0]!.idnhanvien} ${tuNgay}–${denNgay}`

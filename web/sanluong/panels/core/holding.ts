@@ -62,9 +62,11 @@ const asPanel = (line: AssignmentLine): Panel => ({
  * Who had which panel, the newest first; each period is the list of its records. A tapper who changes within a panel's
  * period stands in the ledger only; what ended before the ledger began stands in the catalog only.
  */
-export function holdings(panels: readonly Panel[], lines: readonly AssignmentLine[]): Panel[][] {
+export function holdings(panels: readonly Panel[], ledger: readonly AssignmentLine[]): Panel[][] {
+  // Given and taken back on one day: it covers none.
+  const lines = ledger.filter(({ tuNgay, denNgay }) => !denNgay || denNgay >= tuNgay).map(asPanel)
   const known = new Map<string, string>()
-  for (const line of lines.map(asPanel)) {
+  for (const line of lines) {
     const since = known.get(pairOf(line))
     if (!since || first(line) < since) known.set(pairOf(line), first(line))
   }
@@ -74,7 +76,7 @@ export function holdings(panels: readonly Panel[], lines: readonly AssignmentLin
   })
   const periods: Panel[][] = []
   const latest = new Map<string, Panel[]>()
-  for (const panel of [...older, ...lines.map(asPanel)].sort((one, other) => (first(one) < first(other) ? -1 : 1))) {
+  for (const panel of [...older, ...lines].sort((one, other) => (first(one) < first(other) ? -1 : 1))) {
     const key = `${pairOf(panel)}|${panel.idbophan}|${sessionOf(panel)}`
     const before = latest.get(key)
     const end = before && last(before.at(-1)!)
