@@ -1,6 +1,7 @@
 // The map tab: key figures, the map with its tool bar, and what other layers add to them.
 import { html, nothing } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
+import { narrow } from '#components/narrow'
 import { failure, redraw } from '#components/screens'
 import { baseShown, clustersOutlined, following, mapTrouble, SanluongMap, teamsOutlined } from './lot-map'
 import { inBar, mapParts } from './map-layers'
@@ -19,6 +20,12 @@ function slMapGon(on?: unknown) {
   keepOnDevice(KEPT, folded ? '1' : '0')
   redraw()
   setTimeout(SanluongMap.invalidate, 60)
+}
+
+/** What gives the lots other colours: on a phone the tools fill the screen, and the map would change out of sight. */
+const COLOURING = { click: '#mlStatus, #mlAlert, #mlNangsuat, #mlThoiTiet', change: '#mlChuyenDe' }
+function showMap({ type, target }: Event) {
+  if (narrow.matches && (target as Element).closest(COLOURING[type as keyof typeof COLOURING])) slMapGon(true)
 }
 
 const base = (layer: 'satellite' | 'osm', label: string, owner: string) =>
@@ -68,7 +75,9 @@ export const view = () =>
       <div class="card-header k-bar">
         ${mapParts.search?.()}
         ${barButton({ id: 'slMapGon', label: folded ? '🧰 Công cụ ▾' : '🧰 Thu gọn ▴', press: () => slMapGon() })}
-        <div class="k-bar sl-map-layers">${inBar.map((part) => mapParts[part]?.())}</div>
+        <div class="k-bar sl-map-layers" @click=${showMap} @change=${showMap}>
+          ${inBar.map((part) => mapParts[part]?.())}
+        </div>
       </div>
       <div class="sl-map-below">${mapParts.belowBar?.()}</div>
       ${mapParts.drawing?.()}
