@@ -2,7 +2,7 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { ProductionBatch } from '#records/production-batches'
 import { BatchProcessor } from './batch-processor'
-import { clearForm, number, put, settle, text, type } from '#sanxuat/processing/form-state'
+import { clearForm, number, put, settle, text, type, typedSince } from '#sanxuat/processing/form-state'
 import { batches, mes, mesTankData } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
@@ -14,6 +14,8 @@ import {
   collectMuongData,
   getMuongRanges,
   loadMuongData,
+  takeBackBatch,
+  troughsByRow,
   validateMuongDuplicate,
 } from './coagulation-channels'
 import { createBatchFromTank, editBatch, editBatchAtStage, saveBatch } from './batch-form'
@@ -218,6 +220,22 @@ test('troughs get other numbers: their weights stay, whichever end is typed firs
   expect(weights().map(([, kg]) => kg)).toEqual([1950, 2000, 1850])
   expect(number('phMuong_2')).toBe(5.4)
   modules.closeBatchModal!()
+})
+
+test('what was typed for a trough comes back to it, also when a colleague has taken out another one', () => {
+  const troughs = [4, 5, 6].map((muong) => ({ muong, ph: 5, klTuoi: 1000, klKho: 250 }))
+  const phs = () => collectMuongData().map(({ muong, ph }) => [muong, ph])
+  loadMuongData(troughs)
+  const [since, rows] = [typedSince(), troughsByRow()]
+  fill({ phMuong_3: '5,3' })
+  const kept = { ...since(), troughs: rows }
+  clearForm()
+  loadMuongData([{ ...troughs[0]!, ph: 5.1 }, troughs[2]!])
+  takeBackBatch(kept)
+  expect(phs()).toEqual([
+    [4, 5.1],
+    [6, 5.3],
+  ])
 })
 
 test('what another batch added to the last trough is counted once, whatever is changed later', () => {

@@ -14,17 +14,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#sanxuat/processing/form-fields'
 import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
 import { collectShiftData, loadShiftData } from '#sanxuat/processing/stage-shift'
-import {
-  clearForm,
-  follow,
-  form,
-  misread,
-  number,
-  put,
-  takeBack,
-  text,
-  typedSince,
-} from '#sanxuat/processing/form-state'
+import { clearForm, follow, form, misread, number, put, text, typedSince } from '#sanxuat/processing/form-state'
 import {
   collectStageParamsFor,
   gradeChoices,
@@ -41,7 +31,14 @@ import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
-import { collectMuongData, getMuongRanges, validateMuongDuplicate } from './coagulation-channels'
+import {
+  collectMuongData,
+  getMuongRanges,
+  takeBackBatch,
+  troughsByRow,
+  type TypedBatch,
+  validateMuongDuplicate,
+} from './coagulation-channels'
 import { storeBatch } from './batch-save'
 import {
   chooseTank,
@@ -124,7 +121,11 @@ export function openBatchModal(id?: string | null, at?: string) {
   if (!short) void loadTanks()
 }
 
-const typedIn = (id: string) => ({ name: `sanxuat/lo/${id}/${stage()}`, read: typedSince(), restore: takeBack })
+function typedIn(id: string) {
+  const since = typedSince()
+  const read = (): TypedBatch => ({ ...since(), troughs: troughsByRow() })
+  return { name: `sanxuat/lo/${id}/${stage()}`, read, restore: takeBackBatch }
+}
 
 function title(batch?: ProductionBatch) {
   if (!batch) return 'Tạo lô sản xuất'

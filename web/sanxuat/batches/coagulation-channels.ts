@@ -24,7 +24,19 @@ import {
 import { TCCSValidator } from '#sanxuat/standards'
 import { splitText } from '#sanxuat/rolling/trough-choices'
 import { liveHints, numberInput, ownMarks, stageParts } from '#sanxuat/processing/form-fields'
-import { follow, form, number, positive, put, putList, settle, text, type } from '#sanxuat/processing/form-state'
+import {
+  follow,
+  form,
+  number,
+  positive,
+  put,
+  putList,
+  settle,
+  takeBack,
+  text,
+  type,
+  type TypedFields,
+} from '#sanxuat/processing/form-state'
 import { listLoaders, product } from '#sanxuat/processing/stage-parameters'
 import { batches } from '#sanxuat/processing/processing-state'
 import { dryRubber } from '#utils/dry-rubber'
@@ -166,6 +178,25 @@ function generateMuongRows(reweigh = false) {
   })
   if (numbers.length) put('boSungKLGoc', number(`klTuoi_${numbers.length}`) ?? '')
   if (topUp) calcBoSung()
+}
+
+/** What is typed lies on the device with the troughs of the rows: they may be others when it comes back. */
+export interface TypedBatch extends TypedFields {
+  troughs?: string[]
+}
+export const troughsByRow = () => rows().map((row) => text(`muongNo_${row}`))
+const ofRow = /^(muongNo|phMuong|klTuoi|klKho)_(\d+)$|^(muongRows|wholeRows)$/
+const withoutRows = <Value>(all: Record<string, Value>) =>
+  Object.fromEntries(Object.entries(all).filter(([name]) => !ofRow.test(name)))
+
+export function takeBackBatch({ troughs = [], ...kept }: TypedBatch) {
+  takeBack({ ...kept, texts: withoutRows(kept.texts), lists: withoutRows(kept.lists) })
+  if ('ranges' in kept.lists) generateMuongRows()
+  for (const [name, typed] of Object.entries(kept.texts)) {
+    const [, column, row] = ofRow.exec(name) ?? []
+    const at = row && column !== 'muongNo' ? troughsByRow().indexOf(troughs[Number(row) - 1]!) : -1
+    if (at >= 0) put(`${column}_${at + 1}`, typed)
+  }
 }
 
 /** What other batches of the day have poured, by trough. */

@@ -2,14 +2,14 @@ import { afterAll, afterEach, beforeAll, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
-import { plugRows, stageRows } from '#sanxuat/processing/form-rows'
+import { plugRows, type StageRows, stageRows } from '#sanxuat/processing/form-rows'
 import { clearForm, put, settle, text, type } from '#sanxuat/processing/form-state'
 import { stageParts } from '#sanxuat/processing/form-fields'
 import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import '#sanxuat/stages'
-import { mergeRows } from './line-save'
+import { mergeRows, typedOver } from './line-save'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { closeLineRecordModal } from './line-form'
@@ -326,4 +326,24 @@ test('a row that two machines begin or correct has what both entered', () => {
   const seen = [{ trolleyNo: 7, timeIn: '22:30' }]
   mergeRows(seen, [{ trolleyNo: 7, timeIn: '22:45' }], [{ trolleyNo: 7, timeIn: '22:40' }], key, both)
   expect(both.mock.calls).toEqual([['thùng 7: 22:40 (bạn nhập 22:45)']])
+})
+
+test('what was typed into a table comes back on top of what others have stored meanwhile', () => {
+  const [first, second] = [
+    { trolleyNo: 1, timeIn: '06:50' },
+    { trolleyNo: 2, timeIn: '07:09' },
+  ]
+  const table: StageRows = {
+    view: () => '',
+    load: () => {},
+    collect: () => ({}),
+    shared: { trolleyDrying: ({ trolleyNo }) => trolleyNo },
+  }
+  const shown = { ovenId: 'a', trolleyDrying: [first, second] }
+  const mine = { ovenId: 'a', trolleyDrying: [first, { ...second, timeIn: '07:11' }] }
+  const now = { ovenId: 'b', trolleyDrying: [{ ...first, timeIn: '06:53' }, second, { trolleyNo: 3 }] }
+  expect(typedOver(table, shown, mine, now, () => {})).toMatchObject({
+    ovenId: 'b',
+    trolleyDrying: [{ timeIn: '06:53' }, { timeIn: '07:11' }, { trolleyNo: 3 }],
+  })
 })

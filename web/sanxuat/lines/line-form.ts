@@ -10,9 +10,18 @@ import { oddParameters } from '#sanxuat/core/usual-parameters'
 import { SxPerm } from '#sanxuat/perm'
 import { stageGroups, stagesTogether } from '#sanxuat/processing/form-fields'
 import { createFinishedLotFromBaogoi } from '#sanxuat/lots/ways-to-lots'
-import { type Collected, type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
+import { type Collected, type Entry, sheet, stageRows, tickedTroughs } from '#sanxuat/processing/form-rows'
 import { collectShiftData, loadShiftData, shiftSelector } from '#sanxuat/processing/stage-shift'
-import { clearForm, form, misread, put, takeBack, text, typedSince } from '#sanxuat/processing/form-state'
+import {
+  clearForm,
+  form,
+  misread,
+  put,
+  takeBack,
+  text,
+  type TypedFields,
+  typedSince,
+} from '#sanxuat/processing/form-state'
 import {
   _autofillPhanHang,
   _recordMaterialSource,
@@ -38,8 +47,9 @@ import {
   readHead,
   rememberHead,
 } from './line-head'
-import { newRecordId, shownEntry, type StageSheet, storeLineRecord } from './line-save'
+import { newRecordId, shownEntry, type StageSheet, storeLineRecord, typedOver } from './line-save'
 import { rollingRows } from './line-rolling'
+import { _populateLineRecordMuongs } from './line-troughs'
 import './line-stages'
 import { LINE_FORM, openLineRecordTrace } from '#sanxuat/processing/forms'
 import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
@@ -121,9 +131,11 @@ async function readAll(mine: Dialog) {
 
 // ---- what is typed, until it is stored
 
-interface TypedSheet extends ReturnType<ReturnType<typeof typedSince>> {
+interface TypedSheet extends TypedFields {
   /** By stage and table, as they would be stored. */
   rows: Record<string, Collected>
+  /** The same tables as they were before. */
+  were?: Record<string, Collected>
   /** The troughs of the rows in which times were typed. */
   troughs?: string
 }
@@ -146,7 +158,13 @@ const typedIn = (id: string) => ({
     if (!before) return back ?? { texts: {}, lists: {}, rows: {} }
     const now = tables().map(({ name, rows }) => [name, rows.collect()] as const)
     const changed = now.filter(([name, rows]) => JSON.stringify(rows) !== before!.rows[name])
-    return { ...before.since(), rows: Object.fromEntries(changed), troughs: String(rollingRows()) }
+    const were = changed.map(([name]) => [name, JSON.parse(before!.rows[name]!) as Collected] as const)
+    return {
+      ...before.since(),
+      rows: Object.fromEntries(changed),
+      were: Object.fromEntries(were),
+      troughs: String(rollingRows()),
+    }
   },
   restore(kept: TypedSheet) {
     back = kept
@@ -154,20 +172,34 @@ const typedIn = (id: string) => ({
   },
 })
 
+/** These follow from the troughs of the sheet: their rows may be those of others by now. */
+const byRow = /^(canBD_|canmu)/
+const withoutRows = <Value>(all: Record<string, Value>) =>
+  Object.fromEntries(Object.entries(all).filter(([name]) => !byRow.test(name)))
+
+/** Others may have stored troughs, rows and figures since it was typed: what was not typed here stays theirs. */
 async function putBack(kept: TypedSheet) {
-  takeBack(kept)
+  const stored = new Map(tables().map(({ name, rows }) => [name, rows.collect()]))
+  const fields = { ...kept, texts: withoutRows(kept.texts), lists: withoutRows(kept.lists) }
+  takeBack(fields)
+  if ('lineRecordMuongs' in kept.lists || 'lineRecordTaodongDate' in kept.texts)
+    await _populateLineRecordMuongs(tickedTroughs())
+  const said: string[] = []
   for (const { name, one, rows } of tables()) {
     const typed = kept.rows[name]
     if (!typed) continue
     const entry = entryOf(sheet.record, one)
+    const now = stored.get(name)!
+    const all = typedOver(rows, kept.were?.[name] ?? now, typed, now, (words) => said.push(words))
     const updatedAt = new Date().toISOString()
-    await rows.load({ ...entry, ...typed, params: { ...entry?.params, ...typed.params }, updatedAt } as Entry)
+    await rows.load({ ...entry, ...all, params: { ...entry?.params, ...all.params }, updatedAt } as Entry)
   }
-  // The tables have filled their fields anew, and a row may be another trough's by now.
-  takeBack({ texts: {}, lists: kept.lists })
-  const isSame = kept.troughs === String(rollingRows())
-  const texts = Object.entries(kept.texts).filter(([id]) => isSame || !id.startsWith('canBD_'))
-  takeBack({ texts: Object.fromEntries(texts), lists: {} })
+  takeBack(fields) // the tables have filled their fields anew
+  for (const [row, trough] of (kept.troughs?.split(',') ?? []).entries()) {
+    const [time, at] = [kept.texts[`canBD_${row}`], rollingRows().indexOf(Number(trough))]
+    if (time !== undefined && at >= 0) put(`canBD_${at}`, time)
+  }
+  if (said.length) notify(`Lúc bạn nhập, người khác đã ghi: ${said.join('; ')}. Hãy kiểm tra trước khi lưu.`, 'warning')
 }
 
 const title = () => {

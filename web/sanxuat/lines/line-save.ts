@@ -64,6 +64,20 @@ export function mergeRows(
   return [...kept, ...[...now].filter(([key]) => !theirs.has(key) && changed(key)).map(([, row]) => row)]
 }
 
+/** What was typed into a table that held `shown`, on top of what it holds by now. */
+export function typedOver(table: StageRows, shown: Collected, mine: Collected, now: Collected, both: Both): Collected {
+  const over = (before: Record<string, unknown> = {}, typed: Record<string, unknown> = {}, here: object = {}) =>
+    Object.fromEntries(
+      Object.entries({ ...here, ...typed }).map(([name, value]) => {
+        const [theirs, keyOf] = [(here as Record<string, unknown>)[name], table.shared?.[name]]
+        if (!(name in typed) || same(value, before[name])) return [name, theirs]
+        return [name, keyOf ? mergeRows(before[name], value, theirs, keyOf, both) : value]
+      }),
+    )
+  const [{ params: was, ...old }, { params, ...beside }, { params: stored, ...rest }] = [shown, mine, now]
+  return { ...over(old, beside, rest), params: over(was, params, stored) }
+}
+
 /** The changes of one value each, against the entry with which the stage was opened. */
 function changesOf(
   { params, fields, rows, shift }: StageSheet,

@@ -14,7 +14,7 @@ import {
 } from '#sanxuat/rolling/core/troughs'
 import { toggleTroughs } from '#sanxuat/rolling/trough-choices'
 import { sheet, tickedTroughs } from '#sanxuat/processing/form-rows'
-import { put, putList, text } from '#sanxuat/processing/form-state'
+import { putList, text } from '#sanxuat/processing/form-state'
 import { sheetsWhole } from '#sanxuat/processing/day-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { collection, db, getDocs, getDocsFromServer, query, where } from '#utils/db'
@@ -101,7 +101,6 @@ export async function _populateLineRecordMuongs(selected?: readonly number[]) {
 function tick(troughs: readonly number[]) {
   const sorted = [...new Set(troughs)].sort((a, b) => a - b)
   putList('lineRecordMuongs', sorted)
-  put('lineRecordMuongs', sorted.join(', '))
   for (const follow of followers) follow()
   redraw()
 }
@@ -203,7 +202,7 @@ function list(locked: boolean) {
 export function troughList(locked: boolean) {
   const offered = offeredTroughs()
   const all = offered.length > 0 && offered.length === tickedTroughs().length
-  return html`<input type="hidden" id="lineRecordMuongs" .value=${text('lineRecordMuongs')} />
+  return html`<input type="hidden" id="lineRecordMuongs" .value=${tickedTroughs().join(', ')} />
     <div class="k-bar align-items-center mb-1">
       <span class="form-label m-0">Mương (${tickedTroughs().length}/${offered.length})</span>
       ${

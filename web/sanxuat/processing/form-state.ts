@@ -3,6 +3,7 @@
 import { redraw } from '#components/screens'
 import { readTyped } from '#components/number-field'
 import { mostOf, parameterField } from '#sanxuat/core/parameter-fields'
+import { merge } from '#utils/merge'
 import { readNumber, round, showNumber } from '#utils/numbers'
 
 interface Held {
@@ -107,16 +108,29 @@ export function misread(id: string) {
   return value === null || value < 0 || value > mostOf(id)
 }
 
+export interface TypedFields extends Pick<Held, 'texts' | 'lists'> {
+  /** The same lists as they were before. */
+  listsBefore?: Held['lists']
+}
 /** What differs from now on: the rest may have been changed by others when it comes back. */
 export function typedSince() {
   const [texts, lists] = [{ ...form.texts }, { ...form.lists }]
   const since = <Value>(now: Record<string, Value>, before: Record<string, Value>) =>
     Object.fromEntries(Object.entries(now).filter(([name, value]) => value !== before[name]))
-  return () => ({ texts: since(form.texts, texts), lists: since(form.lists, lists) })
+  return (): TypedFields => {
+    const changed = since(form.lists, lists)
+    const listsBefore = Object.fromEntries(Object.keys(changed).map((name) => [name, lists[name] ?? []]))
+    return { texts: since(form.texts, texts), lists: changed, listsBefore }
+  }
 }
-export function takeBack({ texts, lists }: Pick<Held, 'texts' | 'lists'>) {
+const isTicks = (list: readonly unknown[]) => list.every((one) => typeof one !== 'object')
+/** Of what can be ticked, others may have ticked more by now. */
+export function takeBack({ texts, lists, listsBefore = {} }: TypedFields) {
   Object.assign(form.texts, texts)
-  Object.assign(form.lists, lists)
+  for (const [name, mine] of Object.entries(lists)) {
+    const [shown, stored] = [listsBefore[name], form.lists[name]]
+    form.lists[name] = shown && stored && isTicks(mine) ? merge({ shown, mine, stored }) : mine
+  }
 }
 
 export function clearForm() {
