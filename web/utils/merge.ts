@@ -39,8 +39,11 @@ function placed(stored: string[], added: string[], mine: string[]): string[] {
   return keys
 }
 
+/** A form shows an empty text where the record has nothing: nobody typed that. */
+const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
+
 export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: MergeOptions = {}, path = ''): Value {
-  if (text(mine) === text(shown)) return stored
+  if (text(mine) === text(shown) || (isEmpty(mine) && isEmpty(shown) && !isEmpty(stored))) return stored
   const partly = options.part && isTree(mine) && isTree(stored)
   if (!partly && (text(stored) === text(shown) || text(stored) === text(mine))) return mine
   const inner = (name: string, ...[was, is, now]: unknown[]) =>

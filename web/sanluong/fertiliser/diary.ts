@@ -330,9 +330,10 @@ export function moNK(id?: string) {
   const may = !row || mayEditRow(row)
   const typed = {
     name: `bonphan/${id ?? ''}`,
-    read: () => ({ form: { ...form, row: undefined }, proof: proof.held }),
+    // The row comes back, too, as it was shown: what colleagues corrected meanwhile was not changed here.
+    read: () => ({ form, proof: proof.held }),
     restore(state: { form: Form; proof: Held }) {
-      Object.assign(form, state.form, { row })
+      Object.assign(form, state.form, { row: state.form.row ?? row })
       proof.begin(state.proof)
     },
   }
