@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { isDay, showDay, showDayTime } from '#utils/dates'
 import { auth } from '#utils/backend'
-import { fieldStore, fieldStoreReady, keepTyped } from '#utils/field-store'
+import { fieldStore, fieldStoreReady, type Kept, keepTyped } from '#utils/field-store'
 import { type Dialog, type DialogOptions, openDialog } from './dialog'
 import { nameOf } from './field-marks'
 import { drawNow, redraw } from './screens'
@@ -15,14 +15,8 @@ export interface Typed<State> {
   restore: (state: State) => unknown
 }
 
-interface Kept<State> {
-  /** ISO time. */
-  at: string
-  state: State
-}
-
 /** For a form that stands in its page; a dialog has it by `openFieldForm`. */
-export function keptForm<State extends object>({ name, read, restore }: Typed<State>) {
+export function keptForm<State extends object>({ name, read, restore }: Typed<State>, seen?: Kept['seen']) {
   const key = () => `${auth.currentUser?.uid}/${name}`
   let timer: ReturnType<typeof setTimeout> | undefined
   return {
@@ -30,7 +24,7 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
     keepSoon() {
       clearTimeout(timer)
       timer = setTimeout(() => {
-        void keepTyped(auth.currentUser?.uid, name, read())
+        void keepTyped(auth.currentUser?.uid, name, { at: new Date().toISOString(), state: read(), seen })
       }, 300)
     },
     /** Saved, or dropped on purpose. */
@@ -43,6 +37,7 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
       await fieldStoreReady
       const found = (await fieldStore()?.get('typed', key())) as Kept<State> | undefined
       if (!found || isTyped()) return ''
+      Object.assign(seen ?? {}, found.seen)
       restore(found.state)
       const focused = document.activeElement as HTMLElement | null
       focused?.blur() // a field in which somebody stands does not follow the state
@@ -53,11 +48,12 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
   }
 }
 
-/** Above the fields, when the page or the dialog was opened anew. */
-export const takenBack = (since: string) =>
+/** Above the fields, when the page or the dialog was opened anew. `met`: what others have stored in them since. */
+export const takenBack = (since: string, met: readonly string[] = []) =>
   since
-    ? html`<p class="alert alert-info py-2" role="status">
-        Đây là nội dung bạn đang nhập dở lúc ${showDayTime(since)}.
+    ? html`<p class="alert ${met.length ? 'alert-warning' : 'alert-info'} py-2" role="status">
+        Đây là nội dung bạn đang nhập dở lúc
+        ${showDayTime(since)}.${met.length ? ` Từ lúc đó người khác đã ghi: ${met.join('; ')}. Hãy kiểm tra trước khi lưu.` : nothing}
       </p>`
     : nothing
 
@@ -70,15 +66,23 @@ export function typedNow() {
   const title = element.querySelector('.modal-title')?.textContent.trim()
   return { title, name: form.name, state: form.read(), says: wordsIn(element) }
 }
+type Field = HTMLInputElement | HTMLSelectElement
+const fieldsIn = (form: Element) => [...form.querySelectorAll<Field>('input, select, textarea')]
+const calledOf = (field: Field) => nameOf(field as HTMLInputElement)
+function textIn(field: Field) {
+  const { value, type } = field
+  if (type === 'checkbox' || type === 'radio') return (field as HTMLInputElement).checked ? 'có' : ''
+  if ('selectedOptions' in field) return value && (field.selectedOptions[0]?.text ?? '')
+  return isDay(value) ? showDay(value) : value
+}
 const wordsIn = (form: Element) =>
-  [...form.querySelectorAll<HTMLInputElement | HTMLSelectElement>('input, select, textarea')].flatMap((field) => {
-    const { value, type } = field
-    const text =
-      'selectedOptions' in field ? value && field.selectedOptions[0]?.text : isDay(value) ? showDay(value) : value
-    const name = nameOf(field as HTMLInputElement)
-    if (type === 'checkbox' || type === 'radio') return (field as HTMLInputElement).checked && name ? name : []
-    return name && text ? `${name}: ${text}` : []
+  fieldsIn(form).flatMap((field) => {
+    const [name, text] = [calledOf(field), textIn(field)]
+    if (!name || !text) return []
+    return field.type === 'checkbox' || field.type === 'radio' ? name : `${name}: ${text}`
   })
+const textsIn = (form: Element) =>
+  Object.fromEntries(fieldsIn(form).flatMap((field) => (calledOf(field) ? [[calledOf(field)!, textIn(field)]] : [])))
 
 const openers = new Map<string, (record: string) => unknown>()
 const WANTED = 'formToOpen'
@@ -106,7 +110,15 @@ export async function openForm(name: string): Promise<boolean> {
 
 /** Saved, or dropped on purpose: then it goes. */
 export function openFieldForm<State extends object>(typed: Typed<State>, options: DialogOptions): Dialog {
-  const kept = keptForm(typed)
+  const seen: Record<string, string> = {}
+  let met: string[] = []
+  let stored: typeof seen = {}
+  const restore = (state: State) => {
+    drawNow()
+    stored = textsIn(dialog.element)
+    typed.restore(state)
+  }
+  const kept = keptForm({ ...typed, restore }, seen)
   const here: (typeof open)[number] = { name: typed.name, read: typed.read }
   open.push(here)
   let since = ''
@@ -122,7 +134,7 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
     ...options,
     body(own) {
       keepSoon(own)
-      return html`${takenBack(since)} ${options.body(own)}`
+      return html`${takenBack(since, met)} ${options.body(own)}`
     },
     closed() {
       closed = true
@@ -132,12 +144,22 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
     },
   })
   here.dialog = dialog
+  dialog.element.addEventListener('focusin', ({ target }) => {
+    const name = target instanceof HTMLElement && 'value' in target && calledOf(target as Field)
+    if (name) seen[name] ??= textIn(target as Field)
+  })
   for (const type of ['input', 'change']) dialog.element.addEventListener(type, () => keepSoon(dialog))
   void kept
     .takeBack(() => dialog.changed || closed)
     .then((at) => {
       if (!at) return
       since = at
+      const mine = textsIn(dialog.element)
+      met = Object.keys(seen).flatMap((name) => {
+        const [before, now] = [seen[name], stored[name]]
+        return now === undefined || now === before || now === mine[name] ? [] : `${name} “${now || 'trống'}”`
+      })
+      Object.assign(seen, stored)
       dialog.changed = true
       redraw()
     })

@@ -25,7 +25,7 @@ const TO_FIND = 20_000
 async function correct(entry: WaitingEntry, place: string) {
   const { form } = entry.data as { form?: TypedForm }
   if (form) {
-    await keepTyped(entry.by, form.name, form.state, entry.at)
+    await keepTyped(entry.by, form.name, { at: entry.at, state: form.state })
     await dropEntry(entry)
   }
   list?.close()

@@ -5,9 +5,16 @@ import { type IDBPDatabase, openDB } from 'idb'
 let open: IDBPDatabase | undefined
 export const fieldStore = () => open
 
+export interface Kept<State extends object = object> {
+  /** ISO time. */
+  at: string
+  state: State
+  /** What stood in the fields before it was typed, by their names. */
+  seen?: Record<string, string>
+}
 /** What is typed in a form, by the form's name: it stands in it when it is opened next. */
-export const keepTyped = (by: string | undefined, name: string, state: object, at = new Date().toISOString()) =>
-  fieldStore()?.put('typed', { at, state }, `${by}/${name}`)
+export const keepTyped = (by: string | undefined, name: string, { at, state, seen }: Kept) =>
+  fieldStore()?.put('typed', { at, state, seen }, `${by}/${name}`)
 
 /** Settles also where the browser refuses a store: then nothing is kept, and saving needs the network. */
 export const fieldStoreReady: Promise<unknown> = !globalThis.indexedDB
