@@ -6,8 +6,8 @@ export interface Versions<Value> {
   stored: Value
 }
 export interface MergeOptions {
-  /** By what the rows of a list are known: their `id`, or else the whole row. */
-  key?: (row: any) => unknown
+  /** By what the rows of a list are known: their `id`, or else by what they hold. In a list of fixed places: `at`. */
+  key?: (row: any, at: number) => unknown
   /** `mine` holds only what the form has: a member that is missing there was not deleted. */
   part?: boolean
   /** Told where both changed the same field, each in another way: mine is taken. */
@@ -21,6 +21,44 @@ const text = (value: unknown) =>
   )
 const isTree = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value))
+
+const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
+
+/** How many of its fields a row still has, when it has at least half of them. */
+function likeness(before: object, now: Record<string, unknown>) {
+  const fields = Object.entries(before).filter(([, value]) => !isEmpty(value))
+  const same = fields.filter(([name, value]) => text(now[name]) === text(value)).length
+  return same * 2 >= fields.length ? same : 0
+}
+
+type Rows = Map<string, unknown>
+
+/** Rows that nobody named: by its key in `now`, which of `before` a changed one was made from. */
+function follow(before: Rows, now: Rows, known = before) {
+  // Between which of the unchanged rows it stands tells equal ones apart.
+  const nameless = (rows: Rows, others: Rows) => {
+    let place = 0
+    return [...rows].flatMap(([key, row]) => {
+      if (others.has(key)) place += 1
+      return isTree(row) && !row.id && !others.has(key) ? [{ key, row, place }] : []
+    })
+  }
+  const added = nameless(now, before).filter(({ key }) => !known.has(key))
+  const pairs = nameless(before, now)
+    .flatMap((was) => added.map((is) => ({ was, is, like: likeness(was.row, is.row) })))
+    .filter(({ like }) => like)
+    .sort((a, b) => b.like - a.like || Math.abs(a.was.place - a.is.place) - Math.abs(b.was.place - b.is.place))
+  const names = new Map<string, string>()
+  const taken = new Set<string>()
+  for (const { was, is } of pairs)
+    if (!names.has(is.key) && !taken.has(was.key)) {
+      names.set(is.key, was.key)
+      taken.add(was.key)
+    }
+  return names
+}
+const renamed = (rows: Rows, names: Map<string, string>) =>
+  new Map([...rows].map(([key, row]) => [names.get(key) ?? key, row]))
 
 /** My new rows behind the row that they follow in my list; those that I put at its end stand at the end. */
 function placed(stored: string[], added: string[], mine: string[]): string[] {
@@ -52,25 +90,37 @@ export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: 
     const keyOf = options.key ?? ((row: { id?: unknown } | null) => row?.id)
     const byKey = (rows: unknown) => {
       const keyed = new Map<string, unknown>()
-      for (const row of Array.isArray(rows) ? (rows as unknown[]) : []) {
-        let key = text((isTree(row) && keyOf(row)) || row)
+      for (const [at, row] of (Array.isArray(rows) ? (rows as unknown[]) : []).entries()) {
+        const name = isTree(row) ? keyOf(row, at) : undefined
+        let key = text(isEmpty(name) ? row : name)
         while (keyed.has(key)) key += '+' // the same once more: two equal rows are two
         keyed.set(key, row)
       }
       return keyed
     }
-    const [was, is, now] = [byKey(shown), byKey(mine), byKey(stored)]
+    const was = byKey(shown)
+    let [is, now] = [byKey(mine), byKey(stored)]
+    if (!options.key) {
+      const names = follow(was, is)
+      // What has arrived before is the row that I made.
+      const arrived = new Map([...names].filter(([key, old]) => now.has(key) && !now.has(old)))
+      ;[is, now] = [renamed(is, names), renamed(now, arrived)]
+      now = renamed(now, follow(was, now, is))
+      now = renamed(now, follow(new Map([...is].filter(([key]) => was.has(key))), now, is))
+    }
     const both = (one: Map<string, unknown>, other: Map<string, unknown>) =>
       [...one.keys()].filter((key) => other.has(key))
     const sorted = text(both(was, is)) !== text(both(is, was)) // I put them into another order
     const mineOnly = [...is.keys()].filter((key) => !now.has(key) && text(was.get(key)) !== text(is.get(key)))
-    const theirs = [...now.keys()].filter((key) => is.has(key) || !was.has(key))
+    // What one of us took out stays if the other one has changed it.
+    const theirs = [...now.keys()].filter((key) => is.has(key) || text(was.get(key)) !== text(now.get(key)))
     const keys = sorted ? [...is.keys(), ...theirs] : placed(theirs, mineOnly, [...is.keys()])
     return [...new Set(keys)].flatMap((key) => {
-      if (!now.has(key)) return mineOnly.includes(key) ? [is.get(key)] : [] // removed elsewhere: what I changed stays
+      if (!now.has(key)) return mineOnly.includes(key) ? [is.get(key)] : []
       return [is.has(key) ? inner(key, was.get(key), is.get(key), now.get(key)) : now.get(key)]
     }) as Value
   }
+  if (mine === undefined && isTree(shown) && isTree(stored)) return stored
   if (isTree(mine) && isTree(stored)) {
     const was: Record<string, unknown> = isTree(shown) ? shown : {}
     const merged = { ...stored } as Record<string, unknown>

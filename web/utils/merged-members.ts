@@ -11,10 +11,10 @@ export const changes = <Fields extends object>(next: Fields, shown: Partial<Fiel
     ),
   ) as Partial<Fields>
 
-/** The same for a list, whose rows are known by a key: rows added, changed and removed by both. */
+/** The same for a list: rows added, changed and removed by both. */
 export const mergedRows = <Row extends object>(
   shown: readonly Row[],
   mine: readonly Row[],
   stored: readonly Row[],
-  key: (row: Row) => string,
+  key?: (row: Row) => string,
 ): Row[] => merge({ shown, mine, stored }, { key }) as Row[]

@@ -16,8 +16,8 @@ import {
 } from '#records/laboratory-people'
 import { testKeyOf } from '#chatluong/people/core/job-table'
 import { latexTests, POSITION_LABELS, svrTests } from '#chatluong/frame/core/levels'
-import { filledRows, mergedRows } from '#chatluong/people/core/people'
-import { mergedMembers } from '#utils/merged-members'
+import { filledRows } from '#chatluong/people/core/people'
+import { mergedMembers, mergedRows } from '#utils/merged-members'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { draft, type Field, registerFields } from '#chatluong/register-frame/register-form'
 import {

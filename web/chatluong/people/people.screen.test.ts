@@ -90,7 +90,7 @@ test('a profile begins with the person’s name and keeps what others write into
   press('Lưu hồ sơ')
   await closed('profileModal')
   expect(stored()).toMatchObject({ queQuan: 'Huế', status: 'active', buocTiep: { phancong: { by: 'u' } } })
-  expect(stored()!.accuracyTestRecords).toEqual([own, own, evaluated])
+  expect(stored()!.accuracyTestRecords).toEqual([own, evaluated, own])
   expect(QlclHR.computeProfileStatus('an').hoSo).toBe(true)
 })
 

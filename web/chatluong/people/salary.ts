@@ -1,7 +1,7 @@
 // The salary rows of a profile, which not everybody who opens it may read.
 import { type LabSalary, salaryPath, type SalaryRow } from '#records/laboratory-people'
 import { _currentUserCan } from '#chatluong/frame/rights'
-import { mergedRows } from '#chatluong/people/core/people'
+import { mergedRows } from '#utils/merged-members'
 import { db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import { myId } from './people-books'

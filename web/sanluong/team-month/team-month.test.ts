@@ -120,6 +120,7 @@ test('two people in one sheet keep what each wrote, row by row', () => {
   const mine = entriesOf({ ...before, kyTen: 'An', slRieng: [row('a', 2), row('c', 1), row('new', 5)] })
   const stored = entriesOf({ ...before, kh: { thang: 7 }, slRieng: [row('a', 1), row('b', 1), row('theirs', 1)] })
   stored.cd.p3[2]!.nx = 'x'
+  mine.cd.p3[0]!.diem = 8
   const merged = mergedEntries(before, mine, stored)
   expect(merged).toMatchObject({ kyTen: 'An', kh: { thang: 7 } })
   expect(merged.slRieng.map(({ id, kl }) => [id, kl])).toEqual([
@@ -127,7 +128,11 @@ test('two people in one sheet keep what each wrote, row by row', () => {
     ['theirs', 1],
     ['new', 5],
   ])
-  expect(merged.cd.p3[2]!.nx).toBe('x')
+  expect(merged.cd.p3.map(({ diem, nx }) => [diem, nx])).toEqual([
+    [8, ''],
+    [null, ''],
+    [null, 'x'],
+  ])
 })
 
 test('a sheet that was locked meanwhile is no longer changed, on the page and past it', async () => {

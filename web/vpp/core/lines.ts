@@ -36,8 +36,11 @@ export function calculateItemChanges(before: readonly OrderLine[], after: readon
  * What was changed in an opened copy, on the lines as they are stored by now: of each product the edit wins, and what
  * the edit left alone stays as stored.
  */
-export const mergeLines = (shown: readonly OrderLine[], mine: readonly OrderLine[], stored: readonly OrderLine[]) =>
-  merge({ shown, mine, stored }, { key: lineKey }) as OrderLine[]
+export function mergeLines(shown: readonly OrderLine[], mine: readonly OrderLine[], stored: readonly OrderLine[]) {
+  const has = (lines: readonly OrderLine[], line: OrderLine) => lines.some((one) => lineKey(one) === lineKey(line))
+  const merged = merge({ shown, mine, stored }, { key: lineKey }) as OrderLine[]
+  return merged.filter((line) => has(mine, line) || !has(shown, line))
+}
 
 export interface ProductSum {
   /** The product's id, or its name when the lines have none. */

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { getSupervisionStatus, laboratoryPeople, mergedRows, supervisionAlerts } from './people'
+import { getSupervisionStatus, laboratoryPeople, supervisionAlerts } from './people'
 
 const at = (day: string) => Date.parse(`${day}T09:00+07:00`)
 
@@ -46,24 +46,4 @@ test('the laboratory’s people are known by their department, also where only s
   ]
   expect(laboratoryPeople(people).map(({ id }) => id)).toEqual(['a', 'b'])
   expect(laboratoryPeople(people.slice(2))).toHaveLength(2)
-})
-
-test('rows that two people edit: what each added, changed and removed', () => {
-  const rows = (text: string) => text.split('').map((name) => ({ name }))
-  const merged = (before: string, edited: string, stored: string) =>
-    mergedRows(rows(before), rows(edited), rows(stored))
-      .map(({ name }) => name)
-      .join('')
-  expect(merged('abc', 'aBcd', 'abe')).toBe('aBde')
-  expect(merged('abc', 'ab', 'abc')).toBe('ab')
-  expect(merged('abc', 'bcd', 'abe')).toBe('bde') // as many as before, but none at its place
-  const decision = (more: object) => [{ noiDung: 'x', ai: '', trangThai: 'mo', ...more }]
-  expect(mergedRows(decision({}), decision({ trangThai: 'xong' }), decision({ ai: 'An' }))).toEqual(
-    decision({ trangThai: 'xong', ai: 'An' }),
-  )
-  const added = { noiDung: 'y', ai: 'Bình', trangThai: 'mo' }
-  expect(mergedRows(decision({}), decision({ trangThai: 'xong' }), [...decision({ ai: 'An' }), { ...added }])).toEqual([
-    ...decision({ trangThai: 'xong', ai: 'An' }),
-    added,
-  ])
 })

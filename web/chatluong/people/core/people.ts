@@ -1,5 +1,4 @@
 // Rules of the personnel records: who belongs to the laboratory, how a new colleague's supervision stands, what passes.
-import { mergedMembers } from '#utils/merged-members'
 import type { LabProfile } from '#records/laboratory-people'
 import type { Personnel } from '#records/personnel'
 import { addDays, isDay } from '#utils/dates'
@@ -90,53 +89,7 @@ export function supervisionAlerts<One extends Partial<LabProfile>>(profiles: rea
 
 // ---- the profile's tables
 
-type Row = object
 const isEmpty = (value: unknown) => value === '' || value == null
 /** Rows in which something stands. */
-export const filledRows = <One extends Row>(rows: readonly One[]) =>
+export const filledRows = <One extends object>(rows: readonly One[]) =>
   rows.filter((row) => Object.values(row).some((value) => !isEmpty(value)))
-
-const textOf = (row: Row) => JSON.stringify(Object.entries(row).sort(([a], [b]) => (a < b ? -1 : 1)))
-
-/** Is it the same row with some fields changed? */
-function isLike(row: Row, other: Row) {
-  const fields = Object.entries(row).filter(([, value]) => !isEmpty(value))
-  const same = fields.filter(([field, value]) => (other as Record<string, unknown>)[field] === value)
-  return same.length > 0 && same.length * 2 >= fields.length
-}
-
-/** What became of each row, undefined for those that are gone, and the new ones. */
-function followed<One extends Row>(before: readonly One[], after: readonly One[]) {
-  const added = [...after]
-  const take = (fits: (row: One) => boolean) => {
-    const at = added.findIndex(fits)
-    return at < 0 ? undefined : added.splice(at, 1)[0]
-  }
-  const unchanged = before.map((row) => take((one) => textOf(one) === textOf(row)))
-  return { rows: before.map((row, at) => unchanged[at] ?? take((one) => isLike(row, one))), added }
-}
-
-/** The rows as they were edited, with what others added, changed and removed since `before`. */
-export function mergedRows<One extends Row>(
-  before: readonly One[],
-  edited: readonly One[],
-  stored: readonly One[],
-): One[] {
-  // Nobody added or removed one: each row has its place.
-  const texts = before.map(textOf)
-  const isMoved = (row: Row, at: number) => texts[at] !== textOf(row) && texts.includes(textOf(row))
-  const keepsPlaces = (rows: readonly One[]) => rows.length === before.length && !rows.some(isMoved)
-  if (keepsPlaces(edited) && keepsPlaces(stored))
-    return stored.map((row, at) => mergedMembers(before[at]!, edited[at]!, row))
-  const [mine, theirs] = [followed(before, edited), followed(before, stored)]
-  const isChanged = (row: One | undefined, at: number) => !!row && textOf(row) !== textOf(before[at]!)
-  const kept = edited.flatMap((row) => {
-    const at = mine.rows.indexOf(row)
-    const there = theirs.rows[at]
-    if (there) return [mergedMembers(before[at]!, row, there)]
-    return at < 0 || isChanged(row, at) ? [row] : []
-  })
-  // What was removed here, but changed elsewhere, stays.
-  const changed = theirs.rows.filter((row, at): row is One => !mine.rows[at] && isChanged(row, at))
-  return [...kept, ...changed, ...theirs.added]
-}

@@ -181,9 +181,8 @@ export function mergeRows(
   return { rows, conflicts }
 }
 
-/** Runs have no name of their own: a changed one is an old one gone and a new one. */
 export const mergeRuns = (
   stored: readonly EquipmentRun[],
   shown: readonly EquipmentRun[],
   mine: readonly EquipmentRun[],
-) => [...merge({ shown, mine, stored }, { key: (run) => [run] })]
+) => [...merge({ shown, mine, stored })]

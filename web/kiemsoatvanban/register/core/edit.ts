@@ -12,11 +12,9 @@ export function typeByNumber(number: string) {
   return 'luat'
 }
 
-const key = ({ relation, number, title, note }: RelatedDocument) => [relation, number, title, note].map((x) => x ?? '')
-
 /** What one person added to `shown`, or took out of it, in the list as it is stored now. */
 export const mergeRelated = <Related extends RelatedDocument>(
   stored: readonly Related[] = [],
   shown: readonly Related[],
   mine: readonly Related[],
-) => [...merge({ shown, mine, stored }, { key })]
+) => [...merge({ shown, mine, stored })]

@@ -192,4 +192,5 @@ export function entriesOf(stored: Partial<TeamEntries> = {}): TeamEntries {
 }
 
 /** What one person changed since `before`, on top of what is stored now: member by member, rows by their ids. */
-export const mergedEntries = <Value>(shown: Value, mine: Value, stored: Value): Value => merge({ shown, mine, stored })
+export const mergedEntries = <Value>(shown: Value, mine: Value, stored: Value): Value =>
+  merge({ shown, mine, stored }, { key: ({ id }: { id?: string }, at) => id ?? at }) // scores have their places
