@@ -1,6 +1,7 @@
 // The one way from a form to the store: what was changed here is asked about, put together with what others changed
 // meanwhile, and written; the person hears where a colleague had changed the same.
 import type { Declaration } from '#records/declaration'
+import { mineStays } from '#utils/both-told'
 import { isDay, showDay } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { type MergedSave, saveMerged } from '#utils/merged-save'
@@ -28,8 +29,8 @@ export async function saveForm<Stored extends object>(form: SaveForm<Stored>): P
   if (dialog && holds && !(await stands(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
   const { sent, both } = await saveMerged(form)
   if (both.length) {
-    const theirs = both.map(({ field, stored }) => `${wordFor(field, form)}${shownAs(stored)}`).join('; ')
-    notify(`Lúc bạn sửa, người khác cũng vừa ghi: ${theirs}. Đã lưu theo bạn, hãy kiểm tra lại.`, 'warning')
+    const theirs = both.map(({ field, stored }) => `${wordFor(field, form)}${shownAs(stored)}`)
+    notify(mineStays(theirs), 'warning')
   } else if (!sent) notify('Chưa có mạng: thay đổi đã giữ trên máy và sẽ được gửi khi có mạng lại.', 'warning')
   else if (done) notify(done, 'success')
   return true

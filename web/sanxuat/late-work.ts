@@ -4,7 +4,8 @@
 //   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
 //   const done = await store(args)                                                  // undefined: it waits
 import { typedEntry } from '#sanxuat/own-records'
-import { mineStays, put } from '#sanxuat/lines/core/late-changes'
+import { put } from '#sanxuat/lines/core/late-changes'
+import { mineStays } from '#utils/both-told'
 import { userName } from '#utils/current-user'
 import {
   deleteField,

@@ -1,5 +1,6 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { merge } from './merge'
+import { publish } from './modules'
 
 test('two people in one record: members, rows by their id, equal rows without one', () => {
   const shown = { a: 1, b: 1, c: { x: 1, y: 1 }, rows: [{ id: 1, kg: 1, drc: 1 }, { id: 2 }, { id: 3 }], gone: 1 }
@@ -58,4 +59,17 @@ test('rows without an id: a changed one is the same row', () => {
   const removed = { shown: [{ id: 1, kg: 1 }], mine: [], stored: [{ id: 1, kg: 2 }] }
   expect(merge<object>(removed)).toEqual([{ id: 1, kg: 2 }])
   expect(merge<object>({ shown: { a: { kg: 1 } }, mine: {}, stored: { a: { kg: 2 } } })).toEqual({ a: { kg: 2 } })
+})
+
+test('who changed the same value after a colleague hears what that one entered, once', async () => {
+  const showToast = vi.fn()
+  publish({ showToast })
+  const shown = { kg: 1, note: 'a', day: '', updatedAt: '1' }
+  const mine = { kg: 2.5, note: 'a', day: '2026-12-24', updatedAt: '2' }
+  const stored = { kg: 3, note: 'b', day: '2026-12-25', updatedAt: '3' }
+  for (const _again of [1, 2]) expect(merge({ shown, mine, stored })).toEqual({ ...mine, note: 'b' })
+  await vi.waitFor(() => expect(showToast).toHaveBeenCalled())
+  expect(showToast.mock.calls).toEqual([
+    [expect.stringContaining('3 (bạn nhập 2,5); 25/12/2026 (bạn nhập 24/12/2026). '), 'warning'],
+  ])
 })

@@ -1,4 +1,6 @@
 // Two people changed one record at the same time: what one of them made of it, on top of what is stored by now.
+import { tellBoth } from './both-told'
+
 export interface Versions<Value> {
   /** As the form showed it. */
   shown: Value
@@ -10,7 +12,7 @@ export interface MergeOptions {
   key?: (row: any, at: number) => unknown
   /** `mine` holds only what the form has: a member that is missing there was not deleted. */
   part?: boolean
-  /** Told where both changed the same field, each in another way: mine is taken. */
+  /** Told where both changed the same field, each in another way: mine is taken. Without it the person is told. */
   both?: (path: string, versions: Versions<unknown>) => void
 }
 
@@ -131,6 +133,6 @@ export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: 
     }
     return merged as Value
   }
-  options.both?.(path, { shown, mine, stored })
+  ;(options.both ?? tellBoth)(path, { shown, mine, stored })
   return mine
 }

@@ -12,6 +12,7 @@ import { NhansuState } from '#nhansu/state'
 import { type GlobalRole, isPhone, PEOPLE, type Personnel, type PersonnelPrivate } from '#records/personnel'
 import { applications } from '#utils/applications'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
+import { mineStays } from '#utils/both-told'
 import { codeIn, faultsOf } from '#utils/declared'
 import { changes } from '#utils/merged-members'
 import { accountProblem } from '#utils/new-account'
@@ -253,11 +254,7 @@ async function save(
       theirs.splice(0, Infinity, ...both.map((key) => wordsFor(key, now[key])))
     }
     const saved = await store(() => NhansuServices.savePersonnel(person.id, fieldsOf(changed, values), look))
-    if (saved && theirs.length)
-      NhansuState.toast(
-        `Lúc bạn sửa, người khác cũng vừa ghi: ${theirs.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`,
-        'warning',
-      )
+    if (saved && theirs.length) NhansuState.toast(mineStays(theirs), 'warning')
     const kept = saved && 'department' in changed ? boundToUnits(person) : []
     if (kept.length)
       NhansuState.toast(

@@ -7,7 +7,8 @@ import { newCode } from '#utils/codes'
 import { type CurrentUser, userName } from '#utils/current-user'
 import { db, doc, type Firestore, runTransaction } from '#utils/db'
 import type { FirebaseStorage } from '#utils/files'
-import { mergedMembers } from '#utils/merged-members'
+import { tellBoth } from '#utils/both-told'
+import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { tenDiemTN } from '#utils/reception-points'
@@ -75,7 +76,10 @@ export async function correct<Kind extends AnyMinutes>(
     const found = await transaction.get(place)
     if (!found.exists()) throw new Error('Biên bản này vừa bị xoá trên máy khác.')
     const stored = found.data() as Kind
-    const merged = mergedMembers<Kind>(first, { ...first, ...now }, stored)
+    const merged = merge<Kind>(
+      { shown: first, mine: { ...first, ...now }, stored },
+      { both: (path, versions) => path !== 'noiDung' && tellBoth(path, versions) }, // its words follow from the rest
+    )
     const [shown, mine, theirs] = [first.photos ?? [], now.photos, stored.photos ?? []]
     if (mine) merged.photos = [...mine, ...theirs.filter((photo) => !shown.includes(photo) && !mine.includes(photo))]
     const { id, ...record } = { ...merged, ...derive(merged, stored), id: first.id }

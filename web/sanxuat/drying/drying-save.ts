@@ -17,7 +17,7 @@ import { enteredByBoth, lateSheet, saveReport, whenListed } from '#sanxuat/proce
 import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
-import { mineStays } from '#sanxuat/lines/core/late-changes'
+import { mineStays } from '#utils/both-told'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
 import { absoluteMinutes, completeTime, fromAbsoluteMinutes } from '#utils/dates'

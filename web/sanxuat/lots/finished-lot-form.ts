@@ -22,7 +22,7 @@ import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, lo
 import { suffixOf, takeNumbers } from './lot-book'
 import { checkTanks } from './lots'
 import { balesOfRecords, missingOrigin } from './rubber-source'
-import { mineStays } from '#sanxuat/lines/core/late-changes'
+import { mineStays } from '#utils/both-told'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'

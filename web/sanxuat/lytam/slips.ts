@@ -2,7 +2,7 @@
 import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport, type SlipRow } from '#records/latex-workbook'
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
 import { collection, db, deleteField, doc, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
-import { mergedMembers } from '#utils/merged-members'
+import { merge } from '#utils/merge'
 import { Refused } from './cells'
 import { checkRows } from './exports'
 import { lotsIn } from './fills'
@@ -40,7 +40,7 @@ const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, s
       ...enteredByBoth(stored!, shown, changes, SLIP_HELD),
       ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_HELD),
     ])
-  const merged = Object.values(mergedMembers(before, mine, now))
+  const merged = Object.values(merge({ shown: before, mine, stored: now }, { both: () => {} })) // said above
   if (!merged.length) throw new Refused('Phiếu chưa có dòng xuất nào')
   const lots = await lotsIn(transaction, [...new Set(lotsOf([...(stored?.rows ?? []), ...merged]))])
   const lotOf = (lot: string) => lots.find((one) => one.id === lot)

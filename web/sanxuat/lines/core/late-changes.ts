@@ -162,9 +162,6 @@ export const say = (value: unknown) => (typeof value === 'number' ? showNumber(v
 /** A value that two have entered, each in another way. */
 export const inWords = (name: string, mine: unknown, theirs: unknown) =>
   `${name}: ${say(theirs)} (bạn nhập ${say(mine)})`
-/** Where two people entered the same, at one time: to the one who comes second. */
-export const mineStays = (said: readonly string[]) =>
-  `Lúc bạn sửa, người khác cũng vừa ghi: ${said.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`
-/** The same, where his entry comes much later. */
+/** Where two people entered the same, and one entry comes much later. */
 export const theirsStays = (said: readonly string[]) =>
   new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said.join('; ')}.`)
