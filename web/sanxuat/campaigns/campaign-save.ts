@@ -15,7 +15,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { stampExits } from '#sanxuat/drying/trolley-days'
 import { holdSheets } from '#sanxuat/processing/day-entries'
-import { lateSheet, saveReport } from '#sanxuat/processing/table-saving'
+import { enteredByBoth, lateSheet, saveReport } from '#sanxuat/processing/table-saving'
 import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
@@ -251,6 +251,7 @@ export async function saveCampaigns(): Promise<void> {
         .flatMap((row) => (row.blank ? row.place : [])),
     )
     const added = mine.added.filter(({ place }) => !blank.has(place))
+    const both = enteredByBoth(typed)
     const jobs = (await Promise.all(campaignLines().map(plan))).flat()
     if (!jobs.length) return say('Không có gì mới để lưu.', 'info')
     const now = newNumbers()
@@ -291,6 +292,7 @@ export async function saveCampaigns(): Promise<void> {
     sheet.saved(sent)
     changed('compartments')
     void openBalances()
+    if (done) leave(both)
     const note = now === numbers ? '' : ` Máy khác vừa ghi thêm thùng: thùng bạn thêm nay là ${now}.`
     if (done) say(`Đã lưu Gia Công & Sấy (${jobs.length} đợt).${note}`, 'success')
     else say(`${jobs.length} đợt đã lưu tạm trên máy, sẽ gửi khi có mạng.${note}`, 'warning')

@@ -142,6 +142,21 @@ test('trolleys of all compartments push each other; what another machine enters 
   expect(said.pop()).toContain('thùng #2 ngày 10/03 vừa vào lô 5, nên đã trở lại bảng')
   expect([draft().removed.size, draft().added.length, stored('now').length]).toEqual([0, 1, 3])
   draft().added.length = 0
+  drawNow()
+
+  // A colleague has corrected the same entry.
+  const corrected = (timeIn: string) =>
+    documents
+      .get<LineRecord>(`${LINE_RECORDS}/now`)!
+      .stageData!.say!.trolleyDrying!.map((one) => (one.trolleyNo === 2 ? { ...one, timeIn } : one))
+  type(entry(-1), '193500')
+  documents.update(`${LINE_RECORDS}/now`, {
+    'stageData.say.trolleyDrying': corrected('19:33:00'),
+    'stageData.say.updatedAt': new Date().toISOString(),
+  })
+  await saveCampaigns()
+  expect(stored('now')[2]).toContain('2 19:35:00')
+  expect(said.pop()).toMatch(/người khác cũng vừa ghi: .*19:33:00 \(bạn nhập 19:35:00\)/)
 
   // A compartment changes together with its campaigns.
   const agree = async (work: Promise<void>) => {
