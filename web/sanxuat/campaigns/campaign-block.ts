@@ -82,6 +82,8 @@ export interface StoredTrolley {
   record: string
   date: string
   trolleyNo: number
+  /** As the person saw it. */
+  timeIn?: string
 }
 
 // ---- the oven

@@ -188,6 +188,23 @@ async function arrived(versions: ReadonlyMap<string, string>) {
   }
 }
 
+/** Who took a trolley out did not see the entry that a colleague has corrected since: it stays. */
+function takeBack(): string[] {
+  const { removed, leaving } = draft()
+  return [...removed].flatMap((place) => {
+    const seen = leaving.get(place)
+    const now =
+      seen &&
+      dryingTrolleys(daySheets().find(({ id }) => id === seen.record)).find(
+        (one) => Number(one.trolleyNo) === seen.trolleyNo && (one.date ?? seen.date) === seen.date,
+      )
+    if (!now || seen.timeIn === undefined || now.timeIn === seen.timeIn) return []
+    removed.delete(place)
+    leaving.delete(place)
+    return `Không xóa thùng #${seen.trolleyNo}: máy khác vừa sửa giờ vào của thùng này.`
+  })
+}
+
 /** Trolleys that go, or move, may have been packed on another machine since the lot book was read: those come back. */
 async function packedMeanwhile(): Promise<string> {
   const mine = draft()
@@ -239,8 +256,10 @@ export async function saveCampaigns(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   if (!sheetsKept()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
   const [sheet, mine, numbers] = [typed(), draft(), newNumbers()]
+  const returned: string[] = []
   for (let tries = TRIES; tries; tries--) {
     takeOthers()
+    returned.push(...takeBack())
     leave(problems().map((what) => `Chưa lưu: ${what}.`))
     if (troubles().length) return say('', 'error')
     const sent = sheet.changes()
@@ -253,7 +272,10 @@ export async function saveCampaigns(): Promise<void> {
     const added = mine.added.filter(({ place }) => !blank.has(place))
     const both = enteredByBoth(typed)
     const jobs = (await Promise.all(campaignLines().map(plan))).flat()
-    if (!jobs.length) return say('Không có gì mới để lưu.', 'info')
+    if (!jobs.length) {
+      leave(returned)
+      return say(returned.length ? '' : 'Không có gì mới để lưu.', 'info')
+    }
     const now = newNumbers()
     const updatedAt = new Date().toISOString()
     let done = true
@@ -292,7 +314,7 @@ export async function saveCampaigns(): Promise<void> {
     sheet.saved(sent)
     changed('compartments')
     void openBalances()
-    if (done) leave(both)
+    if (done) leave([...returned, ...both])
     const note = now === numbers ? '' : ` Máy khác vừa ghi thêm thùng: thùng bạn thêm nay là ${now}.`
     if (done) say(`Đã lưu Gia Công & Sấy (${jobs.length} đợt).${note}`, 'success')
     else say(`${jobs.length} đợt đã lưu tạm trên máy, sẽ gửi khi có mạng.${note}`, 'warning')

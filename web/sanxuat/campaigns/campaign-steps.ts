@@ -44,14 +44,14 @@ function lotOfTrolley(record: string, date: string, trolleyNo: number): string {
 }
 
 /** A stored trolley may leave its campaign while no lot holds it. */
-function mayLeave({ record, date, trolleyNo, place }: Row, what: string): boolean {
+function mayLeave({ record, date, trolleyNo, place, stored }: Row, what: string): boolean {
   if (!record) return true
   const lot = bookRead ? lotOfTrolley(record.id, date, trolleyNo) : ''
   const short = showShortDay(date)
   if (!bookRead) notify('Chưa đọc được sổ lô nên chưa biết thùng đã vào lô nào chưa. Thử lại khi có mạng.', 'error')
   else if (lot)
     notify(`Thùng #${trolleyNo} ngày ${short} ĐÃ vào lô ${lot} — gỡ/xoá lô đó TRƯỚC rồi mới ${what}.`, 'error')
-  else draft().leaving.set(place, { record: record.id, date, trolleyNo })
+  else draft().leaving.set(place, { record: record.id, date, trolleyNo, timeIn: stored?.timeIn })
   return bookRead && !lot
 }
 

@@ -158,6 +158,13 @@ test('trolleys of all compartments push each other; what another machine enters 
   expect(stored('now')[2]).toContain('2 19:35:00')
   expect(said.pop()).toMatch(/người khác cũng vừa ghi: .*19:33:00 \(bạn nhập 19:35:00\)/)
 
+  // Corrected since somebody took it out: it stays.
+  const last = trolleyRows(campaignLines()[0]!).find((row) => row.trolleyNo === 2)!
+  draft().removed.add(last.place)
+  draft().leaving.set(last.place, { record: 'now', date: '2026-03-10', trolleyNo: 2, timeIn: '19:33:00' })
+  await saveCampaigns()
+  expect([said.pop(), stored('now').length]).toEqual([expect.stringContaining('Không xóa thùng #2'), 3])
+
   // A compartment changes together with its campaigns.
   const agree = async (work: Promise<void>) => {
     await vi.waitFor(() => document.querySelector<HTMLButtonElement>('[role=alertdialog] .btn-primary')!.click())
