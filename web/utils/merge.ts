@@ -24,6 +24,7 @@ const text = (value: unknown) =>
 const isTree = (value: unknown): value is Record<string, unknown> =>
   !!value && typeof value === 'object' && [Object.prototype, null].includes(Object.getPrototypeOf(value))
 
+/** A form shows an empty text where the record has nothing: nobody typed that. */
 const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
 
 /** How many of its fields a row still has, when it has at least half of them. */
@@ -78,9 +79,6 @@ function placed(stored: string[], added: string[], mine: string[]): string[] {
   }
   return keys
 }
-
-/** A form shows an empty text where the record has nothing: nobody typed that. */
-const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
 
 export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: MergeOptions = {}, path = ''): Value {
   if (text(mine) === text(shown) || (isEmpty(mine) && isEmpty(shown) && !isEmpty(stored))) return stored
