@@ -10,7 +10,7 @@ import { LOS, unread } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Plot } from '#records/plots'
-import { inBatches } from '#utils/batches'
+import { inTransactions } from '#utils/batches'
 import { db, doc } from '#utils/db'
 import { saveSheet } from '#utils/excel'
 import { byText, compareText } from '#utils/text'
@@ -179,7 +179,7 @@ export async function assignToFromMap() {
     const written = changes.filter(({ id }) => vacant.has(id))
     try {
       const signed = { ...stamp(), source: 'gan-to-tu-ban-do' }
-      await inBatches(db, written, (batch, { id, point }) =>
+      await inTransactions(db, written, (batch, { id, point }) =>
         batch.update(doc(db, COL.lo, id), { idbophan: point, ...signed }),
       )
     } catch (error) {

@@ -1,7 +1,7 @@
 // Imports a garden inventory: the lot catalog, and the condition of each lot at the closing day.
 import { COL } from '#records/garden'
 import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
-import { inBatches } from '#utils/batches'
+import { inTransactions } from '#utils/batches'
 import { userName } from '#utils/current-user'
 import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { isDay, today } from '#utils/dates'
@@ -121,7 +121,7 @@ async function commit(progress?: (done: number, total: number) => void, { force,
   progress?.(0, writes.length)
   for (let from = 0; from < writes.length; from += 400) {
     const part = writes.slice(from, from + 400)
-    await inBatches(db, part, (batch, { at, merge, data }) =>
+    await inTransactions(db, part, (batch, { at, merge, data }) =>
       data ? batch.set(at, data, { merge }) : batch.delete(at),
     )
     progress?.(from + part.length, writes.length)

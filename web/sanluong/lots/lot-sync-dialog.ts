@@ -12,7 +12,7 @@ import { LOS, PCS, type Row, unread } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
-import { inBatches } from '#utils/batches'
+import { inTransactions } from '#utils/batches'
 import { today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer } from '#utils/db'
 import { type Cell, saveSheet } from '#utils/excel'
@@ -145,7 +145,7 @@ async function commitSyncLo(dialog: Dialog) {
     const writes = syncWrites(_syncLo, _syncOrphans, stored, stamp())
     writing = true
     const at = (id: string) => doc(db, COL.lo, id)
-    await inBatches(
+    await inTransactions(
       db,
       writes,
       (batch, { id, data, whole, remove }) => {
