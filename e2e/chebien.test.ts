@@ -140,10 +140,13 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
   await valueOf('#flSoBanh').toBe('20')
   await page.locator('#flBaleType').selectOption({ index: 1 })
   await inDialog(page, '💾 Lưu')
-  const lot = () =>
-    suite.backend.documents
+  const lot = () => {
+    // Read once: the back end runs in this process, and does nothing else meanwhile.
+    const ids = new Set(sheets().map(({ id }) => id))
+    return suite.backend.documents
       .list<FinishedLot>('eudrFinishedLots')
-      .find(({ data }) => data.sourceLineRecordIds?.some((id) => sheets().some((sheet) => sheet.id === id)))
+      .find(({ data }) => data.sourceLineRecordIds?.some((id) => ids.has(id)))
+  }
   await expect.poll(lot).toBeTruthy()
   await page.locator('#flSoBanh').waitFor({ state: 'hidden' })
   await page.keyboard.press('Escape')
