@@ -6,6 +6,7 @@ import { showDay, type StoredDate } from '#utils/dates'
 import { fieldAt } from '#utils/field-at'
 import { modules, publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
+import { alone } from './alone'
 import { choices, type Choice } from './choices'
 import { dateField } from './date-field'
 import { paper } from './paper'
@@ -106,19 +107,32 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   let exporting = false
   let waiting: ReturnType<typeof setTimeout> | undefined
   const steady = steadyRows()
+  /** What somebody chooses in the table draws it alone. */
+  const own = alone()
+  /** Other rows than those that were drawn last. */
+  let isNew = false
+  /** Does something beside the table follow its search and filters? */
+  let isFollowed = false
 
   function choose() {
     filtered = chosenRows(rows ?? [], choice, columns, { filters, dateKey: dateFilter?.key, found })
-    turnTo(page)
+    page = pageOf(filtered, page, pageSize).page
+  }
+  /** Views hand over the rows while they are drawn, and draw the table behind that: it needs no second time. */
+  function renew() {
+    choose()
+    isNew = true
+    queueMicrotask(() => isNew && redraw())
   }
   function turnTo(wanted: number) {
     page = pageOf(filtered, wanted, pageSize).page
-    redraw()
+    if (isFollowed) redraw()
+    else own.redraw()
   }
   /** After a change of what is looked for: from the first page. */
   function again() {
-    page = 1
     choose()
+    turnTo(1)
   }
 
   function search({ target }: Event) {
@@ -333,7 +347,8 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
     </div>`
   }
 
-  const view = () => {
+  const content = () => {
+    isNew = false
     const part = pageOf(filtered, page, paper.matches ? 0 : pageSize)
     return html`<div class="dt-wrapper">
       ${bar()}
@@ -364,19 +379,19 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   }
 
   const table: Table<Row> = {
-    view,
+    view: () => own.part(content),
     setData(list) {
       reading++ // an answer that is still on its way is older
       state = 'quiet'
       rows = list
       found = searchIn(columns)
-      choose()
+      renew()
     },
     updateColumns(list) {
       columns = list
       choice.sort = undefined
       found = searchIn(columns)
-      choose()
+      renew()
     },
     async load(read) {
       const mine = ++reading
@@ -398,6 +413,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       }
     },
     get filtered() {
+      isFollowed = true
       return filtered
     },
   }

@@ -3,7 +3,7 @@ import { expect, test, vi } from 'vitest'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog } from './dialog'
 import { answers } from '#utils/line'
-import { drawNow, failure, forget, redraw, show, typed } from './screens'
+import { drawNow, failure, forget, redraw, show, typed, unsearched } from './screens'
 import { openTab } from './tab-files'
 import { unlessTyped } from './unless-typed'
 import { choices } from './choices'
@@ -31,9 +31,11 @@ test('a failing view does not stop the others, a hidden one waits, a view may br
   for (const id of ['bad', 'inner', 'good', 'tab']) forget(id)
 })
 
-test('the list follows a letter of the search by itself, and at once for who presses Enter', async () => {
+test('the list follows a letter of the search by itself, and at once for who presses Enter; what stands beside it, other changes', async () => {
   document.body.innerHTML = '<div id="list"></div>'
-  show('list', () => html`<input type="search" id="find" @input=${redraw} /><b>${typed('find')}</b>`)
+  let kilos = 1
+  const beside = unsearched(() => html`<i>${kilos}</i>`)
+  show('list', () => html`<input type="search" id="find" @input=${redraw} /><b>${typed('find')}</b>${beside}`)
   const found = () => field('b').textContent
   const type = (text: string) => {
     field('#find').value = text
@@ -41,10 +43,15 @@ test('the list follows a letter of the search by itself, and at once for who pre
   }
   type('a')
   await expect.poll(found).toBe('a')
+  kilos = 2
   type('ab')
   expect(found()).toBe('a')
   field('#find').dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
   expect(found()).toBe('ab')
+  expect(field('i').textContent).toBe('1')
+  type('abc')
+  drawNow()
+  expect(field('i').textContent).toBe('2')
   forget('list')
 })
 

@@ -1,5 +1,6 @@
 // Screens are views of plain state, by element id: whoever changed something says `redraw()`.
-import { html, nothing, render } from 'lit-html'
+import { html, noChange, nothing, render } from 'lit-html'
+import { Directive, directive } from 'lit-html/directive.js'
 import { afterFrame, whenIdle } from '#utils/idle'
 import { doubtLine, lineIsAway, whenLineReturns } from '#utils/line'
 import { onChanged } from '#utils/news'
@@ -39,8 +40,20 @@ export function redraw() {
 let searching: HTMLInputElement | undefined
 /** The lists that it leaves are still to be drawn. */
 let searched: HTMLInputElement | undefined
-/** Is what somebody searches being drawn? Long lists begin anew then. */
-export const search = { anew: false }
+/** Is what somebody searches being drawn? Long lists begin anew then. `alone`: nothing else has changed. */
+export const search = { anew: false, alone: false }
+
+class Beside extends Directive {
+  private stands = false
+  render(view: View) {
+    if (search.alone && this.stands) return noChange
+    this.stands = true
+    return view()
+  }
+}
+/** What stands around a list and says the same whatever is searched there: `${unsearched(() => figures())}`. Letters leave it alone. */
+export const unsearched = directive(Beside)
+
 /** A letter of a search stands at once; the lists follow in the next free moment. */
 function drawBehind() {
   if (!searched) afterFrame(() => void whenIdle(150).then(drawFound))
@@ -50,7 +63,9 @@ function drawFound() {
   if (!searched) return
   // What stands around the tabs counts all that waits for somebody, whatever he searches.
   const tab = searched.closest('main')
+  search.alone = !planned
   drawViews(planned || !tab || !views.has(tab.id) ? undefined : 'page')
+  search.alone = false
 }
 if (globalThis.document) {
   const told = () => (searching = undefined)
@@ -83,8 +98,10 @@ function drawViews(except?: string) {
     rest = rest.filter(([id, view]) => !draw(id, view))
   }
   search.anew = false
-  for (const run of behind) run()
+  drawn()
 }
+/** Tells what follows the drawing; for a part of a view that has drawn itself alone. */
+export const drawn = () => behind.forEach((run) => run())
 
 const behind: (() => void)[] = [reach]
 

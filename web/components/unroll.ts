@@ -1,10 +1,10 @@
 // The rows of a long list: the first ones and how many more there are (`capped`), or as far as somebody has scrolled
 // (`unroll`): the next ones are drawn shortly before they come into view.
 import { html, nothing } from 'lit-html'
-import { AsyncDirective } from 'lit-html/async-directive.js'
-import { directive } from 'lit-html/directive.js'
+import { Directive, directive } from 'lit-html/directive.js'
 import { ref } from 'lit-html/directives/ref.js'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { alone } from './alone'
 import { narrow } from './narrow'
 import { paper } from './paper'
 import { redraw, search } from './screens'
@@ -15,17 +15,21 @@ export type Unrolled = ReturnType<typeof unroll>
 /** Rows that are drawn at once: they fill the screen. On a phone each is a card. */
 const STEP = narrow.matches ? 20 : 30
 /** How far below the screen the next ones begin. */
-const AHEAD = '800px'
+const AHEAD = '500px'
 
 /**
  * `const more = unroll()` beside the list's state; in its table body `${more(lots, 8, lotRow, 'lô')}`, with the number of
  * columns: 0 for cards in a grid.
  */
-export function unroll(step = STEP, grown: () => void = redraw) {
+export function unroll(step = STEP, byId = true) {
   let most = step
+  const own = alone()
+  /** Does the view read something for the rows that are drawn? */
+  let isFollowed = false
   const grow = () => {
     most += step
-    grown()
+    if (isFollowed) redraw()
+    else own.redraw()
   }
   let watched: Element | undefined
   const observer =
@@ -50,22 +54,27 @@ export function unroll(step = STEP, grown: () => void = redraw) {
   const end = ref(watch)
   const steady = steadyRows()
 
-  /** As far as they are drawn: for what is read for them. */
-  const drawn = <Row>(rows: readonly Row[]) => {
+  const first = <Row>(rows: readonly Row[]) => {
     if (search.anew) most = step
     return paper.matches ? rows : rows.slice(0, most)
   }
+  /** As far as they are drawn: for what is read for them. */
+  const drawn = <Row>(rows: readonly Row[]) => {
+    isFollowed = true
+    return first(rows)
+  }
 
-  const body = <Row>(
+  const content = <Row>(
     rows: readonly Row[],
     columns: number,
     row: (row: Row, place: number) => unknown,
     unit: string | ((rest: number) => string) = 'dòng',
     key?: (row: Row) => unknown,
+    last: unknown = nothing,
   ) => {
-    const shown = drawn(rows)
+    const shown = first(rows)
     const same = key ?? steady(shown)
-    const keyOf = (one: Row) => (key ? undefined : (one as { id?: unknown } | null)?.id) ?? same(one)
+    const keyOf = (one: Row) => (key || !byId ? undefined : (one as { id?: unknown } | null)?.id) ?? same(one)
     const rest = rows.length - shown.length
     const further = () =>
       html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>
@@ -74,7 +83,7 @@ export function unroll(step = STEP, grown: () => void = redraw) {
     return html`${repeat(shown, keyOf, row)}
     ${
       rest <= 0
-        ? nothing
+        ? last
         : columns
           ? html`<tr ${end}>
               <td colspan=${columns} data-label="">${further()}</td>
@@ -82,6 +91,7 @@ export function unroll(step = STEP, grown: () => void = redraw) {
           : html`<div ${end} style="grid-column:1/-1">${further()}</div>`
     }`
   }
+  const body = <Row>(...list: Parameters<typeof content<Row>>) => own.part(() => content(...list))
   return Object.assign(body, { drawn })
 }
 
@@ -95,25 +105,12 @@ type Listed = [
   last: unknown,
 ]
 /** The same for a list without a state of its own. */
-class Gradually extends AsyncDirective {
-  private listed: Listed | undefined
+class Gradually extends Directive {
   private more: Unrolled | undefined
-  private readonly steady = steadyRows()
-
-  private view() {
-    const [rows, columns, row, key, all, last] = this.listed!
-    const grown = () => this.isConnected && this.setValue(this.view())
-    // Thirty columns take as long to draw as three tables.
-    const more = (this.more ??= unroll(columns > 20 ? STEP / 2 : STEP, grown))
-    const drawn = more.drawn(rows)
-    // Not by their ids: a computed list may name one record twice.
-    const known = key ?? this.steady(drawn)
-    const rest = all - drawn.length
-    return [more(rows, columns, row, () => `… và ${rest} dòng nữa`, known), drawn.length < rows.length ? nothing : last]
-  }
-  render(...listed: Listed) {
-    this.listed = listed
-    return this.view()
+  render(...[rows, columns, row, key, all, last]: Listed) {
+    // Thirty columns take as long to draw as three tables. Not by their ids: a computed list may name one record twice.
+    const more = (this.more ??= unroll(columns > 20 ? STEP / 2 : STEP, false))
+    return more(rows, columns, row, (rest) => `… và ${rest + all - rows.length} dòng nữa`, key, last)
   }
 }
 const gradually = directive(Gradually)

@@ -4,7 +4,7 @@ import { guard } from 'lit-html/directives/guard.js'
 import { dataTable } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/busy-button'
-import { empty, failure, redraw, skeleton } from '#components/screens'
+import { empty, failure, redraw, skeleton, unsearched } from '#components/screens'
 import { tiles, type Tile } from '#components/tiles'
 import { unlessTyped } from '#components/unless-typed'
 import type { FoundLots, ShownLot } from '#sanluong/yield/core/lot-table'
@@ -112,13 +112,9 @@ export function renderYield() {
 
 // ---- the bar
 
-let waiting: ReturnType<typeof setTimeout> | undefined
 function search({ target }: Event) {
-  clearTimeout(waiting)
-  waiting = setTimeout(() => {
-    tab.search = (target as HTMLInputElement).value.trim()
-    redraw()
-  }, 200)
+  tab.search = (target as HTMLInputElement).value.trim()
+  redraw()
 }
 
 const MOST = 3000
@@ -280,7 +276,7 @@ function state() {
 export const view = () => {
   refresh()
   return html`${bar()} ${tools()} ${tab.lots.length ? figures() : nothing} ${searchNote()} ${state()} ${noAreaList()}
-  ${analysis()}`
+  ${unsearched(analysis)}`
 }
 
 let read = false

@@ -1,7 +1,8 @@
 // "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
 import { html, nothing } from 'lit-html'
+import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
-import { empty } from '#components/screens'
+import { empty, unsearched } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { _htmlDuyet, moLichSu } from '#sanluong/fertiliser/approval'
 import { chinhThuc, dtBon, isFertilised } from '#sanluong/fertiliser/calculations'
@@ -25,14 +26,25 @@ const button = (label: string, press: () => unknown) =>
 
 const PAPER = { look: 'btn btn-outline-secondary', busy: 'Đang lập…' }
 
-export function view() {
-  const teams = shown.doi ? [shown.doi] : plannedTeams()
+const PARTS = { panels, lots }
+/** Who looks for a lot sees it at once, also on a phone. */
+export const view = () =>
+  repeat(
+    search() ? (['lots', 'panels'] as const) : (['panels', 'lots'] as const),
+    (part) => part,
+    (part) => PARTS[part](),
+  )
+
+function panels() {
+  return unsearched(() => {
+    const teams = shown.doi ? [shown.doi] : plannedTeams()
+    return html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${_htmlCanDoi(teams)}`
+  })
+}
+
+function lots() {
   const plans = _plansLoc()
-  const panels = html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${_htmlCanDoi(teams)}`
-  // Who looks for a lot sees it at once, also on a phone.
-  const first = !!search()
-  return html`${first ? nothing : panels}
-    <div class="k-bar align-items-center">
+  return html`<div class="k-bar align-items-center">
       <b>${plans.length} lô · bón ${ha(plans.reduce((sum, plan) => sum + dtBon(plan), 0))} ha</b>
       <span class="k-push d-flex flex-wrap gap-2">
         ${isAdmin() ? button('📥 Nạp Excel', year.plans.length || year.diary.length ? napBoSung : napExcel) : nothing}
@@ -48,8 +60,7 @@ export function view() {
         }
       </span>
     </div>
-    ${plans.length ? list(plans) : year.problem && !year.plans.length ? nothing : empty(first ? 'Không có lô nào khớp ô tìm' : 'Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}
-    ${first ? panels : nothing}`
+    ${plans.length ? list(plans) : year.problem && !year.plans.length ? nothing : empty(search() ? 'Không có lô nào khớp ô tìm' : 'Chưa có lô nào trong kế hoạch', html`<p>Bấm "+ Thêm lô từ danh mục" để lập kế hoạch của năm.</p>`)}`
 }
 
 function list(plans: ReturnType<typeof _plansLoc>) {

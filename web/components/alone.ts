@@ -1,0 +1,37 @@
+// A part of a view that also changes by itself, drawn alone then and not with the whole tab:
+// `const list = alone()`, in the view `${list.part(() => html`…`)}`, and `list.redraw()` after a change that only it shows.
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive } from 'lit-html/directive.js'
+import { drawn, redraw } from './screens'
+
+class Part extends AsyncDirective {
+  private among: Set<Part> | undefined
+  private content: () => unknown = () => {}
+  render(among: Set<Part>, content: () => unknown) {
+    this.among = among.add(this)
+    this.content = content
+    return content()
+  }
+  again() {
+    this.setValue(this.content())
+  }
+  override disconnected() {
+    this.among?.delete(this)
+  }
+  override reconnected() {
+    this.among?.add(this)
+  }
+}
+const part = directive(Part)
+
+export function alone() {
+  const shown = new Set<Part>()
+  return {
+    part: (content: () => unknown) => part(shown, content),
+    redraw() {
+      if (!shown.size) return redraw()
+      for (const one of shown) one.again()
+      drawn()
+    },
+  }
+}
