@@ -4,7 +4,7 @@ import { directive, Directive, type ElementPart } from 'lit-html/directive.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { afterFrame } from '#utils/idle'
 import { linkedTab, tabsInAddress } from './place'
-import { drawNow, redraw, show, skeleton, type View } from './screens'
+import { drawFrame, redraw, show, skeleton, type View } from './screens'
 import { openTab, type TabFiles } from './tab-files'
 import { forgetMessages } from './toast'
 
@@ -97,7 +97,7 @@ export async function goTo(key?: string, ...args: unknown[]) {
   latest.set(group.label, tab.key)
   if (!seen.some((one) => one.key === tab.key)) seen.push(tab)
   if (!tab.fill) scrollTo(0, 0) // before the page is another one: the browser would lay it out for that
-  drawNow()
+  drawFrame()
   frame.onTab?.(tab.key)
   await openTab(frame.files, tab.key, boxOf(tab), ...args)
   return true

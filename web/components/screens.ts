@@ -85,6 +85,16 @@ if (globalThis.document) {
 
 /** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */
 export const drawNow = () => drawViews()
+/** The same, unless all has been drawn. */
+export function drawRest() {
+  if (planned) drawViews()
+}
+/** A tab comes to the front: what it shows is drawn once, with all that its opening changes. */
+export function drawFrame() {
+  const frame = views.get('page')
+  if (frame) draw('page', frame)
+  redraw()
+}
 
 function drawViews(except?: string) {
   cancelAnimationFrame(planned)

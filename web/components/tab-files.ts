@@ -3,7 +3,7 @@ import { whenIdle } from '#utils/idle'
 import { unsaved } from '#utils/leaving'
 import { answers, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
-import { failure, redraw, show, showLater, skeleton, type View, viewOf } from './screens'
+import { drawNow, drawRest, failure, redraw, show, showLater, skeleton, type View, viewOf } from './screens'
 import { forgetMessages } from './toast'
 import { nothing } from 'lit-html'
 
@@ -47,7 +47,7 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
   const isNew = !opened.has(box)
   opened.set(box, Object.assign(tab, { again }))
   const view = () => [trouble(tab, again), tab.file?.view()]
-  // Whoever brought a known tab to the front has drawn it with that.
+  // A known tab is drawn behind its opening.
   if (isNew || !viewOf(box)) show(box, view)
   else showLater(box, view)
   if (!tab.file) {
@@ -68,14 +68,14 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
   if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
   void whenIdle(1000).then(bringFieldFiles)
   const open = tab.file.open as ((...args: unknown[]) => unknown) | undefined
-  if (!open) return
+  if (!open) return drawRest()
   try {
     await open(...args)
   } catch (error) {
     console.error(`[${key}]`, error)
     return turn(tab, 'failed')
   }
-  redraw()
+  drawNow()
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))

@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { skipLink } from '#components/frame'
 import { tabsInAddress } from '#components/place'
-import { drawNow, empty, failure, redraw, show } from '#components/screens'
+import { drawFrame, empty, failure, redraw, show } from '#components/screens'
 import { openTab, type TabFile, type TabFiles } from '#components/tab-files'
 import { frame, type Mode } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
@@ -80,7 +80,7 @@ export async function switchHrTab(key: string) {
 async function bring(file: string, section: string) {
   if (!opened.includes(section)) opened.push(section)
   scrollTo(0, 0)
-  drawNow()
+  drawFrame()
   // On phones the bars are wider than the screen.
   afterFrame(() => {
     for (const tab of document.querySelectorAll('#page .nav-link.active'))

@@ -6,7 +6,7 @@ import { choices } from '#components/choices'
 import { topBar } from '#components/frame'
 import { alsoWaits } from '#components/offline-bar'
 import { inAddress, tabsInAddress } from '#components/place'
-import { drawNow, empty, failure, redraw, show } from '#components/screens'
+import { drawFrame, drawNow, empty, failure, redraw, show } from '#components/screens'
 import { openTab, type TabFiles } from '#components/tab-files'
 import { accountChip } from '#profile/account'
 import type {} from '#eudr/blending/blending'
@@ -124,7 +124,7 @@ export async function showTab(which: number | string, ...args: unknown[]) {
   current = tab
   if (!opened.includes(tab)) opened.push(tab)
   scrollTo(0, 0)
-  drawNow()
+  drawFrame()
   afterFrame(() => _scrollActiveIntoView(document.getElementById('sxTabs'), '.active'))
   await openTab(files, tab.key, `tab-${tab.key}`, ...args)
   return true
