@@ -8,7 +8,7 @@ export const mineStays = (said: readonly string[]) =>
   `Lúc bạn sửa, người khác cũng vừa ghi: ${said.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`
 
 /** Who wrote last, and when, is always another. */
-const isStamp = (name: string) => /^(updated|created|sua(Luc|Boi)|tao(Luc|Boi))/.test(name)
+export const isStamp = (name: string) => /^(updated|created|sua(Luc|Boi)|tao(Luc|Boi)|luc$|boi(Id)?$)/.test(name)
 
 function inWords(value: unknown) {
   if (value === undefined || value === null || value === '') return 'trống'

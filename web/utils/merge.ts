@@ -1,5 +1,5 @@
 // Two people changed one record at the same time: what one of them made of it, on top of what is stored by now.
-import { tellBoth } from './both-told'
+import { isStamp, tellBoth } from './both-told'
 
 export interface Versions<Value> {
   /** As the form showed it. */
@@ -29,7 +29,7 @@ const isEmpty = (value: unknown) => value === undefined || value === null || val
 
 /** How many of its fields a row still has, when it has at least half of them. */
 function likeness(before: object, now: Record<string, unknown>) {
-  const fields = Object.entries(before).filter(([, value]) => !isEmpty(value))
+  const fields = Object.entries(before).filter(([name, value]) => !isEmpty(value) && !isStamp(name))
   const same = fields.filter(([name, value]) => text(now[name]) === text(value)).length
   return same * 2 >= fields.length ? same : 0
 }
@@ -63,6 +63,32 @@ function follow(before: Rows, now: Rows, known = before) {
 const renamed = (rows: Rows, names: Map<string, string>) =>
   new Map([...rows].map(([key, row]) => [names.get(key) ?? key, row]))
 
+/** The rows of three lists by keys under which each is known in all of them. */
+export function keyedRows({ shown, mine, stored }: Versions<unknown>, key?: MergeOptions['key']): [Rows, Rows, Rows] {
+  const keyOf = key ?? ((row: { id?: unknown } | null) => row?.id)
+  const byKey = (rows: unknown) => {
+    const keyed: Rows = new Map()
+    for (const [at, row] of (Array.isArray(rows) ? (rows as unknown[]) : []).entries()) {
+      const name = isTree(row) ? keyOf(row, at) : undefined
+      let known = text(isEmpty(name) ? row : name)
+      while (keyed.has(known)) known += '+' // the same once more: two equal rows are two
+      keyed.set(known, row)
+    }
+    return keyed
+  }
+  const [was, is, now] = [shown, mine, stored].map(byKey) as [Rows, Rows, Rows]
+  if (key) return [was, is, now]
+  const names = follow(was, is)
+  // What has arrived before is the row that I made.
+  const arrived = new Map([...names].filter(([made, old]) => now.has(made) && !now.has(old)))
+  const changed = renamed(is, names)
+  const theirs = [was, new Map([...changed].filter(([one]) => was.has(one)))].reduce(
+    (rows, before) => renamed(rows, follow(before, rows, changed)),
+    renamed(now, arrived),
+  )
+  return [was, changed, theirs]
+}
+
 /** My new rows behind the row that they follow in my list; those that I put at its end stand at the end. */
 function placed(stored: string[], added: string[], mine: string[]): string[] {
   const keys = [...stored]
@@ -87,27 +113,7 @@ export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: 
   const inner = (name: string, ...[was, is, now]: unknown[]) =>
     merge({ shown: was, mine: is, stored: now }, options, path ? `${path}.${name}` : name)
   if (Array.isArray(mine) && Array.isArray(stored)) {
-    const keyOf = options.key ?? ((row: { id?: unknown } | null) => row?.id)
-    const byKey = (rows: unknown) => {
-      const keyed = new Map<string, unknown>()
-      for (const [at, row] of (Array.isArray(rows) ? (rows as unknown[]) : []).entries()) {
-        const name = isTree(row) ? keyOf(row, at) : undefined
-        let key = text(isEmpty(name) ? row : name)
-        while (keyed.has(key)) key += '+' // the same once more: two equal rows are two
-        keyed.set(key, row)
-      }
-      return keyed
-    }
-    const was = byKey(shown)
-    let [is, now] = [byKey(mine), byKey(stored)]
-    if (!options.key) {
-      const names = follow(was, is)
-      // What has arrived before is the row that I made.
-      const arrived = new Map([...names].filter(([key, old]) => now.has(key) && !now.has(old)))
-      ;[is, now] = [renamed(is, names), renamed(now, arrived)]
-      now = renamed(now, follow(was, now, is))
-      now = renamed(now, follow(new Map([...is].filter(([key]) => was.has(key))), now, is))
-    }
+    const [was, is, now] = keyedRows({ shown, mine, stored }, options.key)
     const both = (one: Map<string, unknown>, other: Map<string, unknown>) =>
       [...one.keys()].filter((key) => other.has(key))
     const sorted = text(both(was, is)) !== text(both(is, was)) // I put them into another order

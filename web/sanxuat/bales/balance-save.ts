@@ -39,11 +39,25 @@ function mayCount() {
 export const typedCounts = dayEntries('bales', 'Số bành')
 
 /** The field of a count, for `holdSheets`. `name`: of the tank or compartment. */
-export function countCell(name: string, row: string, shift: string, bales: number | null): LateSheets['cells'] {
+export function countCell(
+  name: string,
+  row: string,
+  shift: string,
+  bales: number | null,
+  column = shift,
+): LateSheets['cells'] {
   const { day, code } = splitKey(shift)
   const label = `${name}${day && code ? `, ca ${code} ngày ${showShortDay(day)}` : ''}`
-  return [[row, [[shift, { kind: 'number', decimals: 0, label, text: String(bales ?? '') }]]]]
+  return [[row, [[column, { kind: 'number', decimals: 0, label, text: String(bales ?? '') }]]]]
 }
+/** Of a line of another grade. */
+export const extraCell = (
+  name: string,
+  row: string,
+  { key }: ExtraBales,
+  at: number,
+  change: Partial<ExtraBales> | null,
+) => (change?.count === undefined ? [] : countCell(name, row, key, change.count, `extra|${at}`))
 /** Counted anew: it follows the store again. */
 export const settleCount = (row: string, shift: string) => typedCounts().put(row, shift, null, null)
 
@@ -201,7 +215,11 @@ export const placeOf = (lines: readonly ExtraBales[], line: ExtraBales, at: numb
 const turns = new Map<string, Promise<unknown>>()
 
 /** The change is made on the list as it is stored at that moment. */
-function _saveHoExtraArr(id: string, change: (lines: ExtraBales[]) => ExtraBales[]): Promise<boolean> {
+function _saveHoExtraArr(
+  id: string,
+  change: (lines: ExtraBales[]) => ExtraBales[],
+  cells?: LateSheets['cells'],
+): Promise<boolean> {
   const mine = (turns.get(id) ?? Promise.resolve()).then(async () => {
     try {
       const written = await whileThere(async (transaction) => {
@@ -214,7 +232,7 @@ function _saveHoExtraArr(id: string, change: (lines: ExtraBales[]) => ExtraBales
       const batch = tankOf(id)
       // What a transaction wrote comes back a moment later.
       if (written) Object.assign(batch ?? {}, { hoBanhExtra: written.result })
-      else await hold(id, batch, { hoBanhExtra: change([...(batch?.hoBanhExtra ?? [])]) })
+      else await hold(id, batch, { hoBanhExtra: change([...(batch?.hoBanhExtra ?? [])]) }, cells)
       return true
     } catch (error) {
       console.error('[balance]', error)
@@ -233,15 +251,22 @@ const later = new WeakMap<ExtraBales, ExtraBales>()
 
 async function changeLine(id: string, line: ExtraBales, at: number, change: Partial<ExtraBales> | null) {
   let [known, next]: (ExtraBales | undefined)[] = [line]
-  const saved = await _saveHoExtraArr(id, (lines) => {
-    for (known = line; later.has(known);) known = later.get(known)!
-    const now = placeOf(lines, known, at)
-    if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
-    next = change ? { ...lines[now]!, ...change } : undefined
-    lines.splice(now, 1, ...(next ? [next] : []))
-    return lines
-  })
+  const batch = tankOf(id)
+  const cells = extraCell(batch ? tankName(batch) : '', id, line, at, change)
+  const saved = await _saveHoExtraArr(
+    id,
+    (lines) => {
+      for (known = line; later.has(known);) known = later.get(known)!
+      const now = placeOf(lines, known, at)
+      if (now < 0) throw new Error('dòng này vừa được máy khác sửa hoặc xóa.')
+      next = change ? { ...lines[now]!, ...change } : undefined
+      lines.splice(now, 1, ...(next ? [next] : []))
+      return lines
+    },
+    cells,
+  )
   if (saved && next) later.set(known!, next)
+  if (saved) settleCount(id, `extra|${at}`)
   return saved
 }
 

@@ -18,6 +18,7 @@ import {
   balesIn,
   countCell,
   counted,
+  extraCell,
   type ExtraField,
   placeOf,
   sayHeld,
@@ -218,6 +219,7 @@ const later = new WeakMap<ExtraBales, ExtraBales>()
 
 async function changeLine(key: string, at: number, change: Partial<ExtraBales> | null, keys: readonly string[]) {
   const line = extraLines(key)[at]!
+  const { main } = compartmentBales(campaignsOfCompartment(key))
   let [known, next]: (ExtraBales | undefined)[] = [line]
   const saved = await changeBales(
     key,
@@ -229,8 +231,10 @@ async function changeLine(key: string, at: number, change: Partial<ExtraBales> |
       extra.splice(now, 1, ...(next ? [next] : []))
     },
     keys,
+    extraCell(main?.storageBinLabel ?? '', key, line, at, change),
   )
   if (saved && next) later.set(known!, next)
+  if (saved) settleCount(key, `extra|${at}`)
   return saved
 }
 

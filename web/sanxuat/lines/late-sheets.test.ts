@@ -152,6 +152,16 @@ test('what two shifts typed without seeing each other is put together; where bot
   await expect(lateSheets.save(counted, { title: '' })).rejects.toThrow('bành ca SX-1: 58 (bạn nhập 61)')
   expect(documents.get<LineRecord>(old)!.soBanhByCa).toEqual({ ...counts.soBanhByCa, '2026-03-10|SX-2': 40 })
 
+  // One line of another grade that both corrected is one line.
+  const extra = (bales: number, luc: string) => ({
+    banhExtra: [{ key: '2026-03-10|SX-1', count: bales, luc, boi: luc }],
+  })
+  documents.update(old, extra(7, 'b'))
+  const corrected = { ...late(old, extra(6, 'c'), { ...head, ...extra(5, 'a') }), history: [] }
+  const more6 = { ...waits, cells: [cell('6')], sheets: [corrected] }
+  await expect(lateSheets.save(more6, { title: '' })).rejects.toThrow('bành cấp hạng khác: 7 (bạn nhập 6)')
+  expect(documents.get<LineRecord>(old)!.banhExtra).toMatchObject([{ count: 7 }])
+
   // The sheet went into the bin: nothing is written beside it.
   documents.update(old, { deletedAt: new Date() })
   await expect(send()).rejects.toThrow('Phiếu MN1-SX1 đã bị xóa trên máy khác.')

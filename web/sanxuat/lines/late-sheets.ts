@@ -77,7 +77,9 @@ export const rowName = (row: { muong?: number; trolleyNo?: number } | undefined,
         ? `bành ca ${field.split('|')[1]}`
         : field.startsWith('param')
           ? parameterLabel(field)
-          : 'thông số'
+          : field === 'count'
+            ? 'bành cấp hạng khác'
+            : 'thông số'
 
 const stamps = /^updated(At|By|ByName)$/
 /** Follow from other times: the end of a trough is the start of the next one. */

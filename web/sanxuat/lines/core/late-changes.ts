@@ -7,6 +7,7 @@ import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, Temperatur
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
 import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
 import { fieldAt } from '#utils/field-at'
+import { keyedRows } from '#utils/merge'
 import { showNumber } from '#utils/numbers'
 
 type Members = Record<string, unknown>
@@ -32,7 +33,7 @@ export function put<Into extends object>(record: Into, fields: Record<string, un
   return next as Into
 }
 
-/** Rows of these lists are known by a number of their own; of all others by everything in them. */
+/** Rows of these lists are known by a number of their own; of all others by what they hold. */
 const keys: Record<string, (row: any) => unknown> = {
   canmuChannels: ({ muong }: RolledTrough) => muong,
   muongThung: ({ muong }: RolledTrough) => muong,
@@ -55,10 +56,7 @@ function merged(name: string, before: unknown, mine: unknown, stored: unknown, c
   if (same(stored, before) || same(stored, mine)) return mine
   if (name === 'currentStage') return stored // others have moved the sheet on
   if (Array.isArray(mine) && Array.isArray(stored)) {
-    const keyOf = keys[name] ?? ((row: unknown) => row)
-    const byKey = (list: unknown) =>
-      new Map((Array.isArray(list) ? list : []).map((row): [string, unknown] => [textOf(keyOf(row)), row]))
-    const [old, now, theirs] = [byKey(before), byKey(mine), byKey(stored)]
+    const [old, now, theirs] = keyedRows({ shown: before, mine, stored }, keys[name])
     return [...new Set([...theirs.keys(), ...now.keys()])].flatMap((key) => {
       if (now.has(key) && theirs.has(key))
         return [merged('', old.get(key), now.get(key), theirs.get(key), choose, now.get(key) as Members)]
