@@ -54,8 +54,9 @@ function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said
       if (label) said.push(inWords(label, mine, theirs))
     }
     const versions = { shown: opened[key], mine: params[key], stored: merged[key] }
-    if (params[key] === undefined) delete merged[key]
-    else merged[key] = stored ? merge(versions, { key: ({ muong }: Trough) => muong, both }) : params[key]
+    const next = stored ? merge(versions, { key: ({ muong }: Trough) => muong, both }) : params[key]
+    if (next === undefined) delete merged[key]
+    else merged[key] = next
   }
   const channels = merged.channels as Trough[] | undefined
   if (channels && channels.length !== (params.channels as Trough[] | undefined)?.length)

@@ -5,7 +5,6 @@ import type { TypedCells } from '#components/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
-import { recordLoads } from '#sanxuat/crumbing/core/filled-trolleys'
 import { lotsOfRecord } from '#sanxuat/processing/record-uses'
 import {
   arrayUnion,
@@ -22,7 +21,7 @@ import {
 } from '#utils/db'
 import { entryOf, type TypedForm } from '#utils/outbox'
 import { arrived, type Choose, inWords, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
-import { DRIED, FILLED, givenAway, takenByOven, withoutStrangers } from './core/late-trolleys'
+import { DRIED, FILLED, trolleyFault, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
 
 export interface LateSheet extends LateChanges {
@@ -185,19 +184,8 @@ async function store(data: LateSheets) {
       const { fields, ...open } = overStored(stored, sheet, typed, !!form)
       const isNews = !isIn(stored, sheet)
       const next = { ...put(stored, fields), id: sheet.id }
-      const twice = isNews ? givenAway(sheet, stored, next, others) : []
-      const loads = recordLoads(next)
-      const emptied = twice.filter((trolley) => !loads.has(trolley))
-      if (emptied.length)
-        throw new Error(
-          `Máy khác vừa bỏ thùng ${emptied.join(', ')} ở Tạo hạt. Xem lại số thùng, rồi nhập lại giờ sấy.`,
-        )
-      if (twice.length)
-        throw new Error(
-          `Máy khác vừa cấp số thùng ${twice.join(', ')} cho mương khác. Lưu lại số thùng ở Tạo hạt để lấy số mới, rồi xem lại giờ sấy.`,
-        )
-      const [inOven] = isNews ? takenByOven(stored, next) : []
-      if (inOven) throw new Error(`Thùng ${inOven} đã vào lò sấy: không bỏ được ở Tạo hạt, gỡ ở bước Sấy trước.`)
+      const fault = isNews && trolleyFault(sheet, stored, next, others)
+      if (fault) throw new Error(fault)
       if (isNews)
         transaction.update(places[index]!, {
           ...Object.fromEntries(

@@ -9,7 +9,7 @@ import { batches, lineRecords, mes } from '#sanxuat/processing/processing-state'
 import '#sanxuat/processing/processing'
 import '#sanxuat/page'
 import '#sanxuat/stages'
-import { mergeRows, typedOver } from './line-save'
+import { mergeRows, storeLineRecord, typedOver } from './line-save'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { closeLineRecordModal } from './line-form'
@@ -193,6 +193,33 @@ test('two who tick troughs of one sheet at the same time both keep theirs', asyn
   expect(documents.get('productionLineRecords/r')).toMatchObject(links(1, 2, 3, 4))
 })
 
+test('a trolley that two number at the same time is no trolley of two troughs; a trough that was rolled meanwhile stays', async () => {
+  const filled = (...trolleys: [trolleyNo: number, muongNo: number][]) => ({
+    'stageData.taohat.params.trolleys': trolleys.map(([trolleyNo, muongNo]) => ({ trolleyNo, muongNo })),
+  })
+  const { documents } = await withBackend({ 'productionLineRecords/r': record })
+  const [opened, muongNumbers] = [{ ...record, id: 'r' } as LineRecord, [2]]
+  const crumbed = { stage: 'taohat', params: {}, fields: [], shift: {} }
+  const table = (trolleys: object[]): StageRows => ({
+    view: () => '',
+    load: () => {},
+    collect: () => ({ params: { trolleys } }),
+    shared: { trolleys: ({ trolleyNo, muongNo }) => `${trolleyNo} ${muongNo}` },
+  })
+  const save = (head: object, trolleys: object[]) => {
+    const rows = table(trolleys)
+    return storeLineRecord('r', opened, head, [{ ...crumbed, rows: [{ rows, collected: rows.collect() }] }])
+  }
+  documents.update('productionLineRecords/r', filled([1, 1]))
+  await expect(save({}, [{ trolleyNo: 1, muongNo: 2 }])).rejects.toThrow('vừa cấp số thùng 1')
+  await save({}, [{ trolleyNo: 2, muongNo: 2 }])
+  expect(documents.get<LineRecord>('productionLineRecords/r')!.stageData!.taohat!.params!.trolleys).toHaveLength(2)
+  documents.update('productionLineRecords/r', {
+    'stageData.canmu.params.canmuChannels': [{ muong: 1, tgBatDau: '8:00' }],
+  })
+  await expect(save({ muongNumbers }, [])).rejects.toThrow('giờ cán của mương 1')
+})
+
 test('without a plan, too, a night shift begins in the evening before its production day', async () => {
   await withBackend({ 'categoryDepartments/c': { type: 'ca_sx', code: 'SX-3', name: 'Ca đêm', factory: 'A1' } })
   modules._invalidateSchedDoc!()
@@ -322,6 +349,18 @@ test('a row that two machines begin or correct has what both entered', () => {
     { no: 7, timeIn: '22:45', timeOut: '02:30' },
   ])
   expect(mergeRows([], [{ no: 7, timeIn: '' }], entered, key)).toEqual(entered)
+  // Taken out here: it goes, unless the other one has corrected it.
+  expect(
+    mergeRows(
+      [{ no: 7 }, { no: 8 }],
+      [],
+      [
+        { no: 7, idx: 1 },
+        { no: 8, timeIn: '1:00' },
+      ],
+      key,
+    ),
+  ).toEqual([{ no: 8, timeIn: '1:00' }])
   const both = vi.fn<(words: string) => void>()
   const seen = [{ trolleyNo: 7, timeIn: '22:30' }]
   mergeRows(seen, [{ trolleyNo: 7, timeIn: '22:45' }], [{ trolleyNo: 7, timeIn: '22:40' }], key, both)

@@ -14,7 +14,8 @@ import { whileThere } from '#utils/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { lateSheet } from '#sanxuat/processing/table-saving'
 import { typedEntry } from '#sanxuat/own-records'
-import { arrived, changesTo, inWords, laidOver } from './core/late-changes'
+import { arrived, changesTo, inWords, laidOver, put } from './core/late-changes'
+import { trolleyFault } from './core/late-trolleys'
 import { follows, lateSheets, rowName } from './late-sheets'
 
 export interface StageSheet {
@@ -31,6 +32,15 @@ const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === J
 const isNone = (value: unknown) => value === '' || value === null || value === undefined
 
 type Both = (words: string) => void
+
+/** Places, ends and days follow from what was typed. */
+const typedIn = (row: object | undefined) =>
+  Object.entries(row ?? {})
+    .filter(
+      ([name, value]) =>
+        !isNone(value) && !/^(idx|tgKetThuc|canDate|muongNos|ngaySanXuat|raLoCa|date.*|.*Abs)$/.test(name),
+    )
+    .sort(([a], [b]) => (a < b ? -1 : 1))
 
 /**
  * Rows changed or removed here go over the stored ones; all others stay as they are stored. `both` hears where somebody else
@@ -61,7 +71,12 @@ export function mergeRows(
       },
     })
   }
-  const kept = [...theirs].flatMap(([key, row]) => (!changed(key) ? [row] : now.has(key) ? [withMine(key, row)] : []))
+  // Taken out here, and corrected elsewhere since: it stays.
+  const isAsSeen = (key: string, row: object) => same(typedIn(before.get(key)), typedIn(row))
+  const kept = [...theirs].flatMap(([key, row]) => {
+    if (!changed(key)) return [row]
+    return now.has(key) ? [withMine(key, row)] : isAsSeen(key, row) ? [] : [row]
+  })
   return [...kept, ...[...now].filter(([key]) => !theirs.has(key) && changed(key)).map(([, row]) => row)]
 }
 
@@ -138,6 +153,16 @@ function troughsOver(stored: LineRecord | undefined, opened: LineRecord | undefi
   return laidOver(stored, arrived(stored, changesTo(opened, { muongNumbers, ...(linkedBatches && { linkedBatches }) })))
 }
 
+/** How a save does not fit what stands in the sheet; '' when it does. */
+function faultOf(stored: LineRecord, { timeline: _history, ...fields }: Record<string, unknown>) {
+  const next = put(stored, fields)
+  const left = (stored.muongNumbers ?? []).filter((trough) => !next.muongNumbers?.includes(trough))
+  const rolled = next.stageData?.canmu?.params?.canmuChannels ?? []
+  const [gone] = rolled.filter(({ muong, tgBatDau }) => tgBatDau && left.includes(Number(muong)))
+  if (gone) return `Máy khác vừa nhập giờ cán của mương ${gone.muong}, mà bạn bỏ mương này. Mở lại phiếu để xem.`
+  return trolleyFault(changesTo(stored, fields), stored, next, [])
+}
+
 /** A new record has its id before it is stored: a second try stores the same one. */
 export const newRecordId = () => doc(collection(db, LINE_RECORDS)).id
 
@@ -191,6 +216,17 @@ export async function storeLineRecord(
     if (opened && (!stored || stored.deletedAt)) throw new Error('Phiếu đã bị xóa trên máy khác.')
     const finish = await Promise.all(together.map((write) => write(transaction, id)))
     const data = dataOver(stored, (words) => said.push(words))
+    const fault = stored && opened && faultOf(stored, data)
+    // What did not fit when the form was opened is for other checks to judge.
+    if (
+      fault &&
+      fault !==
+        faultOf(
+          opened,
+          dataOver(opened, () => {}),
+        )
+    )
+      throw new Error(fault)
     await LineRecordProcessor.saveRecord(data, stored ? id : null, user, { transaction, id })
     for (const write of finish) write()
   })

@@ -58,6 +58,24 @@ export function takenByOven(stored: LineRecord | undefined, next: LineRecord): n
   return filled(stored).filter((number) => !left.has(number) && dried.includes(number))
 }
 
+/** In words, why these changes do not fit what other machines did with the trolleys; '' when they do. */
+export function trolleyFault(
+  changes: LateChanges,
+  stored: LineRecord,
+  next: LineRecord,
+  others: readonly LineRecord[],
+) {
+  const twice = givenAway(changes, stored, next, others)
+  const loads = recordLoads(next)
+  const emptied = twice.filter((trolley) => !loads.has(trolley))
+  if (emptied.length)
+    return `Máy khác vừa bỏ thùng ${emptied.join(', ')} ở Tạo hạt. Xem lại số thùng, rồi nhập lại giờ sấy.`
+  if (twice.length)
+    return `Máy khác vừa cấp số thùng ${twice.join(', ')} cho mương khác. Lưu lại số thùng ở Tạo hạt để lấy số mới, rồi xem lại giờ sấy.`
+  const [inOven] = takenByOven(stored, next)
+  return inOven ? `Thùng ${inOven} đã vào lò sấy: không bỏ được ở Tạo hạt, gỡ ở bước Sấy trước.` : ''
+}
+
 const hasTimes = ({ timeIn, timeOut }: DryingTrolley) => !!timeIn || !!timeOut
 
 /** In a list of the oven: trolleys that the sheet says were filled with other latex, or not at all. */
