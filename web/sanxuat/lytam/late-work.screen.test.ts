@@ -63,6 +63,9 @@ test('what arrives a second time changes nothing', async () => {
   ] as const
   for (const [work, args] of works) await send(work, args)
   documents.update(path, { 'xe.x1.drc': 31, 'tc.t1.nh3L1': 0.2 })
+  // Nor does a machine run twice because two people wrote down its start.
+  const start = { machine: '3', day, seen: [], at: 0, times: { bd: '06:05', kt: null } }
+  await expect(send('chuKy', start)).rejects.toThrow('chu kỳ bắt đầu 06:00 (bạn nhập 06:05)')
   const before = documents.get(path)
   for (const [work, args] of works) await send(work, args)
   expect(documents.get(path)).toEqual(before)

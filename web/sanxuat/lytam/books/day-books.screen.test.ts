@@ -115,5 +115,7 @@ test('the place of a cycle in a list that another shift changed', () => {
   expect(placeOf([a!, b!, c!], [a!, b!], 1)).toBe(1) // one more
   expect(placeOf([b!], [a!, b!], 1)).toBe(0) // the first was removed
   expect(placeOf([a!], [a!, b!], 1)).toBe(-1) // this one was
+  expect(placeOf([b!, c!], [a!, b!], 1)).toBe(0) // the first was removed, and another one came
+  expect(placeOf([a!, c!], [a!, b!], 1)).toBe(-1) // the same of this one
   expect(placeOf([a!, { ...b!, kt: '10:00' }], [a!, b!], 1)).toBe(1) // its end was typed meanwhile
 })

@@ -178,8 +178,24 @@ const alike = (a: Cycle | undefined, b: Cycle | undefined) =>
  * -1 when it is another list by now.
  */
 export function placeOf(stored: readonly Cycle[], seen: readonly Cycle[], at: number): number {
-  if (stored.length === seen.length || alike(stored[at], seen[at])) return at
-  return stored.findIndex((cycle) => alike(cycle, seen[at]))
+  const { bd, kt } = seen[at]!
+  const isIt = (cycle: Cycle) => alike(cycle, seen[at])
+  if (stored[at] && isIt(stored[at])) return at
+  if (stored.some(isIt)) return stored.findIndex(isIt)
+  // One of its times was typed meanwhile; of an empty one, any.
+  const others = stored.map((cycle) => !seen.some((one) => alike(one, cycle)))
+  if (!bd && !kt) return stored.length === seen.length && others[at] ? at : -1
+  return stored.findIndex((cycle, place) => others[place] && ((bd && cycle.bd === bd) || (kt && cycle.kt === kt)))
+}
+
+/** A machine runs one cycle at a time: which of the cycles that others have written since is this one, too. */
+function meanwhile(stored: readonly Cycle[], seen: readonly Cycle[], mine: Cycle) {
+  const span = ({ bd, kt }: Cycle) => [bd, kt && bd && kt > bd ? kt : '24:00'] as const
+  const [from, to] = span(mine)
+  return stored.find((cycle) => {
+    const [start, end] = span(cycle)
+    return !seen.some((one) => alike(one, cycle)) && from && start && from < end && start < to
+  })
 }
 
 interface CycleChange {
@@ -197,6 +213,10 @@ const changeCycle = workOf('chuKy', async (transaction, change: CycleChange, { l
   const stored = (await transaction.get(refNgay(day))).data()?.may?.[machine]?.cyc ?? []
   const isNew = at === seen.length
   if (late && isNew && stored.some((cycle) => alike(cycle, times!))) return // it has arrived before
+  const twin = isNew && meanwhile(stored, seen, times!)
+  const said = `chu kỳ bắt đầu ${twin && twin.bd} (bạn nhập ${times?.bd})`
+  if (twin && !late) throw new Error(`người khác vừa ghi ${said}.`)
+  if (twin) both([said])
   const place = isNew ? stored.length : placeOf(stored, seen, at)
   if (place < 0) throw new Error('chu kỳ này vừa được người khác sửa, xem lại rồi ghi lần nữa.')
   if (!isNew && times) both(enteredByBoth(stored[place]!, seen[at]!, times))
