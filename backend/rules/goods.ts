@@ -159,8 +159,10 @@ function isPossibleLot(ask: Ask) {
   const bales = unitsOf(next)
   const bale = Number(next.baleWeight) || 0
   const [kg, weight] = [bales * bale, Number(next.totalWeight) || 0]
-  // Bales of other types filled it up, or the last one is small.
-  const fits = !kg || !weight || Math.abs(weight - kg) <= Math.max(kg / 8, bale)
+  // Bales of other types filled it up, or the last one is small. What nobody tells may be the most that there is.
+  const fits = kg
+    ? !weight || Math.abs(weight - kg) <= Math.max(kg / 8, bale)
+    : !!next.isRange || weight <= (bales || MOST_BALES) * (bale || HEAVY_BALE)
   return (
     insist(next.isRange || bales <= MOST_BALES, `Một lô không thể có ${showNumber(bales)} bành.`) &&
     insist(fits, `${showNumber(weight)} kg không khớp ${bales} bành.`)
