@@ -101,7 +101,7 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   if (!latex) {
     const number = numberOf(lot)
     const sample = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).get(lot)
-    const made = sample ? from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') : []
+    const made = sample ? from.earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '') : []
     return { id: lot, tonnes: (sample && weightOf(sample, made as never)) || mostOf(sample), names: [lot, number] }
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
@@ -210,7 +210,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
         continue
       }
       know(sample)
-      const factoryLots = from.earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '')
+      const factoryLots = from.earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '')
       weigh(weightOf(sample, factoryLots as never) || undefined, sample)
       const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)

@@ -39,10 +39,10 @@ const MONTHS = 12
 async function packed(from: string) {
   const found = new Map<string, FinishedLot[]>()
   for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]])) {
-    const name = `${data.productionDate}|${data.batchNM}`
-    found.set(name, [...(found.get(name) ?? []), data])
+    const day = data.productionDate ?? ''
+    found.set(day, [...(found.get(day) ?? []), data])
   }
-  return (sample: SvrSample) => weightOf(sample, found.get(`${sample.sampleDate}|${sample.batchNM}`) ?? [])
+  return (sample: SvrSample) => weightOf(sample, found.get(sample.sampleDate ?? '') ?? [])
 }
 
 /** `stored`: the order that is edited. Its lots come first, however old they are. */

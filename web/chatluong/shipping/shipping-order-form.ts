@@ -11,7 +11,7 @@ import { SHIPPING_ORDER_HELD, type ShippingOrder } from '#records/quality-shippi
 import { namesOf } from '#chatluong/terms/core/lot-identity'
 import { factoryChoices } from '#chatluong/frame/organisation'
 import { draft, registerFields } from '#chatluong/register-frame/register-form'
-import { defaultTable, getLatexSpecs } from '#chatluong/verdicts/standards'
+import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { showDay, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { shippableLots, type ShippableLot } from './shipping-lots'
@@ -23,7 +23,7 @@ type Form = Omit<
 > & { quantity: number | null }
 
 const gradesOf = (type: ShippingOrder['productType']) =>
-  Object.keys(type === 'Latex' ? getLatexSpecs() : defaultTable('TCCS112'))
+  Object.keys(type === 'Latex' ? getLatexSpecs() : gradeTable('TCCS112'))
 
 export function openShippingOrderModal(id?: string) {
   const stored = orders.byId(id)

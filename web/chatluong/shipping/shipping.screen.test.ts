@@ -138,10 +138,13 @@ test('lots are offered with the weight of their own factory, and say which order
     totalWeight,
   })
   const made = [lot('A3', 3333), lot('A1', 4799.52)]
+  /** Bought in as one record, sampled lot by lot. */
+  const run = { ...lot('A1', 20_160), batchNM: '20', toBatchNM: '23', isRange: true, materialSuffix: 'TM' }
   const key = (number: number) => `${day.slice(0, 4)}/${number}`
   await withBackend({
-    ...laboratoryOf(made, today()),
+    ...laboratoryOf([...made, { ...run, batchNM: '22' }], today()),
     ...Object.fromEntries(made.map((one) => [`${FINISHED_LOTS}/${one.factory}`, one])),
+    [`${FINISHED_LOTS}/run`]: run,
     [`${SHIPPING_ORDERS}/a`]: order('CT-1', { selectedLots: [key(1)] }),
     [`${SHIPPING_ORDERS}/b`]: order('CT-2', { selectedLots: [key(2)] }),
   })
@@ -151,8 +154,9 @@ test('lots are offered with the weight of their own factory, and say which order
   expect(found.map(({ id, weight, own, taken }) => [id, weight, own, taken])).toEqual([
     [key(2), 4.8, true, undefined],
     [key(1), 3.333, false, 'CT-1'],
+    [key(3), 5.04, false, undefined],
   ])
-  expect((await shippableLots({ ...goods, factory: 'NMVALT' })).map(({ id }) => id)).toEqual([key(2)])
+  expect((await shippableLots({ ...goods, factory: 'NMVALT' })).map(({ id }) => id)).toEqual([key(2), key(3)])
 })
 
 test('a certificate keeps what it was issued with; a lot that has failed since the order gets none', async () => {

@@ -3,6 +3,7 @@ import { gradeKey, sameFactory } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
+import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { round } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 
@@ -17,17 +18,23 @@ export function mostOf({ baleWeight, balesPerPackage, packagesPerLot }: Partial<
 
 type Named = Pick<SvrSample, 'factory' | 'grade' | 'sampleDate' | 'batchNM' | 'materialSuffix' | 'lotWeightTon'>
 
-/** Tonnes; 0 when it is not known. `lots`: among which the factory's lot is. */
+/** A record of bought lots stands for a run of numbers, each of which has a sample of its own. */
+function hasNumber(lot: FinishedLot, batchNM: string | undefined) {
+  const { isRange, first, last } = lotRange(lot)
+  return isRange ? first <= Number(batchNM) && Number(batchNM) <= last : lot.batchNM === batchNM
+}
+
+/** Tonnes; 0 when it is not known. `lots`: those of its production day. */
 export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
   const { factory, grade, sampleDate, batchNM, materialSuffix, lotWeightTon } = sample
   const lot = lots.find(
     (one) =>
       !one.deletedAt &&
-      one.batchNM === batchNM &&
       one.productionDate === sampleDate &&
       gradeKey(gradeOfProduct(one.product)) === gradeKey(grade) &&
       sameFactory(one.factory, factory) &&
-      codeKey(one.materialSuffix) === codeKey(materialSuffix),
+      codeKey(one.materialSuffix) === codeKey(materialSuffix) &&
+      hasNumber(one, batchNM),
   )
-  return round(Number(lot?.totalWeight ?? lot?.weightKg ?? 0) / 1000, 3) || Number(lotWeightTon) || 0
+  return round((lot ? lotRange(lot).weightEach : 0) / 1000, 3) || Number(lotWeightTon) || 0
 }
