@@ -70,20 +70,26 @@ function isCorrected(ask: Ask) {
   )
 }
 
-/** What a compartment holds changes by its entries, in one commit with them. */
-function followsEntries({ get, after, find, earlier }: Ask, name: string, own: ScrapEntry | null = null) {
+/**
+ * What a compartment holds changes by its entries, in one commit with them. Totals from before may be less than what is taken
+ * out, or missing: they end at nothing.
+ */
+function followsEntries({ doc, get, after, find, earlier }: Ask, name: string, own: ScrapEntry | null = null) {
   const path = `${SCRAP_COMPARTMENTS}/${name}`
+  const [before, now] = [get(path), after(path)]
   const entries = [earlier, find].map((ask) => ask(SCRAP_ENTRIES, 'compartment', '==', name) as unknown as ScrapEntry[])
   if (own) entries[1]!.push(own) // the others were asked for
-  const grown = (field: 'weight' | 'dryWeight') => {
-    const [before, now] = entries.map((some) => sum(some.map((one) => Number(one[field]) || 0))) as [number, number]
-    return now - before
+  if (!now) {
+    const isEmptied = !entries[1]!.some(({ factory }) => factory === before?.factory)
+    return noted(before ? isEmptied : !!doc, 'entries without their compartment')
   }
-  const more = (field: 'totalWeight' | 'totalDry') =>
-    Number(after(path)?.[field] ?? 0) - Number(get(path)?.[field] ?? 0)
-  const isEven = (one: number, other: number) => Math.abs(one - other) <= 1
+  const isEven = (total: 'totalWeight' | 'totalDry', field: 'weight' | 'dryWeight') => {
+    const [earlierKg, kg] = entries.map((some) => sum(some.map((one) => Number(one[field]) || 0))) as [number, number]
+    const due = Math.max(0, Number(before?.[total] ?? 0) + kg - earlierKg)
+    return Math.abs(Number(now[total] ?? 0) - due) <= 1
+  }
   return noted(
-    isEven(more('totalWeight'), grown('weight')) && isEven(more('totalDry'), grown('dryWeight')),
+    isEven('totalWeight', 'weight') && isEven('totalDry', 'dryWeight'),
     'a compartment holds something else than its entries',
   )
 }

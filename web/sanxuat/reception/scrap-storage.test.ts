@@ -1,9 +1,19 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
+import * as dialog from '#components/dialog'
+import '#sanxuat/perm'
 import { collection, db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { publish } from '#utils/modules'
-import { addEntry, correctEntry, loadMiscStorage, miscCompartmentStatus, miscStorageLogs } from './scrap-storage'
+import {
+  addEntry,
+  clearCompartment,
+  correctEntry,
+  deleteMiscLog,
+  loadMiscStorage,
+  miscCompartmentStatus,
+  miscStorageLogs,
+} from './scrap-storage'
 
 afterEach(() => publish({ currentFactory: undefined, currentUser: undefined }))
 
@@ -43,6 +53,24 @@ test('the totals of a compartment follow its entries, also from two devices at o
   await correctEntry(cupLump, { miscType: 'day' })
   documents.set('miscCompartments/1', { ...documents.get('miscCompartments/1'), status: 'full' })
   await expect(addEntry(alone)).rejects.toThrow('Ngăn 1 đã đầy, không thể nhập thêm!')
+})
+
+test.each([
+  ['lower than its entries', { totalWeight: 150, totalDry: 80 }, 0],
+  ['higher', { totalWeight: 900, totalDry: 400 }, 700],
+  ['missing', {}, 0],
+])('a compartment whose totals are %s is corrected and emptied', async (_, totals, left) => {
+  vi.spyOn(dialog, 'showConfirm').mockResolvedValue(true)
+  const { documents } = await withBackend({
+    'miscCompartments/1': { status: 'filling', factory: 'A4', ...totals },
+    'miscStorageLogs/x': { ...entry, factory: 'A4' },
+    'miscStorageLogs/y': { ...entry, factory: 'A4', sourceReceipts: [] },
+  })
+  publish({ currentFactory: 'A4', currentUser: { id: 'tester', role: 'admin' } })
+  await deleteMiscLog('x')
+  expect(documents.get('miscCompartments/1')).toMatchObject({ totalWeight: left })
+  await clearCompartment('1')
+  expect([documents.get('miscCompartments/1'), documents.get('miscStorageLogs/y')]).toEqual([null, null])
 })
 
 test('past the page nobody fills a full compartment, enters a truck twice or reopens without the right', async () => {

@@ -158,6 +158,12 @@ export async function addEntry(values: Omit<ScrapEntry, 'factory'>) {
 }
 
 const added = (weight: number, dry: number) => ({ totalWeight: increment(weight), totalDry: increment(dry) })
+/** Totals that were off before end at nothing. */
+const corrected = ({ totalWeight = 0, totalDry = 0 }: Partial<ScrapCompartment>, weight: number, dry: number) => ({
+  totalWeight: Math.max(0, totalWeight + weight),
+  totalDry: Math.max(0, totalDry + dry),
+  updatedAt: serverTimestamp(),
+})
 
 /** What an entry weighs now leaves its compartment with it. False: somebody else has deleted it before. */
 const removeEntry = (id: string) =>
@@ -168,10 +174,7 @@ const removeEntry = (id: string) =>
     const compartment = await transaction.get(compartmentAt(entry.compartment))
     transaction.delete(ref)
     if (compartment.exists())
-      transaction.update(compartment.ref, {
-        ...added(-(entry.weight || 0), -(entry.dryWeight || 0)),
-        updatedAt: serverTimestamp(),
-      })
+      transaction.update(compartment.ref, corrected(compartment.data(), -(entry.weight || 0), -(entry.dryWeight || 0)))
     return true
   })
 
@@ -190,7 +193,7 @@ export const correctEntry = (id: string, changes: Correction) =>
     transaction.update(ref, { ...changes, dryWeight: next.dryWeight, ...stamps() })
     const [weight, dry] = [next.weight - (stored.weight || 0), next.dryWeight - (stored.dryWeight || 0)]
     if (compartment.exists() && (weight || dry))
-      transaction.update(compartment.ref, { ...added(weight, dry), updatedAt: serverTimestamp() })
+      transaction.update(compartment.ref, corrected(compartment.data(), weight, dry))
   })
 
 /** Says what went wrong, then shows the compartments as they are now. */
