@@ -16,6 +16,8 @@ import type { Ask, Rules } from './index'
 import { changed, staff } from './people'
 import { insist, noted } from './refusal'
 
+/** The signers come with the first workbook. */
+const ofSigners = new Set(['ky', 'factory', 'suaLuc', 'suaBoi'])
 const taken = new Set(['them', 'nguon', 'tepNguon', 'napLuc', 'napBoi'])
 
 /** Letters that a workbook with all its rows adds to a month; whoever fills it up to the brim would keep the others out. */
@@ -32,10 +34,9 @@ function mayWrite(ask: Ask) {
   if (!next || next.factory !== SETTLED_SITE || !isSigned(ask)) return false
   const fields = changed(ask)
   if (ask.id === NORMS_ID)
-    // The signers come with the first workbook.
     return (
       (mayInFactory(ask, 'vattu', 'edit') && hasRealNorms(ask)) ||
-      (fields.every((field) => field === 'ky' || field === 'factory') && mayInFactory(ask, 'vattu', 'create'))
+      (fields.every((field) => ofSigners.has(field)) && mayInFactory(ask, 'vattu', 'create'))
     )
   if (ask.id !== monthId(Number(next.nam), Number(next.thang))) return false
   return (
@@ -46,7 +47,7 @@ function mayWrite(ask: Ask) {
 
 function hasRealNorms({ next }: Ask) {
   const norms = Object.values((next?.norm ?? {}) as NonNullable<MaterialNorms['norm']>).flatMap(Object.values)
-  const fault = norms.map((norm) => faultOf(SETTLED_CELLS, 'dmTay', norm)).find((one) => one && !one.unlikely)
+  const fault = norms.map((norm) => faultOf(SETTLED_CELLS, 'norm', norm)).find((one) => one && !one.unlikely)
   return insist(!fault, fault?.text ?? '')
 }
 

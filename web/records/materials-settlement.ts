@@ -47,12 +47,14 @@ export interface SettledMonth extends Changed {
 /** Each cell of these maps. What a month gives back is below zero. */
 const cell = (label: string, unit: string, most: number) =>
   ({ is: 'number', label, unit, min: -most, max: most, usual: [0, most / 10] }) as const
-export const SETTLED_CELLS: Declaration<Record<'sl' | 'tt' | 'dmTay', number>> = {
+export const SETTLED_CELLS: Declaration<Record<'sl' | 'tt' | 'dmTay' | 'norm', number>> = {
   name: '',
   holds: {
     sl: { ...cell('Sản lượng', 'tấn', 20_000), min: 0 },
     tt: cell('Thực tế', '', 5_000_000),
-    dmTay: { ...cell('Định mức', '', 5_000_000), min: 0 },
+    // Where the norm is what was used, workbooks write it down.
+    dmTay: cell('Định mức', '', 5_000_000),
+    norm: { ...cell('Định mức', '', 5_000_000), min: 0 },
   },
 }
 

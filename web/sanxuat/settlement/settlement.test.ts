@@ -1,7 +1,7 @@
 import { Workbook } from 'exceljs'
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
+import { MATERIALS_SETTLEMENT, monthId, NORMS_ID, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import '#sanxuat/perm'
 import { doc, db, setDoc } from '#utils/db'
 import { readSheets } from '#utils/excel'
@@ -123,11 +123,15 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   const id = `${MATERIALS_SETTLEMENT}/${monthId(2026, 5)}`
   const stored = month(5, {
     sl: { ha: 100, la: 20 },
-    tt: { lt_nh3: 1234.5, va_do: 0.065, x_ct_gie_lau: 3 },
+    tt: { lt_nh3: 1234.5, va_do: 0.065, xl_men: -5, x_ct_gie_lau: 3 }, // given back
     them: { x_ct_gie_lau: { s: 'CT', g: 'ct', t: 'Giẻ lau', dv: '' } },
     giaiTrinh: 'Dòng một\nDòng hai',
   })
-  const { documents } = await withBackend({ [id]: stored })
+  const { documents } = await withBackend({
+    [id]: stored,
+    [`${MATERIALS_SETTLEMENT}/${NORMS_ID}`]: { factory: SETTLED_SITE, suaBoi: 'Hoa' },
+    'categoryPersonnel/hoa': { hoTen: 'Hoa', status: 'active' },
+  })
   publish({ currentUser: { id: 'tester', uid: 'tester', role: 'admin', name: 'Bình' } })
   Object.assign(TabVatTu, { _nam: 2026, _thang: 5, _thangs: { 5: stored }, _ch: { ky: { quanDoc: 'Hùng' } } })
   const book = new Workbook()
@@ -146,11 +150,14 @@ test('an exported month comes back unchanged, and its output stays', async () =>
   expect(await ghiNhap()).toBe(true)
   expect(documents.get(id)).toMatchObject({ sl: stored.sl, tt: stored.tt, nguon: 'excel', dmTay: { lt_nh3: 1830 } })
   expect(documents.get<SettledMonth>(id)!.tt).not.toHaveProperty('old')
+  expect(documents.get(`${MATERIALS_SETTLEMENT}/${NORMS_ID}`)).toMatchObject({ ky: { quanDoc: 'Hùng' } })
 
   TabVatTu._nam = 2026
   TabVatTu._thang = 5
   expect(await TabVatTu.luuO('tt', 'va_do', '')).toBe(true)
-  await vi.waitFor(() => expect(documents.get<SettledMonth>(id)!.tt).toEqual({ lt_nh3: 1234.5, x_ct_gie_lau: 3 }))
+  await vi.waitFor(() =>
+    expect(documents.get<SettledMonth>(id)!.tt).toEqual({ lt_nh3: 1234.5, xl_men: -5, x_ct_gie_lau: 3 }),
+  )
   expect(await TabVatTu.luuO('tt', 'va_do', 'x')).toBe('refused')
 })
 

@@ -120,7 +120,7 @@ export async function ghiNhap() {
       }
       const known = norms.ky?.quanDoc || norms.ky?.lapBang
       if (!known && (last.ky.quanDoc || last.ky.lapBang))
-        transaction.set(normsRef(), { factory: SETTLED_SITE, ky: last.ky }, { merge: true })
+        transaction.set(normsRef(), { factory: SETTLED_SITE, ky: last.ky, ...written }, { merge: true })
     })
   } catch (error) {
     console.error('[VatTu]', error)
