@@ -145,6 +145,7 @@ function view() {
         data-tab=${tab.key}
         class="${tab.fill ? 'k-tab-fill' : 'k-main'} ${paneClass} ${paneClass && tab.key === current?.key ? 'active' : ''}"
         ?hidden=${tab.key !== current?.key}
+        aria-hidden=${tab.key !== current?.key || nothing}
       ></main>`,
   )}`
 }

@@ -265,7 +265,10 @@ const sections = (prefix: string, current: string) =>
   repeat(
     opened.filter((id) => id.startsWith(prefix)),
     (id) => id,
-    (id) => html`<main class="k-main" id=${id} ?hidden=${id !== prefix + current}></main>`,
+    (id) => {
+      const isBehind = id !== prefix + current
+      return html`<main class="k-main" id=${id} ?hidden=${isBehind} aria-hidden=${isBehind || nothing}></main>`
+    },
   )
 
 Object.assign(frame, { switchTab, callTab })

@@ -193,7 +193,13 @@ function view() {
     ${repeat(
       opened,
       ({ key }) => key,
-      (tab) => html`<main class="k-main" id="tab-${tab.key}" ?hidden=${tab !== current}></main>`,
+      (tab) =>
+        html`<main
+          class="k-main"
+          id="tab-${tab.key}"
+          ?hidden=${tab !== current}
+          aria-hidden=${tab !== current || nothing}
+        ></main>`,
     )}`
 }
 
