@@ -85,20 +85,24 @@ if (globalThis.document) {
 
 /** The same at once, for code that goes on with what has been drawn: a field to focus, a sheet to print. */
 export const drawNow = () => drawViews()
-/** The same, unless all has been drawn. */
-export function drawRest() {
-  if (planned) drawViews()
-}
-/** A tab comes to the front: what it shows is drawn once, with all that its opening changes. */
+
+let isComing = false
+/** A tab comes to the front: the page around it at once, what it shows with all that its opening changes. */
 export function drawFrame() {
   const frame = views.get('page')
   if (frame) draw('page', frame)
   redraw()
+  isComing = true
+}
+/** Its opening has ended: what nobody has drawn yet stands there for who goes on with it. */
+export function drawOpened() {
+  if (isComing) drawViews()
 }
 
 function drawViews(except?: string) {
   cancelAnimationFrame(planned)
   planned = 0
+  isComing = false
   search.anew = !!searched
   searched = undefined
   // A view may bring or show the element of another one: those left over are tried again after it.

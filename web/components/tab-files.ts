@@ -3,7 +3,7 @@ import { whenIdle } from '#utils/idle'
 import { unsaved } from '#utils/leaving'
 import { answers, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
-import { drawNow, drawRest, failure, redraw, show, showLater, skeleton, type View, viewOf } from './screens'
+import { drawOpened, failure, redraw, show, showLater, skeleton, type View, viewOf } from './screens'
 import { forgetMessages } from './toast'
 import { nothing } from 'lit-html'
 
@@ -68,14 +68,15 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
   if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
   void whenIdle(1000).then(bringFieldFiles)
   const open = tab.file.open as ((...args: unknown[]) => unknown) | undefined
-  if (!open) return drawRest()
+  if (!open) return drawOpened()
   try {
     await open(...args)
   } catch (error) {
     console.error(`[${key}]`, error)
     return turn(tab, 'failed')
   }
-  drawNow()
+  redraw()
+  drawOpened()
 }
 
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
