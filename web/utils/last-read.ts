@@ -21,9 +21,11 @@ const account = () => auth.currentUser?.uid ?? ''
 /** Each account finds only its own copies. */
 const mine = () => claimCopies(account())
 
-async function keptOf<Found>(name: string): Promise<Kept<Found> | undefined> {
+async function copyOf(name: string) {
   await mine()
-  const text = await readCopy(name)
+  return readCopy(name)
+}
+function parsed<Found>(text: string | undefined): Kept<Found> | undefined {
   try {
     return text ? parseStored<Kept<Found>>(db, text) : undefined
   } catch {
@@ -64,22 +66,24 @@ export async function lastRead<Found extends Reading>(
   read: () => Promise<Found>,
   show: (found: Found, asOf?: number) => unknown,
 ): Promise<void> {
-  const copy = keptOf<Found>(name)
+  const copy = copyOf(name)
   let isShown = false
   const fresh = read().then(async (found) => {
     if (found.refused) await dropCopy(name)
-    else if (found.problem && (await copy)) return // the old whole goes before a new half
+    else if (found.problem && parsed(await copy)) return // the old whole goes before a new half
     isShown = true
     old.delete(name)
     if (!found.problem) void keep(name, found) // before the page changes the rows
     show(found)
   })
   fresh.catch(() => {}) // it may fail before the copy has been looked up: who waits for it hears of it below
-  const kept = await copy
-  if (!kept) return fresh
+  const text = await copy
+  if (!text) return fresh
   const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
   await Promise.race([fresh, late])
   if (isShown) return
+  const kept = parsed<Found>(text) // thousands of records, for nothing where the server answers
+  if (!kept) return fresh
   old.set(name, () => lastRead(name, read, show))
   show(kept.d, kept.at)
   fresh.catch((error: unknown) => console.warn(`[${name}]`, error))
@@ -88,4 +92,4 @@ export async function lastRead<Found extends Reading>(
 /** A reading of this morning serves until the evening, ms. */
 export const TODAYS = 12 * 3_600_000
 /** Whether the device has a reading that is no older, ms. */
-export const hasRead = async (name: string, age: number) => ((await keptOf(name))?.at ?? 0) > Date.now() - age
+export const hasRead = async (name: string, age: number) => (parsed(await copyOf(name))?.at ?? 0) > Date.now() - age
