@@ -24,15 +24,23 @@ export const namesOf = (keys: readonly LotKey[]) => {
 /** Lots with the same number are a year apart; a sheet lies days from its lot. */
 const FARTHEST = 183 * 86_400_000
 
+/** The rows of a year ask for the same few hundred days; ms. */
+const times = new Map<string, number>()
+function timeOf(day: string) {
+  const known = times.get(day) ?? Date.parse(day)
+  times.set(day, known)
+  return known
+}
+
 function distance(sample: Numbered, day: string) {
   if (!day) return Infinity
   if (sample.prepDate === day) {
     // Of two that were prepared on this day it is the younger one; one of last year has the rows only if nobody else has.
-    const made = Math.abs(Date.parse(sample.sampleDate || day) - Date.parse(day)) || 0
+    const made = Math.abs(timeOf(sample.sampleDate || day) - timeOf(day)) || 0
     return made > FARTHEST ? FARTHEST : made / (2 * FARTHEST)
   }
   if (sample.sampleDate === day) return 1
-  const apart = Math.abs(Date.parse(sample.prepDate || sample.sampleDate || '') - Date.parse(day))
+  const apart = Math.abs(timeOf(sample.prepDate || sample.sampleDate || '') - timeOf(day))
   return apart <= FARTHEST ? apart : Infinity
 }
 
