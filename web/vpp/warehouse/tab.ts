@@ -1,10 +1,10 @@
 // The warehouse's screen: what waits for issue above, what has been issued below.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSelect } from '#components/select-field'
+import { unroll } from '#components/unroll'
 import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
 import { compareText, fold } from '#utils/text'
@@ -22,6 +22,7 @@ import { chosen, issued, type List, loadIssuedOrders, loadWarehouseOrders, reloa
 export const open = () => Promise.all([reloadWarehouse(), sessionsRead.done || loadSessions()])
 
 const ticked = new Set<string>()
+const [moreWaiting, moreIssued] = [unroll(), unroll()]
 
 const departmentsOf = (orders: readonly SupplyOrder[]) =>
   [...new Set(orders.map(({ department }) => department).filter(Boolean))].sort(compareText)
@@ -126,7 +127,7 @@ function renderWarehouseOrdersTable() {
           </tr>
         </thead>
         <tbody>
-          ${repeat(rows, ({ id }) => id, waitingRow)}
+          ${moreWaiting(rows, 7, waitingRow, 'đơn')}
         </tbody>
       </table>
     </div>`
@@ -182,7 +183,7 @@ function renderIssuedOrdersTable() {
         </tr>
       </thead>
       <tbody>
-        ${repeat(rows, ({ id }) => id, issuedRow)}
+        ${moreIssued(rows, 7, issuedRow, 'đơn')}
       </tbody>
     </table>
   </div>`
