@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { failure, redraw } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { newestEntries } from '#giamsatmu/entries/save'
 import { _dtn, cnList, DOIS, fmt, kpi, kpis, toast, WORKERS } from '#giamsatmu/page'
 import type { InspectionEntry } from '#records/supervision-entries'
@@ -206,6 +207,7 @@ export async function ktExport() {
   })
 }
 
+const more = unroll()
 const table = (sheets: readonly InspectionEntry[]) =>
   html`<div class="k-scroll" style="max-height:36rem">
     <table class="table table-hover k-table k-stack">
@@ -224,7 +226,7 @@ const table = (sheets: readonly InspectionEntry[]) =>
         </tr>
       </thead>
       <tbody>
-        ${sheets.slice(0, 80).map(line)}
+        ${more(sheets.slice(0, 80), 10, line, 'phiếu')}
       </tbody>
     </table>
   </div>`
