@@ -270,7 +270,9 @@ function clashOf(change: Waiting, conflicts: readonly Conflict[]): Waiting[] {
       const found = conflicts.find((one) => one.field === field && rowKey(one) === rowKey(row))
       return found ? [[field, { ...cell, stored: found.theirs }]] : []
     })
-    return cells.length ? [{ ...row, cells: Object.fromEntries(cells) as RowChange['cells'] }] : []
+    const keepsNumber = conflicts.some((one) => one.field === 'sampleNo' && rowKey(one) === rowKey(row))
+    const before = keepsNumber ? row.before : undefined
+    return cells.length ? [{ ...row, before, cells: Object.fromEntries(cells) as RowChange['cells'] }] : []
   })
   return rows.length ? [{ ...change, rows, runs: undefined, clash: true, refused: 'Người khác đã nhập số khác.' }] : []
 }

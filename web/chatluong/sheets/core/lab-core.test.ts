@@ -3,7 +3,7 @@ import { gather } from './gathering'
 import { computeRow, SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { codeOf, columnsOf, earlierOf, fieldOf, marksOf } from '#chatluong/frame/core/form-templates-rules'
 import { lotKey, LotBook } from '#chatluong/terms/core/lot-identity'
-import { changeOf, joinChanges, mergeRows, mergeRuns } from './sheet-merge'
+import { changeOf, joinChanges, mergeRows, mergeRuns, type RowChange } from './sheet-merge'
 
 const sample = (sampleDate: string, prepDate: string, more = {}) => ({
   id: sampleDate,
@@ -72,6 +72,16 @@ test('what several testers typed stands side by side; nobody overwrites unseen',
   const corrected = joinChanges(mine, [changeOf(definition, row(2, { m0: 5 }), row(2, { m0: 6 }))!])
   for (const there of [[], [row(2, { m0: 5 })]])
     expect(mergeRows(definition, there, corrected).rows).toContainEqual(row(2, { m0: 6, result: null }))
+
+  // Sample 3 was number 1 all along, and the real sample 3 comes after it: each keeps its own readings.
+  const renumbered = [
+    changeOf(definition, undefined, row(3, { m2: 7 })),
+    changeOf(definition, row(3, { m0: 5 }), row(1, { m0: 5, m1: 6 })),
+  ]
+  const sent = mergeRows(definition, [row(3, { m0: 5 })], renumbered as RowChange[])
+  expect(sent.conflicts).toEqual([])
+  expect(sent.rows).toMatchObject([row(1, { m0: 5, m1: 6 }), row(3, { m2: 7 })])
+  expect(sent.rows[0]).not.toHaveProperty('m2')
 
   const [a, b, c] = ['a', 'b', 'c'].map((name) => ({ lots: [name], equipNames: [name] })) as [object, object, object]
   expect(mergeRuns([a, c], [a], [b])).toEqual([c, b])

@@ -74,12 +74,14 @@ export function joinChanges(first: readonly RowChange[], then: readonly RowChang
       cells[field] = { was: before ? [...before.was, before.now, ...was] : was, now }
     }
     if (old) joined.delete(rowKey(old))
-    joined.set(rowKey(change), { ...change, before: old ? (old.before ?? change.before) : change.before, cells })
+    const first = old?.before ?? change.before
+    const isBack = first && rowKey(first) === rowKey(change) // it got its old number again
+    joined.set(rowKey(change), { ...change, before: isBack ? undefined : first, cells })
   }
   return [...joined.values()]
 }
 
-/** Beside each cell what the sheet holds. */
+/** Beside each cell what the sheet holds. A row that stands there has its number. */
 export const besideStored = (changes: readonly RowChange[], rows: readonly TestRow[]): RowChange[] =>
   changes.map((change) => {
     const row = rows.find((one) => rowKey(one) === rowKey(change))
@@ -87,7 +89,7 @@ export const besideStored = (changes: readonly RowChange[], rows: readonly TestR
       field,
       { ...cell, stored: row?.[field] ?? null },
     ])
-    return { ...change, cells: Object.fromEntries(cells) as RowChange['cells'] }
+    return { ...change, ...(row && { before: undefined }), cells: Object.fromEntries(cells) as RowChange['cells'] }
   })
 
 /** The person has seen what the sheet holds, and wants the own readings in its place. */
@@ -123,6 +125,37 @@ function signRow(definition: IndicatorDefinition, row: TestRow, typed: ReadonlyS
   row.testers = { ...(isWhole ? {} : row.testers), [id]: name }
 }
 
+/**
+ * Gives rows their new numbers, all at once: one may get the number that another one leaves. Answers the rows that had
+ * another number before, by their change.
+ */
+function rename(rows: readonly TestRow[], changes: readonly RowChange[], conflicts: Conflict[]) {
+  const find = (name: RowName) => rows.find((row) => rowKey(row) === rowKey(name))
+  const renamed = new Map<RowChange, TestRow>()
+  let moving: [RowChange, TestRow][] = []
+  for (const change of changes) {
+    const [old, there] = [change.before && find(change.before), find(change)]
+    const cells = Object.entries(change.cells)
+    const isHere = there && cells.length && cells.every(([field, { now }]) => same(there[field], now))
+    if (!old || isHere) continue // it has arrived before
+    renamed.set(change, old)
+    moving.push([change, old])
+  }
+  for (let stays = true; stays;) {
+    const leaving = new Set(moving.map(([, row]) => row))
+    const free = moving.filter(([change]) => {
+      const there = find(change)
+      return !there || leaving.has(there)
+    })
+    stays = free.length < moving.length
+    for (const [{ lot, sampleNo, before }] of moving.filter((one) => !free.includes(one)))
+      conflicts.push({ lot, sampleNo, field: 'sampleNo', mine: before!.sampleNo, theirs: sampleNo })
+    moving = free
+  }
+  for (const [{ lot, sampleNo }, row] of moving) Object.assign(row, { lot, sampleNo })
+  return renamed
+}
+
 /** The stored rows with these changes on top, in their order; new rows at the end. `tester`: who typed them. */
 export function mergeRows(
   definition: IndicatorDefinition,
@@ -133,12 +166,10 @@ export function mergeRows(
   const rows = stored.map((row) => ({ ...row }))
   const conflicts: Conflict[] = []
   const find = (name: RowName) => rows.find((row) => rowKey(row) === rowKey(name))
+  const renamed = rename(rows, changes, conflicts)
   for (const change of changes) {
-    const { lot, sampleNo, before } = change
-    let row = find(change)
-    const old = before && find(before)
-    if (old && row) conflicts.push({ lot, sampleNo, field: 'sampleNo', mine: before.sampleNo, theirs: sampleNo })
-    if (old) row = Object.assign(old, row ? {} : { lot, sampleNo })
+    const { lot, sampleNo } = change
+    let row = renamed.get(change) ?? find(change)
     if (!row) rows.push((row = { lot, sampleNo }))
     const { generated, measured, ...cells } = fittingCells(definition, row, change)
     const made = readingsOf(definition).filter((field) => isPractice(row, field))
