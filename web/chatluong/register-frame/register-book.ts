@@ -18,6 +18,7 @@ import {
   updateDoc,
 } from '#utils/db'
 import { keptCollection } from '#utils/kept-collection'
+import { merge as mergeTwo } from '#utils/merge'
 import { documentId } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
@@ -119,21 +120,32 @@ export function recordBook<Row extends RegisterRecord>(
       const old = (before ?? {}) as Record<string, unknown>
       const changed = Object.entries(data).filter(([field, value]) => !same(value, old[field]))
       const update = Object.fromEntries(changed.map(([field, value]) => [field, listChange(old[field], value)]))
-      const together = Object.entries<any>(merge).filter(([field]) => field in update)
-      let sent = true
+      const isFiles = (field: string) => update[field] !== (data as Record<string, unknown>)[field]
+      const together = changed.flatMap(([field]) => (field in merge || !isFiles(field) ? field : []))
+      const merged: Record<string, unknown> = {}
       /** As others have left it. */
       let theirs: object = {}
-      if (together.length)
-        await runTransaction(db, async (transaction) => {
+      const putTogether = () =>
+        runTransaction(db, async (transaction) => {
           const stored = (await transaction.get(place)).data()
           if (!stored) throw new Error(DELETED)
           theirs = stored
-          for (const [field, put] of together)
-            update[field] = put(old[field], (data as Record<string, unknown>)[field], stored[field])
-          transaction.update(place, { ...update, updatedAt: now })
+          for (const field of together) {
+            const [shown, mine, now] = [old, data as Record<string, unknown>, stored].map((one) => one[field])
+            const put = (merge as Record<string, ((...versions: unknown[]) => unknown) | undefined>)[field]
+            merged[field] = put ? put(shown, mine, now) : mergeTwo({ shown, mine, stored: now })
+          }
+          transaction.update(place, { ...update, ...merged, updatedAt: now })
+          return true
         })
-      else sent = await whenSaved(updateDoc(place, { ...update, updatedAt: now }))
-      const merged = Object.fromEntries(together.map(([field]) => [field, update[field]]))
+      const alone = () => whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+      const needsLine = together.some((field) => field in merge)
+      const sent = await (needsLine || !book.problem
+        ? putTogether().catch((error: unknown) => {
+            if (needsLine || !isOffline(error)) throw error
+            return alone()
+          })
+        : alone())
       const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
       Object.assign(entry, theirs, Object.fromEntries(changed), merged, { updatedAt: shown })
       return { entry, sent }

@@ -7,7 +7,7 @@ import { NumberTaken, recordBook } from './register-book'
 import { registerTab } from './registers'
 import { QlclXemXet } from '#chatluong/registers/reviews/reviews'
 import { QlclNCC } from '#chatluong/registers/suppliers/suppliers'
-import { modules } from '#utils/modules'
+import { modules, publish } from '#utils/modules'
 
 const stored = {
   ten: 'Đo lường',
@@ -87,6 +87,19 @@ test('two new records get two numbers, also at the same moment', async () => {
   expect(results.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
   expect(results.find(({ status }) => status === 'rejected')).toMatchObject({ reason: expect.any(NumberTaken) })
   expect(backend.documents.list(COMPLAINTS)).toHaveLength(1)
+})
+
+test('two people in one record: who writes over a colleague hears it, and an empty field takes nothing away', async () => {
+  const showToast = vi.fn()
+  const before = { so: '1', noiDung: 'a', lienHe: '' } as Complaint
+  const backend = await withBackend({ [`${COMPLAINTS}/c`]: { ...before, noiDung: 'theirs', nguyenNhan: 'x' } })
+  const known = modules.showToast
+  publish({ showToast })
+  const mine = { ...before, id: 'c', noiDung: 'mine', nguyenNhan: '' }
+  await recordBook<Complaint>(COMPLAINTS).save(mine, { ...before, id: 'c' } as Complaint)
+  expect(backend.documents.get(`${COMPLAINTS}/c`)).toMatchObject({ noiDung: 'mine', nguyenNhan: 'x' })
+  await vi.waitFor(() => expect(showToast.mock.calls[0]?.[0]).toContain('“theirs” (bạn nhập “mine”)'))
+  publish({ showToast: known })
 })
 
 test('what the device has kept is shown before the server has answered', async () => {

@@ -35,7 +35,8 @@ import { newCode } from '#utils/codes'
 import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
-import { changes, mergedMembers } from '#utils/merged-members'
+import { merge } from '#utils/merge'
+import { changes, tellChanged } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey, compareText } from '#utils/text'
@@ -310,7 +311,8 @@ async function followOthers(mine: DeliveryForm) {
   const now = stored && (await book.refresh()) && book.byId(stored.id)
   if (!now) return
   const theirs = changes(typedOf(now), typedOf(stored))
-  Object.assign(mine, mergedMembers(typedOf(shown!), typedOf(mine), { ...typedOf(shown!), ...theirs }))
+  const versions = { shown: typedOf(shown!), mine: typedOf(mine), stored: { ...typedOf(shown!), ...theirs } }
+  Object.assign(mine, merge(versions, { both: () => {} })) // said when it is saved
   renderProducts()
 }
 
@@ -376,6 +378,7 @@ Vẫn lưu?`
     'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
   if (!(await askOnce(doubt, dialog))) return false
+  const theirs = book.byId(mine.stored?.id)
   let sent: boolean
   try {
     sent = await whenSaved(
@@ -386,6 +389,7 @@ Vẫn lưu?`
   } catch (error) {
     return stop(`Lỗi lưu: ${reasonOf(error)}`)
   }
+  if (mine.stored && theirs) tellChanged(fields, mine.stored, theirs)
   showToast(
     sent ? 'Đã lưu chỉ thị giao hàng!' : 'Đã lưu chỉ thị trên máy này; sẽ gửi khi có mạng',
     sent ? 'success' : 'info',

@@ -33,7 +33,7 @@ import { today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
-import { changes, mergedRows } from '#utils/merged-members'
+import { changes, mergedRows, tellChanged } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { codeKey, compareText } from '#utils/text'
 import { bounds, stands } from '#components/stands'
@@ -347,11 +347,13 @@ async function save(dialog: Dialog) {
   }
   const fields = changes(data, { ...stored })
   if (!(await stands(dialog, ORDER_HELD, fields, (name) => `order-${name}`, { ...stored, ...data }))) return false
+  const theirs = book.byId(stored?.id)
   const sent = await whenSaved(
     stored
       ? FirestoreService.updateDoc(ORDERS, stored.id, fields)
       : FirestoreService.createDoc(ORDERS, fields, mine.id),
   )
+  if (stored && theirs) tellChanged(fields, stored, theirs)
   showToast(sent ? 'Đã lưu hợp đồng!' : 'Đã lưu hợp đồng trên máy này; sẽ gửi khi có mạng', sent ? 'success' : 'info')
   if (!locked)
     void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
