@@ -36,7 +36,11 @@ export async function saveForm<Stored extends object>(form: SaveForm<Stored>): P
   return true
 }
 
-function wordFor<Stored extends object>(field: string, { holds, idOf }: SaveForm<Stored>) {
+/** What people call a field. */
+export function wordFor<Stored extends object>(
+  field: string,
+  { holds, idOf }: Pick<SaveForm<Stored>, 'holds' | 'idOf'>,
+) {
   const declared = (holds?.holds as Record<string, { label: string } | undefined> | undefined)?.[field]?.label
   const input = document.getElementById(idOf?.(field) ?? '') as HTMLInputElement | null
   return declared ?? (input && nameOf(input)) ?? field

@@ -18,7 +18,3 @@ export const mergedRows = <Row extends object>(
   stored: readonly Row[],
   key?: (row: Row) => string,
 ): Row[] => merge({ shown, mine, stored }, { key }) as Row[]
-
-/** To whoever writes these fields: what a colleague has entered in them since they were `shown`. */
-export const tellChanged = (fields: object, shown: object, stored: object) =>
-  void merge({ shown, mine: fields, stored }, { part: true })

@@ -36,7 +36,8 @@ import { showDay, today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
 import { merge } from '#utils/merge'
-import { changes, tellChanged } from '#utils/merged-members'
+import { changes } from '#utils/merged-members'
+import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey, compareText } from '#utils/text'
@@ -312,10 +313,22 @@ async function followOthers(mine: DeliveryForm) {
   if (!now) return
   const theirs = changes(typedOf(now), typedOf(stored))
   const versions = { shown: typedOf(shown!), mine: typedOf(mine), stored: { ...typedOf(shown!), ...theirs } }
-  Object.assign(mine, merge(versions, { both: () => {} })) // said when it is saved
+  Object.assign(mine, merge(versions, { both: () => {} })) // he is told before it is saved
   renderProducts()
 }
 
+/** What people type; the rest follows from it. */
+const words: Partial<Record<string, string>> = {
+  diCode: 'Số chỉ thị',
+  tons: 'Khối lượng',
+  contTons: 'Tấn mỗi container',
+  deliveryDate: 'Ngày giao',
+  vessel: 'Tàu',
+  port: 'Cảng',
+  approvedBy: 'Người duyệt',
+  notes: 'Ghi chú',
+  status: 'Trạng thái',
+}
 const ids: Partial<Record<string, string>> = { tons: 'di-tons', contTons: 'di-cont', deliveryDate: 'di-date' }
 
 async function save(dialog: Dialog) {
@@ -373,12 +386,14 @@ Vẫn lưu?`
   }
   const fields = unsettled(changes(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
   if (!(await stands(dialog, INSTRUCTION_HELD, fields, (name) => ids[name], data))) return false
+  const now = book.byId(mine.stored?.id)
+  const typed = Object.fromEntries(Object.entries(fields).filter(([name]) => name in words))
+  if (mine.stored && now) tellOfOthers(mine.stored, typed, now, ([name = '']) => words[name]!)
   // Everybody speaks of a delivery by its number.
   const twin =
     'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
   if (!(await askOnce(doubt, dialog))) return false
-  const theirs = book.byId(mine.stored?.id)
   let sent: boolean
   try {
     sent = await whenSaved(
@@ -389,7 +404,6 @@ Vẫn lưu?`
   } catch (error) {
     return stop(`Lỗi lưu: ${reasonOf(error)}`)
   }
-  if (mine.stored && theirs) tellChanged(fields, mine.stored, theirs)
   showToast(
     sent ? 'Đã lưu chỉ thị giao hàng!' : 'Đã lưu chỉ thị trên máy này; sẽ gửi khi có mạng',
     sent ? 'success' : 'info',

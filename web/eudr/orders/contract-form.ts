@@ -6,6 +6,7 @@ import { dateField } from '#components/date-field'
 import { type Dialog, openDialog } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { redraw, valueOf } from '#components/screens'
+import { wordFor } from '#components/save-form'
 import { filterSelect, selectField } from '#components/select-field'
 import { showToast } from '#components/toast'
 import type { ChannelKey } from '#records/channels'
@@ -33,7 +34,8 @@ import { today } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
 import { safeUrl } from '#utils/html'
-import { changes, mergedRows, tellChanged } from '#utils/merged-members'
+import { changes, mergedRows } from '#utils/merged-members'
+import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
 import { codeKey, compareText } from '#utils/text'
 import { bounds, stands } from '#components/stands'
@@ -346,14 +348,16 @@ async function save(dialog: Dialog) {
     data.origin = data.tollPartnerId ? 'toll' : 'company'
   }
   const fields = changes(data, { ...stored })
-  if (!(await stands(dialog, ORDER_HELD, fields, (name) => `order-${name}`, { ...stored, ...data }))) return false
-  const theirs = book.byId(stored?.id)
+  const idOf = (name: string) => `order-${name}`
+  if (!(await stands(dialog, ORDER_HELD, fields, idOf, { ...stored, ...data }))) return false
+  const { documents: _together, baleTypeName: _follows, ...typed } = fields
+  const now = book.byId(stored?.id)
+  if (stored && now) tellOfOthers(stored, typed, now, ([name = '']) => wordFor(name, { holds: ORDER_HELD, idOf }))
   const sent = await whenSaved(
     stored
       ? FirestoreService.updateDoc(ORDERS, stored.id, fields)
       : FirestoreService.createDoc(ORDERS, fields, mine.id),
   )
-  if (stored && theirs) tellChanged(fields, stored, theirs)
   showToast(sent ? 'Đã lưu hợp đồng!' : 'Đã lưu hợp đồng trên máy này; sẽ gửi khi có mạng', sent ? 'success' : 'info')
   if (!locked)
     void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
