@@ -49,20 +49,23 @@ export function suggestResult(entry: Entry, device: LabDevice, kind: DeviceRecor
 }
 
 export function newEntry(device: LabDevice, kind: DeviceRecordKind, today: string): Entry {
-  const { calibDate, calibOrg = '', nextCalibDate = '', uValue = null, reqValue = null, unit = '' } = device
+  const { calibDate = '', calibOrg = '', uValue = null, reqValue = null, unit = '' } = device
   const main = isMain(kind)
+  // The first calibration may only be planned: what is entered now has been done.
+  const known = main && calibDate <= today
+  const nextCalibDate = (known && device.nextCalibDate) || ''
   const entry: Entry = {
-    ngay: (main && calibDate) || today,
+    ngay: (known && calibDate) || today,
     donVi: main ? calibOrg : '',
     soGiay: '',
     noiDung: '',
-    hanKeTiep: main ? nextCalibDate : '',
+    hanKeTiep: nextCalibDate,
     uValue,
     reqValue,
     unit,
     ketQua: '',
     dot: '',
-    dueHint: main && nextCalibDate ? 'Lấy từ ngày đã khai trong danh mục — sửa được.' : '',
+    dueHint: nextCalibDate ? 'Lấy từ ngày đã khai trong danh mục — sửa được.' : '',
     typed: {},
   }
   if (main && !nextCalibDate) suggestDue(entry, device, kind)

@@ -38,6 +38,7 @@ test('the plans of devices follow their certificates, and only these', async () 
   const backend = await withBackend({
     [`${LAB_EQUIPMENT}/a`]: { code: 'A', status: 'calibration-due', plan: byHand, nextCalibDate: '2027-02-01' },
     [`${LAB_EQUIPMENT}/b`]: { code: 'B', plan: { baotri }, nextCalibDate: '' },
+    [`${LAB_EQUIPMENT}/new`]: { code: 'N', plan: { hieuchuan: { chuKy: 12, moc: '2026-09-01' } } }, // planned
     [`${EQUIPMENT_RECORDS}/service`]: certificate('a', '2026-05-01', { loai: 'baotri' }),
   })
   const device = (id: string) => backend.documents.get(`${LAB_EQUIPMENT}/${id}`) as unknown as LabDevice
@@ -47,6 +48,9 @@ test('the plans of devices follow their certificates, and only these', async () 
 
   await changeRecord({ fields: certificate('a', '2024-05-20') })
   expect(device('a')).toMatchObject({ plan: byHand, nextCalibDate: '2027-02-01' }) // the last one has not come yet
+
+  await changeRecord({ fields: certificate('new', '2026-05-28') })
+  expect(device('new')).toMatchObject({ calibDate: '2026-05-28', nextCalibDate: '2027-05-28' })
 
   const fields = certificate('a', '2026-05-20', {
     hanKeTiep: '2027-05-19',
@@ -141,6 +145,8 @@ test('the form of a record suggests, and leaves alone what was typed', () => {
   }
   const calibration = newEntry(device, 'hieuchuan', '2026-09-10')
   expect(calibration).toMatchObject({ ngay: '2026-09-10', hanKeTiep: '2027-03-10', ketQua: 'Đạt' })
+  const planned = { ...device, calibDate: '2026-11-01', nextCalibDate: '2027-05-01' }
+  expect(newEntry(planned, 'hieuchuan', '2026-09-10')).toMatchObject({ ngay: '2026-09-10', hanKeTiep: '2027-03-10' })
   calibration.ngay = '2026-08-31'
   suggestDue(calibration, device, 'hieuchuan')
   expect(calibration.hanKeTiep).toBe('2027-02-28')

@@ -66,10 +66,10 @@ function planned(device: LabDevice, records: readonly DeviceRecord[]): Partial<L
   }
 }
 
-/** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. */
+/** Does the register tell of a later calibration than all certificates, `old` too? Its own has not come yet. One that is only planned is none. */
 function isAhead(device: LabDevice, records: readonly DeviceRecord[], old?: DeviceRecord) {
   const { moc = '' } = mainOf(_tbKeHoach(device)) ?? {}
-  return moc !== old?.ngay && moc > (latestOf(records, 'hieuchuan', 'kiemdinh')?.ngay ?? '')
+  return moc !== old?.ngay && moc <= today() && moc > (latestOf(records, 'hieuchuan', 'kiemdinh')?.ngay ?? '')
 }
 
 interface Change {
