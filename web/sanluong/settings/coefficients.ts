@@ -304,7 +304,7 @@ const tscCard = (may: boolean) =>
       <div class="k-bar">
         <div>
           <label class="form-label" for="hsTscFactor">DRC = TSC ×</label>
-          ${numberField({ id: 'hsTscFactor', value: page.tsc, disabled: !may, max: 1.5, usual: [0.7, 1], change: typeTsc })}
+          ${numberField({ id: 'hsTscFactor', value: page.tsc, disabled: !may, min: 0.01, max: 1.5, usual: [0.7, 1], change: typeTsc })}
         </div>
         ${may ? busyButton('💾 Lưu hệ số TSC', saveHsTscFactor) : nothing}
       </div>
