@@ -6,7 +6,7 @@
 // drawing of the dashboard (another date, records from elsewhere, `showStage`) and may read.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
-import { empty, failure, redraw, show, skeleton } from '#components/screens'
+import { empty, failure, redraw, show, skeleton, typed } from '#components/screens'
 import { openTab } from '#components/tab-files'
 import type { LineRecord } from '#records/line-records'
 import type { BatchStage, LineStage } from '#records/production-stages'
@@ -137,6 +137,9 @@ function batchDashboard(stage: BatchStage) {
   if (missing !== nothing && !batches.length) return missing
   const here = batchesAt(getFilteredBatchesForStep(), stage)
   const waiting = stage === 'xulymu' ? tanksWithoutBatch().length : 0
+  // The search stands below, beside the list of all days.
+  const search = typed('batchSearch')
+  const none = search ? `không có lô nào ở bước này khớp với “${search}”` : 'chưa có lô nào ở bước này'
   const pane = (name: typeof panes.step, label: string) =>
     html`<button
       type="button"
@@ -151,7 +154,7 @@ function batchDashboard(stage: BatchStage) {
     </nav>
     <section class="step-subpane vstack gap-3" data-pane="lo" ?hidden=${panes.step !== 'lo'}>
       ${limits(stage)} ${waiting ? waitingCards(stage) : nothing} ${batchCards(here, stage)}
-      ${here.length || waiting || missing !== nothing ? nothing : empty(`Ngày ${showDay(mes.date)} chưa có lô nào ở bước này.`)}
+      ${here.length || waiting || missing !== nothing ? nothing : empty(`Ngày ${showDay(mes.date)} ${none}.`)}
     </section>
     <section class="step-subpane" data-pane="ho" ?hidden=${panes.step !== 'ho'}>${renderStepTankCards()}</section>`
 }
