@@ -34,6 +34,7 @@ import { openNewCampaign } from './new-campaign'
 import { parameterTable } from './campaign-parameters'
 import { isChanged, saveCampaigns, troubles } from './campaign-save'
 import { addTrolley, chooseTarget, moveTrolley, reckon, removeTrolley, targetOf } from './campaign-steps'
+import { mayAt } from '#sanxuat/processing/card-items'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { tool } from '#sanxuat/processing/table-tool'
@@ -71,7 +72,11 @@ function campaignCard(record: LineRecord) {
                     )
                   : nothing
               }
-              ${tool('_mtDelDot', 'Xóa phiếu', () => deleteCampaign(id), undefined, 'btn-outline-danger')}
+              ${
+                mayAt('say')('delete')
+                  ? tool('_mtDelDot', 'Xóa phiếu', () => deleteCampaign(id), undefined, 'btn-outline-danger')
+                  : nothing
+              }
             </span>`
           : nothing
       }
