@@ -51,6 +51,10 @@ const writes = {
   }),
   'fills a trolley': sheet('a', { 'stageData.taohat.params.trolleys': [waiting], [ovenList]: [dried, waiting] }),
   'changes what the oven saw': sheet('a', { 'stageData.taohat.params.x': 1, [ovenList]: [wrong] }),
+  'corrects the oven of an older sheet': sheet('older', {
+    'stageData.say.params.trolleyDrying': null,
+    [ovenList]: [wrong],
+  }),
   'hands a dried trolley to another sheet': async () => {
     const both = writeBatch(db)
     both.update(doc(db, LINE_RECORDS, 'b'), { [ovenList]: [] })
@@ -99,6 +103,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
     only('say'),
     [
       'hands the oven over to a sheet of the next day',
+      'corrects the oven of an older sheet',
       'hands a dried trolley to another sheet',
       'runs the oven',
       'works on a campaign',
@@ -136,6 +141,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
     [`${PRODUCTION_BATCHES}/a`]: made,
     [`${PRODUCTION_BATCHES}/old`]: { ...made, deletedAt: 'then' },
     [`${LINE_RECORDS}/a`]: withTrolleys(dried),
+    [`${LINE_RECORDS}/older`]: { ...rolled, stageData: { say: { params: { trolleyDrying: [dried] } } } },
     [`${LINE_RECORDS}/rolling`]: { ...rolled, date: '2026-03-06', stageData: { canmu: { params: {} } } },
     [`${LINE_RECORDS}/b`]: withTrolleys(dried),
     [`${LINE_RECORDS}/c`]: withTrolleys(),

@@ -110,7 +110,10 @@ export interface ShiftHandover {
   trolleysInOven?: number[]
 }
 
-export interface DryingStage extends StageEntry<StageParams & { trolleyDrying?: DryingTrolley[] }> {
+/** Null where the list of an older record has moved beside its parameters. */
+type OlderDrying = StageParams & { trolleyDrying?: DryingTrolley[] | null }
+
+export interface DryingStage extends StageEntry<OlderDrying> {
   ovenId?: string
   /** Burners lit, oven at its temperature, burners off, oven empty and switched off. */
   ovenStartTime?: string
