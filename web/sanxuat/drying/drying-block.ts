@@ -142,6 +142,12 @@ export const storedTimes = (trolley: Pick<DryingTrolley, 'timeIn' | 'timeOut'> |
 export const isEmpty = ({ timeIn, timeOut }: Pick<Row, 'timeIn' | 'timeOut'>) => !timeIn.trim() && !timeOut.trim()
 export const anchor = anchorOf
 
+/** Numbers of the line's day; crumbing has also given those that the table does not show yet. */
+export const givenNumbers = (line: string, rows: readonly Pick<Row, 'carried' | 'trolleyNo'>[] = blockRows(line)) => [
+  ...sheetsOfTable(daySheets(), line, mes.date).flatMap((record) => [...recordLoads(record).keys()]),
+  ...rows.flatMap(({ carried, trolleyNo }) => (carried ? [] : trolleyNo)),
+]
+
 /** What crumbing filled for the day's own sheets, and how many of it the table would take in. */
 export function crumbedFor(line: string) {
   const records = daySheets()

@@ -10,7 +10,7 @@ import { coagulationDay, rollingLines } from '#sanxuat/processing/shift-windows'
 import { olderBatch } from '#sanxuat/processing/batch-marks'
 import { mes } from '#sanxuat/processing/processing-state'
 import { notify } from '#utils/notify'
-import { blockRows, draft } from './drying-block'
+import { draft, givenNumbers } from './drying-block'
 
 export const lineName = (id: string) => rollingLines().find((line) => line.id === id)?.name ?? id
 
@@ -72,8 +72,7 @@ export function openCrossPicker(line: string) {
 }
 
 function take(line: string, offers: ReturnType<typeof offersFor>, wanted: readonly number[]) {
-  const own = blockRows(line).filter(({ carried }) => !carried)
-  let next = Math.max(0, ...own.map(({ trolleyNo }) => trolleyNo)) + 1
+  let next = Math.max(0, ...givenNumbers(line)) + 1
   let count = 0
   for (const [at, { muong, remaining, record, rolled }] of offers.entries())
     for (let left = Math.min(Math.trunc(wanted[at]!), remaining); left > 0; left--) {

@@ -30,6 +30,7 @@ import {
   type Block,
   draft,
   dryingBlocks,
+  givenNumbers,
   intervalOf,
   logRows,
   oddOven,
@@ -104,13 +105,16 @@ function entryOf(line: string, row: Row): DryingTrolley {
 }
 
 /** A machine may have given the number of a taken-over trolley to another one meanwhile. */
-function renumbered(rows: readonly Row[]): Row[] {
-  const own = rows.filter(({ carried }) => !carried)
-  const used = new Set(own.filter(({ place }) => !place.startsWith('cross|')).map(({ trolleyNo }) => trolleyNo))
-  let last = Math.max(0, ...own.map(({ trolleyNo }) => trolleyNo))
-  return rows.map((row) =>
-    row.place.startsWith('cross|') && used.has(row.trolleyNo) ? { ...row, trolleyNo: ++last } : row,
+function renumbered(line: string, rows: readonly Row[]): Row[] {
+  const isTaken = ({ place }: Row) => place.startsWith('cross|')
+  const used = new Set(
+    givenNumbers(
+      line,
+      rows.filter((row) => !isTaken(row)),
+    ),
   )
+  let last = Math.max(0, ...givenNumbers(line, rows))
+  return rows.map((row) => (isTaken(row) && used.has(row.trolleyNo) ? { ...row, trolleyNo: ++last } : row))
 }
 
 // ---- the oven
@@ -151,7 +155,7 @@ async function planBlock(block: Block) {
   const line = block.line.id
   const { removed, filled } = draft()
   const { sheets } = block
-  const rows = renumbered(block.rows)
+  const rows = renumbered(line, block.rows)
   const open = new Map<string, string>()
   for (const row of rows) {
     const what = (isChanged(row) || row.place.startsWith('cross|')) && problem(row)

@@ -7,6 +7,7 @@ import { lineRecords, mes } from '#sanxuat/processing/processing-state'
 import { TabMES } from '#sanxuat/processing/processing'
 import { lists } from '#sanxuat/processing/processing-state'
 import { modules, publish } from '#utils/modules'
+import { givenNumbers } from './drying-block'
 import { saveDrying } from './drying-save'
 import { loadMyShift, lockedBy } from './drying-table-shifts'
 import { autoAll } from './drying-steps'
@@ -102,6 +103,7 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   show('sayTabRec', view)
   const rows = () => [...document.querySelectorAll<HTMLElement>('[data-trolley]')].map((row) => row.dataset.trolley)
   expect(rows()).toEqual(['40', '1', '2'])
+  expect(Math.max(...givenNumbers('MN1'))).toBe(3) // crumbed, and not in the table: another line's trolley comes after it
 
   type('syOut_MN1_0', '05:30') // in the night shift, which ends on this day
   type('syOut_MN1_1', '23:10')
