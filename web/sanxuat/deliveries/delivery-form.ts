@@ -34,6 +34,7 @@ import { mapPlots } from '#sanxuat/gardens/company-plots'
 import { collection, db, getDocs, limit, query, where } from '#utils/db'
 import { dayOf, instantOf, timeNow, timeOf, today } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
+import { merge } from '#utils/merge'
 import { changes } from '#utils/merged-members'
 import { showNumber } from '#utils/numbers'
 import { compareText, matches } from '#utils/text'
@@ -479,19 +480,22 @@ export function openDelivery(id?: string) {
     selected.add(one)
   opened = stored && noteNow()
   const before: Values = stored ? { ...values } : {}
-  const plotsBefore = [...selected].join()
+  const plotsBefore = [...selected]
   const typed = {
     name: DELIVERY_FORM + (stored?.id ?? ''),
     // Of a stored note only what was typed: others may have corrected the rest by the time that it comes back.
     read: () => ({
       values: Object.fromEntries(Object.entries(values).filter(([name, text]) => text !== before[name])),
-      plots: [...selected].join() === plotsBefore ? undefined : [...selected],
+      plots: [...selected].join() === plotsBefore.join() ? undefined : [...selected],
+      plotsBefore,
     }),
-    restore(kept: { values: Values; plots: string[] | undefined }) {
+    restore(kept: { values: Values; plots: string[] | undefined; plotsBefore?: string[] }) {
       Object.assign(values, kept.values)
-      if (!kept.plots) return
+      const { plots: mine, plotsBefore: shown = [] } = kept
+      if (!mine) return
+      const now = merge({ shown, mine, stored: [...selected] })
       selected.clear()
-      for (const id of kept.plots) selected.add(id)
+      for (const id of now) selected.add(id)
     },
   }
   dialog = openFieldForm(typed, {
