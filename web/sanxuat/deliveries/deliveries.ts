@@ -10,6 +10,7 @@ import { showDay } from '#utils/dates'
 import { ExportService } from '#utils/export-service'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { plotsOfBoth } from './core/plots-of-both'
 
 const MOST_NOTES = 100
 
@@ -34,9 +35,10 @@ declare module '#utils/news' {
 }
 
 /** Of a stored note the fields that were changed. Rejects when the back end refuses. */
-export async function saveDelivery(values: Partial<DeliveryNote>, id?: string) {
+export async function saveDelivery(values: Partial<DeliveryNote>, id?: string, shown: Partial<DeliveryNote> = {}) {
   if (id) {
-    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), 'grossWeight')
+    const plots = (stored: object) => plotsOfBoth(shown, values, stored)
+    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), 'grossWeight', plots)
     sayStored(saved, 'Cập nhật thành công!')
   } else await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
   changed('deliveryNotes')

@@ -458,7 +458,7 @@ async function save(mine: Dialog) {
   const twin = stored ? undefined : deliveries.find((one) => isSameLoad(one, note))
   const known = twin && `Phiếu ${twin.deliveryNo} đã ghi ${showNumber(twin.grossWeight)} kg của nơi này trong ngày.`
   if (known && !(await askOnce([known], mine))) return false
-  await saveDelivery(opened ? changes(note, opened) : note, stored?.id)
+  await saveDelivery(opened ? changes(note, opened) : note, stored?.id, opened)
 }
 
 /** With the id of its note: the name under which the form keeps what is typed. */

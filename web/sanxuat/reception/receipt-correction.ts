@@ -15,12 +15,13 @@ const weighed = ['grossWeight', 'netWeight', 'drcPercent', 'dryWeight']
 export const dryWeightOf = ({ netWeight, drcPercent }: Pick<Weighed, 'netWeight' | 'drcPercent'>) =>
   dryRubber(netWeight || 0, drcPercent || 0)
 
-/** `stamps` are written in any case. False while the correction waits on the device. */
+/** `stamps` are written in any case; `lists`: what both changed, by what is stored then. False while the correction waits on the device. */
 export async function correctReceipt(
   ref: DocumentReference,
   changes: Partial<Weighed>,
   stamps: object,
   weight: 'netWeight' | 'grossWeight' = 'netWeight',
+  lists: (stored: object) => object = () => ({}),
 ) {
   const { dryWeight: _follows, ...own } = changes
   const weighs = weighed.some((name) => name in changes)
@@ -28,7 +29,8 @@ export async function correctReceipt(
     const stored = (await transaction.get(ref)).data() as Weighed | undefined
     if (!stored) throw new Error('Phiếu này vừa bị người khác xóa.')
     const { [weight]: netWeight, drcPercent } = { ...stored, ...own }
-    transaction.update(ref, { ...own, ...(weighs && { dryWeight: dryWeightOf({ netWeight, drcPercent }) }), ...stamps })
+    const follows = weighs && { dryWeight: dryWeightOf({ netWeight, drcPercent }) }
+    transaction.update(ref, { ...own, ...lists(stored), ...follows, ...stamps })
   })
   return !!written || holdRecord(ref, false, changes, { weight })
 }
