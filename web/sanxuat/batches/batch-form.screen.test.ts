@@ -153,6 +153,17 @@ test('two people measure the troughs of one batch', async () => {
     [3, null],
   ])
   expect(stored.muongRanges).toEqual([{ from: 1, to: 3 }])
+  // Taken out, its latex is with the others: it does not stay for what a colleague has measured in it.
+  await save([{ ...troughs[0]!, klTuoi: 1800 }])
+  const left = documents.get<ProductionBatch>('productionBatches/b')!.stageData!.taodong!.params!
+  expect(left.channels?.map(({ muong, klTuoi }) => [muong, klTuoi])).toEqual([
+    [1, 1800],
+    [3, 800],
+  ])
+  expect(left.muongRanges).toEqual([
+    { from: 1, to: 1 },
+    { from: 3, to: 3 },
+  ])
   batches.push({ ...documents.get<ProductionBatch>('productionBatches/b')!, id: 'b' })
   vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false) // it arrives hours later
   await expect(save([{ ...troughs[0]!, ph: 5.6 }, troughs[1]!])).rejects.toThrow('pH mương 1: 5,4 (bạn nhập 5,6)')

@@ -58,9 +58,17 @@ function mergedParams(sheet: SheetOfStage, stored: StageParams | undefined, said
     if (next === undefined) delete merged[key]
     else merged[key] = next
   }
-  const channels = merged.channels as Trough[] | undefined
-  if (channels && channels.length !== (params.channels as Trough[] | undefined)?.length)
-    merged.muongRanges = troughRanges(channels.map(({ muong }) => Number(muong)))
+  const numbers = (troughs: unknown) => (troughs as Trough[] | undefined)?.map(({ muong }) => Number(muong)) ?? []
+  const [mine, shown] = [params, opened].map(({ channels }) => numbers(channels)) as [number[], number[]]
+  // The others share its latex by now, also when a colleague has measured in it meanwhile.
+  const isGone = ({ muong }: Trough) => shown.includes(Number(muong)) && !mine.includes(Number(muong))
+  const gone = numbers(((merged.channels ?? []) as Trough[]).filter(isGone))
+  if (gone.length) {
+    merged.channels = (merged.channels as Trough[]).filter((trough) => !isGone(trough))
+    said.push(`mương ${gone.join(', ')} (bạn đã bỏ)`)
+  }
+  if (merged.channels && differs(numbers(merged.channels), mine))
+    merged.muongRanges = troughRanges(numbers(merged.channels))
   return merged
 }
 

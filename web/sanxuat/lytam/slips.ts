@@ -3,6 +3,7 @@ import { EXPORT_SLIPS, type ExportSlip, FAC, type LotExport, type SlipRow } from
 import { SLIP_HELD, SLIP_ROW_HELD } from '#records/latex-workbook-held'
 import { collection, db, deleteField, doc, type DocumentReference, FieldPath, serverTimestamp } from '#utils/db'
 import { merge } from '#utils/merge'
+import { say } from '#sanxuat/lines/core/late-changes'
 import { Refused } from './cells'
 import { checkRows } from './exports'
 import { lotsIn } from './fills'
@@ -35,12 +36,17 @@ const storeSlip = workOf('phieuXuat', async (transaction, { id, fields, typed, s
   if (!stored && shown) throw new Gone('Phiếu này')
   const [before, mine, now] = [shown?.rows, typed, stored?.rows].map((rows) => byId(rows)) as [Rows, Rows, Rows]
   const changes = shown ? changesOf(fields, shown) : fields
+  // A row that was taken out takes nothing of its lot, also when a colleague has corrected it meanwhile.
+  const isGone = ({ id: row }: SlipRow) => row in before && !(row in mine)
+  const lost = Object.values(now).filter((row) => isGone(row) && Object.keys(changesOf(row, before[row.id]!)).length)
   if (shown)
     both([
       ...enteredByBoth(stored!, shown, changes, SLIP_HELD),
       ...enteredByBoth(now, before, changesOf(mine, before), SLIP_ROW_HELD),
+      ...lost.map(({ code, kg }) => `${code ?? ''} ${say(kg)} kg (bạn đã bỏ dòng này)`),
     ])
-  const merged = Object.values(merge({ shown: before, mine, stored: now }, { both: () => {} })) // said above
+  const together = merge({ shown: before, mine, stored: now }, { both: () => {} }) // said above
+  const merged = Object.values(together).filter((row) => !isGone(row))
   if (!merged.length) throw new Refused('Phiếu chưa có dòng xuất nào')
   const lots = await lotsIn(transaction, [...new Set(lotsOf([...(stored?.rows ?? []), ...merged]))])
   const lotOf = (lot: string) => lots.find((one) => one.id === lot)

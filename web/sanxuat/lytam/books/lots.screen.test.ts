@@ -84,7 +84,13 @@ test('two slips at once never take more than the lot holds, nor the same number'
     saveSlip('', header('XH9'), [row('d', 4, 500)]),
   ])
   expect(same.map(({ status }) => status).sort()).toEqual(['fulfilled', 'rejected'])
-  expect(documents.list<ExportSlip>(EXPORT_SLIPS).filter(({ data }) => data.so === 'XH9')).toHaveLength(1)
+  const [slip, ...more] = documents.list<ExportSlip>(EXPORT_SLIPS).filter(({ data }) => data.so === 'XH9')
+  expect(more).toEqual([])
+  // A row that was taken out takes nothing, also when a colleague has corrected it meanwhile.
+  const seen = slip!.data
+  documents.update(`${EXPORT_SLIPS}/${slip!.id}`, { rows: seen.rows!.map((one) => ({ ...one, kg: 400 })) })
+  await saveSlip(slip!.id, header('XH9'), [row('e', 4, 100)], { ...seen, id: slip!.id })
+  expect(documents.get<ExportSlip>(`${EXPORT_SLIPS}/${slip!.id}`)!.rows).toMatchObject([{ id: 'e', kg: 100 }])
 })
 
 test('a slip moves to another lot, keeps what somebody else wrote, and gives back what it took', async () => {
