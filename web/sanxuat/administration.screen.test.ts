@@ -92,8 +92,16 @@ test('people of the factory by code or department; a shift is read once for all 
   await vi.waitFor(() =>
     expect(documents.get(`${PERSONNEL}/lan`)).toMatchObject({ phone: '0922', department: 'ca2', position: 'p9' }),
   )
-  await showSubTab(1)
-  await vi.waitFor(() => expect(rows()).toEqual(['ca1', 'ca2']))
+  publish({ currentFactory: '' })
+  await loadDepartments()
+  publish({ currentFactory: 'A1' })
+  void showSubTab(1)
+  press('+ Thêm bộ phận') // while the others are still on their way
+  drawNow()
+  fill({ adminDepartment_name: 'Ca 3' })
+  press('Lưu')
+  await vi.waitFor(() => expect(rows()).toHaveLength(3))
+  expect(documents.list(DEPARTMENTS).find(({ data }) => data.name === 'Ca 3')?.data.parentId).toBe('nm')
 })
 
 test('a new account leaves the administrator signed in, and goes again when its record is refused', async () => {

@@ -14,6 +14,7 @@ import {
   keep,
   deleteButton,
   editButton,
+  failed,
   list,
   type Reading,
   rowActions,
@@ -90,6 +91,11 @@ export const saveDepartment = () => form?.save()
 
 async function store(typed: Record<string, any>, department?: DepartmentRow) {
   if (!_guardAdmin('Chỉ admin được sửa bộ phận')) return false
+  try {
+    await organisation.departmentsReady() // else it would belong to no parent
+  } catch (error) {
+    return failed('Lỗi tải bộ phận: ', error)
+  }
   const fields = {
     name: String(typed.name).trim(),
     code: String(typed.code).trim(),
