@@ -17,7 +17,7 @@ import {
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { _arr4, khacDanhMuc, planId, thucHien } from '#sanluong/fertiliser/calculations'
+import { _arr4, cocauCongTy, khacDanhMuc, planId, thucHien } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { showNumber, sum } from '#utils/numbers'
@@ -31,9 +31,15 @@ import { insist, noted } from './refusal'
 const read = (ask: Ask) => !!staff(ask)
 const admin = (ask: Ask) => ask.may('garden.manage')
 
-const teamCode = (ask: Ask, teamId: unknown) => {
-  const unit = teamId ? ask.get(`${COL.doi}/${teamId as string}`) : null
-  return String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
+const codeOf = (unit: Ask['doc'] | undefined) => String(unit?.prefix ?? unit?.maLoPrefix ?? '').toUpperCase()
+const teamCode = (ask: Ask, teamId: unknown) =>
+  codeOf(teamId ? (ask.get(`${COL.doi}/${teamId as string}`) ?? undefined) : undefined)
+
+/** Vouchers and imports of former years name their team by its code alone. */
+function withTeam(ask: Ask, record: Ask['doc']) {
+  if (!record || record.idphongban || !record.doi) return record
+  const unit = ask.earlier(COL.doi, 'ten_doi', '>=', '').find((one) => codeOf(one) === record.doi)
+  return unit ? { ...record, idphongban: unit.idphongban ?? unit.id } : record
 }
 
 /** Who has only a point in charge writes for the team that the point belongs to. */
@@ -44,7 +50,7 @@ const isOfPoint = (ask: Ask, { idphongban, idbophan }: NonNullable<Ask['next']>)
 
 /** Balances count by the team's code, the diary by the lot: neither may name somebody else's beside one's own team. */
 function isHonest(ask: Ask) {
-  const { next } = ask
+  const next = withTeam(ask, ask.next)
   if (!next) return true
   const lot = lotOf(ask, next.loCode)
   return (
@@ -59,7 +65,9 @@ function isHonest(ask: Ask) {
 const ownLot = (ask: Ask) =>
   admin(ask) ||
   ask.may('garden.edit') ||
-  (!!staff(ask) && [ask.doc, ask.next].every((record) => !record || inCharge(ask, record)) && isHonest(ask))
+  (!!staff(ask) &&
+    [ask.doc, ask.next].every((record) => !record || inCharge(ask, withTeam(ask, record))) &&
+    isHonest(ask))
 
 /** Who has one point of a team in charge also enters what the team received. */
 const receives = (ask: Ask) =>
@@ -95,8 +103,9 @@ function keepsCatalog(ask: Ask) {
   if (!plan || admin(ask)) return true
   const lot = lotOf(ask, plan.loCode) as Lot | null
   if (!doc && (!lot || id !== planId(plan.nam, _loKeyOf(plan.loCode)))) return false
-  // What the company plans for a lot (`cocauKH`) is not the team's to change.
-  if ((doc || plan.cocauKH) && names.includes('cocauKH')) return false
+  // What the company plans for a lot is not the team's to change: a new plan takes it over from last year's.
+  const last = () => ask.get(`${FERTILISER_PLANS}/${planId(plan.nam - 1, plan.loKey)}`) as LotPlan | null
+  if (names.includes('cocauKH') && (doc || (plan.cocauKH && plan.cocauKH !== cocauCongTy(last())))) return false
   if (doc && names.some((name) => name === 'nam' || name === 'loCode')) return false
   const against = names.includes('dt') || names.includes('vc') ? khacDanhMuc(plan, lot) : ''
   return insist(!against, `${against}. Sai thì nhờ phòng Kỹ thuật sửa danh mục lô.`)
@@ -110,8 +119,9 @@ function isPossibleWork(ask: Ask) {
   const { doc, next, find } = ask
   if (!next || admin(ask) || !changed(ask).some((name) => /^(dtBon|loCode|loKey|lan|nam|bao)$/.test(name))) return true
   const lot = fertilisedLot(ask, next)
-  insist(!!doc || (!!next.loKey && !!lot), 'Lô không có trong danh mục.')
-  const rows = find(FERTILISER_DIARY, 'loKey', '==', next.loKey).filter(({ nam }) => nam === next.nam)
+  insist(doc ? !doc.loKey || !!next.loKey : !!next.loKey && !!lot, 'Lô không có trong danh mục.')
+  const key = next.loKey ?? _loKeyOf(next.loCode) // rows of before have none
+  const rows = find(FERTILISER_DIARY, 'loKey', '==', key).filter(({ nam }) => nam === next.nam)
   const most = (row: typeof next) => {
     const lots = thucHien([...rows, row] as unknown as DiaryRow[])
     return Math.max(Number(row.dtBon) || 0, ...Object.values(lots).flatMap(({ ha }) => Object.values(ha)))

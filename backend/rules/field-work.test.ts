@@ -107,6 +107,43 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
 })
 
+test('a team goes on with last year’s plans, and with records that name it by its code alone', async () => {
+  const { idphongban: _team, idbophan: _point, ...lot } = place
+  const old = { nam: year, doi: 'VA', ngay: day }
+  const next = `sanluong_bonphan_kh/${year + 1}__VA1.12014`
+  await withBackend(
+    {
+      ...company,
+      [planPath]: { ...plan, ...lot, idphongban: '', idbophan: '', cocau: 'VC', cocauKH: 'VC+HCVS' },
+      'sanluong_bonphan_nk/va': { ...old, ...mine, loCode: place.loCode, lan: 1, bao: [5, 0, 0, 0], dtBon: 9.8 },
+      'sanluong_bonphan_nhap/va': { ...old, loai: 'nhap', kg: [500, 0, 0, 0] },
+      'sanluong_bonphan_nhap/sv': { ...old, doi: 'SV', loai: 'nhap', kg: [500, 0, 0, 0] },
+    },
+    { as: leader },
+  )
+  const planned = { ...plan, nam: year + 1, cocau: 'VC' }
+  await expect(setDoc(at(next), { ...planned, cocauKH: 'VC' })).rejects.toThrow(/permission/)
+  await setDoc(at(next), { ...planned, cocauKH: 'VC+HCVS' })
+  await updateDoc(at(planPath), { cocau: 'VC+HCVS' })
+  const change = (path: string, fields?: object) => {
+    const told = writeBatch(db)
+    if (fields) told.update(at(path), fields)
+    else told.delete(at(path))
+    const doi = path.slice(-2).toUpperCase()
+    told.set(at(`sanluong_bonphan_ls/${doi}${Math.random()}`), {
+      by: 'an',
+      byName: 'Trần An',
+      nam: year,
+      doi,
+      lyDo: 'Sai',
+    })
+    return told.commit()
+  }
+  await change('sanluong_bonphan_nk/va', { dtBon: 9 })
+  await change('sanluong_bonphan_nhap/va')
+  await expect(change('sanluong_bonphan_nhap/sv')).rejects.toThrow(/permission/)
+})
+
 test('nobody accepts the work of his own team, and who belongs to a team that of others only when he was chosen to', async () => {
   const minutes = (lot: string, idphongban: string, createdBy: string) =>
     setDoc(at(`sanluong_giamsat/${createdBy}-${lot}`), {
@@ -139,7 +176,8 @@ test('a supervisor locks a month in his own name, and with what the records say'
     {
       ...company,
       'sanluong_config/quyen_giamsat': { users: ['an'] },
-      'harvestData/a': { importDate: `${month}-01`, donVi: 'NT Sarvel', qkMuNuoc: 1200.4, tongQKho: 1200.4 },
+      'cansanluong_doi/T': { ten_doi: 'Đội sản xuất Sarco' }, // the unit's name fits it, too
+      'harvestData/a': { importDate: `${month}-01`, donVi: 'NT Sar', qkMuNuoc: 1200.4, tongQKho: 1200.4 },
       'harvestData/b': { importDate: `${month}-01`, donVi: 'NT Veloa', qkMuNuoc: 900, tongQKho: 900 },
     },
     { as: leader },

@@ -4,6 +4,7 @@ import type {
   DiaryRow,
   DoseRow,
   Four,
+  GardenClass,
   GardenGroup,
   HistoryChange,
   LotPlan,
@@ -104,9 +105,19 @@ export const chiPhi = (kg: Four, prices: Four = DON_GIA_MD) =>
 /** Of the year and the lot. */
 export const planId = (year: number, lotKey: string) => `${year}__${documentId(lotKey, '_')}`
 
+/** The structure that the company plans for a lot, as the next year's plan takes it over. */
+export const cocauCongTy = (plan: Pick<LotPlan, 'cocau' | 'cocauKH'> | null | undefined) =>
+  plan?.cocauKH || plan?.cocau || ''
+
 /** Gardens to be cut down are still tapped ones. */
 const groupInCatalog = ({ loaiVuon }: Pick<Lot, 'loaiVuon'>): GardenGroup | undefined =>
   /^(KD|TL)/i.test(loaiVuon ?? '') ? 'KD' : /^(KTCB|TM|TC)/i.test(loaiVuon ?? '') ? 'KTCB' : undefined
+
+/** The class of a lot that no plan has named yet. */
+export function classInCatalog(lot: Pick<Lot, 'loaiVuon'>): GardenClass {
+  if (groupInCatalog(lot) !== 'KTCB') return 'KD'
+  return /^KTCB/i.test(lot.loaiVuon ?? '') ? 'KTCB' : 'TM-TC'
+}
 
 /** Hectares by which two writings of one area differ. */
 const ROUNDED = 0.01

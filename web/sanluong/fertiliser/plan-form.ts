@@ -12,7 +12,6 @@ import {
   FERTILISER_APPROVALS,
   FERTILISER_DIARY,
   FERTILISER_PLANS,
-  type GardenClass,
   type LotPlan,
   PLANS_HELD,
   type TeamApproval,
@@ -27,6 +26,8 @@ import {
   _arr4,
   _diff,
   chinhThuc,
+  classInCatalog,
+  cocauCongTy,
   dlRow,
   dtBon,
   duyetDT,
@@ -384,7 +385,9 @@ const lotCodeOf = ({ idvc_danhmuc_lo, id }: Lot & { id: string }) => String(idvc
 function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
   const loCode = lotCodeOf(lot)
   const loKey = _loKeyOf(loCode)
-  const own = String(lot.loaiVuon ?? '').toUpperCase() as GardenClass
+  const own = classInCatalog(lot)
+  // A garden that was opened for tapping since is no longer what last year's plan says.
+  const isStill = !!last?.vc && !khacDanhMuc({ dt: 0, vc: last.vc }, lot)
   const { updatedAt, updatedBy } = stamp()
   return {
     id: planId(year.nam, loKey),
@@ -398,10 +401,10 @@ function planOf(lot: Lot & { id: string }, last: LotPlan | undefined): LotPlan {
     namTrong: String(lot.namTrong ?? lot.nam_trong ?? ''),
     dt: round(Number(lot.dienTich) || 0, 4),
     dtGiam: 0,
-    vc: last?.vc ?? (CLASSES.includes(own) ? own : 'KD'),
+    vc: isStill ? last.vc : own,
     bienThe: last?.bienThe ?? '',
     cocau: last?.cocau ?? '',
-    cocauKH: last?.cocauKH || last?.cocau || '',
+    cocauKH: cocauCongTy(last),
     pp: last?.pp ?? '',
     tkHang: last?.tkHang ?? '', // rows do not move
     ghiChu: '',
