@@ -59,10 +59,14 @@ function addsUp(ask: Ask) {
   return insist(!fault, fault ?? '')
 }
 
+/** Older minutes name their lot by its code alone. */
+const keyOf = ({ loKey, loCode }: NonNullable<Ask['doc']>) => (loKey || _loKeyOf(loCode)) as string
+
 /** Minutes accept a team's work: others write them than its own people, and of a lot as the catalogue has it. */
 function accepts(ask: Ask) {
   const { doc, next } = ask
-  if (!ask.may('open.giamsatmu') || !next || next.loKey !== _loKeyOf(next.loCode)) return false
+  if (!ask.may('open.giamsatmu') || !next || keyOf(next) !== _loKeyOf(next.loCode)) return false
+  if (!next.loKey && (!doc || doc.loKey)) return false
   const lot = lotOf(ask, next.loCode)
   // The lot may have gone to another team since.
   const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
@@ -89,7 +93,7 @@ function isPossibleWork(ask: Ask, lot: Ask['doc']) {
 /** All minutes of a lot together accept no more of one work than it can have. */
 function fitsMonth({ doc, next, find }: Ask, area: number) {
   const [was, is] = [doc, next] as unknown as [WorkMinutes | null, WorkMinutes]
-  const others = find(VISITS, 'loKey', '==', is.loKey) as unknown as WorkMinutes[]
+  const others = find(VISITS, 'loKey', '==', keyOf(next!)) as unknown as WorkMinutes[]
   const beyond = beyondMonth(
     is,
     others.filter(({ loai, so }) => loai === 'nongvu' && !!so),

@@ -43,7 +43,10 @@ function isReckoned({ next, get, find }: Ask) {
     entries: since<SupervisionEntry>(SUPERVISION_ENTRIES),
     trips: since<Handover>(HANDOVERS),
   }
-  const teams = find(COL.doi, 'ten_doi', '>=', '').map((team): Team => ({ ...team, docId: String(team.id) }))
+  // As the page has them: where a unit's name fits two teams, the first one gets its latex.
+  const teams = find(COL.doi, 'ten_doi', '>=', '')
+    .map(({ id, idphongban = id, ...team }) => ({ ...team, idphongban, docId: String(id) }) as Team & { docId: string })
+    .sort((a, b) => (a.docId < b.docId ? -1 : 1))
   return insist(
     sameFigures(soLieu as TeamFigures, figuresOf(records, thang, doiId, teams)),
     'Số liệu của tháng vừa thay đổi: tải lại báo cáo rồi chốt.',

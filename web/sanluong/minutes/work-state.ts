@@ -83,7 +83,9 @@ export async function load() {
   const waiting = (await visitEntry.waiting()).filter((one) => one.loai === 'nongvu') as WorkMinutes[]
   await lastRead('giamsatnv', readMinutes, ({ minutes, problem }, asOf) => {
     if (minutes) {
-      held.minutes = joined(minutes, waiting).map((one) => complete<WorkMinutes>(LOT_VISITS as Declaration, one))
+      held.minutes = joined(minutes, waiting)
+        .map((one) => complete<WorkMinutes>(LOT_VISITS as Declaration, one))
+        .map((one) => ({ ...one, loKey: one.loKey || _loKeyOf(one.loCode) }))
       held.loaded = true
     }
     Object.assign(held, { asOf, problem: problem || undefined })
