@@ -40,7 +40,7 @@ const record = (id: string, date: string, linked: string[]): LineRecord => ({
   stageData: {
     canmu: { params: { paramDayCanKeo: 60 } },
     taohat: { params: {} },
-    say: { params: { paramNhienLieu: 'DO' } },
+    say: { trolleyDrying: [{ trolleyNo: 1, timeIn: '07:00' }] }, // the tables enter no parameters
   },
 })
 

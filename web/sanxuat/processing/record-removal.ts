@@ -1,6 +1,6 @@
 // Batches and line records go into the bin only while nothing rests on them; what they held is given back.
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { type DryingStage, LINE_RECORDS, type LineRecord, type PackingStage } from '#records/line-records'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { StageEntry } from '#records/production-stages'
 import { _audit } from '#sanxuat/audit'
@@ -76,10 +76,14 @@ const stageNames: Record<string, string> = {
   taodong: 'Tạo đông',
 }
 
+type Entered = StageEntry & Pick<DryingStage, 'trolleyDrying'> & Pick<PackingStage, 'cratePack'>
+const holdsFigures = ({ params, trolleyDrying, cratePack }: Entered) =>
+  [params, trolleyDrying, cratePack].some((entered) => Object.keys(entered ?? {}).length)
+
 /** Names the record and what would be lost with it. */
 export function question(record: LineRecord) {
-  const filled = Object.entries((record.stageData ?? {}) as Record<string, StageEntry | undefined>)
-    .filter(([, entry]) => Object.keys(entry?.params ?? {}).length)
+  const filled = Object.entries((record.stageData ?? {}) as Record<string, Entered | undefined>)
+    .filter(([, entry]) => entry && holdsFigures(entry))
     .map(([stage]) => stageNames[stage] ?? stage)
   const lost = filled.length
     ? ` — phiếu CÓ dữ liệu ở: ${filled.join(', ')}. Xóa sẽ MẤT các số liệu này!`
