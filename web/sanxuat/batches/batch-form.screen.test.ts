@@ -341,3 +341,36 @@ test('an older batch that was rolled itself gets its times back, and keeps them'
     },
   })
 })
+
+test('troughs that two tanks got by a slip leave the wrong one, also after they were rolled', async () => {
+  const troughs = (...numbers: number[]) => numbers.map((muong) => ({ muong, klTuoi: 900 }))
+  const batch = (batchNo: string, ...numbers: number[]) => ({
+    factory: 'A1',
+    batchNo,
+    date: day,
+    product: 'SVR3L',
+    processStage: 'taodong',
+    status: 'taodong_done',
+    stageData: { taodong: { params: { paramSoMuong: numbers.length, channels: troughs(...numbers) } } },
+  })
+  const rolled = { factory: 'A1', recordCode: 'MN1', taodongDate: day, muongNumbers: [1, 2] }
+  const { documents } = await withBackend({
+    'productionBatches/right': batch('H01', 1, 2),
+    'productionBatches/slip': batch('H02', 1, 2),
+    'productionLineRecords/r': { ...rolled, linkedBatches: [{ batchId: 'right', batchNo: 'H01', muongs: [1, 2] }] },
+  })
+  for (const { id, data } of documents.list<ProductionBatch>('productionBatches')) batches.push({ ...data, id })
+  const renumber = async (id: string, ...numbers: number[]) => {
+    await editBatchAtStage(id, 'taodong')
+    loadMuongData(troughs(...numbers), [])
+    await saveBatch()
+    return documents.get<ProductionBatch>(`productionBatches/${id}`)!.stageData!.taodong!.params!.channels![0]!.muong
+  }
+  expect(await renumber('slip', 13, 14)).toBe(13)
+  batches.splice(
+    batches.findIndex(({ id }) => id === 'slip'),
+    1,
+  )
+  expect(await renumber('right', 15, 16)).toBe(1)
+  await vi.waitFor(() => expect(dialog()!.textContent).toContain('Không bỏ được mương 1, 2: phiếu MN1 đã cán.'))
+})

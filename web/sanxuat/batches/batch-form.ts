@@ -9,7 +9,7 @@ import type { ProductionBatch } from '#records/production-batches'
 import { LINE_STAGES, STAGES, type StageParams } from '#records/production-stages'
 import { oddParameters } from '#sanxuat/core/usual-parameters'
 import { batchCode } from '#sanxuat/batches/core/batch-tanks'
-import { batchDay, recordTroughs, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { batchDay, batchesBeside, recordTroughs, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { SxPerm } from '#sanxuat/perm'
 import { dayInput, numberInput, selectInput, stageGroups, textInput } from '#sanxuat/processing/form-fields'
 import { type Entry, sheet, stageRows } from '#sanxuat/processing/form-rows'
@@ -25,7 +25,7 @@ import {
 import { toggleStageParams } from '#sanxuat/processing/stage-parameters'
 import { batches, mes, mesTankData, workspace } from '#sanxuat/processing/processing-state'
 import { applyRemoteUpdates } from '#sanxuat/processing/stage-in-view'
-import { allRecords, codeOf, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
+import { allRecords, codeOf, links, recordsOfBatch, rolls } from '#sanxuat/processing/record-uses'
 import { timeNow, today } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
@@ -270,10 +270,18 @@ async function missedTroughs(batch: ProductionBatch, kept: readonly number[]) {
   } catch {
     return '✕ Chưa kiểm tra được phiếu DC đã cán các mương bị bỏ. Kiểm tra mạng rồi thử lại.'
   }
-  const using = records.filter(
-    (record) => rolls(record, batch) && recordTroughs(record).some((one) => gone.includes(one)),
-  )
-  const used = gone.filter((trough) => using.some((record) => recordTroughs(record).includes(trough)))
+  // What two tanks name by a slip is taken out of one.
+  const others = batchesBeside(batches, batch.id, batchDay(batch))
+  const staysLinked = (record: LineRecord, trough: number) =>
+    others.some(
+      (other) =>
+        (!record.linkedBatches?.length || links(record, other.id)) &&
+        troughsOf(other).some(({ muong }) => Number(muong) === trough),
+    )
+  const taken = (record: LineRecord) =>
+    recordTroughs(record).filter((trough) => gone.includes(trough) && !staysLinked(record, trough))
+  const using = records.filter((record) => rolls(record, batch) && taken(record).length)
+  const used = gone.filter((trough) => using.some((record) => taken(record).includes(trough)))
   if (!used.length) return ''
   return `✕ Không bỏ được mương ${used.join(', ')}: phiếu ${using.map(codeOf).join(', ')} đã cán.`
 }

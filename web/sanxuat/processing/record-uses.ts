@@ -21,7 +21,9 @@ export const links = ({ linkedBatches }: LineRecord, batch: string) =>
 export function rolls(record: LineRecord, batch: ProductionBatch) {
   if (links(record, batch.id)) return true
   if ((record.taodongDate || record.date) !== batchDay(batch)) return false
-  const troughs = recordTroughs(record)
+  // Two tanks may have got the same numbers by a slip.
+  const ofOthers = (record.linkedBatches ?? []).flatMap(({ muongs = [] }) => muongs.map(Number))
+  const troughs = recordTroughs(record).filter((trough) => !ofOthers.includes(trough))
   return troughsOf(batch).some(({ muong }) => troughs.includes(Number(muong)))
 }
 
