@@ -1,7 +1,7 @@
 // What rests on a batch or a line record. The answers come from the server or fail: nothing is deleted or reopened by a
 // guess.
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { LINE_RECORDS, type LineRecord } from '#records/line-records'
+import { LINE_RECORDS, type LineRecord, type TroughLink } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { batchDay, recordTroughs, troughsOf } from '#sanxuat/rolling/core/troughs'
@@ -22,7 +22,7 @@ export function rolls(record: LineRecord, batch: ProductionBatch) {
   if (links(record, batch.id)) return true
   if ((record.taodongDate || record.date) !== batchDay(batch)) return false
   // Two tanks may have got the same numbers by a slip.
-  const ofOthers = (record.linkedBatches ?? []).flatMap(({ muongs = [] }) => muongs.map(Number))
+  const ofOthers = (record.linkedBatches ?? []).flatMap(({ muongs = [] }: Partial<TroughLink>) => muongs.map(Number))
   const troughs = recordTroughs(record).filter((trough) => !ofOthers.includes(trough))
   return troughsOf(batch).some(({ muong }) => troughs.includes(Number(muong)))
 }
