@@ -86,7 +86,7 @@ export default defineConfig(({ command }) => ({
           groups: [
             { name: 'firebase', test: /@firebase[\\/](app|auth)[\\/]/ },
             { name: 'firestore', test: /@firebase[\\/]firestore[\\/]/ },
-            // The portal's start, what most pages start with, and what one or two pages start with, a file each.
+            // The portal's start, what most pages start with, and what up to three pages start with, a file each.
             {
               name: (id: string, graph: Graph) => (startOf(id, graph)?.includes('index') ? 'portal' : null),
               debugName: 'portal',
@@ -105,7 +105,7 @@ export default defineConfig(({ command }) => ({
               name(id: string, graph: Graph) {
                 const pages = startOf(id, graph)
                 if (!pages) return null
-                if (pages.length <= 2) return `start-${pages.join('-')}`
+                if (pages.length <= 3) return `start-${pages.join('-')}`
                 if (!needsDocuments(id, graph)) return 'shared'
                 return pages.length > MANY ? 'documents' : 'documents-more'
               },
