@@ -54,6 +54,13 @@ test('each night brings the lots that are complete by then into reports, every l
   expect(await run()).toEqual(first)
   backend.documents.update('qualityTestsSVR/s', { rows: [row('2', 0.05)] })
   expect(await run()).toEqual([...first, 'VA,1,2 A'])
+  // Lot 1 was withdrawn, and is left out of the amendment.
+  const [report] = backend.documents
+    .list(QUALITY_REPORTS, { where: [['khoi', '==', 'VA']] })
+    .filter(({ data }) => !data.lan)
+  backend.documents.update(report!.path, { status: 'SUPERSEDED' })
+  backend.documents.update('qualityTestsSVR/s', { rows: [row('1', 0.05)] })
+  expect(await run()).toEqual([...first, 'VA,1,2 A', 'VA,2,1 A'])
 })
 
 test('results of published lots stay, for administrators too, until the last report has let the lot go', async () => {

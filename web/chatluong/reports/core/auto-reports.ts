@@ -18,9 +18,13 @@ const blockOf = (factory: string | undefined): Block => {
   return one === 'A1' || one === 'A2' ? 'VA' : one ? 'MO' : 'CTY'
 }
 
-/** Lots that people have taken into a report, or out of one, are theirs. */
+/**
+ * Lots that people have taken into a report, or out of one, are theirs until its amendment takes its place: one that was not
+ * complete by then would never be reported.
+ */
 export function openLots(samples: readonly SvrSample[], reports: readonly QualityReport[], from: string) {
-  const taken = new Set(reports.flatMap((report) => report.lotsSnapshot.map((lot) => reportedKey(report, lot))))
+  const standing = reports.filter(({ status }) => status !== 'SUPERSEDED')
+  const taken = new Set(standing.flatMap((report) => report.lotsSnapshot.map((lot) => reportedKey(report, lot))))
   const own = new Map<LotKey, SvrSample>()
   for (const sample of samples) {
     const { sampleDate = '', batchPKN, deletedAt } = sample
