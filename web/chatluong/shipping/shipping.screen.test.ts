@@ -141,10 +141,12 @@ test('lots are offered with the weight of their own factory, and say which order
   /** Bought in as one record, sampled lot by lot. */
   const run = { ...lot('A1', 20_160), batchNM: '20', toBatchNM: '23', isRange: true, materialSuffix: 'TM' }
   const key = (number: number) => `${day.slice(0, 4)}/${number}`
+  const laboratory = laboratoryOf([...made, { ...run, batchNM: '22' }], today())
+  Object.assign(laboratory[`${SAMPLES}/mau-${day.slice(0, 4)}-3`]!, { testedAs: ['SVR L'] })
   await withBackend({
-    ...laboratoryOf([...made, { ...run, batchNM: '22' }], today()),
+    ...laboratory,
     ...Object.fromEntries(made.map((one) => [`${FINISHED_LOTS}/${one.factory}`, one])),
-    [`${FINISHED_LOTS}/run`]: run,
+    [`${FINISHED_LOTS}/run`]: { ...run, product: 'SVRL' }, // the laboratory found it to be another grade
     [`${SHIPPING_ORDERS}/a`]: order('CT-1', { selectedLots: [key(1)] }),
     [`${SHIPPING_ORDERS}/b`]: order('CT-2', { selectedLots: [key(2)] }),
   })

@@ -16,7 +16,10 @@ export function mostOf({ baleWeight, balesPerPackage, packagesPerLot }: Partial<
   return Math.min((packed * 2) / 1000 || HEAVIEST_LOT, HEAVIEST_LOT)
 }
 
-type Named = Pick<SvrSample, 'factory' | 'grade' | 'sampleDate' | 'batchNM' | 'materialSuffix' | 'lotWeightTon'>
+type Named = Pick<
+  SvrSample,
+  'factory' | 'grade' | 'testedAs' | 'sampleDate' | 'batchNM' | 'materialSuffix' | 'lotWeightTon'
+>
 
 /** A record of bought lots stands for a run of numbers, each of which has a sample of its own. */
 function hasNumber(lot: FinishedLot, batchNM: string | undefined) {
@@ -26,15 +29,19 @@ function hasNumber(lot: FinishedLot, batchNM: string | undefined) {
 
 /** Tonnes; 0 when it is not known. `lots`: those of its production day. */
 export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
-  const { factory, grade, sampleDate, batchNM, materialSuffix, lotWeightTon } = sample
-  const lot = lots.find(
-    (one) =>
-      !one.deletedAt &&
-      one.productionDate === sampleDate &&
-      gradeKey(gradeOfProduct(one.product)) === gradeKey(grade) &&
-      sameFactory(one.factory, factory) &&
-      codeKey(one.materialSuffix) === codeKey(materialSuffix) &&
-      hasNumber(one, batchNM),
+  const { factory, grade, testedAs = [], sampleDate, batchNM, materialSuffix, lotWeightTon } = sample
+  // A lot that fell to another grade in the laboratory may still bear its first one in the factory's book.
+  const [lot] = [grade, ...testedAs].flatMap(
+    (name) =>
+      lots.find(
+        (one) =>
+          !one.deletedAt &&
+          one.productionDate === sampleDate &&
+          gradeKey(gradeOfProduct(one.product)) === gradeKey(name) &&
+          sameFactory(one.factory, factory) &&
+          codeKey(one.materialSuffix) === codeKey(materialSuffix) &&
+          hasNumber(one, batchNM),
+      ) ?? [],
   )
   return round((lot ? lotRange(lot).weightEach : 0) / 1000, 3) || Number(lotWeightTon) || 0
 }
