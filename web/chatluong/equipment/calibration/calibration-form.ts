@@ -44,7 +44,11 @@ function formOf(one?: CalibrationItem): Form {
   const flags = { kiemSoatKD: false, kiemSoatHC: false, kiemSoatKT: false, kiemSoatBT: false }
   for (const key of Object.keys(flags) as (keyof typeof flags)[]) flags[key] = one?.[key] === true
   return {
-    ...(Object.fromEntries(texts.map((key) => [key, one?.[key] ?? ''])) as Record<(typeof texts)[number], string>),
+    // Older rows hold years and numbers as a workbook had them.
+    ...(Object.fromEntries(texts.map((key) => [key, String(one?.[key] ?? '')])) as Record<
+      (typeof texts)[number],
+      string
+    >),
     ...flags,
     ketLuan: one?.ketLuan || 'PH',
     ngayCapNhat: one?.ngayCapNhat ?? '',
