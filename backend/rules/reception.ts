@@ -30,15 +30,18 @@ const ofTab = (tab: TabKey): Rule => ({
 })
 const signed = (tab: TabKey): Rule => ({ ...ofTab(tab), write: (ask) => ofTab(tab).write(ask) && isStamped(ask) })
 
-const isWeighed = ({ next }: Ask) =>
+/** Nobody is refused for what was weighed before. */
+const reweighs = (ask: Ask, names: RegExp) => !!ask.next && changed(ask).some((name) => names.test(name))
+const isWeighed = (ask: Ask) =>
+  !reweighs(ask, /^(net|gross|tare)Weight$/) ||
   insist(
-    !(Number(next?.netWeight) > mostNet((next ?? {}) as Partial<FactoryReceipt>) + 0.01),
+    !(Number(ask.next!.netWeight) > mostNet(ask.next as Partial<FactoryReceipt>) + 0.01),
     'Khối lượng ròng: nặng hơn cân vào trừ cân ra',
   )
 /** Sellers and teams are reckoned with by the dry weight: it follows from the fresh one and its DRC. */
 function isDried(ask: Ask) {
   const { netWeight, grossWeight, drcPercent, dryWeight } = (ask.next ?? {}) as Record<string, unknown>
-  if (!ask.next || !changed(ask).some((name) => /^(net|gross|dry)Weight$|^drcPercent$/.test(name))) return true
+  if (!reweighs(ask, /^(net|gross|dry)Weight$|^drcPercent$/)) return true
   const dry = dryRubber(Number(netWeight ?? grossWeight) || 0, Number(drcPercent) || 0)
   return insist(Math.abs((Number(dryWeight) || 0) - dry) <= 1, `Quy khô theo DRC là ${showNumber(dry)} kg.`)
 }

@@ -19,6 +19,10 @@ test('two people correct one receipt: each keeps what the other changed, and the
     drcPercent: 40,
     dryWeight: 800,
   })
+  // From before anybody asked whether a truck brings more than it weighed.
+  documents.update('factoryReceipts/r', { grossWeight: 5000, tareWeight: 4000 })
+  await correctReceipt(ref, { vehicleNo: '61C-2' } as object, by)
+  await expect(correctReceipt(ref, { netWeight: 1500 }, by)).rejects.toThrow('nặng hơn cân vào trừ cân ra')
   documents.delete('factoryReceipts/r')
   await expect(correctReceipt(ref, { drcPercent: 40 }, by)).rejects.toThrow('người khác xóa')
 })
