@@ -3,7 +3,6 @@ import type { FileRule } from '#backend/files/contract'
 import { COL, type HrAccess, type HrGrant } from '#records/garden'
 import { roleOf } from '#records/personnel'
 import { COL_HR, FILE_DAYS, PII_DOC, PII_KEYS, PII_SUB } from '#records/personnel-files'
-import type { Worker } from '#records/workers'
 import { NEVER_IN_FILE } from '#sanluong/workforce/core/file-fields'
 import { covers, grantOf, grantsOf, isHrMaster } from '#sanluong/workforce/core/hr-grants'
 import { fileId } from '#sanluong/workforce/core/worker-codes'
@@ -28,10 +27,12 @@ export function hrGrant(ask: Asker): HrGrant | undefined {
 export const keepsWorkersOf = (ask: Asker, unit: unknown) =>
   mayWrite(ask) && covers(hrGrant(ask), unit as string | undefined)
 
-/** The unit of a file; before there is one, that of the worker. */
-function unitOf({ get }: Asker, file: string) {
-  const known = get(`${COL_HR.nhansu}/${file}`) ?? (get(`${COL.workers}/${file}`) as Worker | null)
-  return known?.idphongban as string | undefined
+/** The unit of a file; before there is one, that of the worker. Older workers do not lie under their codes. */
+function unitOf({ get, find }: Pick<Ask, 'get' | 'find'>, file: string) {
+  const known = get(`${COL_HR.nhansu}/${file}`) ?? get(`${COL.workers}/${file}`)
+  if (known || !file) return known?.idphongban as string | undefined
+  const [worker, other] = find(COL.workers, 'idnhanvien', '==', file)
+  return other ? undefined : (worker?.idphongban as string | undefined)
 }
 
 const sees = (ask: Asker, unit: () => unknown, personal = false) => {

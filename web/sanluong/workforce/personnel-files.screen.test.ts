@@ -136,6 +136,11 @@ test('a photo and an export stay within the grant; no export without its entry i
   for (const path of ['nhansu_photos/CN2/photo.png', 'nhansu_photos/CN9/photo.png'])
     await expect(uploadFile(path, photo)).rejects.toThrow('storage/unauthorized')
   await expect(uploadFile('nhansu_photos/CN1/x.html', new Blob(['x'], { type: 'text/html' }))).rejects.toThrow()
+  // Older workers do not lie under their codes.
+  const old = { id: 'w5', idnhanvien: 'CN5', ten_nhanvien: 'Cũ', idphongban: 'V' }
+  backend.documents.set('cansanluong_workers/w5', old)
+  await saveFile(await readFile(old))
+  expect(backend.documents.get('sanluong_nhansu/CN5')).toMatchObject({ hoTen: 'Cũ', idphongban: 'V' })
 
   const work = exportWorkersPII()
   press('🔒 Xuất PII')
