@@ -169,11 +169,9 @@ function formOf(sent: Partial<Form> | undefined): Form {
   const { the, hanMucUng, khoa, ghiChu } = sent ?? {}
   if (!Array.isArray(the)) throw wrong('Thiếu danh sách thẻ.')
   const cards = [...new Set(the.map((code) => text(code, 100)))]
-  if (cards.some((code) => !CARD_CODE.test(code) || code === NO_CARD)) throw wrong('Mã thẻ chỉ gồm chữ, số, gạch.')
   const limit = hanMucUng ?? null
   if (limit !== null && !(typeof limit === 'number' && limit >= 0 && Number.isFinite(limit)))
     throw wrong('Hạn mức ứng trước phải ≥ 0.')
-  mustHold('hanMucUng', limit ?? 0)
   return {
     the: cards,
     hanMucUng: limit === null ? null : round(limit, 1),
@@ -232,7 +230,10 @@ callable('nhienLieuViLuu', managers, (call) => {
   const sent = formOf(call.data)
   const the = [...new Set(sent.the.map((code) => (now.the.includes(code) ? code : cardAsKnown(code, cards))))]
   const next = merged(now, { ...sent, the }, before)
+  // Only what is new: older wallets hold cards and limits that nobody could enter today.
   const added = next.the.filter((code) => !now.the.includes(code))
+  if (added.some((code) => !CARD_CODE.test(code) || code === NO_CARD)) throw wrong('Mã thẻ chỉ gồm chữ, số, gạch.')
+  if (next.hanMucUng !== now.hanMucUng) mustHold('hanMucUng', next.hanMucUng ?? 0)
   const person = holderOf(documents, uid)?.person
   if (added.length && !(person && isEmployed(person)) && !isAdmin(asker(call)))
     throw new FunctionError(

@@ -186,6 +186,14 @@ test('a card has one holder, two editors keep each other’s work, and the limit
   const said = wallet().lichSu!.map(({ noiDung }) => noiDung)
   expect(said).toEqual(['Mở ví', 'Gắn thẻ X1', 'Gắn thẻ X2', 'Gắn thẻ X3; Gỡ thẻ X1; Khoá ví'])
 
+  // What nobody could enter today stands in an older wallet, and is taken off like any other.
+  const older = { the: ['00 12 AB', 'X3'], hanMucUng: 12_000, khoa: true, ghiChu: '' }
+  backend.documents.update('nhienLieuVi/an', older)
+  await save({ uid: 'an', ...older, ghiChu: 'Xe tải', truoc: older })
+  expect(wallet()).toMatchObject({ ...older, ghiChu: 'Xe tải' })
+  await save({ uid: 'an', ...older, the: ['X3'], hanMucUng: null, truoc: older })
+  expect(wallet()).toMatchObject({ the: ['X3'], hanMucUng: null })
+
   await cap({ kieu: 'dieuChinh', uid: 'an', loaiId: '1', lit: -12, canCu: '', ghiChu: 'Bù' })
   expect(wallet().vuotHanMuc).toBe(true)
   await setDoc(doc(db, 'nhienLieuDanhMuc/vi'), { hanMucUngMacDinh: 12 }, { merge: true })
