@@ -176,6 +176,10 @@ const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Ste
     isSigned(ask, order, next, ...stages),
 })
 
+/** Of somebody's record. In some older ones the department's name stands in the place of its id. */
+const unitAt = ({ get }: Ask, place?: string) =>
+  place && !place.includes('/') ? (get(`${DEPARTMENTS}/${place}`) as Department | null) : null
+
 /**
  * Goods go to who asked for them, or to somebody of the order's department. Who hands them out would otherwise also confirm
  * that a colleague's have arrived.
@@ -184,9 +188,12 @@ function isOfOrder(ask: Ask, order: SupplyOrder, receiver: string | undefined) {
   if (!receiver || receiver === order.requesterId) return true
   insist(receiver !== uidOf(ask), 'Hàng của đồng nghiệp thì người khác nhận: chọn người nhận khác.')
   const place = (ask.get(`${PERSONNEL}/${receiver}`) as Personnel | null)?.department
-  const unit = place ? (ask.get(`${DEPARTMENTS}/${place}`) as Department | null) : null
+  const unit = unitAt(ask, place)
   return insist(
-    !!place && [unit?.name, unit?.tenDonVi, place].some((name) => !!name && isOfDepartment(order, { id: place, name })),
+    !!place &&
+      [unit?.name, unit?.tenDonVi, place].some(
+        (name) => !!name && isOfDepartment(order, { ...(unit && { id: place }), name }),
+      ),
     'Người nhận phải là người đăng ký hoặc thuộc đơn vị của đơn.',
   )
 }
@@ -324,7 +331,7 @@ function isTakenOnce({ doc, find }: Ask, next: SupplyOrder) {
 function isOfOwnDepartment(ask: Ask, { department, departmentId }: SupplyOrder) {
   const person = staff(ask)!
   if (departmentId !== undefined && departmentId !== person.department) return false
-  const own = person.department ? (ask.get(`${DEPARTMENTS}/${person.department}`) as Department | null) : null
+  const own = unitAt(ask, person.department)
   return [own?.name, own?.tenDonVi, person.department || NO_UNIT].includes(department)
 }
 

@@ -144,11 +144,13 @@ async function read() {
     refill(allDepartments, departments.map((one) => ({ ...one, name: one.name || one.tenDonVi || '' })).sort(name))
     refill(allPositions, positions.map((one) => ({ ...one, name: one.name || one.tenChucVu || '' })).sort(name))
     const named = (list: { id: string; name: string }[], id = '') => list.find((one) => one.id === id)?.name ?? id
+    // In some older records the name of the department stands in the place of its id.
+    const isUnit = (place?: string) => allDepartments.some(({ id }) => id === place)
     const colleague = ({ id, status, ...one }: Personnel & { id: string }): Colleague => ({
       id,
       name: one.hoTen || one.name || one.username || '',
       department: named(allDepartments, one.department),
-      departmentId: one.department ?? '',
+      departmentId: isUnit(one.department) ? one.department! : '',
       position: named(allPositions, one.positionId || one.position),
       status,
     })

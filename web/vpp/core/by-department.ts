@@ -15,11 +15,21 @@ export interface DepartmentGroup {
   users: string[]
 }
 
-/** By the departments' names. */
-export function groupByDepartment(orders: readonly SupplyOrder[]): DepartmentGroup[] {
+const unitId = ({ departmentId, requesterDeptId }: SupplyOrder) => departmentId || requesterDeptId || ''
+
+/** By the departments' names. With `codeOf` two departments of one name are two groups, told apart by their codes. */
+export function groupByDepartment(
+  orders: readonly SupplyOrder[],
+  codeOf?: (departmentId: string) => string,
+): DepartmentGroup[] {
   const groups = new Map<string, SupplyOrder[]>()
+  const units = new Map<string, Set<string>>()
+  for (const order of codeOf ? orders : [])
+    if (unitId(order)) units.set(order.department, (units.get(order.department) ?? new Set()).add(unitId(order)))
   for (const order of orders) {
-    const department = order.department || NO_DEPARTMENT
+    const name = order.department || NO_DEPARTMENT
+    const isShared = unitId(order) && (units.get(order.department)?.size ?? 0) > 1
+    const department = isShared ? `${name} (${codeOf!(unitId(order))})` : name
     const group = groups.get(department)
     if (group) group.push(order)
     else groups.set(department, [order])

@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
-import type { OrderLine, OrderStatus } from '#records/supplies'
+import type { OrderLine, OrderStatus, SupplyOrder } from '#records/supplies'
 import { _vppExtractPeriodLabel, _vppTrang } from '#vpp/reports'
+import { groupByDepartment } from './by-department'
 import { calculateItemChanges, getAggregatedItemsForDept, mergeLines, outsideId } from './lines'
 import { taoMaDK } from './order-code'
 import { closedNow } from './ordering-window'
@@ -34,6 +35,18 @@ test('what an edit changed, and sums per product: lines outside the catalogue go
     ['b', 1],
     ['Kéo', 4],
     ['Thước', 1],
+  ])
+})
+
+test('goods for two departments of one name are two heaps: nobody belongs to both', () => {
+  const order = (departmentId?: string, department = 'Kỹ thuật') => ({ department, departmentId }) as SupplyOrder
+  const orders = [order('a'), order('b'), order(), order('a'), order('c', 'Kho'), order(undefined, 'Kho')]
+  const heaps = groupByDepartment(orders, (id) => id.toUpperCase())
+  expect(heaps.map((one) => [one.department, one.orders.length])).toEqual([
+    ['Kho', 2],
+    ['Kỹ thuật', 1],
+    ['Kỹ thuật (A)', 2],
+    ['Kỹ thuật (B)', 1],
   ])
 })
 

@@ -57,7 +57,8 @@ async function store(letter: Letter) {
     vbSo: kq!.so_van_ban,
     vanBanKy: signedLetter(letter),
   }
-  const departmentId = allDepartments.find(({ name }) => name === donVi)?.id
+  const units = allDepartments.filter(({ name }) => name === donVi)
+  const departmentId = units.length === 1 ? units[0]!.id : undefined // of two departments of one name nobody knows which
   const entry = (stored?: SupplyOrder) =>
     historyEntry('approved', {
       level: 'Văn thư',

@@ -17,7 +17,7 @@ import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { calculateItemChanges, getAggregatedItemsForDept } from '#vpp/core/lines'
 import { leftOut, readOrders, takeSteps, type Taken } from '#vpp/orders/steps'
-import { allPersonnel, mayWrite, me, showToast, unitOf } from '#vpp/page'
+import { allDepartments, allPersonnel, mayWrite, me, showToast, unitOf } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { loadSessions, sessionChoices, sessionsRead } from '#vpp/sessions/sessions'
 import { departmentNote } from './delivery-note'
@@ -41,9 +41,12 @@ export async function loadIssueByDept(sessionId = chosen) {
   if (!sessionId) return
   try {
     const ready = [where('sessionId', '==', sessionId), where('status', 'in', READY)]
-    const orders = await readOrders(query(collection(db, SUPPLY_ORDERS), ...ready))
+    const [orders] = await Promise.all([
+      readOrders(query(collection(db, SUPPLY_ORDERS), ...ready)),
+      loadPersonnelData(),
+    ])
     if (mine !== reading) return
-    issueByDeptData = groupByDepartment(orders)
+    issueByDeptData = groupByDepartment(orders, (id) => allDepartments.find((one) => one.id === id)?.code || id)
   } catch (error) {
     if (mine !== reading) return
     console.error('[VPP]', error)

@@ -42,9 +42,9 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
     {
       'roleDefinitions/vpp_kho': { appId: 'vpp', roleId: 'kho', permissions: ['warehouse:issue'] },
       'categoryDepartments/kho': { name: 'Kho' },
-      'categoryPersonnel/binh': { hoTen: 'Bình', department: 'kho', status: 'active' },
+      'categoryPersonnel/binh': { hoTen: 'Bình', department: 'Kho', status: 'active' }, // older: by its name
       'vpp_sessions/s': { name: 'Quý 1', status: 'open' },
-      'vpp_orders/one': order({}),
+      'vpp_orders/one': order({ departmentId: 'kho' }),
       'vpp_orders/two': order({ requesterId: 'binh', requesterName: 'Bình' }),
       'vpp_orders/letter': order({ requesterId: '', requesterName: 'Chi' }),
     },
