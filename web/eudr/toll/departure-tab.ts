@@ -102,7 +102,7 @@ export function openShipModal(id?: string) {
   if (!partner) return
   const shipment = id ? EudrTollDelivery.forShipments(partner).find((one) => one.id === id) : undefined
   // Also hidden points: what still lies there has to leave.
-  const points = EudrTollDelivery.pointsForPartner(partner)
+  const points = EudrTollDelivery.pointsInUse(partner)
   const form = {
     category: shipment?.category ?? ('dongchen' as TollCategory),
     exportType: shipment?.exportType || ('congty' as const),

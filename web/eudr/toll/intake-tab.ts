@@ -108,7 +108,7 @@ export function openModal(id?: string) {
   if (!partner) return
   const receipt = id ? EudrTollDelivery.getById(id) : undefined
   // Hidden points take no new receipts; one that was weighed in there keeps its point.
-  const points = EudrTollDelivery.pointsForPartner(partner).filter(
+  const points = EudrTollDelivery.pointsInUse(partner).filter(
     (point) => point.active !== false || point.id === receipt?.receptionPointId,
   )
   const form = {
@@ -235,7 +235,7 @@ export function openModal(id?: string) {
         receiptNo: receipt?.receiptNo || newReceiptNo(day),
         subtype: form.subtype,
         receptionPointId: form.point,
-        receptionPointName: EudrTollDelivery.pointName(form.point),
+        receptionPointName: points.find(({ id: point }) => point === form.point)?.name ?? '',
         phase: fromPhase.length ? form.phase : '',
         freshKg,
         drc: 0,

@@ -45,6 +45,34 @@ test('two trucks that are loaded at once share the stock', async () => {
   expect([of('a'), of('b'), stored.map(({ freshKg }) => freshKg).sort((a, b) => a - b)]).toEqual([100, 60, [70, 90]])
 })
 
+test('what was weighed in at a point that was deleted, or before there were any, is corrected and leaves', async () => {
+  const { documents } = await withBackend({
+    ...records,
+    'eudrTollDeliveries/a': {
+      ...receipt('2026-05-01', 100, 'GC-001'),
+      receptionPointId: 'gone',
+      receptionPointName: 'Cũ',
+    },
+    'eudrTollDeliveries/b': { ...receipt('2026-05-02', 60, 'GC-002'), receptionPointId: '' },
+    'eudrTollShipments/old': {
+      tollPartnerId: 'p1',
+      vehicleNo: '61C-0',
+      receiptRefs: ['b'],
+      freshKg: 60,
+      plotCodes: ['GC-002'],
+    },
+  })
+  await EudrTollDelivery.load()
+  expect(EudrTollDelivery.pointsInUse('p1').map(({ name }) => name)).toEqual(['Điểm 1', 'Cũ'])
+  await saveShipment('p1', { ...truck('61C-1', 90), receptionPointId: 'gone' })
+  await saveReceipt('p1', receipt('2026-05-02', 65, 'GC-002'), 'b')
+  expect(documents.get('eudrTollDeliveries/b')).toMatchObject({ freshKg: 65, receptionPointId: 'd1' })
+  expect(shipments.find(({ vehicleNo }) => vehicleNo === '61C-1')).toMatchObject({
+    freshKg: 90,
+    receptionPointName: 'Cũ',
+  })
+})
+
 test('from the receipt to the factory nothing that later steps rest on is lost', async () => {
   const backend = await withBackend(records)
   await saveShipment('p1', truck('61C-1', 120))

@@ -139,6 +139,19 @@ export const EudrTollDelivery = {
 
   pointName: (id: string): string => points.find((point) => point.id === id)?.name ?? '',
   pointsForPartner: (partner: string) => ofPartner(points, partner),
+  /** With those that were deleted while receipts and trucks still name them: what lies there has to leave. */
+  pointsInUse(partner: string): TollPoint[] {
+    const known = ofPartner(points, partner)
+    const ids = new Set(['', ...known.map(({ id }) => id)])
+    const gone = [...ofPartner(receipts, partner), ...ofPartner(shipments, partner)].flatMap(
+      ({ receptionPointId: id, receptionPointName: name }) => {
+        if (!id || ids.has(id)) return []
+        ids.add(id)
+        return { id, tollPartnerId: partner, name: name || id, active: false } as TollPoint
+      },
+    )
+    return [...known, ...gone]
+  },
 
   getById: (id: string): TollReceipt | undefined => receipts.find((one) => one.id === id),
   forPartner: (partner: string, kind?: string, day?: string) =>

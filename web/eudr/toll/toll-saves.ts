@@ -91,7 +91,9 @@ export async function saveReceipt(
       const taken = takenKg([before], EudrTollDelivery.forShipments(partner)).get(id) ?? 0
       if (fields.freshKg < taken - 0.005)
         throw new Error(`Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn`)
-      if (fields.subtype !== before.subtype || fields.receptionPointId !== before.receptionPointId)
+      // One that was weighed in before the partner had points is given its own.
+      const point = before.receptionPointId || fields.receptionPointId
+      if (fields.subtype !== before.subtype || fields.receptionPointId !== point)
         throw new Error('Phiếu này đã xuất theo xe: không đổi được loại mủ và điểm tiếp nhận')
     }
     const { plotCodes } = fields
@@ -170,7 +172,8 @@ export async function saveShipment(partner: string, form: ShipmentForm, id?: str
       if (modules.showConfirm && !(await modules.showConfirm(question))) return undefined
       agreed = short
     }
-    const receptionPointName = EudrTollDelivery.pointName(form.receptionPointId)
+    const point = EudrTollDelivery.pointsInUse(partner).find((one) => one.id === form.receptionPointId)
+    const receptionPointName = point?.name ?? ''
     const data = { ...fields, receptionPointName, allocations: entries, receiptRefs, freshKg, plotCodes }
     if (!id) return [{ type: 'create', collection: TOLL_SHIPMENTS, data: { tollPartnerId: partner, ...data } }]
     return [{ type: 'update', collection: TOLL_SHIPMENTS, docId: id, data }, ...followers(partner, [{ id, plotCodes }])]
