@@ -342,6 +342,19 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     say: { shiftHandovers: [{ action: 'end_shift', shiftCode: 'SX-1', userId: 'an' }] },
   }
   const campaign = { ...sheet, storageCompartment: 'lumps' }
+  /** 70 of its 180 kg came on a truck whose record is gone. */
+  const mixed = (...trucks: string[]) => ({
+    totalWeight: 180,
+    inputDryKg: 90,
+    fills: [
+      {
+        ...chen,
+        freshKg: 180,
+        dryKg: 90,
+        vehicleRefs: trucks.map((name) => ({ deliveryId: name, vehicleNo: name, ngay: day })),
+      },
+    ],
+  })
   await withBackend(
     {
       ...rights,
@@ -350,6 +363,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'harvestData/heavy': { importDate: day, soXe: 'heavy', donVi: 'Veloa', muChen: 20_000, source: 'WEX' },
       'harvestData/light': { importDate: day, soXe: 'light', donVi: 'Veloa', muChen: 10, source: 'WEX' },
       'eudrBlending/lumps': { ...compartment, ...lumps('heavy', 20_000) },
+      'harvestData/few': { importDate: day, soXe: 'few', donVi: 'Veloa', muChen: 10, source: 'WEX' },
+      'harvestData/found': { importDate: day, soXe: 'found', donVi: 'Veloa', muChen: 100, source: 'WEX' },
+      'eudrBlending/mixed': { ...compartment, ...mixed('found', 'few', 'lost') },
       'eudrFinishedLots/m': { code: '8', blendingRefs: ['lumps'], totalBales: 280, totalWeight: 9800 },
       'productionLineRecords/c': { ...campaign, soBanhByCa: { [`${day}|SX-1`]: 400 } },
       'eudrBlending/p': { ...compartment, fills: [{ date: day, vehicleRefs: [{ deliveryId: 'typed' }] }] },
@@ -431,6 +447,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
           totalWeight: 9,
           fills: [{ ...chen, vehicleRefs: [], freshKg: 9 }],
         }),
+      'a weighed truck taken out as well, not its weight': change('eudrBlending/mixed', mixed('found')),
+      'one whose record is gone, of which nobody knows the weight': change('eudrBlending/mixed', mixed('found', 'few')),
       'a typed truck that lies in a compartment': () => deleteDoc(at('harvestData/typed')),
       'a tank that is being worked': () => deleteDoc(at('eudrBlending/t')),
       'the same given to another factory': change('eudrBlending/t', { factory: 'A2' }),
@@ -526,6 +544,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
     'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
+    'a weighed truck taken out as well, not its weight': 'Đợt nhập 180 kg, mà xe chỉ chở 100 kg.',
+    'one whose record is gone, of which nobody knows the weight': 'ok',
     'a typed truck that lies in a compartment': 'Xe này đã phân bổ vào hồ: gỡ khỏi hồ trước khi xóa.',
     'a tank that is being worked': 'Không xóa được: đã dùng cho H1.',
     'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H1.',

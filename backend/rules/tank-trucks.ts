@@ -2,10 +2,18 @@
 import { isDeepStrictEqual } from 'node:util'
 import { feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
 import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
-import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks } from '#eudr/blending/core/tanks'
+import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks, vehicleKey } from '#eudr/blending/core/tanks'
 import { KG_MAX } from '#eudr/constants'
 import { hasGardens, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
-import { type Allocation, BLENDING, type BlendingTank, CENTRIFUGE_DAYS, type Fill, type Tank } from '#records/blending'
+import {
+  type Allocation,
+  BLENDING,
+  type BlendingTank,
+  CENTRIFUGE_DAYS,
+  type Fill,
+  type Tank,
+  type VehicleRef,
+} from '#records/blending'
 import { COL } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
@@ -115,9 +123,32 @@ const CORRECTED = 1.1
 /** An intake weighs what its trucks brought of its kind; of what somebody types no truck brings more than it can load. */
 function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const fresh = added(was?.fills, is.fills)
-  const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf(fresh))) : []
+  const before = added(is.fills, was?.fills)
+  const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf([...before, ...fresh]))) : []
+  /** What an intake that lost some of its trucks weighs without them. Those whose records are gone take nothing along. */
+  const rest = ({ date, subtype, vehicleRefs: left = [] }: Partial<Fill>) => {
+    const isOf = (ref: VehicleRef, one: VehicleRef) => keyOfRef(ref) === keyOfRef(one)
+    const at = before.findIndex(
+      (old) =>
+        old.date === date &&
+        old.subtype === subtype &&
+        !!left.length === !!old.vehicleRefs?.length &&
+        left.every((ref) => old.vehicleRefs?.some((one) => isOf(ref, one))),
+    )
+    const [old] = at < 0 ? [] : before.splice(at, 1)
+    const gone = (old?.vehicleRefs ?? []).filter((ref) => !left.some((one) => isOf(ref, one)))
+    const taken = gone.map((ref) => {
+      const isIts = (truck: Truck) =>
+        truck.id === ref.deliveryId || vehicleKey(truck.soXe, truck.ngay, truck._tripNo) === keyOfRef(ref)
+      const truck = trucks.find(isIts)
+      return ref.manual || !truck ? { fresh: ref.freshKg ?? 0, dry: ref.dryKg ?? 0 } : kgOfKind(truck, subtype!)
+    })
+    const [kg, dried] = [sum(taken.map((one) => one.fresh)), sum(taken.map((one) => one.dry))]
+    return { fresh: (old?.freshKg ?? 0) - kg, dry: (old?.dryKg ?? 0) - dried }
+  }
   return fresh.every((fill: Partial<Fill>) => {
     const { freshKg = 0, dryKg = 0, subtype = '', shipmentRefs = [], vehicleRefs = [] } = fill
+    const stays = rest(fill)
     if (!noted(!vehicleRefs.some((ref) => ref.manual && ref.deliveryId), 'a weighed truck that somebody typed'))
       return false
     insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
@@ -129,6 +160,7 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
     const [fresh, dry] = [sum(brought.map((one) => one.fresh)), sum(brought.map((one) => one.dry || one.fresh))]
     return (
       !!shipmentRefs.length ||
+      (freshKg <= stays.fresh + 1 && dryKg <= stays.dry + 1) ||
       (insist(freshKg <= fresh + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(fresh)} kg.`) &&
         insist(
           dryKg <= dry * CORRECTED + 1,
