@@ -7,9 +7,9 @@
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough } from '#records/line-records'
 import { filledTrolleys, firstTime } from './filled-trolleys'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
-import { rolledTroughs, rollingStates, troughOf } from '#sanxuat/rolling/core/rolling-order'
+import { rolledTroughs, rollingStates } from '#sanxuat/rolling/core/rolling-order'
 import type { RollingWindow } from '#sanxuat/rolling/core/rolling-windows'
-import { troughChoices } from '#sanxuat/rolling/core/troughs'
+import { troughChoices, troughOf } from '#sanxuat/rolling/core/troughs'
 
 /** More were never filled from one trough: a slip of the finger. */
 export const MOST_FROM_TROUGH = 40

@@ -9,7 +9,7 @@ import { addDays, minutesOf } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
 import { productionDay } from '#sanxuat/lines/core/line-days'
 import type { RollingWindow } from './rolling-windows'
-import { type AvailableTrough, availableTroughs } from './troughs'
+import { type AvailableTrough, availableTroughs, troughOf } from './troughs'
 
 /**
  * Latex that was poured in the afternoon is rolled from this minute of the day on. An earlier time that comes without a
@@ -59,9 +59,6 @@ export const rolledTroughs = (record: Pick<LineRecord, 'stageData'> | null | und
   const rolled = record?.stageData?.canmu?.params?.canmuChannels
   return Array.isArray(rolled) ? rolled : []
 }
-
-/** Older sheets know the trough only by its place. */
-export const troughOf = ({ muong, idx }: RolledTrough, at: number) => muong || (idx ?? at) + 1
 
 /** So early before the shift a time still belongs to its first day; an earlier one lies a day later. */
 const BEFORE_SHIFT = 90

@@ -2,9 +2,9 @@
 // one shift rolled on one day. Only troughs that were typed move; all others stay where they are stored.
 import type { LineRecord, RolledTrough } from '#records/line-records'
 import { productionDay } from '#sanxuat/lines/core/line-days'
-import { minuteOnSheet, rolledTroughs, troughOf } from './rolling-order'
+import { minuteOnSheet, rolledTroughs } from './rolling-order'
 import type { RollingWindow } from './rolling-windows'
-import { laterStep, recordTroughs } from './troughs'
+import { laterStep, recordTroughs, troughOf } from './troughs'
 
 export interface TypedRolling {
   line: string
@@ -127,9 +127,9 @@ export function inOrder(
   const minute = minuteOnSheet({ shift, stageData: { canmu: { params: { canmuChannels: channels } } } }, windows)
   const order = new Map(channels.map((channel) => [channel, minute(channel.tgBatDau) ?? 0]))
   const sorted = [...channels].sort((a, b) => order.get(a)! - order.get(b)! || a.muong - b.muong)
-  return sorted.map((channel, at) => ({
-    ...channel,
-    idx: numbers.indexOf(channel.muong),
-    tgKetThuc: sorted[at + 1]?.tgBatDau ?? null,
-  }))
+  return sorted.map((channel, at) => {
+    const place = numbers.indexOf(channel.muong)
+    // Older sheets do not name all troughs that they rolled.
+    return { ...channel, idx: place < 0 ? at : place, tgKetThuc: sorted[at + 1]?.tgBatDau ?? null }
+  })
 }

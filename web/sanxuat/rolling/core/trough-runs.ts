@@ -9,8 +9,8 @@ import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
 import { addDays } from '#utils/dates'
 import { DAY_MINUTES, dayNumber } from '#sanxuat/core/clock'
-import { expectedMinute, rolledTroughs, troughOf } from './rolling-order'
-import { availableTroughs, batchDay, troughChoices, troughsOf } from './troughs'
+import { expectedMinute, rolledTroughs } from './rolling-order'
+import { availableTroughs, batchDay, troughChoices, troughsOf, troughOf } from './troughs'
 
 /** So many troughs are drawn at least. */
 const LEAST_TROUGHS = 40

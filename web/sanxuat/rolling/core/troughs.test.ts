@@ -1,7 +1,15 @@
 import { expect, test } from 'vitest'
 import type { LineRecord } from '#records/line-records'
 import type { ProductionBatch } from '#records/production-batches'
-import { availableTroughs, blockedClears, savedRollings, troughChoices, troughRanges, troughSplit } from './troughs'
+import {
+  availableTroughs,
+  blockedClears,
+  recordTroughs,
+  savedRollings,
+  troughChoices,
+  troughRanges,
+  troughSplit,
+} from './troughs'
 
 test('numbers of troughs as ranges, choices and equal parts', () => {
   const ranges = (...numbers: (number | null)[]) => troughRanges(numbers).map(({ from, to }) => `${from}-${to}`)
@@ -43,7 +51,7 @@ test('troughs of a day: only of batches that have coagulated, and the first one 
 
 test('a trough that a later step uses keeps its rolling', () => {
   const canmuChannels = [
-    { muong: 7, tgBatDau: '06:10' },
+    { idx: 6, tgBatDau: '06:10' }, // as older sheets have it
     { muong: 3, tgBatDau: '06:30', canDate: '2026-03-12' },
     { muong: 5 },
   ]
@@ -68,6 +76,7 @@ test('a trough that a later step uses keeps its rolling', () => {
     stageData,
   }
   const where = { recDate: '2026-03-11', shift: 'SX-1' }
+  expect(recordTroughs(record)).toEqual([3, 5, 7])
   expect(blockedClears([record, record], [7, 5, 3])).toEqual([
     { muong: 3, step: 'Băm tinh', ...where },
     { muong: 7, step: 'Sấy', ...where },

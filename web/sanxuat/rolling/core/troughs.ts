@@ -1,5 +1,5 @@
 // Troughs ("mương") link a production batch with the line records that roll it: by their number and day of coagulation.
-import type { LineRecord, TroughLink } from '#records/line-records'
+import type { LineRecord, RolledTrough, TroughLink } from '#records/line-records'
 import type { ProductionBatch, Trough } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { dayOf } from '#utils/dates'
@@ -43,11 +43,14 @@ export const troughChoices = (numbers: readonly unknown[]) =>
     .filter((number) => number > 0)
     .sort((a, b) => a - b)
 
+/** Older sheets know the trough only by its place. */
+export const troughOf = ({ muong, idx }: RolledTrough, at: number) => muong || (idx ?? at) + 1
+
 /** The troughs that a record takes; older ones are known by their rolling alone. */
 export function recordTroughs(record: Partial<LineRecord> | null | undefined): number[] {
   if (record?.muongNumbers?.length) return troughChoices(record.muongNumbers)
   const rolled = record?.stageData?.canmu?.params?.canmuChannels ?? []
-  return troughChoices(rolled.map(({ muong }, at) => muong ?? at + 1))
+  return troughChoices(rolled.map(troughOf))
 }
 
 /**
@@ -106,9 +109,11 @@ export interface SavedRolling {
 export function savedRollings(records: readonly LineRecord[]) {
   const saved = new Map<number, SavedRolling>()
   for (const { id, stageData, shiftStartDate } of records)
-    for (const { muong, tgBatDau, canDate } of stageData?.canmu?.params?.canmuChannels ?? [])
-      if (muong && tgBatDau && !saved.has(muong))
-        saved.set(muong, { tgBatDau, fromRid: id, canDate: canDate || shiftStartDate || '' })
+    for (const [at, rolled] of (stageData?.canmu?.params?.canmuChannels ?? []).entries()) {
+      const [trough, { tgBatDau, canDate }] = [troughOf(rolled, at), rolled]
+      if (tgBatDau && !saved.has(trough))
+        saved.set(trough, { tgBatDau, fromRid: id, canDate: canDate || shiftStartDate || '' })
+    }
   return saved
 }
 
@@ -132,8 +137,8 @@ export interface BlockedClear {
 export function blockedClears(records: readonly LineRecord[], cleared: readonly number[]): BlockedClear[] {
   const blocked = new Map<number, BlockedClear>()
   for (const record of records)
-    for (const { muong } of record.stageData?.canmu?.params?.canmuChannels ?? []) {
-      if (!muong || blocked.has(muong) || !cleared.includes(muong)) continue
+    for (const muong of (record.stageData?.canmu?.params?.canmuChannels ?? []).map(troughOf)) {
+      if (blocked.has(muong) || !cleared.includes(muong)) continue
       const step = laterStep(record, muong)
       if (step) blocked.set(muong, { muong, step, recDate: record.date || '', shift: record.shift || '' })
     }
