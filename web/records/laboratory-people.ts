@@ -1,5 +1,5 @@
 // The people of the laboratory: their profiles, what each position asks for, trainings and yearly assessments.
-import type { Declaration } from './declaration'
+import type { DayHeld, Declaration } from './declaration'
 import { dueDay, pastDay, type RegisterRecord } from './laboratory-registers'
 
 /** The document's id is the person's. */
@@ -131,11 +131,13 @@ export interface Assessment extends RegisterRecord {
   updatedBy?: string | null
 }
 
+/** Some have been here since the eighties; profiles of newcomers are drawn up before they begin. */
+const joined = (label: string): DayHeld => ({ is: 'day', label, from: '1950-01-01', ahead: 366 })
 export const PROFILES_HELD: Declaration<LabProfile> = {
   name: LAB_PROFILES,
   holds: {
-    ngayVaoCongTy: pastDay('Ngày vào công ty'),
-    ngayVaoQLCL: pastDay('Ngày vào phòng QLCL'),
+    ngayVaoCongTy: joined('Ngày vào công ty'),
+    ngayVaoQLCL: joined('Ngày vào phòng QLCL'),
     supervisedFrom: dueDay('Giám sát từ ngày', 1),
     supervisedUntil: dueDay('Giám sát đến ngày', 5),
     accuracyTestRecords: { is: 'rows', label: 'Kiểm tra tay nghề', of: { ngay: pastDay('Ngày') } },
