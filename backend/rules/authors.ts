@@ -7,7 +7,7 @@ import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
 import { fold } from '#utils/text'
-import { binned } from './bin'
+import { binned, moved } from './bin'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { isAdmin, isLately, staff } from './people'
@@ -49,7 +49,7 @@ export function approvesHimself(ask: Ask, collection: string, field: string): bo
   const { caller, doc, next, earlier } = ask
   const name = String(next?.[field] ?? '').trim()
   if (!name || name === doc?.[field] || isNameOf(ask, caller?.uid, name)) return true
-  if (!doc && binned(ask, collection).some((one) => one[field] === next![field])) return true
+  if (!doc && [...binned(ask, collection), ...moved(ask)].some((one) => one[field] === next![field])) return true
   const people = earlier(PERSONNEL, 'hoTen', '>', '') as unknown as (Personnel & { id: string })[]
   const other = people.find((one) => one.id !== caller?.uid && isEmployed(one) && fold(name).includes(fold(one.hoTen)))
   return insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${other?.hoTen} mở hồ sơ này và ghi.`)

@@ -1,9 +1,17 @@
-// What the laboratory's bin keeps of a record: one that is stored anew under its id has been there before.
+// What a new record was before: one from the laboratory's bin, or from an older register, keeps what it said.
 import type { Data } from '#backend/contract'
 import { TRASH_COLLECTION } from '#records/lab-trash'
+import { movedFrom } from '#records/shared-register'
 import type { Ask } from './index'
 
 export const binned = ({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, name: string): Data[] =>
   earlier(TRASH_COLLECTION, 'originalId', '==', id).flatMap(({ originalCollection, originalData }) =>
     originalCollection === name ? [originalData as Data] : [],
   )
+
+/** Nobody changes the older registers: what lies there is as it was. */
+export function moved({ id, next, get }: Pick<Ask, 'id' | 'next' | 'get'>): Data[] {
+  const path = movedFrom(id, next?.migratedFrom)
+  const record = path ? get(path) : null
+  return record ? [record] : []
+}

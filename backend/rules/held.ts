@@ -6,6 +6,7 @@ import type { Change, Fields, StoredDocument, Value } from '#backend/documents/c
 import { fromFields, toFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
 import { TRASH_COLLECTION } from '#records/lab-trash'
+import { movedFrom } from '#records/shared-register'
 import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther, repeatedIn } from '#utils/declared'
@@ -70,24 +71,30 @@ export class Holdings {
     if (!before && id.startsWith(UNSENT)) return { text: `Mã "${id}" chỉ dành cho hồ sơ chưa gửi` }
     const found = this.judge(declaration, before?.fields, after)
     if (!found || before) return found
-    const binned = this.fromBin(path)
-    return binned ? this.judge(declaration, binned, after) : found
+    const known = this.broughtAlong({ path, after })
+    return known ? this.judge(declaration, known, after) : found
   }
 
-  /** A record that comes back from the bin was there before: an entry is a copy of what stood there, and nobody changes it. */
-  fromBin(path: string): Fields | undefined {
+  /**
+   * A record that comes back from the bin, or moves over from an older register, was there before: nobody changes what
+   * lies in either.
+   */
+  broughtAlong({ path, after }: Pick<Change, 'path' | 'after'>): Fields | undefined {
     const folder = folderOf(path)
+    const older = movedFrom(path.slice(folder.length + 1), plain(after?.fields.migratedFrom))
+    const moved = older && this.at.after(older)
+    if (moved) return toFields(moved)
     const entries = this.at.earlier(TRASH_COLLECTION, 'originalId', '==', path.slice(folder.length + 1))
     const entry = entries.find(({ originalCollection }) => originalCollection === folder)
     return entry && toFields(entry.originalData as Data)
   }
 
-  /** What a new document was before: in the bin, or under another id that the same commit writes. */
+  /** What a new document was before: in the bin, in an older register, or under another id that the same commit writes. */
   earlierOnes({ path, before, after }: Change): StoredDocument[] {
     if (before || !after) return []
-    const binned = this.fromBin(path)
+    const known = this.broughtAlong({ path, after })
     return [
-      ...(binned ? [{ ...after, fields: binned }] : []),
+      ...(known ? [{ ...after, fields: known }] : []),
       ...this.changes.flatMap((one) => (folderOf(one.path) === folderOf(path) && one.before ? [one.before] : [])),
     ]
   }

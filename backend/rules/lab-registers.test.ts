@@ -15,7 +15,7 @@ import {
   RISK_ROUNDS,
   SUPPLIERS,
 } from '#records/laboratory-registers'
-import { ISO_NCRS } from '#records/shared-register'
+import { ISO_NCRS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { PERSONNEL } from '#records/personnel'
 import { copyOfArea } from '#chatluong/registers/environment/core/environment-rules'
 import { snapshotOf } from '#chatluong/registers/stability/core/stability-rules'
@@ -64,6 +64,7 @@ test('readings of a room are judged by what was measured, and by the limits of t
       [`${ENV_AREAS}/can`]: area,
       [`${CONTROL_SAMPLES}/po`]: older,
       [`${LAB_EQUIPMENT}/nhiet-ke`]: { code: 'NK-01', nextCalibDate: '2026-03-01' },
+      [`${ENV_SHEETS}/unread`]: { maPhieu: 'MT-2022', ky: '2022-03', ts: { khuVucId: 'can' } },
     },
     { as: { uid: 'u', role: 'user', department: 'lab' } },
   )
@@ -86,6 +87,8 @@ test('readings of a room are judged by what was measured, and by the limits of t
   await expect(updateDoc(sheet, { 'ts.tMax': 40, updatedBy: 'u' })).rejects.toMatchObject(refused)
   await read({})
 
+  await updateDoc(at(`${ENV_SHEETS}/unread`), { 'buocTiep.luu': { by: 'u', byName: '', at: now(), ghiChu: '' } })
+
   // An older control sample has neither a last day nor a reference instrument.
   const { hanDung: _1, tbTheoDoiId: _2, ...ts } = snapshotOf({ ...older, id: 'po' } as ControlSample & { id: string })
   const control = { maPhieu: 'KS', thietBiId: 'm', ngayBatDau: '2026-02-01', dongDo: [], createdAt: now() }
@@ -94,6 +97,32 @@ test('readings of a room are judged by what was measured, and by the limits of t
   await setDoc(controls, { ...control, ts })
   const value = { ngay: '2026-02-02', soDoc: 60, giaTri: 40, xuLy: '' }
   await expect(updateDoc(controls, { dongDo: arrayUnion(value) })).rejects.toThrow('không khớp số đọc')
+})
+
+test('records of an older register move over as they were, and nobody changes them there', async () => {
+  const work = {
+    so: 'KPH-2024-150',
+    ngayPhatHien: '2024-03-05',
+    nguoiChoPhep: 'Cao Thị Hiền',
+    ngayChoPhep: '2024-03-02',
+    createdBy: 'hien',
+    tep: [{ ten: 'a.pdf', duong: 'qlcl/nonconforming/a/1_a.pdf' }],
+  }
+  await withBackend(
+    {
+      'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'u', permissions: { canInput: true } },
+      [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
+      [`${OLDER_NONCONFORMING}/a`]: work,
+    },
+    { as: { uid: 'u', role: 'user', department: 'lab' } },
+  )
+  const shared = { domain: 'lab17025', labKind: 'nonconforming', ncrCode: work.so, migratedFrom: OLDER_NONCONFORMING }
+  const older = at(`${OLDER_NONCONFORMING}/a`)
+  await expect(updateDoc(older, { nguoiChoPhep: 'Lan' })).rejects.toMatchObject(refused)
+  await expect(setDoc(at(`${ISO_NCRS}/b`), { ...work, ...shared })).rejects.toMatchObject(refused) // from nowhere
+  await setDoc(at(`${ISO_NCRS}/a`), { ...work, ...shared })
+  await updateDoc(older, { migratedToIsoNCRs: true, migratedAt: now() })
 })
 
 test('steps are confirmed in one’s own name, and taken back by everybody', async () => {

@@ -96,8 +96,8 @@ function oneOpen<Sheet extends EnvSheet | ControlSheet>(
   function areRead(ask: Ask) {
     const sheet = ask.next as Sheet | null
     if (!sheet || isAdmin(ask)) return true
-    const before = readings(ask.doc)
-    const fresh = sheet.dongDo.filter((one) => !before.some((other) => isDeepStrictEqual(one, other)))
+    const [before, now] = [ask.doc, ask.next].map((one) => readings(one) as Sheet['dongDo'])
+    const fresh = now!.filter((one) => !before!.some((other) => isDeepStrictEqual(one, other)))
     const [why] = fresh.flatMap((one) => fault({ ...sheet, dongDo: [] }, one) ?? [])
     return insist(!why, why ?? '')
   }

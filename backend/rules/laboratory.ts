@@ -60,7 +60,7 @@ import {
   SUPPLIERS_HELD,
 } from '#records/laboratory-registers'
 import { PERSONNEL } from '#records/personnel'
-import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
+import { type Moved, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { placeOfRound } from '#chatluong/registers/risks/core/risks-rules'
 import { holdsOn } from '#chatluong/frame/core/assignments'
 import { evaluationLacks, judgeEvaluation } from '#chatluong/assurance/core/evaluation'
@@ -70,7 +70,7 @@ import { calcKetLuan } from '#chatluong/equipment/core/device-list'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
 import { approvesHimself, signs, signsNow } from './authors'
-import { binned } from './bin'
+import { binned, moved } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
 import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
@@ -90,7 +90,7 @@ function isMadeByCaller(ask: Ask) {
   if (!by || by === doc?.createdBy || [...NOBODY, caller?.uid, caller?.email].includes(by as string)) return true
   if (isAdmin(ask) || (!get(`${PERSONNEL}/${String(by)}`) && signs(ask, caller?.uid, by))) return true
   const binned = earlier(TRASH_COLLECTION, 'originalId', '==', id).map(({ originalData }) => originalData as Data)
-  return [...binned, get(`${String(next.migratedFrom)}/${id}`)].some((one) => one?.createdBy === by)
+  return [...binned, ...moved(ask)].some((one) => one.createdBy === by)
 }
 
 /** Readers leave out what bears this mark, and no page sets it: a failed check would be gone, and nothing would tell of it. */
@@ -317,6 +317,14 @@ const validation: Rule = {
 /** Corrective actions, nonconforming work, complaints and proficiency tests. */
 export const keeps = register('canInput', 'canApprove', 'canManageHR')
 
+const MARKS: readonly string[] = ['migratedToIsoNCRs', 'migratedAt', 'deletedFromIsoNCRs'] satisfies (keyof Moved)[]
+/** Its records are only marked as moved: the shared register takes over what they say. */
+const olderRegister: Rule = {
+  read: keeps.read,
+  write: (ask) =>
+    keeps.write(ask) && (isAdmin(ask) || (!!ask.next && changed(ask).every((name) => MARKS.includes(name)))),
+}
+
 const isSigned = (evaluation: Data | null) => evaluation?.status === 'signed'
 /** What follows a signed evaluation, its corrective action and next steps, is no part of it. */
 const evaluated = ({ correctiveActionId: _sheet, buocTiep: _ticks, updatedAt: _at, updatedBy: _by, ...rest }: Data) =>
@@ -403,8 +411,8 @@ const countsOn = ({ doc, next }: Ask) => {
 }
 
 export const rules: Rules = {
-  [OLDER_CORRECTIONS]: keeps,
-  [OLDER_NONCONFORMING]: keeps,
+  [OLDER_CORRECTIONS]: olderRegister,
+  [OLDER_NONCONFORMING]: olderRegister,
   [COMMITMENTS]: { holds: COMMITMENTS_HELD, ...register('canApprove', 'canManageHR') },
   [RISK_ROUNDS]: {
     holds: RISK_ROUNDS_HELD,

@@ -3,23 +3,19 @@
 import { isDeepStrictEqual } from 'node:util'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import type { FollowedRecord, StepTick } from '#records/next-steps'
-import { OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
 import { signsNow } from './authors'
+import { moved } from './bin'
 import type { Ask } from './index'
 import { isAdmin } from './people'
 import { noted } from './refusal'
-
-const older: readonly unknown[] = [OLDER_CORRECTIONS, OLDER_NONCONFORMING]
 
 const ticksOf = (record: unknown) => ((record as FollowedRecord | null | undefined)?.buocTiep ?? {}) as Ticks
 type Ticks = Record<string, StepTick | undefined>
 
 /** A new record brings what was confirmed where it stood before: in the bin, or in an older register. */
-function broughtAlong({ id, next, get, earlier }: Ask): Ticks {
-  const from = next?.migratedFrom
-  const moved = older.includes(from) ? ticksOf(get(`${String(from)}/${id}`)) : {}
-  const binned = earlier(TRASH_COLLECTION, 'originalId', '==', id).map(({ originalData }) => ticksOf(originalData))
-  return Object.assign({}, ...binned, moved) as Ticks
+function broughtAlong(ask: Ask): Ticks {
+  const binned = ask.earlier(TRASH_COLLECTION, 'originalId', '==', ask.id).map(({ originalData }) => originalData)
+  return Object.assign({}, ...[...binned, ...moved(ask)].map(ticksOf)) as Ticks
 }
 
 /** Is every step that this write confirms confirmed by the caller himself? Taking one back is for everybody. */

@@ -33,6 +33,9 @@ export interface SharedFields {
 /** Older registers of the laboratory: their records move into the shared one when they are read. */
 export const OLDER_CORRECTIONS = 'qlclCorrectiveActions'
 export const OLDER_NONCONFORMING = 'qlclNonconforming'
+const older: readonly unknown[] = [OLDER_CORRECTIONS, OLDER_NONCONFORMING]
+/** The path of the record in an older register that says `migratedFrom`. */
+export const movedFrom = (id: string, from: unknown) => (older.includes(from) ? `${String(from)}/${id}` : undefined)
 /** What is noted on a record that has moved. */
 export interface Moved {
   migratedToIsoNCRs?: boolean

@@ -1,5 +1,6 @@
 // Corrective actions: their kinds, states and numbers, and what the management system reads of them.
 import type { CorrectionKind, CorrectionStatus, CorrectiveAction } from '#records/corrective-actions'
+import { isDay } from '#utils/dates'
 import { documentId } from '#utils/text'
 import type { SharedFields, SharedStatus } from '#records/shared-register'
 
@@ -88,7 +89,7 @@ export const sharedCorrection = (
   description: sheet.issueDescription || '',
   rootCause: sheet.rootCauseAnalysis || '',
   correctiveAction: sheet.bienPhap || sheet.ketQuaThucHien || '',
-  dueDate: sheet.thoiGianHoanThanh || '',
+  dueDate: isDay(sheet.thoiGianHoanThanh) ? sheet.thoiGianHoanThanh : '', // some older ones say it in words
   verifyNote: sheet.evidence || '',
   severity: _carLoai(sheet) === 'suachua' ? 'minor' : 'major',
   assigneeUid: personId(sheet.nguoiThucHien || ''),
