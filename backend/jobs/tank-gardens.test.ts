@@ -14,8 +14,10 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
     'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Veloa' },
     'cansanluong_lo/a': { idvc_danhmuc_lo: 'VA12014', chung_chi: 'PEFC' },
     'harvestData/truck': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 4000 },
+    'harvestData/late': { importDate: day, soXe: '1-13A', donVi: 'Veloa', muNuoc: 3000 },
     'harvestData/bought': { importDate: day, soXe: 'K1', donVi: 'Veloa', muNuoc: 900, source: 'WEX_PURCHASE' },
     'cansanluong_deliveries/d': { ngay: day, vehicleNo: '10A', idphongban: 'VA', idbophan: 'T1' },
+    'cansanluong_deliveries/late': { ngay: day, vehicleNo: '13A', idphongban: 'VA', idbophan: 'T3' },
     'cansanluong_weighings/1': weighed('VA12014', 'T1'),
     'cansanluong_weighings/2': weighed('VA22002', 'T1'),
     'cansanluong_weighings/3': weighed('VA32004', 'T2'),
@@ -92,11 +94,17 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
 
   const wex = { id: 'truck', ngay: day, soXe: '1-10A' }
   const by = { doi: 'Veloa', suaBoi: 'tester' }
-  const xe = { 'a`1': { ...by, wex, plotCodes: ['felled'] }, b: { ...by, plotCodes: both } }
+  const late = { ...by, wex: { id: 'late', ngay: day, soXe: '1-13A' }, plotCodes: [] }
+  const xe = { 'a`1': { ...by, wex, plotCodes: ['felled'] }, b: { ...by, plotCodes: both }, late }
   await setDoc(doc(db, `latexLyTamNgay/A2_${day}`), { ngay: day, xe })
   await settled()
   expect(documents.get(`latexLyTamNgay/A2_${day}`)?.xe).toMatchObject({
     'a`1': { plotCodes: both },
     b: { plotCodes: [] },
+    late: { plotCodes: [] },
   })
+  documents.set('cansanluong_weighings/4', weighed('VA42001', 'T3'))
+  await updateDoc(doc(db, `latexLyTamNgay/A2_${day}`), { 'xe.late.drc': 30 })
+  await settled()
+  expect(documents.get(`latexLyTamNgay/A2_${day}`)?.xe).toMatchObject({ late: { plotCodes: ['VA42001'] } })
 })

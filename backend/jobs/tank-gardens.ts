@@ -115,13 +115,18 @@ onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
   if (Object.keys(change).length || coc !== (is.coc || null)) documents.update(`${BLENDING}/${id}`, { ...change, coc })
 })
 
-/** The centrifuge has its trucks in the workbook; those that it took over from the weighbridge bring their gardens. */
+/**
+ * The centrifuge has its trucks in the workbook; those that it took over from the weighbridge bring their gardens. Teams may
+ * send their weighings later: as long as a truck has none, each change of its row looks for them again.
+ */
 onWrite(WORKBOOK_DAYS, ({ backend: { documents }, id, before, after, judged }) => {
   const [was = {}, is = {}] = [before, after].map((day) => (day as WorkbookDay | null)?.xe)
   if (!judged) return
-  const wrong = Object.entries(is).flatMap(([key, { wex, doi, plotCodes = [] }]) => {
+  const wrong = Object.entries(is).flatMap(([key, row]) => {
+    const { wex, doi, plotCodes = [] } = row
     const old = was[key]
-    if (isDeepStrictEqual([old?.wex, old?.plotCodes ?? []], [wex, plotCodes])) return []
+    const waits = !!wex && !wex.thuMua && !plotCodes.length && !isDeepStrictEqual(old, row)
+    if (!waits && isDeepStrictEqual([old?.wex, old?.plotCodes ?? []], [wex, plotCodes])) return []
     const truck = wex && { deliveryId: wex.id, ngay: wex.ngay, doi: String(doi ?? ''), manual: wex.thuMua }
     const found = truck ? finderFor(documents).gardensOf(truck, id.slice(-10)) : []
     return same(plotCodes, found) ? [] : [[joinPath(['xe', key, 'plotCodes']), found]]
