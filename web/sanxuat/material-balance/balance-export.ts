@@ -47,8 +47,18 @@ async function write(make: (excel: typeof import('#utils/excel-report')) => Prom
   await make(excel)
 }
 
+const WAIT = 'Đang tải số liệu — thử lại sau giây lát'
+const notYet = { quiet: '', loading: WAIT, refreshing: WAIT, failed: 'Không tính được cân đối.' } as const
+/** Until the report is there, the one before it would go out under another factory's name. */
+function isThere() {
+  const words = notYet[balance.state]
+  if (words) notify(words, 'warning')
+  return !words
+}
+
 export async function _exportCanDoiExcel() {
   if (worksCoagulum()) return _exportCanDoiNganExcel()
+  if (!isThere()) return
   const { report } = balance
   if (!report?.rows.length) return notify('Chưa có dữ liệu cân đối để xuất', 'warning')
   const { rows, date, dateTo } = report
@@ -119,6 +129,7 @@ export async function _exportCanDoiExcel() {
 }
 
 async function _exportCanDoiNganExcel() {
+  if (!isThere()) return
   const { report } = balance
   if (!report?.compartments.length) return notify('Chưa có ngăn nào trong kỳ để xuất', 'warning')
   const { compartments: rows, date, dateTo, limit } = report
