@@ -24,7 +24,7 @@ import { notify } from '#utils/notify'
 import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
-import { BAO, PP_MD, TEN } from './constants'
+import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
 import { _chanGhi, _ls, catalog, isAdmin, mayWriteLot, SanluongBonPhan, search, shown, stamp, year } from './programme'
 import { diaryEntry } from './diary-entry'
 import { bags, ha, kindsText, mustReason } from './texts'
@@ -193,9 +193,10 @@ function planBox() {
   const line = (label: string, amount: (kind: number) => number, warn = false) =>
     html`<tr>
       <td>${label}</td>
-      ${TEN.map((_, kind) => {
+      ${TEN_NGAN.map((name, kind) => {
         const kg = amount(kind)
-        return html`<td class=${warn && kg < 0 ? 'k-num text-danger' : 'k-num'}>${bags(kg)} bao</td>`
+        const look = warn && kg < 0 ? 'k-num text-danger' : 'k-num'
+        return html`<td class=${look} data-label=${kind === 3 ? `${name} cả năm` : name}>${bags(kg)} bao</td>`
       })}
     </tr>`
   return html`<div class="card mb-3">
@@ -204,7 +205,7 @@ function planBox() {
       <b>${ha(dtBon(plan))} ha</b>
     </div>
     <div class="k-scroll">
-      <table class="table k-table mb-0">
+      <table class="table k-table k-stack mb-0">
         <thead>
           <tr>
             <th>Lần ${form.lan}</th>

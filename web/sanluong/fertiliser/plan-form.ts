@@ -235,7 +235,7 @@ export function moKH(id: string) {
           ${area('dtGiam', 'DT không bón (ha)')}
         </div>
         <div class="k-scroll">
-          <table class="table k-table k-edit">
+          <table class="table k-table k-edit k-stack k-fields" style="--k-field:4rem">
             <thead>
               <tr>
                 <th></th>
@@ -247,15 +247,15 @@ export function moKH(id: string) {
                 (lan) =>
                   html`<tr>
                       <td>Lần ${lan}: tham khảo (kg)</td>
-                      ${official.tk[`l${lan}`].map((kg) => html`<td class="k-num">${kilos(kg)}</td>`)}
+                      ${official.tk[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${TEN_NGAN[kind]!}>${kilos(kg)}</td>`)}
                     </tr>
                     <tr>
                       <td>Thêm / bớt (bao)</td>
-                      ${TEN.map((_, kind) => html`<td>${adjust(`cd${lan}`, kind)}</td>`)}
+                      ${TEN_NGAN.map((name, kind) => html`<td data-label=${name}>${adjust(`cd${lan}`, kind)}</td>`)}
                     </tr>
                     <tr class="table-light">
                       <td><b>Lần ${lan}: chính thức (kg)</b></td>
-                      ${official[`l${lan}`].map((kg) => html`<td class="k-num"><b>${kilos(kg)}</b></td>`)}
+                      ${official[`l${lan}`].map((kg, kind) => html`<td class="k-num" data-label=${TEN_NGAN[kind]!}><b>${kilos(kg)}</b></td>`)}
                     </tr>`,
               )}
             </tbody>

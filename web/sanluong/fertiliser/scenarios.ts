@@ -6,7 +6,7 @@ import { settleNumber, typedNumber } from '#components/number-field'
 import type { LotPlan, YearConfig } from '#records/fertiliser'
 import { round, showNumber } from '#utils/numbers'
 import { _arr4, _donGia, chiPhi, isFertilised, plus, times } from './calculations'
-import { QTKT_MD } from './constants'
+import { QTKT_MD, TEN_NGAN } from './constants'
 import { SanluongBonPhan, teamCodes, year } from './programme'
 
 export interface Scenario {
@@ -105,6 +105,8 @@ Chỉ chép vào bảng; kiểm lại rồi bấm 💾 Lưu.`
   await showAlert(`Đã chép ${ten} vào bảng định lượng và cột % DT KD. Bấm 💾 Lưu để ghi.`)
 }
 
+const DOSES = { vc: 'VC', hc: 'VC+HCVS' }
+
 const field = (value: unknown, set: (value: number) => unknown, label: string) =>
   html`<input
     class="form-control form-control-sm text-end"
@@ -136,11 +138,11 @@ export function scenarioCard(config: YearConfig, edit: Edit) {
     Array.from(
       { length: count },
       (_, kind) =>
-        html`<td>
+        html`<td data-label=${`${DOSES[name]} ${TEN_NGAN[kind]!}`}>
           ${field(
             scenario[name][kind],
             (value) => (scenario[name] = _arr4(scenario[name]).map((old, at) => (at === kind ? value : old))),
-            `${name} ${kind}`,
+            `${DOSES[name]} ${TEN_NGAN[kind]!}`,
           )}
         </td>`,
     )
@@ -175,7 +177,7 @@ export function scenarioCard(config: YearConfig, edit: Edit) {
       <button type="button" class="btn btn-sm btn-outline-secondary k-push" @click=${_paThem}>+ Thêm phương án</button>
     </div>
     <div class="k-scroll">
-      <table class="table k-table k-edit mb-0">
+      <table class="table k-table k-edit k-stack k-fields mb-0">
         <thead>
           <tr>
             <th>Phương án</th>
@@ -205,13 +207,15 @@ export function scenarioCard(config: YearConfig, edit: Edit) {
                         @change=${({ target }: Event) => edit(() => (scenario.ten = (target as HTMLInputElement).value))}
                       />
                     </td>
-                    <td>${field(scenario.pctDT, (value) => (scenario.pctDT = value), '% diện tích')}</td>
+                    <td data-label="% DT">
+                      ${field(scenario.pctDT, (value) => (scenario.pctDT = value), '% diện tích')}
+                    </td>
                     ${doses(scenario, 'vc', 3)} ${doses(scenario, 'hc', 4)}
-                    <td class="k-num">
+                    <td class="k-num" data-label="Chi phí (tỷ)">
                       ${billions(cost)}
                       ${list.length > 1 && at === cheapest ? html`<span class="k-st ok">rẻ nhất</span>` : nothing}
                     </td>
-                    <td>${budgetGap(config.nganSachKD ?? 0, cost)}</td>
+                    <td class="k-two" data-label="So ngân sách">${budgetGap(config.nganSachKD ?? 0, cost)}</td>
                     <td class="text-nowrap">
                       <button type="button" class="btn btn-link" @click=${() => void _paApDung(at)}>Áp dụng</button>
                       <button
@@ -223,9 +227,11 @@ export function scenarioCard(config: YearConfig, edit: Edit) {
                         🗑
                       </button>
                     </td>
-                    <td class="k-num">${showNumber(vcDt, 2)}</td>
-                    <td>${pctQT.map((one) => showNumber(one, 0)).join(' / ')}</td>
-                    <td>${kg.map((one) => showNumber(one / 1000, 1)).join(' / ')}</td>
+                    <td class="k-num" data-label="DT vô cơ (ha)">${showNumber(vcDt, 2)}</td>
+                    <td class="k-two" data-label="% so QTKT">${pctQT.map((one) => showNumber(one, 0)).join(' / ')}</td>
+                    <td class="k-whole" data-label="Tấn U / L / K / H">
+                      ${kg.map((one) => showNumber(one / 1000, 1)).join(' / ')}
+                    </td>
                   </tr>`
                 })
               : html`<tr>

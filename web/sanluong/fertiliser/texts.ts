@@ -60,8 +60,8 @@ export function _htmlLs(entries: readonly HistoryEntry[], place = true) {
   return table({
     columns: [
       { label: 'Lúc', show: ({ at }) => showDayTime(at) },
-      !!place && { label: 'Lô / đội', show: ({ loCode, doi }) => loCode || (doi ? `Đội ${doi}` : '') },
-      { label: 'Việc', show: ({ hanhDong }) => hanhDong, long: true },
+      !!place && { label: 'Lô / đội', show: ({ loCode, doi }) => loCode || (doi ? `Đội ${doi}` : ''), phone: 'first' },
+      { label: 'Việc', show: ({ hanhDong }) => hanhDong, long: true, phone: 'bare' },
       {
         label: 'Thay đổi',
         show: ({ thayDoi = [] }) =>
@@ -73,10 +73,12 @@ export function _htmlLs(entries: readonly HistoryEntry[], place = true) {
               </div>`,
           ),
         long: true,
+        phone: 'bare',
       },
       { label: 'Lý do', show: ({ lyDo }) => lyDo, long: true },
-      { label: 'Người', show: ({ byName }) => byName },
+      { label: 'Người', show: ({ byName }) => byName, phone: 'bare' },
     ],
     rows: entries,
+    stack: true,
   })
 }

@@ -1,6 +1,7 @@
 // Reads a scan of the open form with AI: fills the fields, marks them, and tells what to look at.
 import { html, nothing } from 'lit-html'
 import { showAlert } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SanluongDossier } from '#sanluong/dossier'
@@ -114,28 +115,18 @@ export function report({ hints, entries, marked }: TitleDraft) {
         <b>🤖 AI đã điền ${entries.length} trường</b> — ô nền vàng là máy đọc, chạm vào sửa là hết vàng.
         <b>Kiểm kỹ các con số trước khi lưu.</b>
       </p>
-      <div class="k-scroll">
-        <table class="table table-sm k-table mb-0">
-          <thead>
-            <tr>
-              <th>Trường</th>
-              <th>Chắc chắn</th>
-              <th>Căn cứ trên giấy</th>
-              <th></th>
-            </tr>
-          </thead>
-          <tbody>
-            ${entries.map(({ field, label, src = '', tin }) => {
-              const seen = !marked.has(field)
-              return html`<tr class=${seen ? 'sd-done' : ''}>
-                <td><b>${label}</b></td>
-                <td>${sure(tin)}</td>
-                <td class="k-wrap text-secondary">${src.slice(0, 90)}</td>
-                <td>${seen ? html`<span class="text-success">đã sửa tay</span>` : nothing}</td>
-              </tr>`
-            })}
-          </tbody>
-        </table>
-      </div>
+      ${table({
+        columns: [
+          { label: 'Trường', show: ({ label }) => html`<b>${label}</b>` },
+          { label: 'Chắc chắn', show: ({ tin }) => sure(tin), phone: 'first' },
+          { label: 'Căn cứ trên giấy', show: ({ src = '' }) => src.slice(0, 90), long: true, phone: 'bare' },
+          {
+            label: '',
+            show: ({ field }) => (marked.has(field) ? nothing : html`<span class="text-success">đã sửa tay</span>`),
+          },
+        ],
+        rows: entries,
+        rowClass: ({ field }) => (marked.has(field) ? '' : 'sd-done'),
+      })}
     </div>`
 }

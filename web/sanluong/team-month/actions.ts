@@ -2,6 +2,7 @@
 import { html } from 'lit-html'
 import { showDate } from '#components/date-field'
 import { openDialog, showAlert, showConfirm } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { drawNow, redraw } from '#components/screens'
@@ -105,24 +106,17 @@ export async function dienGoiY(): Promise<void> {
 
 // ---- what lies behind a row
 
-const table = (heads: readonly string[], rows: readonly (readonly unknown[])[], numbers = 99) =>
-  html`<div class="k-scroll">
-    <table class="table k-table">
-      <thead>
-        <tr>
-          ${heads.map((head, at) => html`<th class=${at >= numbers ? 'k-num' : ''}>${head}</th>`)}
-        </tr>
-      </thead>
-      <tbody>
-        ${rows.map(
-          (cells) =>
-            html`<tr>
-              ${cells.map((cell, at) => html`<td class=${at >= numbers ? 'k-num' : ''}>${cell}</td>`)}
-            </tr>`,
-        )}
-      </tbody>
-    </table>
-  </div>`
+/** Cells from `numbers` on are figures. */
+const details = (heads: readonly string[], rows: readonly (readonly unknown[])[], numbers = 99) =>
+  table({
+    columns: heads.map((label, at) => ({
+      label,
+      show: (cells: readonly unknown[]) => cells[at],
+      number: at >= numbers,
+    })),
+    rows,
+    stack: true,
+  })
 const kg = (value: number) => showNumber(value, 2)
 
 export function chiTiet(key: string) {
@@ -139,7 +133,7 @@ export function chiTiet(key: string) {
     say(
       `Sản lượng nghiệm thu WEX — ${teamName(sheet.team)} tháng ${monthText()}`,
       html`<p class="text-secondary">Nguồn: ${source} · đơn vị WEX khớp: ${sl.donVi.join(', ') || '—'}</p>
-        ${table(
+        ${details(
           ['Loại', 'Tươi (kg)', 'Quy khô (kg)'],
           [
             ['Mủ nước', kg(sl.nuocF), kg(sl.nuoc)],
@@ -158,7 +152,7 @@ export function chiTiet(key: string) {
     say(
       `Phiếu chấm tay nghề tháng (${entries.length})`,
       html`${now ? '' : html`<p>Báo cáo đã chốt — số giữ như lúc chốt.</p>`}
-      ${table(
+      ${details(
         ['Ngày', 'Công nhân', 'Điểm tiếp nhận', 'Lô', 'Điểm trừ', 'Xếp loại'],
         entries.map((one) => [
           showDay(one.ngay),
@@ -176,7 +170,7 @@ export function chiTiet(key: string) {
     if (line)
       say(
         `${line.nd} — ${line.ct.length} biên bản`,
-        table(
+        details(
           ['Ngày', 'Lô', 'Nội dung', 'Người lập'],
           line.ct.map((one) => [showDay(one.ngay), one.loCode, one.noiDung, one.createdByName]),
         ),

@@ -1,6 +1,6 @@
 // The latest events of the audit log, for administrators.
-import { html } from 'lit-html'
 import { openDialog, showAlert } from '#components/dialog'
+import { table } from '#components/plain-table'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { AUDIT_LOG, type AuditEntry } from '#records/audit-log'
@@ -36,42 +36,29 @@ function objectOf({ target, grant, maNV, count }: Detail) {
   return maNV || (count === undefined ? '' : `${count} hồ sơ`)
 }
 
-const table = (entries: AuditEntry[]) =>
-  html`<div class="k-scroll">
-    <table class="table table-hover k-table m-0">
-      <thead>
-        <tr>
-          <th>Thời gian</th>
-          <th>Hành động</th>
-          <th>Người thực hiện</th>
-          <th>Đối tượng</th>
-        </tr>
-      </thead>
-      <tbody>
-        ${entries.map(
-          ({ at, action, by, byName, detail }) =>
-            html`<tr>
-              <td>${showDayTime(at)}</td>
-              <td>${labels[action] ?? action}</td>
-              <td>${byName || by}</td>
-              <td class="k-wrap">${objectOf(detail as Detail)}</td>
-            </tr>`,
-        )}
-      </tbody>
-    </table>
-  </div>`
+const log = (entries: AuditEntry[]) =>
+  table({
+    columns: [
+      { label: 'Thời gian', show: ({ at }) => showDayTime(at) },
+      { label: 'Hành động', show: ({ action }) => labels[action] ?? action, phone: 'bare' },
+      { label: 'Người thực hiện', show: ({ by, byName }) => byName || by, phone: 'bare' },
+      { label: 'Đối tượng', show: ({ detail }) => objectOf(detail as Detail), long: true, phone: 'bare' },
+    ],
+    rows: entries,
+    stack: true,
+  })
 
 export async function openHrAudit() {
   if (!_canGrantHr()) return showAlert('Chỉ admin.')
   let content: unknown = 'Đang tải…'
   openDialog({ id: 'hrAuditOv', title: '📜 Nhật ký nhân sự', size: 'xl', guard: false, body: () => content })
   try {
-    const log = query(collection(db, AUDIT_LOG), orderBy('at', 'desc'), limit(LATEST))
+    const latest = query(collection(db, AUDIT_LOG), orderBy('at', 'desc'), limit(LATEST))
     const [{ docs }] = await Promise.all([
-      getDocsFromServer(log),
+      getDocsFromServer(latest),
       loadPermUsers({ again: false }).catch((error: unknown) => console.warn('[people]', error)),
     ])
-    content = docs.length ? table(docs.map((entry) => entry.data() as AuditEntry)) : 'Chưa có sự kiện.'
+    content = docs.length ? log(docs.map((entry) => entry.data() as AuditEntry)) : 'Chưa có sự kiện.'
   } catch (error) {
     content = `Lỗi tải nhật ký: ${reasonOf(error)}`
   }

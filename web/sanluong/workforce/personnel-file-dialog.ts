@@ -72,7 +72,7 @@ const fields = (file: OpenFile, list: readonly FileField[]) =>
 function historyTable(dialog: Dialog, file: OpenFile) {
   const { history } = file
   const cell = (row: WorkPeriod, key: keyof WorkPeriod, label: string, hint = '') =>
-    html`<td>
+    html`<td class=${key === 'nd' ? 'k-whole' : 'k-two'} data-label=${label}>
       <input
         class="form-control form-control-sm"
         aria-label=${label}
@@ -91,7 +91,7 @@ function historyTable(dialog: Dialog, file: OpenFile) {
     ${
       history.length
         ? html`<div class="k-scroll">
-            <table class="table k-table k-edit" id="hsHistory">
+            <table class="table k-table k-edit k-stack k-fields" id="hsHistory">
               <thead>
                 <tr>
                   <th style="width:9rem">Từ</th>

@@ -146,16 +146,17 @@ const select = (
     ${choices(items, value, first)}
   </select>`
 
-/** Cells for the four kinds of a list. */
+/** Cells for the four kinds of a list; on a phone each names itself by `short`. */
 const fourCells = (
   list: unknown,
   set: (list: number[]) => unknown,
   label: string,
+  short: string,
   form: (kind: number) => NumberForm = () => ({}),
 ) =>
   TEN_NGAN.map((name, kind) => {
     const values = _arr4(list)
-    return html`<td>
+    return html`<td data-label=${`${short} ${name}`.trim()}>
       ${number(values[kind], (value) => set(values.map((old, at) => (at === kind ? value : old))), `${label} ${name}`, form(kind))}
     </td>`
   })
@@ -189,9 +190,10 @@ const card = (title: string, tools: unknown, body: unknown) =>
     <div class="card-header k-bar align-items-center"><b>${title}</b>${tools}</div>
     ${body}
   </section>`
-const table = (head: unknown, body: unknown) =>
+/** `four`: the kinds of fertiliser stand side by side on a phone. */
+const table = (head: unknown, body: unknown, four = false) =>
   html`<div class="k-scroll">
-    <table class="table k-table k-edit mb-0">
+    <table class="table k-table k-edit k-stack k-fields mb-0" style=${four ? '--k-field:4rem' : nothing}>
       <thead>
         ${head}
       </thead>
@@ -242,15 +244,20 @@ const doseTable = ({ dinhLuong }: YearConfig) =>
             (row, at) =>
               html`<tr>
                 <td>${select([...CLASSES], row.vc, (vc) => _dlSua(at, { vc: vc as GardenClass }), 'Vườn cây')}</td>
-                <td>${words(row.namTrong, (namTrong) => _dlSua(at, { namTrong }), 'Năm trồng', '4.5rem')}</td>
-                <td>${words(row.cocau, (cocau) => _dlSua(at, { cocau }), 'Cơ cấu')}</td>
-                ${fourCells(row.l1, (l1) => _dlSua(at, { l1 }), 'Lần 1', perHectare)}
-                ${fourCells(row.l2, (l2) => _dlSua(at, { l2 }), 'Lần 2', perHectare)}
-                <td class="k-num fw-bold">${showNumber(total(row))}</td>
+                <td class="k-two" data-label="Năm trồng">
+                  ${words(row.namTrong, (namTrong) => _dlSua(at, { namTrong }), 'Năm trồng', '4.5rem')}
+                </td>
+                <td class="k-two" data-label="Cơ cấu">
+                  ${words(row.cocau, (cocau) => _dlSua(at, { cocau }), 'Cơ cấu')}
+                </td>
+                ${fourCells(row.l1, (l1) => _dlSua(at, { l1 }), 'Lần 1', 'L1', perHectare)}
+                ${fourCells(row.l2, (l2) => _dlSua(at, { l2 }), 'Lần 2', 'L2', perHectare)}
+                <td class="k-num fw-bold" data-label="Tổng">${showNumber(total(row))}</td>
                 <td>${bin(() => _dlXoa(at), 'Xóa dòng định lượng')}</td>
               </tr>`,
           )
         : none(13, 'Chưa có dòng định lượng nào.'),
+      true,
     ),
   )
 
@@ -267,6 +274,7 @@ function allocationTable(config: YearConfig) {
       config.phanBo[team]?.[key],
       (list) => (config.phanBo[team] = { ...config.phanBo[team], [key]: list }),
       `${label} ${team}`,
+      label,
       wholeKilos,
     )
   return card(
@@ -289,10 +297,10 @@ function allocationTable(config: YearConfig) {
         (team) =>
           html`<tr>
             <td><b>${team}</b> ${teamName(team)}</td>
-            <td>${percent(team, 'KD')}</td>
-            <td>${percent(team, 'KTCB')}</td>
+            <td data-label="% KD">${percent(team, 'KD')}</td>
+            <td data-label="% KTCB">${percent(team, 'KTCB')}</td>
             ${given(team, 'thucong', 'Thủ công')} ${given(team, 'cogioi', 'Cơ giới')}
-            ${fourCells(config.phanBoMua[team], (list) => (config.phanBoMua[team] = list), `Khi mua ${team}`, wholeKilos)}
+            ${fourCells(config.phanBoMua[team], (list) => (config.phanBoMua[team] = list), `Khi mua ${team}`, 'Khi mua', wholeKilos)}
           </tr>`,
       ),
     ),
@@ -317,13 +325,17 @@ function transferTable({ dieuChuyenDT }: YearConfig) {
         ? dieuChuyenDT.map(
             (row, at) =>
               html`<tr>
-                <td>${select(teams, row.tu, (tu) => _dcSua(at, { tu }), 'Đội giao', '—')}</td>
-                <td>${select(teams, row.den, (den) => _dcSua(at, { den }), 'Đội nhận', '—')}</td>
-                <td>
+                <td data-label="Đội giao">${select(teams, row.tu, (tu) => _dcSua(at, { tu }), 'Đội giao', '—')}</td>
+                <td class="k-whole" data-label="Đội nhận">
+                  ${select(teams, row.den, (den) => _dcSua(at, { den }), 'Đội nhận', '—')}
+                </td>
+                <td data-label="Nhóm vườn">
                   ${select(['KD', 'KTCB'], row.nhom, (group) => _dcSua(at, { nhom: group as 'KD' }), 'Nhóm vườn', '—')}
                 </td>
-                <td>${number(row.ha, (ha) => _dcSua(at, { ha }), 'Hecta', { decimals: 2 })}</td>
-                <td>${words(row.ghiChu, (ghiChu) => _dcSua(at, { ghiChu }), 'Ghi chú', '12rem')}</td>
+                <td data-label="Ha">${number(row.ha, (ha) => _dcSua(at, { ha }), 'Hecta', { decimals: 2 })}</td>
+                <td class="k-whole" data-label="Ghi chú">
+                  ${words(row.ghiChu, (ghiChu) => _dcSua(at, { ghiChu }), 'Ghi chú', '12rem')}
+                </td>
                 <td>${bin(() => _dcXoa(at), 'Xóa điều chuyển')}</td>
               </tr>`,
           )
@@ -337,17 +349,20 @@ const settings = (config: YearConfig) =>
     'Đơn giá, dự toán và văn bản',
     nothing,
     html`<div class="card-body d-flex flex-wrap gap-3">
-      <div>
-        <span class="form-label d-block">Đơn giá (đ/kg)</span>
-        <table>
+      <table class="table k-table k-edit k-stack k-fields w-auto mb-0">
+        <thead>
           <tr>
-            ${TEN_NGAN.map((name) => html`<th class="text-end">${name}</th>`)}
+            <th></th>
+            ${kinds}
           </tr>
+        </thead>
+        <tbody>
           <tr>
-            ${fourCells(_donGia(config), (list) => (config.donGia = list), 'Đơn giá')}
+            <td>Đơn giá (đ/kg)</td>
+            ${fourCells(_donGia(config), (list) => (config.donGia = list), 'Đơn giá', '')}
           </tr>
-        </table>
-      </div>
+        </tbody>
+      </table>
       ${text('estimates', 'Dự toán KTCB (đ/ha), mỗi dòng: năm trồng = số tiền')}
       ${text('canCu', 'Căn cứ, mỗi dòng một mục')} ${text('noiNhan', 'Nơi nhận, mỗi dòng một mục')}
       ${text('ky', 'Khối chữ ký, giữ cả dòng trống')} ${text('methods', 'Phương pháp bón, cách nhau bằng ";"', 2)}
