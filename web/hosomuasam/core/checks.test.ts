@@ -3,7 +3,7 @@ import type { Goi, GoodsLine } from '#records/procurement'
 import { kiemDinhKem, kiemNguoiKyHdkt, kiemTra } from './checks'
 import { hanTapDuot, duLieuTapDuot } from './practice'
 import { buocCuaLoi, oCuaLoi } from './findings'
-import { goiMoi } from './package'
+import { duTruong, goiMoi } from './package'
 import { tienDoGoi } from './progress'
 import { buocHienTai, cacBuoc } from './steps'
 
@@ -80,6 +80,11 @@ test('steps: under 50 million there are three, and only what is mandatory holds 
   const steps = cacBuoc(practice)
   expect([steps.length, buocHienTai(steps)]).toEqual([6, 2])
   expect(tienDoGoi(practice, now)).toMatchObject({ daXong: 2 })
+})
+
+test('an older package, in which parts of fields are missing, is checked like others', () => {
+  const older = { ten_goi: 'mua bàn', items: [{ dvt: 'cái' }], hd: { tg: 10 } } as unknown as Goi
+  expect(check(duTruong(older, goi())).map(({ noi }) => noi)).toContain('Mục 1: chưa có tên hàng.')
 })
 
 test('findings lead to their step and to the field that mends them', () => {

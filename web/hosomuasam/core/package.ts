@@ -40,7 +40,7 @@ function noHoles(list: unknown, index: string, filler: unknown) {
   if (Array.isArray(list)) while (list.length < Number(index)) list.push(banSao(filler))
 }
 
-/** Its defaults also lie under packages that were stored before a field existed. */
+/** Its defaults also lie under packages that were stored before a field existed (`duTruong`). */
 export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creator = '', day = today()): Goi {
   // Copies: a later change of the settings changes no package.
   const all = banSao({ ...CAU_HINH_MAC_DINH, ...settings })
@@ -87,6 +87,16 @@ export function goiMoi(settings: Partial<ProcurementSettings> | undefined, creat
     nguoi_ky: { tgd: all.tgd, tp_khvt: all.tp_khvt, tp_tckt: all.tp_tckt, pp_ptql: all.pp_ptql },
     ncc: { ten: '', ten_thuong: '', dc: '', mst: '', dd: '', dd_xh: 'Ông', cv: 'Giám đốc', dt: '', tk: '', nh: '' },
     sd: { ten: '', xh: 'Ông', cv: '', dv: '' },
+  }
+}
+
+/** A stored package over a new one: older packages lack fields, and parts of fields, through which the pages walk. */
+export function duTruong<Stored extends Partial<Goi>>(stored: Stored, whole: Goi): Goi & Stored {
+  const pack = { ...whole, ...stored }
+  return {
+    ...pack,
+    items: pack.items.map((line) => Object.assign({ ten: '', g: ['', '', ''] }, line)),
+    hd: { ...pack.hd, dot: (pack.hd.dot ?? []).map((part) => Object.assign({ dk: '' }, part)) },
   }
 }
 

@@ -1,6 +1,6 @@
 // What the page reads at its start: the newest packages and the settings, then all packages and their index.
 import { CAU_HINH_MAC_DINH } from '#hosomuasam/constants'
-import { goiMoi } from '#hosomuasam/core/package'
+import { duTruong, goiMoi } from '#hosomuasam/core/package'
 import { S, xemHet } from '#hosomuasam/page'
 import { C_CH, C_CM, C_GOI, type Goi, type IndexEntry, type ProcurementSettings } from '#records/procurement'
 import { collection, db } from '#utils/db'
@@ -29,7 +29,7 @@ function take(...answers: Row[][]) {
   const whole = goiMoi(undefined) // one package without a part of its own would stop the page for everybody
   S.dsGoi = [...latest.values()]
     .filter(({ da_xoa }) => !da_xoa)
-    .map((row) => ({ ...whole, ...row }))
+    .map((row) => duTruong(row, whole))
     .sort(byChange)
 }
 async function newest(): Promise<Row[]> {

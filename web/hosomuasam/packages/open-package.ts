@@ -3,7 +3,7 @@ import { ask, type Dialog } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { chiMucCuaGoi, goiMoi, maHoaDon } from '#hosomuasam/core/package'
+import { chiMucCuaGoi, duTruong, goiMoi, maHoaDon } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
@@ -95,7 +95,7 @@ export async function moGoi(id: string, anew = false) {
   if (!stored || stored.da_xoa) return khongCon(id, anew)
   // Somebody may have typed on while it was read.
   if (!anew && openGoi.unsaved && !(await roiGoi())) return
-  openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, stored._ver ?? 0)
+  openGoi.open(id, duTruong(stored, goiMoi(S.cauHinh)), stored._ver ?? 0)
   Object.assign(S, { xem: '', buocXem: null, moNhom: null, lyDoTuAi: false, lyDoCu: [] })
   redraw()
   scrollTo(0, 0)
@@ -118,7 +118,7 @@ export async function goiMoiNhat(): Promise<Goi> {
   if (stored?.da_xoa) throw new Error('gói đã bị xoá ở nơi khác')
   const version = stored?._ver ?? 0
   if (stored && id === openGoi.id && !openGoi.unsaved && version > openGoi.version) {
-    openGoi.open(id, { ...goiMoi(S.cauHinh), ...stored }, version)
+    openGoi.open(id, duTruong(stored, goiMoi(S.cauHinh)), version)
     redraw()
   }
   return S.goi!

@@ -16,7 +16,7 @@ import { dongMoi } from './core/vouchers'
 import { chuyenSangBangKe } from './from-package'
 import { taiDs } from './list'
 import { docChungTuBk } from './read-vouchers'
-import { B, henLuuBk, luuBk, moBangKe, openBk, taiDsBk } from './statements'
+import { B, henLuuBk, luuBk, moBangKe, openBk } from './statements'
 import { veBangKe } from './view'
 
 // What is still to be saved must not meet the records of other tests.
@@ -145,9 +145,13 @@ test('a periodic payment that began as a package takes its files along, and the 
 })
 
 test('only one’s own statements are listed, and a failed list is no empty one', async () => {
-  await begin({ a: {}, b: { tao_boi: 'binh' } })
-  await taiDsBk()
-  expect(B.dsBk?.map(({ id }) => id)).toEqual(['a'])
+  openBk.close()
+  const older = { thang: '2025-08', tao_boi: 'an' } // stored before statements had names and lines
+  await begin({ a: {}, b: { tao_boi: 'binh' } }, { 'hsms_bang_ke/c': older })
+  await taiDs()
+  drawNow()
+  expect(B.dsBk?.map(({ id }) => id)).toEqual(['a', 'c'])
+  expect(text()).toContain('Bảng kê tháng 08/2025')
   await withBackend({}, { as: { uid: 'an', role: 'user' } }) // no right any more
   await taiDs()
   expect(text()).not.toContain('Chưa có bộ hồ sơ')

@@ -15,7 +15,7 @@ import { modules } from '#utils/modules'
 import { saveBeforeLeaving, VersionedDraft } from '#utils/versioned-draft'
 import { NewerVersion, saveVersion } from '#utils/versioned-save'
 import { boDongTrung, boNguoiThua, laTenNguoi, nguoiGoiY, nguoiMoi } from './core/clean-up'
-import { bangKeMoi, tenBk } from './core/statement'
+import { bangKeMoi, duTruongBk, tenBk } from './core/statement'
 import { ganNguoiTheoThe } from './core/vouchers'
 
 export const openBk = new VersionedDraft<Statement>(C_BK)
@@ -62,7 +62,7 @@ export async function taiDsBk() {
   const all = collection(db, C_BK)
   const found = answered(await getDocs(xemHet() ? all : query(all, where('tao_boi', '==', uid()))))
   B.dsBk = found.docs
-    .map((one) => ({ ...(one.data() as Statement), id: one.id }))
+    .map((one) => ({ ...duTruongBk(one.data() as Partial<Statement>), id: one.id }))
     .filter(({ da_xoa }) => !da_xoa)
     .sort((a, b) => made(b) - made(a) || (b.thang ?? '').localeCompare(a.thang ?? ''))
 }
@@ -81,8 +81,7 @@ export async function roiBk() {
   )
 }
 
-const read = async (id: string) =>
-  (await getDocFromServer(doc(db, C_BK, id))).data() as (Partial<Statement> & Pick<Statement, 'thang'>) | undefined
+const read = async (id: string) => (await getDocFromServer(doc(db, C_BK, id))).data() as Partial<Statement> | undefined
 
 let asked = 0
 
@@ -100,7 +99,7 @@ export async function moBangKe(id: string, anew = false) {
   if (request !== asked) return // another one was chosen meanwhile
   if (!stored || stored.da_xoa) return toast('Không tìm thấy bảng kê', 'loi')
   if (!anew && openBk.unsaved && !(await roiBk())) return // somebody typed on while it was read
-  openBk.open(id, { ...bangKeMoi(stored.thang), ...stored }, stored._ver ?? 0)
+  openBk.open(id, duTruongBk(stored), stored._ver ?? 0)
   redraw()
   scrollTo(0, 0)
   // Whoever only looks at the statement of somebody else writes nothing into it.
@@ -120,7 +119,7 @@ export async function bkMoiNhat(): Promise<Statement> {
   const { id } = openBk
   const stored = await read(id)
   if (stored && id === openBk.id && !openBk.unsaved && (stored._ver ?? 0) > openBk.version) {
-    openBk.open(id, { ...bangKeMoi(stored.thang), ...stored }, stored._ver)
+    openBk.open(id, duTruongBk(stored), stored._ver)
     redraw()
   }
   return openBk.doc!
@@ -209,7 +208,7 @@ export async function suaBk(id: string, change: (bk: Statement) => void): Promis
     try {
       const stored = await read(id)
       if (!stored) throw new Error('không tìm thấy bảng kê')
-      const statement = { ...bangKeMoi(stored.thang), ...stored }
+      const statement = duTruongBk(stored)
       change(statement)
       const version = await saveVersion(doc(db, C_BK, id), { ...statement, ...stamps() }, stored._ver ?? 0)
       keepRow(id, { ...statement, _ver: version })

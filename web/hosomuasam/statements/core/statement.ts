@@ -102,6 +102,12 @@ export function bangKeMoi(thang: string, before?: Statement): Statement {
   }
 }
 
+/** As the pages know it: older statements lack fields. */
+export const duTruongBk = <Stored extends Partial<Statement>>(stored: Stored): Statement & Stored => ({
+  ...bangKeMoi(stored.thang ?? ''),
+  ...stored,
+})
+
 // ---- the bank's rates
 
 /** Where a day's rates stand in `vcb`. Those of USD have always stood under the day alone. */
