@@ -18,10 +18,9 @@ const FIELDS = [
   'tu',
   'hoa_don',
 ]
-const PAID = {
-  by: 'gói đã thanh toán xong. Cần sửa thì bỏ dấu “Đã thanh toán xong” ở thẻ Thanh toán trước',
-  fields: FIELDS,
-}
+/** Where a change is refused, behind what is refused. */
+export const DA_TRA = 'gói đã thanh toán xong. Cần sửa thì bỏ dấu “Đã thanh toán xong” ở thẻ Thanh toán trước'
+const PAID = { by: DA_TRA, fields: FIELDS }
 
 /** Days in which a slip of the pen shows; what was paid before is no longer its maker's alone to change. */
 export const TAKEN_BACK_WITHIN = 3

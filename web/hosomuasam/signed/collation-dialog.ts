@@ -9,6 +9,7 @@ import { ddmm } from '#hosomuasam/core/dates'
 import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { dauVanBan } from '#hosomuasam/core/fingerprint'
 import { dinhDangSo } from '#hosomuasam/core/numbers'
+import { DA_TRA, isSettled } from '#hosomuasam/core/settled'
 import { banKyCua, docDuKy, isProposed, khopLoaiVb, trangThaiBanKy } from '#hosomuasam/core/signed-status'
 import { oChuCuaGoi, xepSuaDoi } from '#hosomuasam/core/wording'
 import { toast } from '#hosomuasam/messages'
@@ -37,6 +38,10 @@ function collate(template: string): Collation | null {
 }
 
 const applicable = ({ differences }: Collation) => differences.filter(({ muc }) => muc === 'khac')
+/** Of a paid package: what it says stays, also where the signed copy says otherwise. */
+const stays = (pack: Goi, { path = '' }: { path?: string }) => isSettled(pack, path)
+const isTicked = ({ goi, vb }: Collation, ticks: Ticks, one: Difference) =>
+  !stays(goi, one) && ticks.has(keyOf(one), isProposed(goi, vb, one))
 const keyOf = ({ path, gt, nhan }: Difference) => JSON.stringify([path, gt, nhan])
 const keyOfPair = ({ cu, moi }: WordingPair) => JSON.stringify([cu, moi])
 
@@ -96,14 +101,14 @@ export function moDoiChieu(template: string) {
             : nothing
         }
         ${
-          applicable(now).length
+          applicable(now).some((one) => !stays(now.goi, one))
             ? html`<button
                 type="button"
                 class="btn btn-primary"
                 @click=${() =>
                   apDungDaKy(
                     template,
-                    applicable(now).filter((one) => ticks.has(keyOf(one), isProposed(now.goi, now.vb, one))),
+                    applicable(now).filter((one) => isTicked(now, ticks, one)),
                   )}
               >
                 Áp dụng mục đã tích
@@ -185,14 +190,21 @@ const veKhac = (now: Collation, ticks: Ticks) =>
         ${applicable(now).map(
           (one) =>
             html`<tr>
-              ${chiXem() ? nothing : html`<td>${ticks.box(keyOf(one), isProposed(now.goi, now.vb, one), one.nhan)}</td>`}
+              ${
+                chiXem()
+                  ? nothing
+                  : html`<td>
+                      ${stays(now.goi, one) ? '🔒' : ticks.box(keyOf(one), isProposed(now.goi, now.vb, one), one.nhan)}
+                    </td>`
+              }
               <td class="k-wrap"><span class="text-secondary">${one.nhom} · </span>${one.nhan}</td>
               <td class="k-wrap" data-label="App">${one.app}</td>
               <td class="k-wrap" data-label="Bản ký"><b>${one.ky}</b></td>
             </tr>`,
         )}
       </tbody>
-    </table>`
+    </table>
+    ${applicable(now).some((one) => stays(now.goi, one)) ? html`<p class="mt-2 mb-0">🔒 Giữ nguyên: ${DA_TRA}.</p>` : nothing}`
 
 const veCauChu = (pairs: WordingPair[], ticks: Ticks) =>
   html`<h3 class="h6 mt-3">Câu chữ khác văn bản app xuất — tích chỗ muốn in theo bản ký từ nay</h3>
@@ -288,10 +300,13 @@ export async function apCauChuTay(template: string, ticked: WordingPair[]) {
   const copy = pack && banKyCua(pack, template)
   if (!pack || !copy?.ai) return
   const text = words(pack)
-  const changes = xepSuaDoi(ticked, { chuTruoc: text, chuSau: text, oChu: oChuCuaGoi(pack, oAoCuaGoi(pack)) })
+  const all = xepSuaDoi(ticked, { chuTruoc: text, chuSau: text, oChu: oChuCuaGoi(pack, oAoCuaGoi(pack)) })
     .map((change) => (change.cach === 'xem' ? { ...change, cach: 'khuon' as const } : change)) // the person has looked
     .filter(({ cach }) => cach === 'o' || cach === 'khuon')
-  if (!changes.length) return toast('Đoạn cũ không còn trong văn bản app xuất — sửa tay ở các thẻ', 'loi')
+  const changes = all.filter(({ o = [] }) => !o.some((cell) => stays(pack, cell)))
+  if (changes.length < all.length) toast(`Giữ nguyên: ${DA_TRA}`, 'vang')
+  else if (!changes.length) return toast('Đoạn cũ không còn trong văn bản app xuất — sửa tay ở các thẻ', 'loi')
+  if (!changes.length) return
   ghiApDung(copy, apCauChu(pack, changes, template))
   const done = new Set(changes.map(keyOfPair))
   copy.ai.sua_doi_xem = (copy.ai.sua_doi_xem ?? []).filter((pair) => !done.has(keyOfPair(pair)))
@@ -304,6 +319,7 @@ function hoanTac(template: string) {
   const pack = S.goi
   const copy = pack && banKyCua(pack, template)
   if (!pack || !copy?.ap_dung || copy.ap_dung.hoan_tac || chiXem()) return
+  if (copy.ap_dung.ds.some((one) => stays(pack, one))) return toast(`Chưa hoàn tác được: ${DA_TRA}`, 'loi')
   const kept = hoanTacDaKy(pack, copy)
   henLuu()
   redraw()

@@ -147,6 +147,28 @@ test('a paper of another kind corrects nothing; what comes for another package i
   expect([S.goiId, S.goi!.da_ky]).toEqual(['b', {}])
 })
 
+test('a signed copy that comes after the payment changes what is still open, and no more', async () => {
+  const { documents } = await begin()
+  answer = { ...signed, ngay: '2026-10-07', han_nhan: '2026-10-12' }
+  await taiBanKy(tm, [file('a.pdf')])
+  await vi.waitFor(() => expect(status()).toBe('lech'))
+  const change = { path: 'hd.tg', nhan: '', app: '', ky: '', gt: 15, cu: 20 }
+  copyOf().ap_dung = { ds: [change] }
+  copyOf().ai!.sua_doi_xem = [{ cu: 'mua máy in', moi: 'mua máy in màu' }]
+  S.goi!.thanh_toan = { xong: true }
+  moDoiChieu(tm)
+  await press('↩ Hoàn tác')
+  await press('Sửa câu chữ đã tích')
+  await vi.waitFor(() => expect(text()).toContain('Giữ nguyên: gói đã thanh toán xong'))
+  await press('Áp dụng mục đã tích')
+  expect(await luuGoi()).toBe(true)
+  expect(documents.get('hsms_goi/a')).toMatchObject({
+    ten_goi: 'mua máy in',
+    hd: { tg: 15 },
+    ngay: { tm: '2026-10-07' },
+  })
+})
+
 test('letters of the e-office: searched once, taken as signed copies, or away', async () => {
   const letter = {
     trich_yeu: 'Thư mời báo giá mua máy in',
