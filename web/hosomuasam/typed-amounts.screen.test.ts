@@ -26,6 +26,8 @@ test('prices and rates in dong are read as foreign quotations write them, quanti
     ['items.0.dg', '14,900,000', 14_900_000],
     ['dong.0.ty_gia', '25,450', 25_450],
     ['items.0.sl', '2,125', 2.125],
+    ['items.0.sl', '-2', undefined],
+    ['dong.0.so_tien', '-20,5', -20.5],
     ['items.0.vat', '8%', 8],
     ['items.0.vat', '104', undefined],
   ]

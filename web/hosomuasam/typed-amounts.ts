@@ -11,15 +11,18 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 /** Prices and rates in dong have no three decimals: "450,000", as on foreign quotations, is 450.000. */
 const IN_DONG = /(^|\.)(g\.\d|dg|ty_gia|vnd_sao_ke|han_muc_nho_le)$/
 const IN_PERCENT = /(^|\.)vat(_pct)?$/
+/** A credit note takes something off a payment statement. */
+const ALSO_BELOW_ZERO = /\.so_tien$/
 const pathOf = ({ dataset: { k, bk } }: Field) => k ?? bk ?? ''
 const read = (field: Field) => (IN_DONG.test(pathOf(field)) ? readAmount : readShown)(field.value)
+const least = (field: Field) => (ALSO_BELOW_ZERO.test(pathOf(field)) ? -Infinity : 0)
 const most = (field: Field) => (IN_PERCENT.test(pathOf(field)) ? 100 : Infinity)
 
 /** '' for an emptied field; undefined for what is no amount: the stored one stays. */
 export function typedAmount(field: Field) {
   if (!field.value.trim()) return ''
   const number = read(field)
-  return number === null || number < 0 || number > most(field) ? undefined : number
+  return number === null || number < least(field) || number > most(field) ? undefined : number
 }
 
 const before = new WeakMap<Field, unknown>()
@@ -39,7 +42,8 @@ export function settleAmount(field: HTMLInputElement, putBack: (stored: unknown)
   const amount = typedAmount(field)
   if (amount === undefined) {
     const number = read(field)
-    const why = number === null ? 'Không đọc được số này' : number < 0 ? 'Không được âm' : `Không quá ${most(field)}%`
+    const why =
+      number === null ? 'Không đọc được số này' : number < least(field) ? 'Không được âm' : `Không quá ${most(field)}%`
     return markField(field, { text: why })
   }
   if (amount) field.value = dinhDangSo(amount)

@@ -38,7 +38,8 @@ export const STATEMENT_HELD: Declaration<Statement> = {
       is: 'rows',
       label: 'Dòng',
       of: {
-        so_tien: { is: 'number', label: 'Số tiền', min: 0, max: MOST_DONG, texts: true },
+        // Below zero: a credit note.
+        so_tien: { is: 'number', label: 'Số tiền', min: -MOST_DONG, max: MOST_DONG, texts: true },
         ty_gia: { is: 'number', label: 'Tỷ giá', min: 0, max: 1_000_000, texts: true },
         vnd_sao_ke: { ...price, label: 'VND theo sao kê' },
       },

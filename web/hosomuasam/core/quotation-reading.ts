@@ -4,7 +4,7 @@ import type { GoodsLine, Goi } from '#records/procurement'
 import { fold } from '#utils/text'
 import { boDau, tenThuong } from './names'
 import { lamTron, so } from './numbers'
-import { chuanHoaBaoGia, ghepDong, kiemBaoGia, type ReadQuotation } from './quotations'
+import { chuanHoaBaoGia, ghepDong, kiemBaoGia, laGiamGia, type ReadQuotation } from './quotations'
 
 export const MB = 1024 * 1024
 /** Of one request to the AI. */
@@ -92,10 +92,14 @@ export function deXuat(pack: Goi, quotations: QuotationOfFiles[], wanted = 'gop'
   const columns = columnsFor(pack, quotations, wanted)
   const choices = quotations.map((bg, at): QuotationChoice => {
     const matched = ghepDong(targets.map(named), bg.items)
+    const placeOf = (target: number, dong: number) => {
+      if (laGiamGia(bg.items[dong]!)) return BO_QUA_DONG
+      return target < 0 ? targets.push({ bg: at, dong }) - 1 : target
+    }
     return {
       bg,
       cot: columns[at]!,
-      dich: matched.map((target, dong) => (target < 0 ? targets.push({ bg: at, dong }) - 1 : target)),
+      dich: matched.map(placeOf),
       vat: kiemBaoGia(bg).vat.map((rate) => (rate === null ? '' : String(rate).replace('.', ','))),
     }
   })
@@ -121,7 +125,7 @@ export interface Accepted {
 const blankItem = ({ ten, dvt, sl }: Pick<GoodsLine, 'ten' | 'dvt' | 'sl'>, vat: number | ''): GoodsLine => ({
   ten,
   dvt,
-  sl,
+  sl: so(sl) < 0 ? '' : sl,
   g: ['', '', ''],
   kt: ['', '', ''],
   dg: '',
@@ -170,7 +174,7 @@ export function apDungBaoGia(pack: Goi, targets: RowTarget[], choices: Quotation
         done.thieuVat++
         continue
       }
-      const price = row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100))
+      const price = Math.max(0, row.dgGom === null ? row.dg : lamTron(row.dgGom / (1 + Number(vat) / 100)))
       const item = itemFor(line, vat)
       if (vat !== '') {
         if (isBlank(item.vat)) item.vat = vat

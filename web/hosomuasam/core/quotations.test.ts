@@ -126,6 +126,14 @@ test('prices are taken without tax; rates that a package has are kept, and one c
   expect(pack.ncc).toMatchObject({ ten: 'CÔNG TY AN', ten_thuong: 'Công ty An' })
   take('0', quotation(null, 8))
   expect(pack.items[0]!.g[0]).toBe('')
+  const [discounted] = tachBaoGia({
+    items: [
+      { ten: 'Máy in', sl: 1, don_gia: 950_000, vat_pct: 8 },
+      { ten: 'Chiết khấu', sl: 1, don_gia: -50_000, vat_pct: 8 },
+    ],
+  })
+  expect(take('2', discounted!), 'a discount is no goods').toMatchObject({ o: 1, them: 0 })
+  expect(kiemBaoGia(discounted!).canhBao[0]).toContain('khoản giảm 50.000 đ')
 })
 
 test('files go to the AI in parts that it takes; invoices are noticed by their names', () => {

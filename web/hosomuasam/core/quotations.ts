@@ -96,6 +96,8 @@ export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
 // ---- rates by the tax lines at the foot
 
 const money = ({ dg, sl }: QuotedRow) => lamTron(dg * sl)
+/** A discount: it stands among the goods and is none. */
+export const laGiamGia = (row: QuotedRow) => money(row) < 0
 const MOST_ROWS = 24
 /** Of placements that are tried. Past it nobody can say that there is only one, and the page must not stand still. */
 const MOST_TRIES = 300_000
@@ -166,6 +168,11 @@ export function kiemBaoGia(bg: ReadQuotation): QuotationCheck {
   const goods = sum(rows)
   const taxOf = (base: number, rate: number) => lamTron((base * rate) / 100)
 
+  for (const [at, row] of items.entries())
+    if (laGiamGia(row))
+      warnings.push(
+        `Dòng ${at + 1} (${row.ten}) là khoản giảm ${show(-rows[at]!)} đ, không phải hàng hoá — trừ vào đơn giá các dòng được giảm.`,
+      )
   if (!gomVat) {
     let taxed = 0
     for (const [at, { dg, sl, tt, vat }] of items.entries()) {
