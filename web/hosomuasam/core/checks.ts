@@ -1,9 +1,8 @@
 // Everything in a package that would make its printed documents contradict each other or the rules.
 import { CHO_KY, NHAN_NCC, TRINH_TU } from '#hosomuasam/constants'
 import type { Finding, Goi, IndexEntry } from '#records/procurement'
-import { sum } from '#utils/numbers'
 import { ddmm, ngayCanDoi } from './dates'
-import { boVanBan, maNgayCuaBo, soDot, vanBanCuaGoi } from './document-sets'
+import { boVanBan, maNgayCuaBo, soDot, tongPhanTram, vanBanCuaGoi } from './document-sets'
 import { buocCuaLoi } from './findings'
 import { kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon } from './independence'
 import { gonDaySo } from './names'
@@ -101,7 +100,7 @@ function kiemTien({ items, vat_pct }: Goi, add: Add) {
 }
 
 function kiemThanhToan({ hd }: Goi, add: Add) {
-  const total = sum(hd.dot.map(({ pct }) => so(pct)))
+  const total = tongPhanTram(hd.dot)
   if (total !== 100)
     add(
       'loi',

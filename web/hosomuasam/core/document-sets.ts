@@ -1,6 +1,6 @@
 // Which documents a package needs, by its procedure.
 import type { Goi } from '#records/procurement'
-import { sum } from '#utils/numbers'
+import { round, sum } from '#utils/numbers'
 import { so } from './numbers'
 
 export interface PackageDocument {
@@ -101,13 +101,14 @@ export function boVanBan({ hinh_thuc }: Form): PackageDocument[] {
   return !hinh_thuc || hinh_thuc === 'nho_le' ? VAN_BAN : plain
 }
 
+/** Percent that instalments have together: 28,4 + 35,8 + 35,8 is 100, not a hair less. */
+export const tongPhanTram = (parts: Pick<Goi['hd']['dot'][number], 'pct'>[]) =>
+  round(sum(parts.map(({ pct }) => so(pct))), 6)
+
 /** Instalments that get something: the last one takes what the others leave. */
 export function soDot(hd: Pick<Goi['hd'], 'dot'> | undefined): number {
-  const before = (hd?.dot ?? [])
-    .slice(0, -1)
-    .map((part) => so(part.pct))
-    .filter((share) => share > 0)
-  return before.length + (hd?.dot?.length && sum(before) < 100 ? 1 : 0)
+  const before = (hd?.dot ?? []).slice(0, -1).filter(({ pct }) => so(pct) > 0)
+  return before.length + (hd?.dot?.length && tongPhanTram(before) < 100 ? 1 : 0)
 }
 
 /** Steps of the procedure, from the request to the acceptance. */

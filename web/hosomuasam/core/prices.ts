@@ -1,6 +1,7 @@
 // What a package costs: the estimate from its quotations, the contract, the VAT by rates, the instalments.
 import type { Amount, GoodsLine, Goi } from '#records/procurement'
-import { sum } from '#utils/numbers'
+import { round, sum } from '#utils/numbers'
+import { tongPhanTram } from './document-sets'
 import { lamTron, pct, so } from './numbers'
 
 /** Mean of the prices that were quoted, in whole dong: printed, it gives the line's amount. */
@@ -83,7 +84,7 @@ export function chiaDot<Part extends { pct: Amount }>(price: number, parts: Part
 export function chiaDotHieuLuc(price: number, hd: Pick<Goi['hd'], 'dot' | 'buoc_dot'> | undefined) {
   const parts = hd?.dot ?? []
   const before = parts.slice(0, -1).filter((part) => so(part.pct) > 0)
-  const rest = 100 - sum(before.map((part) => so(part.pct)))
+  const rest = round(100 - tongPhanTram(before), 6)
   const last = parts.at(-1)
   return chiaDot(price, last && rest > 0 ? [...before, { ...last, pct: rest }] : before, hd?.buoc_dot)
 }

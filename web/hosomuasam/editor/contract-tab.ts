@@ -6,7 +6,7 @@ import { selectField } from '#components/select-field'
 import { BUOC_DOT, HAI_DOT, MOT_DOT, NHAN_NCC } from '#hosomuasam/constants'
 import '#hosomuasam/contractors/book'
 import '#hosomuasam/contractors/choice'
-import { soDot } from '#hosomuasam/core/document-sets'
+import { soDot, tongPhanTram } from '#hosomuasam/core/document-sets'
 import { tenThuong } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { banSao } from '#hosomuasam/core/package'
@@ -144,7 +144,8 @@ function instalments(pack: Goi) {
   const { hd } = pack
   const price = duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : 0
   const amounts = chiaDotHieuLuc(price, hd)
-  const before = hd.dot.slice(0, -1).reduce((sum, { pct }) => sum + so(pct), 0)
+  const before = tongPhanTram(hd.dot.slice(0, -1))
+  const total = tongPhanTram(hd.dot)
   const count = soDot(hd)
   return html`${repeat(
       hd.dot,
@@ -173,10 +174,10 @@ function instalments(pack: Goi) {
         </div>`,
     )}
     ${
-      before + so(hd.dot.at(-1)?.pct) === 100
+      total === 100
         ? nothing
         : html`<p class="text-danger">
-            Các đợt cộng lại ${dinhDangSo(before + so(hd.dot.at(-1)?.pct))}% — đợt cuối luôn nhận phần còn lại
+            Các đợt cộng lại ${dinhDangSo(total)}% — đợt cuối luôn nhận phần còn lại
             (${dinhDangSo(Math.max(0, 100 - before))}%).
           </p>`
     }
