@@ -118,3 +118,34 @@ test('a recalculation that would drop a truck added meanwhile is not written', a
     _tinhLai: { by: 'Nguyễn Thị Ca', freshTruoc: 100, freshSau: 120, khoTruoc: 50, khoSau: 66 },
   })
 })
+
+test('a truck that is taken out is gone, also when the compartment is saved while the lots of the others are looked up', async () => {
+  const both = fill(150, '25A')
+  both.vehicleRefs!.push({ deliveryId: 'id-X', vehicleNo: 'X', tripNo: 1, ngay: day })
+  const backend = await withBackend({
+    'cansanluong_doi/v': { idphongban: 'v', ten_doi: 'V' },
+    'eudrBlending/n': { date: day, ...bin(3, { totalWeight: 150, inputDryKg: 75, fills: [both] }) },
+    'harvestData/id-25A': { importDate: day, soXe: '25A', donVi: 'V', muChen: 100, qkMuChen: 50 },
+    'harvestData/id-X': { importDate: day, soXe: 'X', donVi: 'V', muChen: 50, qkMuChen: 25 },
+  })
+  vi.spyOn(dialogs, 'ask').mockResolvedValue(true)
+  const open = vi.spyOn(dialogs, 'openDialog').mockReturnValue({ close() {} } as never)
+  await EudrBlending.taiMayChu()
+  await EudrBlending.openModal('n')
+  await EudrBlending.viewFill(0)
+  const getDocs = FirestoreService.getDocs.bind(FirestoreService)
+  let asked = () => {}
+  const looking = new Promise<void>((resolve) => (asked = resolve))
+  vi.spyOn(FirestoreService, 'getDocs').mockImplementation((name, options) => {
+    if (name !== 'cansanluong_weighings') return getDocs(name, options)
+    asked()
+    return new Promise(() => {})
+  })
+  void EudrBlending.removeFillVehicle(0, 1)
+  await looking
+  await (open.mock.lastCall![0].save as { run(): Promise<boolean> }).run()
+  expect(backend.documents.get('eudrBlending/n')).toMatchObject({
+    totalWeight: 100,
+    fills: [{ freshKg: 100, vehicleRefs: [{ vehicleNo: '25A' }] }],
+  })
+})

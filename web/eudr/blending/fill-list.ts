@@ -92,17 +92,18 @@ export const fillList = {
       replace(fill)
       return notify('Đợt nhập không còn xe nào → đã xoá cả đợt', 'warning')
     }
-    if (rest.some(isLost(next))) notify('Còn xe mất phiếu trong đợt → GIỮ nguyên danh sách mã lô cũ', 'warning')
-    else
-      try {
-        const trucks = rest.flatMap((one) => findTruck(one, next, sources).d ?? [])
-        next.plotCodes = union(await Promise.all(trucks.map((truck) => lotsOfTruck(truck))))
-      } catch {
-        notify('Không gom lại được mã lô — giữ danh sách lô cũ', 'warning')
-      }
-    if (!fills().includes(fill)) return // changed or closed meanwhile
+    if (!fills().includes(fill)) return // closed meanwhile
+    // At once: whoever saves the compartment while its lots are looked up saves it without the truck.
     replace(fill, next)
     notify(`Đã gỡ xe ${name} khỏi đợt nhập`, 'success')
+    if (rest.some(isLost(next))) return notify('Còn xe mất phiếu trong đợt → GIỮ nguyên danh sách mã lô cũ', 'warning')
+    try {
+      const trucks = rest.flatMap((one) => findTruck(one, next, sources).d ?? [])
+      const plotCodes = union(await Promise.all(trucks.map((truck) => lotsOfTruck(truck))))
+      if (fills().includes(next)) replace(next, { ...next, plotCodes })
+    } catch {
+      notify('Không gom lại được mã lô — giữ danh sách lô cũ', 'warning')
+    }
   },
 
   async removeFill(index: number) {
