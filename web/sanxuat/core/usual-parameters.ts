@@ -58,7 +58,7 @@ const usual: Record<string, Range | undefined> = {
 export const ovenFigures = {
   minutes: { max: 240, usual: [1, 60] },
   seconds: { max: 59 },
-  trolleys: { min: 1, max: 100, usual: [4, 60] },
+  trolleys: { min: 1, max: 200, usual: [4, 60] },
   burner: { max: 300, usual: [40, 180] },
 } as const
 
