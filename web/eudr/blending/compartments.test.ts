@@ -143,7 +143,7 @@ test('a truck that is taken out is gone, also when the compartment is saved whil
   })
   void EudrBlending.removeFillVehicle(0, 1)
   await looking
-  await (open.mock.lastCall![0].save as { run(): Promise<boolean> }).run()
+  await open.mock.lastCall![0].save!.run({} as never)
   expect(backend.documents.get('eudrBlending/n')).toMatchObject({
     totalWeight: 100,
     fills: [{ freshKg: 100, vehicleRefs: [{ vehicleNo: '25A' }] }],
