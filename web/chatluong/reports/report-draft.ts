@@ -25,6 +25,7 @@ import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus, missingResults } from '#chatluong/verdicts/verdict'
 import { removeFile } from '#utils/attachments'
+import { daysFrom } from '#utils/dates'
 import {
   collection,
   db,
@@ -40,17 +41,19 @@ import { _qrIsDraftLike, changeReport, loadQualityReports, reportedKey, stepOf, 
 import { reportLots } from './report-lots'
 import { _lastPdfSignAnchors, exportReportPDF } from './summary-pdf'
 
-type DraftLots = Pick<QualityReport, 'factory' | 'materialSource' | 'sampleDate'> & { lotsSnapshot: ReportedLot[] }
+/** Older reports are of a period, not of one day. */
+type Period = Pick<QualityReport, 'fromDate' | 'toDate'>
+type DraftLots = Chosen & Period & { lotsSnapshot: ReportedLot[] }
 
 /** The PDF of a report from the results as they are now; withdrawn lots are left out. Its signature boxes come along. */
 export async function _qrGenDraftPDF(report: DraftLots, approved?: SummaryPaper['approved']) {
-  const { factory, materialSource, sampleDate, lotsSnapshot } = report
+  const { factory, materialSource, sampleDate, fromDate = '', toDate = '', lotsSnapshot } = report
   const there = lotsSnapshot.filter(({ withdrawn }) => !withdrawn)
   const data = reportLots(there.flatMap((lot) => lots().get(reportedKey(report, lot)) ?? []))
   const pdf = await exportReportPDF({
     data,
-    dateFrom: sampleDate,
-    dateTo: sampleDate,
+    dateFrom: sampleDate || fromDate,
+    dateTo: sampleDate || toDate,
     factoryLabel: factory ? _getFactoryFullName(factory) : 'TOÀN CÔNG TY',
     filterText: materialSource && `Nguồn NL: ${sourceName(materialSource)}`,
     approved,
@@ -64,8 +67,14 @@ const standardNow = () => standardLabels[activeStandard()]
 
 /** The lots of a production day as the server has them: those that can be reported, and those that still wait. */
 export async function scanLots(chosen: Chosen) {
+  await lotsRead()
+  return lotsOn(chosen)
+}
+async function lotsRead() {
   if (!(await planLoaded({ again: true })))
     throw new Error('Chưa đọc được đủ số liệu từ máy chủ. Kiểm tra mạng rồi thử lại.')
+}
+function lotsOn(chosen: Chosen) {
   const own = samples.filter(({ sampleDate }) => sampleDate === chosen.sampleDate)
   return lotsOfDay(own, testedLots(new Set(own.map(lotKey))), chosen, (lot) => ({
     status: _getLotStatus(lot),
@@ -77,7 +86,7 @@ export const NOT_COMPILER = '⛔ Chỉ TKKL/Admin mới tạo báo cáo được
 
 /** Draws up a draft and answers its id. The file goes first: there is no report without its PDF. */
 export async function createDraft(
-  chosen: Chosen,
+  chosen: Chosen & Period,
   eligible: ReportedLot[],
   amended?: Pick<QualityReport, 'id' | 'certNumber'>,
 ): Promise<string> {
@@ -125,9 +134,15 @@ export async function createDraft(
 
 /** What stands in an amendment: the lots of the report that it replaces, withdrawn ones too, by their results now. */
 async function lotsOfAmended(report: QualityReport) {
-  const all = await scanLots({ sampleDate: report.sampleDate, factory: '', materialSource: '' })
+  await lotsRead()
+  const { sampleDate, fromDate = '', toDate = '' } = report
+  const days = sampleDate ? [sampleDate] : daysFrom(fromDate, toDate)
+  const all = days.map((day) => lotsOn({ sampleDate: day, factory: '', materialSource: '' }))
   const isOwn = ({ pkn }: ReportedLot) => report.lotsSnapshot.some((lot) => lot.pkn === pkn)
-  return { eligible: all.eligible.filter(isOwn), skipped: all.skipped.filter(isOwn) }
+  return {
+    eligible: all.flatMap(({ eligible }) => eligible.filter(isOwn)),
+    skipped: all.flatMap(({ skipped }) => skipped.filter(isOwn)),
+  }
 }
 
 /** A new report, which replaces the published one as soon as it is published itself. Answers its id. */
@@ -149,8 +164,9 @@ export async function createAmendment(id: string): Promise<string | undefined> {
 
 Bản sửa đổi cũng ký hai lần. Phiếu cũ còn hiệu lực tới khi bản sửa đổi được công bố.${alone}${left}`
   if (!(await showConfirm(question))) return undefined
-  const { sampleDate, factory, materialSource } = report
-  return createDraft({ sampleDate, factory, materialSource }, eligible, report)
+  const { sampleDate, fromDate, toDate, factory, materialSource } = report
+  const period = sampleDate ? {} : { fromDate, toDate }
+  return createDraft({ sampleDate, factory, materialSource, ...period }, eligible, report)
 }
 
 async function stored(id: string): Promise<QualityReport | undefined> {
