@@ -64,8 +64,8 @@ test('rows without an id: a changed one is the same row', () => {
 test('who changed the same value after a colleague hears what that one entered, once', async () => {
   const showToast = vi.fn()
   publish({ showToast })
-  const shown = { kg: 1, note: 'a', day: '', updatedAt: '1' }
-  const mine = { kg: 2.5, note: 'a', day: '2026-12-24', updatedAt: '2' }
+  const shown = { kg: 1, note: 'a', day: '', place: '', updatedAt: '1' } // older records have no place
+  const mine = { kg: 2.5, note: 'a', day: '2026-12-24', place: 'kho', updatedAt: '2' }
   const stored = { kg: 3, note: 'b', day: '2026-12-25', updatedAt: '3' }
   for (const _again of [1, 2]) expect(merge({ shown, mine, stored })).toEqual({ ...mine, note: 'b' })
   await vi.waitFor(() => expect(showToast).toHaveBeenCalled())

@@ -109,7 +109,8 @@ function placed(stored: string[], added: string[], mine: string[]): string[] {
 export function merge<Value>({ shown, mine, stored }: Versions<Value>, options: MergeOptions = {}, path = ''): Value {
   if (text(mine) === text(shown) || (isEmpty(mine) && isEmpty(shown) && !isEmpty(stored))) return stored
   const partly = options.part && isTree(mine) && isTree(stored)
-  if (!partly && (text(stored) === text(shown) || text(stored) === text(mine))) return mine
+  const isUntouched = text(stored) === text(shown) || (isEmpty(stored) && isEmpty(shown))
+  if (!partly && (isUntouched || text(stored) === text(mine))) return mine
   const inner = (name: string, ...[was, is, now]: unknown[]) =>
     merge({ shown: was, mine: is, stored: now }, options, path ? `${path}.${name}` : name)
   if (Array.isArray(mine) && Array.isArray(stored)) {
