@@ -56,7 +56,8 @@ test('a room and a control sample have one open sheet, and stay while sheets res
 
 test('readings of a room are judged by what was measured, and by the limits of the room', async () => {
   const older = { maMau: 'PO', chiTieuTen: 'Po', donVi: '', mean: 40, S: 1, buoc: 0.5 }
-  const area = { ten: 'Phòng cân', tMin: 20, tMax: 25, shcNhiet: 0.5, thietBiId: 'nhiet-ke' }
+  const tMin = '20' as unknown as number // as older programs stored it
+  const area = { ten: 'Phòng cân', tMin, tMax: 25, shcNhiet: 0.5, thietBiId: 'nhiet-ke' }
   await withBackend(
     {
       'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },

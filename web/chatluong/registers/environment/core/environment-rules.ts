@@ -123,17 +123,18 @@ export const watcherOf = (area: Partial<EnvArea> | undefined) => area?.nguoiTheo
 
 /** What a sheet keeps of its area: what is changed there later never changes the sheet's verdicts. */
 export function copyOfArea(area: EnvArea, hanHC: string, keeper = ''): EnvSheet['ts'] {
-  const { id = '', ten, moTa, tMin, tMax, hMin, hMax, soLanNgay, thietBiId } = area
+  const { id = '', ten, moTa, thietBiId } = area
   return {
     khuVucId: id,
     tenKhuVuc: ten || '',
     moTa: moTa || '',
-    tMin: tMin ?? null,
-    tMax: tMax ?? null,
-    hMin: hMin ?? null,
-    hMax: hMax ?? null,
+    // Older areas have numbers as text.
+    tMin: readNumber(area.tMin),
+    tMax: readNumber(area.tMax),
+    hMin: readNumber(area.hMin),
+    hMax: readNumber(area.hMax),
     ...correctionsOf(area),
-    soLanNgay: soLanNgay || null,
+    soLanNgay: readNumber(area.soLanNgay) || null,
     nguoiTheoDoi: keeper.trim() || watcherOf(area),
     thietBiId: thietBiId || '',
     hanHC,
