@@ -101,7 +101,7 @@ function sourceCard(
       ${
         hoDone
           ? html`<strong style="color:${inks[judge(hh, limit)]}">${signed(diff)} · ${lossText(hh)}</strong>`
-          : html`<span class="text-secondary">đang chế biến</span>`
+          : html`<span class="text-secondary">${tp > 0 ? 'đang chế biến' : 'chưa có TP'}</span>`
       }
     </div>
     ${nlPend > 0 ? html`<div class="text-secondary">còn ${kg(nlPend)} kg NL đang chế biến</div>` : nothing}
