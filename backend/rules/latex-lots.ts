@@ -23,7 +23,7 @@ import {
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { datCT, exportCheck, fillOf, firstDayOf, nonRubber, openLot, tonLo } from '#sanxuat/lytam/calculations'
-import { holdsOneFilling, lotIdOf, resultHeld, statusFault } from '#sanxuat/lytam/lot-rules'
+import { lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
@@ -264,7 +264,7 @@ function followsFilling({ id, doc, next, after }: Ask) {
     Object.values((after(`${WORKBOOK_DAYS}/${FAC}_${day}`) as WorkbookDay | null)?.tc ?? {}),
   )
   const isSame = rows.every(({ loId, loai }) => loId !== id || loai === lot.loai)
-  return noted(holdsOneFilling(doc as unknown as StorageLot) && isSame, 'a kind that its latex has not')
+  return noted(takesKind(doc as unknown as StorageLot, true) && isSame, 'a kind that its latex has not')
 }
 
 /** Who brings what into a lot. What no line names is settled when the lot is made. */

@@ -2,7 +2,6 @@
 // by the forms, in their transactions, and by the server.
 import { FAC, type LotResult, type LotStatus, type StorageLot, type TransferRow } from '#records/latex-workbook'
 import { showDay } from '#utils/dates'
-import { sum } from '#utils/numbers'
 import { fmtKg, openLot, tonLo } from './calculations'
 import { tenLoai, TOLERANCE, TT_LO } from './specification'
 
@@ -24,11 +23,15 @@ export function statusFault(lot: StorageLot, target: LotStatus, tank: readonly S
   return other && other.id !== lot.id ? `Bồn ${other.bon} đang có lô ${other.code} — không mở lại lô cũ được.` : ''
 }
 
-/** Its kind was mistyped at the first filling: with nothing else in the lot, and nothing said of it yet, it gets the other one. */
-export const holdsOneFilling = ({ status, nhap, xuat, kn, xuLy, mauQLCL }: StorageLot) =>
-  status === 'nap' &&
-  sum(Object.values(nhap ?? {}).map(({ n }) => n)) === 1 &&
-  [xuat, kn, xuLy, mauQLCL].every((entries) => !Object.keys(entries ?? {}).length)
+/**
+ * The lot may get the kind of a filling: it holds nothing, because its only latex went to another tank, or nothing else, where
+ * the kind was mistyped (`own`); and nothing is said of it yet.
+ */
+export function takesKind({ status, nhap, xuat, kn, xuLy, mauQLCL }: StorageLot, own: boolean) {
+  const fills = Object.values(nhap ?? {})
+  const isOpen = !fills.length || (own && fills.length === 1 && fills[0]!.n === 1)
+  return status === 'nap' && isOpen && [xuat, kn, xuLy, mauQLCL].every((entries) => !Object.keys(entries ?? {}).length)
+}
 
 /** Why latex may not be pumped into the lot; `own`: the row counts into it already. */
 export function pumpingFault({ code, loai, status }: StorageLot, { bonTT, loai: kind }: TransferRow, own: boolean) {

@@ -43,7 +43,7 @@ import {
 import { _taoLo, changeDay, lotIn, lotsIn, storeLot } from '#sanxuat/lytam/fills'
 import { Gone } from '#sanxuat/late-entry'
 import { workOf } from '#sanxuat/late-work'
-import { holdsOneFilling, pumpingFault } from '#sanxuat/lytam/lot-rules'
+import { pumpingFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { removing, told } from '#sanxuat/lytam/parts'
 import { number } from '#sanxuat/lytam/print/columns'
 import { type ScreenColumn, screenTable } from '#sanxuat/lytam/screen-table'
@@ -307,9 +307,9 @@ async function luuTC(id?: string, shown?: TransferRow, day = TabLyTam._ngay) {
     const question = `Bồn ${row.bonTT} đang trống. Mở LÔ MỚI ${tenLoai(row.loai)} cho bồn ${row.bonTT} bắt đầu từ ngày ${dmy(day)}?`
     if (!(await ask({ title: question, yes: 'Mở lô mới' }))) return false
   }
-  const own = known.find(({ id: lot }) => stays && lot === shown.loId)
-  if (own && own.loai !== row.loai && holdsOneFilling(own)) {
-    const question = `Lô ${own.code} mới có lượt này. Đổi cả lô sang ${tenLoai(row.loai)}?`
+  const target = stays ? known.find(({ id: lot }) => lot === shown.loId) : openLot(known, row.bonTT)
+  if (target && target.loai !== row.loai && takesKind(target, stays)) {
+    const question = `Lô ${target.code} ${stays ? 'mới có lượt này' : 'chưa có mủ'}. Đổi cả lô sang ${tenLoai(row.loai)}?`
     if (!(await ask({ title: question, yes: 'Đổi lô', no: 'Xem lại' }))) return false
   }
   const less = belowNothing(shown, stays ? _tcKg({ ...row, kg: null }) : 0)
@@ -347,8 +347,7 @@ const saveTransfer = workOf('tc', async (transaction, { id, row, shown, day, lot
       ? { lot: await lotIn(transaction, target), isNew: false }
       : await _taoLo(transaction, Number(next.bonTT), next.loai!, day, known)
     const isOwn = lot.id === stored?.loId
-    const turned =
-      isOwn && lot.loai !== next.loai && holdsOneFilling(lot) ? { id: lot.id, loai: next.loai! } : undefined
+    const turned = lot.loai !== next.loai && takesKind(lot, isOwn) ? { id: lot.id, loai: next.loai! } : undefined
     const problem = pumpingFault({ ...lot, ...turned }, next, isOwn)
     if (problem) throw new Refused(problem)
     const kg = _tcKg({ ...next, kg: null })

@@ -29,7 +29,13 @@ const lot = (bon: number, more: object = {}) => ({
 afterEach(leaveDay)
 
 test('fillings open a lot, count into it, move to another one and leave it', async () => {
-  const { documents } = await withBackend({ ...lot(4), ...lot(5, { status: 'day' }), ...lot(6, { loai: 'LA' }) })
+  const before = { '2026-03-01': { kg: 5, lit: 5, n: 1 } }
+  const { documents } = await withBackend({
+    ...lot(4),
+    ...lot(5, { status: 'day' }),
+    ...lot(6, { loai: 'LA', nhap: before }),
+    ...lot(8, { loai: 'LA' }), // all that it held went to another tank
+  })
   const fillsOf = (tank: number) => documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B0${tank}_1`)?.nhap
   await openDay(day)
   moTC()
@@ -70,7 +76,7 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
   fillIn({ cDrc: '60,2' })
   await press('Lưu')
   await vi.waitFor(() => expect(fillsOf(7)).toMatchObject({ [day]: { kg: 10_840, drc: 60.2, tsc: 61.5 } }))
-  expect(fillsOf(6)).toEqual({})
+  expect(fillsOf(6)).toEqual(before)
 
   const [first, second] = Object.entries(documents.get<WorkbookDay>(path)!.tc!).sort(([, a], [, b]) => b.kg! - a.kg!)
   moTC(first![0])
@@ -83,6 +89,13 @@ test('fillings open a lot, count into it, move to another one and leave it', asy
   await press('Xoá')
   await vi.waitFor(() => expect(fillsOf(7)).toEqual({}))
   expect(Object.keys(documents.get<WorkbookDay>(path)!.tc!)).toEqual([first![0]])
+
+  moTC()
+  fillIn({ tKg: '500', tLoai: 'HA', tBonTT: '8' })
+  await press('Lưu')
+  await press('Đổi lô')
+  await vi.waitFor(() => expect(fillsOf(8)).toMatchObject({ [day]: { kg: 500, n: 1 } }))
+  expect(documents.get<StorageLot>(`${STORAGE_LOTS}/A2_2026_B08_1`)!.loai).toBe('HA')
 })
 
 test('two who pump into an empty tank at once share its lot; of another kind the second is refused', async () => {
