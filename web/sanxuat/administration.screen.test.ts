@@ -169,3 +169,16 @@ test('one wrong factor refuses them all; factors of other sources that somebody 
   press('💾 Lưu hệ số quy đổi')
   await vi.waitFor(() => expect(documents.get(place)!.bySource).toEqual({ b: 0.75, c: 0.6 }))
 })
+
+test('a store that all factories share stays theirs when one of them corrects it', async () => {
+  const { documents } = await withBackend({ [`${WAREHOUSES}/all`]: { code: 'NL', name: 'Kho chung' } })
+  await showSubTab(5)
+  await vi.waitFor(() => expect(rows()).toEqual(['all']))
+  document.querySelector<HTMLElement>('[data-id=all] [title=Sửa]')!.click()
+  drawNow()
+  fill({ adminWarehouse_note: 'Hóa chất' })
+  press('Lưu')
+  const store = () => documents.get(`${WAREHOUSES}/all`)!
+  await vi.waitFor(() => expect(store().note).toBe('Hóa chất'))
+  expect(store()).not.toHaveProperty('factory')
+})

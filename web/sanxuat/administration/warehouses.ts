@@ -89,7 +89,8 @@ async function keep(typed: Record<string, any>, store?: Warehouse) {
     name: String(typed.name).trim(),
     type: (typed.type || 'thanh_pham') as NonNullable<Warehouse['type']>,
     note: String(typed.note).trim(),
-    factory: here(),
+    // One that all factories share stays theirs, whoever corrects it.
+    ...(!store || store.factory ? { factory: here() } : {}),
     status: 'active' as const,
   }
   if (!fields.code || !fields.name) return wrong(form!, fields.code ? 'name' : 'code', 'Nhập Mã kho và Tên kho')
