@@ -4,9 +4,7 @@ import { CARBON_FILES } from '#records/carbon'
 import { REVISION_FILES } from '#records/document-revisions'
 import { SNAPSHOTS } from '#records/environment'
 import { STANDARD_FILES } from '#records/external-standards'
-import { COL } from '#records/garden'
 import { TITLE_SCANS } from '#records/land-titles'
-import { lotId } from '#sanluong/core/lot-key'
 import { mayEditCatalogs } from '#sanluong/core/rights'
 import { askForFile } from './app-rights'
 import { carbonFiles } from './carbon'
@@ -16,6 +14,7 @@ import { mayReadEnvironment } from './environment'
 import { inCharge } from './garden'
 import { isoFiles, standardFiles } from './iso-files'
 import { registerFiles } from './lab-registers'
+import { lotOf } from './lot-records'
 import { isAdmin, mayWrite, opens, partnerOf, staff } from './people'
 import { procurementFiles } from './procurement'
 import { reportFiles } from './quality-reports'
@@ -48,7 +47,8 @@ const lotDocuments: FileRule = {
   write: (ask) =>
     mayWrite(ask) &&
     !(ask.next && ask.file) &&
-    (mayEditCatalogs(staff(ask)) || inCharge(ask, ask.get(`${COL.lo}/${lotId(ask.rest[0])}`))),
+    (mayEditCatalogs(staff(ask)) ||
+      inCharge(ask, lotOf({ get: ask.get, earlier: (...where) => ask.find(...where) }, ask.rest[0]))),
 }
 
 export const fileRules: FileRules = {

@@ -1,4 +1,5 @@
 // What people write down about a garden lot: its condition, visits, documents. Who has the lot in charge may.
+import type { Data } from '#backend/contract'
 import type { WorkMinutes } from '#records/field-minutes'
 import { FERTILISER_PLANS } from '#records/fertiliser'
 import { COL } from '#records/garden'
@@ -15,13 +16,22 @@ import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, mayWrite, staff } from './people'
+import { perCommit } from './per-commit'
 import { insist } from './refusal'
 
 const read = (ask: Ask) => !!staff(ask)
 
-/** Older lots lie under ids of their own. */
-export const lotOf = (ask: Ask, code: unknown) =>
-  code ? (ask.get(`${COL.lo}/${lotId(code)}`) ?? ask.earlier(COL.lo, 'idvc_danhmuc_lo', '==', code)[0] ?? null) : null
+const lotsByKey = perCommit<Data>()
+/** Older lots lie under ids of their own, or are spelt otherwise than what was written down about them. */
+export function lotOf({ get, earlier }: Pick<Ask, 'get' | 'earlier'>, code: unknown): Data | null {
+  if (!code) return null
+  const found = get(`${COL.lo}/${lotId(code)}`) ?? earlier(COL.lo, 'idvc_danhmuc_lo', '==', code)[0]
+  if (found) return found
+  const lots = lotsByKey({ earlier })
+  if (!lots.size)
+    for (const lot of earlier(COL.lo, 'idvc_danhmuc_lo', '>', '')) lots.set(_loKeyOf(lot.idvc_danhmuc_lo), lot)
+  return lots.get(_loKeyOf(code)) ?? null
+}
 
 /**
  * The hectares of the lot that was fertilised; undefined: nobody has such a lot. One that has left the catalogue since, or has

@@ -14,6 +14,9 @@ import { SanluongMonitoring } from '#sanluong/visits/visits'
 const lots = {
   'cansanluong_lo/VA1': { idvc_danhmuc_lo: 'VA1', idphongban: 'VA' },
   'cansanluong_lo/QB1': { idvc_danhmuc_lo: 'QB1', idphongban: 'QB' },
+  // Of before: another id, and spelt otherwise than in the inventory's workbook.
+  'cansanluong_lo/old': { idvc_danhmuc_lo: 'VA-2_1-2004', idphongban: 'VA' },
+  [`${CONDITIONS}/VA2.12004_2025-01-01`]: { loCode: 'VA2.12004', loKey: 'VA2.12004', asOf: '2025-01-01' },
   'cansanluong_config/doi_managers': { map: { head: ['VA'] } },
 }
 const head = { uid: 'head', role: 'user' } as const
@@ -50,6 +53,7 @@ test('the head of a team writes about its lots alone, also past the page', async
   SanluongCondition.clearCache()
   SanluongMonitoring.clearCache()
   await SanluongCondition.save({ loCode: 'VA1', asOf: '2026-01-01', ...trees })
+  await SanluongCondition.save({ loCode: 'VA-2_1-2004', asOf: '2025-01-01', ...trees })
   const id = await SanluongMonitoring.create({ loCode: 'VA1', noiDung: ' Cỏ cao ', ketLuan: 'xyz' })
   expect(documents.get(`${VISITS}/${id}`)).toMatchObject({
     noiDung: 'Cỏ cao',
@@ -81,10 +85,11 @@ test('files of a lot are kept by who has it in charge; garden photos are neither
   const send = (path: string) => uploadBytes(fileAt(path), new Uint8Array(3))
   await send(photo)
   await send('sanluong/tailieu/VA1/a.pdf')
+  await send('sanluong/tailieu/VA-2_1-2004/a.pdf')
   await deleteObject(fileAt('sanluong/tailieu/VA1/a.pdf'))
   for (const path of [theirs, photo]) {
     await expect(send(path)).rejects.toMatchObject({ code: 'storage/unauthorized' })
     await expect(deleteObject(fileAt(path))).rejects.toMatchObject({ code: 'storage/unauthorized' })
   }
-  expect(files.list('sanluong').map(({ name }) => name)).toEqual([photo, theirs])
+  expect(files.list('sanluong').map(({ name }) => name)).toEqual([photo, theirs, 'sanluong/tailieu/VA-2_1-2004/a.pdf'])
 })
