@@ -61,12 +61,18 @@ function isHonest(ask: Ask) {
   )
 }
 
+/** A lot may have gone to another team or point since: its people of now go on with what there is of it. */
+const inheritsLot = (ask: Ask, { loCode, idphongban, idbophan }: NonNullable<Ask['doc']>) =>
+  ask.doc?.idphongban === idphongban && ask.doc?.idbophan === idbophan && inCharge(ask, lotOf(ask, loCode))
+
 /** All teams, or what both the stored and the new record name as one's own. */
 const ownLot = (ask: Ask) =>
   admin(ask) ||
   ask.may('garden.edit') ||
   (!!staff(ask) &&
-    [ask.doc, ask.next].every((record) => !record || inCharge(ask, withTeam(ask, record))) &&
+    [ask.doc, ask.next].every(
+      (record) => !record || inCharge(ask, withTeam(ask, record)) || inheritsLot(ask, record),
+    ) &&
     isHonest(ask))
 
 /** Who has one point of a team in charge also enters what the team received. */

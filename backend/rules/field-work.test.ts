@@ -107,7 +107,7 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
 })
 
-test('a team goes on with last year’s plans, and with records that name it by its code alone', async () => {
+test('a team goes on with last year’s plans, and with records that name it by its code alone, or the team before it', async () => {
   const { idphongban: _team, idbophan: _point, ...lot } = place
   const old = { nam: year, doi: 'VA', ngay: day }
   const next = `sanluong_bonphan_kh/${year + 1}__VA1.12014`
@@ -116,6 +116,18 @@ test('a team goes on with last year’s plans, and with records that name it by 
       ...company,
       [planPath]: { ...plan, ...lot, idphongban: '', idbophan: '', cocau: 'VC', cocauKH: 'VC+HCVS' },
       'sanluong_bonphan_nk/va': { ...old, ...mine, loCode: place.loCode, lan: 1, bao: [5, 0, 0, 0], dtBon: 9.8 },
+      // The lot was another team's then.
+      'sanluong_bonphan_nk/sv': {
+        ...old,
+        ...mine,
+        ...place,
+        doi: 'SV',
+        idphongban: 'S',
+        idbophan: '',
+        lan: 2,
+        bao: [5, 0, 0, 0],
+        dtBon: 1,
+      },
       'sanluong_bonphan_nhap/va': { ...old, loai: 'nhap', kg: [500, 0, 0, 0] },
       'sanluong_bonphan_nhap/sv': { ...old, doi: 'SV', loai: 'nhap', kg: [500, 0, 0, 0] },
     },
@@ -136,10 +148,12 @@ test('a team goes on with last year’s plans, and with records that name it by 
       nam: year,
       doi,
       lyDo: 'Sai',
+      loKey: place.loKey,
     })
     return told.commit()
   }
   await change('sanluong_bonphan_nk/va', { dtBon: 9 })
+  await change('sanluong_bonphan_nk/sv', { dtBon: 2 })
   await change('sanluong_bonphan_nhap/va')
   await expect(change('sanluong_bonphan_nhap/sv')).rejects.toThrow(/permission/)
 })

@@ -69,6 +69,11 @@ function addsUp(ask: Ask) {
   return insist(!fault, fault ?? '')
 }
 
+/** The year's fertiliser plan keeps the team that it was made for. */
+const isPlannedFor = (ask: Ask, { loai, loKey, nam, idphongban }: NonNullable<Ask['doc']>) =>
+  loai === 'bonphan' &&
+  ask.get(`${FERTILISER_PLANS}/${planId(nam as number, loKey as string)}`)?.idphongban === idphongban
+
 /** Older minutes name their lot by its code alone. */
 const keyOf = ({ loKey, loCode }: NonNullable<Ask['doc']>) => (loKey || _loKeyOf(loCode)) as string
 
@@ -80,7 +85,7 @@ function accepts(ask: Ask) {
   const lot = lotOf(ask, next.loCode)
   // The lot may have gone to another team since.
   const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
-  if (isMoved && lot && next.idphongban !== lot.idphongban) return false
+  if (isMoved && lot && next.idphongban !== lot.idphongban && !isPlannedFor(ask, next)) return false
   return insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK) && isPossibleWork(ask, lot)
 }
 

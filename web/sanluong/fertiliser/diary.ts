@@ -25,7 +25,19 @@ import { isWaiting } from '#utils/outbox'
 import { readMany } from '#utils/whole-collection'
 import { _arr4, _diff, chinhThuc, dtBon, hangMuc, isFertilised, lanOf, merged4, thucHien } from './calculations'
 import { BAO, PP_MD, TEN, TEN_NGAN } from './constants'
-import { _chanGhi, _ls, catalog, isAdmin, mayWriteLot, SanluongBonPhan, search, shown, stamp, year } from './programme'
+import {
+  _chanGhi,
+  _ls,
+  catalog,
+  codeOf,
+  isAdmin,
+  mayWriteLot,
+  SanluongBonPhan,
+  search,
+  shown,
+  stamp,
+  year,
+} from './programme'
 import { diaryEntry } from './diary-entry'
 import { bags, ha, kindsText, mustReason } from './texts'
 
@@ -375,6 +387,14 @@ async function readLotAnew(lotKey: string) {
   year.diary.push(...found.filter(({ id }) => !known.has(id)).map(({ id, data }) => ({ ...data, id })))
 }
 
+const placeOf = ({ doi, idphongban = '', idbophan = '' }: LotPlan | DiaryRow) => ({ doi, idphongban, idbophan })
+/** The bags come out of the stock of whoever has the lot now. */
+function placeNow(plan: LotPlan) {
+  const { idphongban, idbophan } = catalog().get(plan.loKey) ?? {}
+  const doi = codeOf(idphongban)
+  return placeOf(doi ? { ...plan, doi, idphongban, idbophan } : plan)
+}
+
 /** False: the form stays open. */
 async function luuNK(): Promise<boolean> {
   if (_chanGhi()) return false
@@ -433,9 +453,7 @@ async function luuNK(): Promise<boolean> {
     nam: year.nam,
     loCode: plan.loCode,
     loKey: plan.loKey,
-    doi: plan.doi,
-    idphongban: plan.idphongban ?? '',
-    idbophan: plan.idbophan ?? '',
+    ...(row?.loKey === plan.loKey ? placeOf(row) : placeNow(plan)),
     ngay,
     lan,
     bao: bags,

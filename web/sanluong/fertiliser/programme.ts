@@ -21,7 +21,7 @@ import {
 import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName } from '#sanluong/core/names'
-import { DOIS, LOS } from '#sanluong/page'
+import { DOIS, generation, LOS } from '#sanluong/page'
 import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
 import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
@@ -229,21 +229,32 @@ export function _plansLoc(): LotPlan[] {
     )
 }
 
+let known: { of: number; lots: Map<string, Lot> } | undefined
 /** The catalogue's lots by their keys. */
-export const catalog = () => new Map(LOS.map((lot): [string, Lot] => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot]))
+export function catalog() {
+  if (known?.of !== generation)
+    known = { of: generation, lots: new Map(LOS.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot])) }
+  return known.lots
+}
 
 // ---- rights
 
-export type Place = { doi?: string; idphongban?: string; idbophan?: string }
+export type Place = { doi?: string; idphongban?: string; idbophan?: string; loKey?: string }
 
 const mayWriteAtAll = () => !modules.__RO_ACTIVE__
 export const isAdmin = () => _isSlAdmin() && mayWriteAtAll()
 /** All teams. */
 export const allTeams = () => mayWriteAtAll() && (_isSlAdmin() || !!modules.CAN_EDIT)
 export const ownTeam = (code: string) => allTeams() || (mayWriteAtAll() && _myDois().includes(idOf(code)))
-export const mayWriteLot = ({ doi = '', idphongban, idbophan }: Place) =>
-  allTeams() ||
-  (mayWriteAtAll() && (_myDois().includes(idphongban || idOf(doi)) || (!!idbophan && _myTos().includes(idbophan))))
+/** It may have gone to another team or point since the record was made. */
+export function mayWriteLot(record: Place) {
+  const lot = catalog().get(record.loKey ?? '')
+  const { doi = '', idphongban, idbophan }: Place = lot?.idphongban ? lot : record
+  return (
+    allTeams() ||
+    (mayWriteAtAll() && (_myDois().includes(idphongban || idOf(doi)) || (!!idbophan && _myTos().includes(idbophan))))
+  )
+}
 /** Some lot. */
 export const mayWriteSome = () => allTeams() || (mayWriteAtAll() && (_myDois().length > 0 || _myTos().length > 0))
 
