@@ -59,11 +59,11 @@ export function veTabThanhToan(pack: Goi) {
   </div>`
 }
 
-/** The request gives back one advance alone; what was paid before that one would be paid again. */
+/** The request gives back one advance alone; what else was paid before the last instalment would be paid again. */
 function notDeducted(pack: Goi, { cong }: PaymentPart) {
   const all = chiaDotHieuLuc(tinhHopDong(pack.items, pack.vat_pct).gia, pack.hd)
-  const advance = so(pack.tu?.dot)
-  const earlier = advance > all.length ? [] : all.filter((one) => one.so < advance)
+  const advance = all.find((one) => one.so === so(pack.tu?.dot)) ?? all[0]
+  const earlier = all.slice(0, -1).filter((one) => one !== advance)
   if (!earlier.length) return nothing
   const paid = earlier.reduce((sum, { tien }) => sum + tien, 0)
   return html`<p class="text-danger">
