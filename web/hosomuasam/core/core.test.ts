@@ -6,6 +6,7 @@ import { cungLoai, kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon, tyLeDeu } from './
 import { docSo, doGiongTen, gonDaySo, tenThuong } from './names'
 import { dinhDangSo, so } from './numbers'
 import { cauTienDo, chiMucCuaGoi, goiMoi, lyDoMacDinh } from './package'
+import { tongPhanTram } from './document-sets'
 import { chiaDot, tinhDuToan, tinhHopDong } from './prices'
 import { kiemDongHang, lyDoPhatSinh, quyTrinhGoi } from './procedure'
 
@@ -112,6 +113,7 @@ test('the estimate takes the mean of what was quoted and rounds the tax once for
   expect(tinhHopDong([alike, alike, alike], 8).vat).toBe(241)
   expect(chiaDot(10_000_999, [{ pct: 50 }, { pct: 50 }]).map(({ tien }) => tien)).toEqual([5_000_000, 5_000_999])
   expect(chiaDot(999, [{ pct: 50 }, { pct: 10 }], '').map(({ tien }) => tien)).toEqual([499, 500])
+  expect(tongPhanTram([{ pct: 28.4 }, { pct: '35,8' }, { pct: 35.8 }])).toBe(100)
 })
 
 test('names', () => {

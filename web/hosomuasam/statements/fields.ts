@@ -14,7 +14,7 @@ import type { Statement } from '#records/payment-statements'
 import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
-import { tachDs } from './core/statement'
+import { doiNgayTien, tachDs } from './core/statement'
 import { B, henLuuBk } from './statements'
 
 /** "ds": a list, shown with commas; "ma": a code in capitals; "nguoi": a payer's name, which lines point to. */
@@ -65,7 +65,11 @@ export const chonBk = (path: string, items: Choice[], { name, id, small }: Optio
   </select>`
 
 function take(path: string, value: unknown) {
-  ghiVao(B.bk!, path, value)
+  const statement = B.bk!
+  const line = statement.dong[Number(/^dong\.(\d+)\.(?:ngay_tt|tien_te)$/.exec(path)?.[1])]
+  const write = () => ghiVao(statement, path, value)
+  if (line) doiNgayTien(statement, line, write)
+  else write()
   henLuuBk()
   redraw()
 }

@@ -120,6 +120,14 @@ export function tyGiaGoiY(statement: Pick<Statement, 'vcb' | 'loai_ty_gia'>, lin
   return so(rates?.[statement.loai_ty_gia])
 }
 
+/** Changes day or currency of a line: the bank's rate of before goes with them, a typed one stays. */
+export function doiNgayTien(statement: Statement, line: StatementLine, change: () => void) {
+  const known = so(line.ty_gia)
+  const isOfBank = known > 0 && known === tyGiaGoiY(statement, line)
+  change()
+  if (isOfBank) line.ty_gia = tyGiaGoiY(statement, line) || ''
+}
+
 /** Answers how many lines got the bank's rate; `ghiDe`: also those that have another one. */
 export function dienTyGia(statement: Statement, overwrite: boolean): number {
   let filled = 0

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { Statement, StatementLine } from '#records/payment-statements'
 import { boDongTrung, boNguoiThua, kiemBangKe, laTenNguoi, nguoiGoiY, nguoiMoi } from './clean-up'
 import { dauHieuDinhKy, thangCuaGoi } from './periodic'
-import { bangKeMoi, dienGiaiNguoi, dienTyGia, thuTuTepBk, tinhBangKe, vndDong } from './statement'
+import { bangKeMoi, dienGiaiNguoi, dienTyGia, doiNgayTien, thuTuTepBk, tinhBangKe, vndDong } from './statement'
 import { dongMoi, dongTuChungTu, gopCapTach, timCapTach } from './vouchers'
 
 const line = (more: Partial<StatementLine>): StatementLine => ({ ...dongMoi(), ...more })
@@ -98,6 +98,10 @@ test('rates by day and currency; those kept under the day alone are of USD', () 
     'loi Dòng 4',
   ])
   expect(dienTyGia(own, true)).toBe(3)
+  const [ofBank, , typed] = own.dong as [(typeof own.dong)[0], unknown, (typeof own.dong)[0]]
+  typed.ty_gia = 25_000
+  for (const one of [ofBank, typed]) doiNgayTien(own, one, () => (one.ngay_tt = '2026-08-06'))
+  expect([ofBank.ty_gia, typed.ty_gia], 'paid on another day').toEqual(['', 25_000])
 })
 
 test('tidying: repeated lines, records that are no person, the order of vouchers', () => {
