@@ -1,7 +1,11 @@
-// Every stored package has its entry in the index that all departments see; packages for practice have none.
+// Every stored package and payment statement has its entry in the index that all departments see; packages for practice
+// have none.
 import { chiMucCuaGoi } from '#hosomuasam/core/package'
+import { maChiMucBk } from '#hosomuasam/core/paid-twice'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
-import { C_CM, C_GOI, type Goi, type IndexEntry } from '#records/procurement'
+import { chiMucCuaBk, duTruongBk } from '#hosomuasam/statements/core/statement'
+import type { Statement } from '#records/payment-statements'
+import { C_BK, C_CM, C_GOI, type Goi, type IndexEntry } from '#records/procurement'
 import { today } from '#utils/dates'
 import { onWrite } from './index'
 
@@ -16,6 +20,13 @@ onWrite(C_GOI, ({ backend: { documents }, id, after }) => {
   // Its papers' days may still be corrected; whether a need was split is seen where it was bought.
   const stays = known?.tra_luc && !known.bo_luc && pack.thanh_toan?.xong
   documents.set(path, stays ? { ...index, pb_ma: known.pb_ma, ngay: known.ngay, nam: known.nam } : index)
+})
+
+/** An invoice that two clerks pay shows to both. */
+onWrite(C_BK, ({ backend: { documents }, id, after }) => {
+  const path = `${C_CM}/${maChiMucBk(id)}`
+  if (after) documents.set(path, { ...chiMucCuaBk(duTruongBk(after as Partial<Statement>)), sua_luc: new Date() })
+  else documents.delete(path)
 })
 
 /** A mark that is set again soon after it was taken back tells of the same payment: its days do not begin anew. */

@@ -300,9 +300,21 @@ export interface ProcurementSettings extends Signers {
   sua_boi?: string
 }
 
-/** What everybody on the page may know of a package: it shows when one need is split into several packages. */
+export interface IndexedInvoice {
+  so: string
+  /** The seller's name. */
+  ncc: string
+}
+
+/**
+ * What everybody on the page may know of a package: it shows when one need is split into several packages. Of payment
+ * statements (`la_bk`) only their invoices and whose they are.
+ */
 export interface IndexEntry {
   id?: string
+  la_bk?: boolean
+  /** Invoices that are paid with it. */
+  chung_tu?: IndexedInvoice[]
   ten_goi: string
   pb_ma: string
   ngay: string

@@ -7,6 +7,7 @@ import { ddmm } from './dates'
 import { boDau, vietHoaDau } from './names'
 import { dinhDangSo, so } from './numbers'
 import { chiMucCuaGoi, maHoaDon } from './package'
+import { chungTu, hoSoCo, tenHoSo } from './paid-twice'
 
 /** One phone number written in several ways: "+84 912.345.678" is "0912345678". Of several numbers the first counts. */
 const soDT = (phone: unknown) =>
@@ -144,12 +145,13 @@ export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: str
   return [{ muc: 'luuy', nhom: 'Chia nhỏ gói', noi }]
 }
 
-/** An invoice of another package: paid for both, it would be paid twice. */
+/** An invoice of another package or of a payment statement: paid for both, it would be paid twice. */
 export function kiemHoaDon(pack: Pick<Goi, 'ncc' | 'hoa_don'>, id: string, index: readonly IndexEntry[]): Finding[] {
   const own = maHoaDon(pack)
-  const others = own ? index.filter((one) => one.id !== id && !one.da_xoa && one.hoa_don === own) : []
+  const packages = own ? index.filter((one) => one.id !== id && !one.da_xoa && one.hoa_don === own) : []
+  const statements = hoSoCo(chungTu(pack.hoa_don?.so, pack.ncc?.ten), index).filter(({ la_bk }) => la_bk)
+  const others = [...packages, ...statements]
   if (!others.length) return []
-  const list = others.map(({ ten_goi, tao_boi_ten }) => `“${ten_goi}”${tao_boi_ten ? ` (${tao_boi_ten})` : ''}`)
-  const noi = `Hoá đơn số ${pack.hoa_don.so} của ${pack.ncc.ten || pack.ncc.mst} đã có ở gói ${list.join(', ')} — kiểm tra để không thanh toán hai lần.`
+  const noi = `Hoá đơn số ${pack.hoa_don.so} của ${pack.ncc.ten || pack.ncc.mst} đã có ở ${others.map(tenHoSo).join(', ')} — kiểm tra để không thanh toán hai lần.`
   return [{ muc: 'luuy', nhom: 'Hoá đơn', noi }]
 }

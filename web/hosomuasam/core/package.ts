@@ -5,6 +5,7 @@ import { codeKey } from '#utils/text'
 import { CAU_HINH_MAC_DINH, HAI_DOT, SO_TRONG } from '#hosomuasam/constants'
 import { docSo } from './names'
 import { dinhDangSo } from './numbers'
+import { chungTu } from './paid-twice'
 import { tinhDuToan } from './prices'
 
 /** A copy of plain data down to its last part. */
@@ -130,6 +131,7 @@ export function chiMucCuaGoi(pack: Goi, now: string): Omit<IndexEntry, 'id' | 's
     tao_boi_ten: pack.tao_boi_ten ?? '',
     da_xoa: !!pack.da_xoa,
     hoa_don: maHoaDon(pack),
+    chung_tu: chungTu(pack.hoa_don?.so, pack.ncc?.ten),
   }
 }
 

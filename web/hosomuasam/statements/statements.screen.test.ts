@@ -3,7 +3,9 @@ import { printedVoucher } from '#backend/functions/printed-vouchers'
 import { scriptAnswers } from '#backend/outside/ai'
 import { withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
+import { kiemHoaDon } from '#hosomuasam/core/independence'
 import { goiMoi } from '#hosomuasam/core/package'
+import { coChiMuc } from '#hosomuasam/packages/lists'
 import { moGoi } from '#hosomuasam/packages/open-package'
 import { openGoi, S } from '#hosomuasam/page'
 import type { Statement } from '#records/payment-statements'
@@ -122,6 +124,23 @@ test('two people in one statement: the later one is told and stays with what was
   await press('↻ Tải lại bản mới')
   await press('Tải lại')
   await vi.waitFor(() => expect(B.bk!.ten).toBe('mới'))
+})
+
+test('an invoice that a colleague pays, too, is told to both, whether with a statement or a package', async () => {
+  const line = { ...dongMoi(), so_tien: 5, tien_te: 'VND', nguoi: payer.ten }
+  const documents = await begin({
+    a: { ten: 'Của An', dong: [{ ...line, ncc: 'Google Cloud EMEA', so_hd: 'GC-1001' }] },
+  })
+  const theirs = { ...bangKeMoi('2026-08'), ten: 'Của Bình', tao_boi: 'binh', tao_boi_ten: 'Bình' }
+  documents.set('hsms_bang_ke/b', { ...theirs, dong: [{ ...line, ncc: 'Google Cloud', so_hd: 'gc1001' }] })
+  await moBangKe('a')
+  await coChiMuc(0)
+  drawNow()
+  expect(text()).toContain('hoá đơn GC-1001 đã có ở bảng kê “Của Bình” (Bình)')
+  const { ncc } = goiMoi(undefined)
+  const bought = (ten: string) => ({ ncc: { ...ncc, ten }, hoa_don: { so: 'GC1001', kyhieu: '', ngay: '' } })
+  expect(kiemHoaDon(bought('CÔNG TY TNHH GOOGLE CLOUD'), 'x', S.chiMuc)[0]?.noi).toContain('bảng kê “Của Bình” (Bình)')
+  expect(kiemHoaDon(bought('CÔNG TY TNHH BƠM VIỆT'), 'x', S.chiMuc)).toEqual([])
 })
 
 test('a periodic payment that began as a package takes its files along, and the package goes', async () => {

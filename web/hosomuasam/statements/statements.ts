@@ -3,6 +3,7 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { hop, toast } from '#hosomuasam/messages'
+import { coChiMuc } from '#hosomuasam/packages/lists'
 import { chiXem, xemHet } from '#hosomuasam/page'
 import type { Statement, Voucher } from '#records/payment-statements'
 import { C_BK } from '#records/procurement'
@@ -15,7 +16,7 @@ import { modules } from '#utils/modules'
 import { saveBeforeLeaving, VersionedDraft } from '#utils/versioned-draft'
 import { NewerVersion, saveVersion } from '#utils/versioned-save'
 import { boDongTrung, boNguoiThua, laTenNguoi, nguoiGoiY, nguoiMoi } from './core/clean-up'
-import { bangKeMoi, duTruongBk, tenBk } from './core/statement'
+import { bangKeMoi, duTruongBk, soHoaDonCua, tenBk } from './core/statement'
 import { ganNguoiTheoThe } from './core/vouchers'
 
 export const openBk = new VersionedDraft<Statement>(C_BK)
@@ -54,6 +55,8 @@ function keepRow(id: string, stored: Statement) {
   const row = { ...stored, id, tao_luc: before?.tao_luc ?? stored.tao_luc, sua_luc: new Date() }
   if (B.dsBk) B.dsBk = rows.flatMap((one) => (one.id === id ? (row.da_xoa ? [] : [row]) : [one]))
   redraw()
+  // A colleague may be about to pay the same invoice.
+  if (soHoaDonCua(row).length) coChiMuc(0).then(redraw, console.error)
 }
 
 const made = ({ tao_luc }: Statement) => Math.floor((instantOf(tao_luc)?.getTime() ?? 0) / 1000)
@@ -102,6 +105,7 @@ export async function moBangKe(id: string, anew = false) {
   openBk.open(id, duTruongBk(stored), stored._ver ?? 0)
   redraw()
   scrollTo(0, 0)
+  coChiMuc().then(redraw, console.error)
   // Whoever only looks at the statement of somebody else writes nothing into it.
   if (!chiXem() && stored.tao_boi === uid()) await donDep(openBk.doc!)
 }

@@ -2,7 +2,9 @@
 import { ddmm } from '#hosomuasam/core/dates'
 import { boDau } from '#hosomuasam/core/names'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
+import { chungTu, hoSoCo, tenHoSo } from '#hosomuasam/core/paid-twice'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
+import type { IndexEntry } from '#records/procurement'
 import { gonSo, soHoaDonCua, tachDs, tienTe, tyGiaGoiY, vndDong } from './statement'
 
 /** Not a department, a company or an account's address. */
@@ -53,14 +55,21 @@ export interface OtherStatement {
   hoaDon: string[]
 }
 
-export function kiemBangKe(statement: Statement, others: readonly OtherStatement[]): StatementFinding[] {
+/** `others`: the person's own; `index`: dossiers of everybody, this one left out. */
+export function kiemBangKe(
+  statement: Statement,
+  others: readonly OtherStatement[],
+  index: readonly IndexEntry[] = [],
+): StatementFinding[] {
   const findings: StatementFinding[] = []
   for (const [at, line] of statement.dong.entries()) {
     const say = (muc: StatementFinding['muc'], text: string) =>
       findings.push({ muc, noi: `Dòng ${at + 1}${line.ncc ? ` (${line.ncc})` : ''}: ${text}` })
     const number = String(line.so_hd ?? '').trim()
     const twin = gonSo(number) && others.find(({ hoaDon }) => hoaDon.some((one) => gonSo(one) === gonSo(number)))
-    if (twin) say('loi', `hoá đơn ${number} đã có ở bộ “${twin.ten}” — kiểm để không thanh toán hai lần`)
+    const [elsewhere] = twin ? [] : hoSoCo(chungTu(number, line.ncc), index)
+    const place = twin ? `bộ “${twin.ten}”` : elsewhere && tenHoSo(elsewhere)
+    if (place) say('loi', `hoá đơn ${number} đã có ở ${place} — kiểm để không thanh toán hai lần`)
     const suggested = tyGiaGoiY(statement, line)
     const rate = so(line.ty_gia)
     if (!vndDong(line) && so(line.so_tien)) say('loi', `chưa có tỷ giá ${tienTe(line)} — số tiền VNĐ đang là 0`)

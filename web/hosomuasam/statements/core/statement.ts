@@ -3,6 +3,7 @@ import { ddmm } from '#hosomuasam/core/dates'
 import { boDau } from '#hosomuasam/core/names'
 import { lamTron, so } from '#hosomuasam/core/numbers'
 import { banSao } from '#hosomuasam/core/package'
+import { chungTu } from '#hosomuasam/core/paid-twice'
 import { GHI_CHU_TY_GIA } from '#hosomuasam/statements/constants'
 import type { Policy, RateRecord, Statement, StatementLine, Voucher } from '#records/payment-statements'
 
@@ -147,6 +148,16 @@ export const tenBk = ({ ten, thang }: Pick<Statement, 'ten' | 'thang'>) =>
 
 export const soHoaDonCua = ({ dong }: Pick<Statement, 'dong'>) =>
   (dong ?? []).map(({ so_hd }) => String(so_hd ?? '').trim()).filter(Boolean)
+
+/** What colleagues may know of it. */
+export const chiMucCuaBk = (statement: Statement) => ({
+  la_bk: true,
+  ten_goi: tenBk(statement).slice(0, 300),
+  tao_boi: statement.tao_boi ?? '',
+  tao_boi_ten: statement.tao_boi_ten ?? '',
+  da_xoa: !!statement.da_xoa,
+  chung_tu: statement.dong.flatMap(({ so_hd, ncc }) => chungTu(so_hd, ncc)),
+})
 
 /** Numbers of vouchers compare by their letters and digits alone. */
 export const gonSo = (text: unknown) =>
