@@ -137,7 +137,7 @@ test('lots are offered with the weight of their own factory, and say which order
     productionDate: day,
     totalWeight,
   })
-  const made = [lot('A3', 3333), lot('A1', 4799.52)]
+  const made = [lot('A3', 3333), { ...lot('A1', 4799.52), materialSource: 'congty' }]
   /** Bought in as one record, sampled lot by lot. */
   const run = { ...lot('A1', 20_160), batchNM: '20', toBatchNM: '23', isRange: true, materialSuffix: 'TM' }
   const key = (number: number) => `${day.slice(0, 4)}/${number}`
@@ -146,6 +146,7 @@ test('lots are offered with the weight of their own factory, and say which order
   await withBackend({
     ...laboratory,
     ...Object.fromEntries(made.map((one) => [`${FINISHED_LOTS}/${one.factory}`, one])),
+    [`${FINISHED_LOTS}/0`]: { ...made[1], materialSource: 'khac', totalWeight: 9 },
     [`${FINISHED_LOTS}/run`]: { ...run, product: 'SVRL' }, // the laboratory found it to be another grade
     [`${SHIPPING_ORDERS}/a`]: order('CT-1', { selectedLots: [key(1)] }),
     [`${SHIPPING_ORDERS}/b`]: order('CT-2', { selectedLots: [key(2)] }),

@@ -18,7 +18,7 @@ export function mostOf({ baleWeight, balesPerPackage, packagesPerLot }: Partial<
 
 type Named = Pick<
   SvrSample,
-  'factory' | 'grade' | 'testedAs' | 'sampleDate' | 'batchNM' | 'materialSuffix' | 'lotWeightTon'
+  'factory' | 'grade' | 'testedAs' | 'sampleDate' | 'batchNM' | 'materialSource' | 'materialSuffix' | 'lotWeightTon'
 >
 
 /** A record of bought lots stands for a run of numbers, each of which has a sample of its own. */
@@ -29,7 +29,7 @@ function hasNumber(lot: FinishedLot, batchNM: string | undefined) {
 
 /** Tonnes; 0 when it is not known. `lots`: those of its production day. */
 export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
-  const { factory, grade, testedAs = [], sampleDate, batchNM, materialSuffix, lotWeightTon } = sample
+  const { factory, grade, testedAs = [], sampleDate, batchNM, materialSource, materialSuffix, lotWeightTon } = sample
   // A lot that fell to another grade in the laboratory may still bear its first one in the factory's book.
   const [lot] = [grade, ...testedAs].flatMap(
     (name) =>
@@ -40,6 +40,7 @@ export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
           gradeKey(gradeOfProduct(one.product)) === gradeKey(name) &&
           sameFactory(one.factory, factory) &&
           codeKey(one.materialSuffix) === codeKey(materialSuffix) &&
+          (!one.materialSource || !materialSource || one.materialSource === materialSource) && // two may have no suffix
           hasNumber(one, batchNM),
       ) ?? [],
   )
