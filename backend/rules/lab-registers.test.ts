@@ -55,7 +55,7 @@ test('a room and a control sample have one open sheet, and stay while sheets res
 })
 
 test('readings of a room are judged by what was measured, and by the limits of the room', async () => {
-  const older = { maMau: 'PO', chiTieuTen: 'Po', donVi: '', mean: 40, S: 1, buoc: 0.5 }
+  const older = { maMau: 'PO', chiTieuTen: 'Po', mean: 40, S: 1, buoc: 0.5 }
   const tMin = '20' as unknown as number // as older programs stored it
   const area = { ten: 'Phòng cân', tMin, tMax: 25, shcNhiet: 0.5, thietBiId: 'nhiet-ke' }
   await withBackend(
@@ -90,8 +90,8 @@ test('readings of a room are judged by what was measured, and by the limits of t
 
   await updateDoc(at(`${ENV_SHEETS}/unread`), { 'buocTiep.luu': { by: 'u', byName: '', at: now(), ghiChu: '' } })
 
-  // An older control sample has neither a last day nor a reference instrument.
-  const { hanDung: _1, tbTheoDoiId: _2, ...ts } = snapshotOf({ ...older, id: 'po' } as ControlSample & { id: string })
+  // An older control sample has neither a last day nor a reference instrument, nor a unit.
+  const ts = snapshotOf({ ...older, id: 'po' } as ControlSample & { id: string })
   const control = { maPhieu: 'KS', thietBiId: 'm', ngayBatDau: '2026-02-01', dongDo: [], createdAt: now() }
   const controls = at(`${CONTROL_SHEETS}/a`)
   await expect(setDoc(controls, { ...control, ts: { ...ts, S: 9 } })).rejects.toMatchObject(refused)

@@ -18,7 +18,7 @@ export function controlHead(sheet: ControlSheet): [name: string, value: string][
     ['Mẫu kiểm soát', ts.maMau],
     ['Thời gian', [ngayBatDau, ts.hanDung].filter(Boolean).map(showDay).join(' – ')],
     ['Người lập', nguoiLap],
-    ['Mean', limits ? `${value(limits.mean)} ${ts.donVi}` : 'chưa có'],
+    ['Mean', limits ? `${value(limits.mean)} ${ts.donVi || ''}` : 'chưa có'],
     ['±SD', limits ? `${value(limits.low)} – ${value(limits.high)}` : '—'],
     ['Min – Max', limits ? `${value(limits.min)} – ${value(limits.max)}` : '—'],
     ['Thiết bị chuẩn', tenChuan || tenMay(ts.tbTheoDoiId) || '—'],

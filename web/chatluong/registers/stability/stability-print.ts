@@ -23,7 +23,11 @@ export function printControlSheet(sheet: ControlSheet) {
       printTable(judgedControls(sheet), [
         { label: 'Ngày', show: ({ d }) => showDay(d.ngay), centred: true },
         { label: 'Số đọc', show: ({ d }) => showValue(d.soDoc, ts), centred: true },
-        { label: `Giá trị (${ts.donVi})`, show: ({ d }) => showValue(d.giaTri, ts), centred: true },
+        {
+          label: ts.donVi ? `Giá trị (${ts.donVi})` : 'Giá trị',
+          show: ({ d }) => showValue(d.giaTri, ts),
+          centred: true,
+        },
         { label: 'Kết luận', show: ({ kl, vp }) => [kl.chu, ...vp.map(({ chu }) => chu)].filter(Boolean).join('; ') },
         { label: 'Xử lý', show: ({ d }) => d.xuLy },
         { label: 'Người kiểm', show: ({ d }) => d.nguoiKiem },

@@ -133,7 +133,7 @@ function range(row: ControlSample, kind: 'mean' | 'max') {
   if (!limits) return html`<span class="text-danger">chưa đủ số liệu</span>`
   const value = (number: number) => showValue(number, row)
   return kind === 'mean'
-    ? `${value(limits.mean)} (${value(limits.low)} – ${value(limits.high)}) ${row.donVi}`
+    ? `${value(limits.mean)} (${value(limits.low)} – ${value(limits.high)}) ${row.donVi || ''}`
     : `${value(limits.min)} – ${value(limits.max)}`
 }
 

@@ -126,21 +126,22 @@ export const controlEnded = ({ ts }: Pick<ControlSheet, 'ts'>, today: string) =>
 export const controlCode = (day: string, device: string) => `KS-${day.replaceAll('-', '')}-${device.replace(/\W/g, '')}`
 
 export function snapshotOf(sample: ControlSample & { id: string }): ControlSnapshot {
-  const { id, maMau, chiTieuTen, chiTieu, donVi, hanDung, mean, S, tbTheoDoiId } = sample
+  const { id, maMau, chiTieu, mean, S } = sample
   const { shc = 0, u = 0 } = controlLimits(sample) ?? {}
   return {
     mauId: id,
     maMau,
-    chiTieuTen,
+    // Older samples lack some of these.
+    chiTieuTen: sample.chiTieuTen || '',
     ...(chiTieu && { chiTieu }),
-    donVi,
+    donVi: sample.donVi || '',
     buoc: stepOf(sample),
-    hanDung,
+    hanDung: sample.hanDung || '',
     mean,
     S,
     shc,
     u,
-    tbTheoDoiId,
+    tbTheoDoiId: sample.tbTheoDoiId || '',
   }
 }
 
