@@ -94,6 +94,20 @@ test('days, numbers and terms go into the package as they are typed', async () =
   })
 })
 
+test('a payment mark that only administrators may still take back returns, and the rest can be saved', async () => {
+  const documents = await begin({ thanh_toan: { xong: true } })
+  documents.set('hsms_chi_muc/a', { tra_luc: new Date(Date.now() - 5 * 864e5) })
+  denO('tt')
+  field('thanh_toan.xong').click()
+  expect(S.goi!.thanh_toan!.xong).toBe(false)
+  await vi.waitFor(() => expect(S.goi!.thanh_toan!.xong).toBe(true))
+  drawNow()
+  expect(field('thanh_toan.xong').checked).toBe(true)
+  denO('chung')
+  type('thoi_gian_th', 'Tháng 12')
+  expect(await luuGoi()).toBe(true)
+})
+
 test('a quotation becomes the contractor; negotiated prices and the entries of others stay', async () => {
   const documents = await begin()
   chonNhaThauTuBaoGia(0)

@@ -1,12 +1,13 @@
 // "Thanh toán": the invoice, the papers of the short path, the lines of the payment request, and whether it is paid.
 import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
 import { dongGiayThanhToan, type PaymentPart } from '#hosomuasam/core/document-data'
 import { soDot } from '#hosomuasam/core/document-sets'
 import { kiemHoaDon } from '#hosomuasam/core/independence'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { chiaDotHieuLuc, duGiaNhaThau, tinhHopDong } from '#hosomuasam/core/prices'
 import { coNguoiLo, on } from '#hosomuasam/events'
-import { chiXem, S } from '#hosomuasam/page'
+import { chiXem, henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
 import { danhDauO, o } from './fields'
 import { parts } from './parts'
@@ -99,3 +100,13 @@ const part = ({ tieuDe, dong, cong, chu }: PaymentPart, isPriced: boolean) =>
   </table>`
 
 on('click', '#btnTepHoaDon', () => document.getElementById('tepHoaDon')?.click())
+
+/** Only the server knows for how long the mark may be taken back. Refused, it would keep all else from being saved. */
+on<HTMLInputElement>('change', '[data-k="thanh_toan.xong"]', async ({ checked }) => {
+  const pack = S.goi
+  if (checked || !pack?.thanh_toan || chiXem() || (await luuGoi())) return
+  if (S.goi !== pack || openGoi.state !== 'failed') return
+  pack.thanh_toan.xong = true
+  henLuu()
+  redraw()
+})
