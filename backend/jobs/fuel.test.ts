@@ -193,6 +193,9 @@ test('a card has one holder, two editors keep each other’s work, and the limit
   expect(wallet()).toMatchObject({ ...older, ghiChu: 'Xe tải' })
   await save({ uid: 'an', ...older, the: ['X3'], hanMucUng: null, truoc: older })
   expect(wallet()).toMatchObject({ the: ['X3'], hanMucUng: null })
+  await setDoc(doc(db, 'categoryPersonnel/an'), { hoTen: 'An Nhiên' }, { merge: true })
+  await backend.settled()
+  expect(wallet()).toMatchObject({ hoTen: 'An Nhiên', the: ['X3'] })
 
   await cap({ kieu: 'dieuChinh', uid: 'an', loaiId: '1', lit: -12, canCu: '', ghiChu: 'Bù' })
   expect(wallet().vuotHanMuc).toBe(true)

@@ -1,7 +1,7 @@
 // The pump station's figures, hour by hour: the summary and the days that pages show, and each fill charged to the wallet
 // that holds its card. A fill is known by its pump and second: whatever runs again charges nothing twice.
 import type { Operation } from '#backend/documents/admin'
-import { chargeOf, isBeyond, post, returnOf, walletSettings } from '#backend/functions/fuel-ledger'
+import { chargeOf, holderOf, isBeyond, post, returnOf, walletOf, walletSettings } from '#backend/functions/fuel-ledger'
 import { controllerStatus, type StationFigures, type StationFill, stationFigures } from '#backend/outside/fuel-station'
 import type { Backend } from '#backend/services'
 import {
@@ -23,6 +23,7 @@ import {
   type StockVoucher,
   type Totals,
 } from '#records/fuel'
+import { PERSONNEL } from '#records/personnel'
 import { addDays, dayOf, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { every, hourly, onWrite } from './index'
@@ -230,4 +231,13 @@ onWrite(FUEL_CATALOGS, ({ backend: { documents }, id, before, after }) => {
     const vuotHanMuc = isBeyond(data, settings)
     if (vuotHanMuc !== !!data.vuotHanMuc) documents.update(path, { vuotHanMuc })
   }
+})
+
+// Its holder is listed and found by the name, number and department that he has today.
+onWrite(PERSONNEL, ({ backend: { documents }, id }) => {
+  const [wallet, holder] = [walletOf(documents, id), holderOf(documents, id)]
+  if (!wallet || !holder) return
+  const names = (['hoTen', 'maNV', 'phongTen'] as const).filter((name) => holder[name] && holder[name] !== wallet[name])
+  if (names.length)
+    documents.update(`${FUEL_WALLETS}/${id}`, Object.fromEntries(names.map((name) => [name, holder[name]])))
 })
