@@ -43,3 +43,20 @@ test('an order is signed on paper, taken in by the clerk, handed out and confirm
   const [order] = suite.backend.documents.list('vpp_orders', { where: [['maDK', '==', code]] })
   expect(order!.data).toMatchObject({ itemCount: 5, status: 'Đã Xuất Kho', deliveryStatus: 'Đã nhận' })
 })
+
+test('an order that is sent without a line waits on the device and arrives once', async () => {
+  const page = await suite.open('/app-vpp', { as: 'kiemnghiem' })
+  const sent = () =>
+    suite.backend.documents.list('vpp_orders', { where: [['requesterId', '==', 'kiemnghiem']] }).map(({ data }) => data)
+  const before = sent().length
+  await page.getByRole('button', { name: /^Thêm Ổ khóa bấm (?!vào)/ }).click()
+  await page.selectOption('#orderSession', { index: 1 })
+  await page.context().setOffline(true)
+  await page.getByRole('button', { name: '📤 Gửi đơn đăng ký' }).last().click()
+  await page.getByRole('button', { name: 'Gửi đơn', exact: true }).click()
+  await page.getByText('Đơn đã giữ trên máy').waitFor()
+  expect(sent()).toHaveLength(before)
+  await page.context().setOffline(false)
+  await expect.poll(sent).toHaveLength(before + 1)
+  expect(sent()).toContainEqual(expect.objectContaining({ status: 'Chờ ký eOffice', itemCount: 1 }))
+})

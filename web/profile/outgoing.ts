@@ -1,4 +1,4 @@
-// Field entries that a page has left on the device: any page sends them, and loads this file only while something waits.
+// Entries that a page has left on the device: any page sends them, and loads this file only while something waits.
 import '#giamsatmu/entries/finding-entry'
 import '#giamsatmu/minutes/minutes-entry'
 import '#sanluong/alerts/alert-entry'
@@ -8,5 +8,6 @@ import '#sanluong/visits/visit-entry'
 import '#sanxuat/late-entry'
 import '#sanxuat/late-records'
 import '#sanxuat/lines/late-sheets'
+import '#vpp/cart/order-entry'
 
 export { startOutbox } from '#utils/outbox'

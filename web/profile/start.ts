@@ -162,6 +162,7 @@ function showWaiting(field = false) {
       .catch((error: unknown) => {
         console.warn('[outbox]', error)
         coming = undefined
+        addEventListener('online', () => void bring(), { once: true }) // what waits is sent by these files
       }))
   onChanged('outbox', () => void bring())
   if (deviceText('fieldEntries')) void whenIdle(3000).then(bring)

@@ -2,38 +2,46 @@
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import type { OrderLine, SupplyOrder } from '#records/supplies'
 import { newCode } from '#utils/codes'
-import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { lineIsAway } from '#utils/line'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { waiting } from '#utils/outbox'
+import { isOffline } from '#utils/when-saved'
 import { TT_CHO_KY } from '#vpp/constants'
 import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
-import { freeCode } from '#vpp/orders/free-code'
 import { loadMyOrders } from '#vpp/orders/my-orders'
 import { allProducts, allSessions, cart, me, refill, showToast } from '#vpp/page'
 import { knowsDuties } from '#vpp/people'
 import { loadSessions } from '#vpp/sessions/sessions'
+import { codes, orderEntry, type SentOrder } from './order-entry'
 import { moGiayDeNghi } from './request-letter'
 
 /** What the order form holds beside the cart. */
 export const ordering = { sessionId: '', sending: false }
 
-/** An order whose answer got lost is the same one when it is sent again. */
+/** The cart of an order that was refused later. */
+export const CART_FORM = 'giohang-vpp'
+export interface CartState {
+  sessionId: string
+  items: OrderLine[]
+}
+
+/** Where the device keeps nothing: an order whose answer got lost is the same one when it is sent again. */
 let draft: { id: string; sessionId: string } | undefined
 
-async function store(): Promise<SupplyOrder> {
+/** The cart as an order, under the names that the catalogue has today: copied orders and templates may have older ones. */
+function orderOfCart(): SentOrder {
   const { sessionId } = ordering
-  if (draft?.sessionId !== sessionId) draft = { id: newCode(), sessionId }
-  const { id } = draft
-  const place = doc(db, SUPPLY_ORDERS, id)
+  const again = draft?.sessionId === sessionId
   const user = me()
-  // Copied orders and templates may call a product as it was called then.
   const items = cart.map(({ productId, quantity, ...line }) => {
     const { name, unit } = allProducts.find(({ id: known }) => known === productId) ?? line
     return { productId, name, unit: unit || 'Cái', quantity }
   })
-  const order: Omit<SupplyOrder, 'id' | 'createdAt'> = {
+  const order: SentOrder['order'] = {
     sessionId,
     sessionName: allSessions.find((one) => one.id === sessionId)?.name ?? '',
     requesterId: user.id,
@@ -45,19 +53,29 @@ async function store(): Promise<SupplyOrder> {
     items,
     itemCount: countOf(items),
     status: TT_CHO_KY,
-    maDK: await freeCode(),
   }
-  await runTransaction(db, async (transaction) => {
-    const stored = (await transaction.get(place)).data() as SupplyOrder | undefined
-    const now = serverTimestamp()
-    if (stored) {
-      order.maDK = stored.maDK
-      transaction.update(place, { items, itemCount: order.itemCount, updatedAt: now })
-    } else transaction.set(place, { ...order, createdAt: now, updatedAt: now })
-  })
-  draft = undefined
-  return { ...order, id, createdAt: new Date() }
+  const form = { name: CART_FORM, state: { sessionId, items } satisfies CartState }
+  return { id: again ? draft!.id : newCode(), order, form, ...(again && { again }) }
 }
+
+/** Windows that were opened for the letters of orders on their way. */
+const awaited = new Map<SentOrder, Window>()
+const letterOf = ({ id, order }: SentOrder): SupplyOrder => ({
+  ...order,
+  id,
+  maDK: codes.get(id)!,
+  createdAt: new Date(),
+})
+onChanged('outbox', ({ arrived }) => {
+  for (const [entry, page] of awaited) {
+    const isThere = codes.has(entry.id)
+    if (!isThere && waiting.some(({ data, problem }) => !problem && (data as SentOrder).id === entry.id)) continue
+    awaited.delete(entry)
+    if (isThere && !page.closed) moGiayDeNghi(letterOf(entry), page)
+    else page.close()
+  }
+  if (arrived) void loadMyOrders()
+})
 
 export async function submitOrder() {
   if (ordering.sending) return
@@ -66,8 +84,8 @@ export async function submitOrder() {
   const lines = cart.map(({ name, quantity }) => `${name} x${quantity}`).join('\n')
   const text = `${lines}\n\nSau khi gửi, app mở GIẤY ĐỀ NGHỊ để lưu PDF và trình ký số trên eOffice.`
   if (!(await ask({ title: 'Gửi đơn đăng ký?', text, yes: 'Gửi đơn' }))) return
-  // At once: later the browser would take it for an advertisement.
-  const page = window.open('', '_blank')
+  // At once: later the browser would take it for an advertisement. Without a line it would stay empty.
+  const page = lineIsAway() ? null : window.open('', '_blank')
   if (page) page.document.body.textContent = 'Đang lưu đơn và tạo giấy đề nghị…'
   const session = allSessions.find(({ id }) => id === ordering.sessionId)
   const closed = session && closedNow(session)
@@ -77,11 +95,18 @@ export async function submitOrder() {
   }
   ordering.sending = true
   redraw()
-  let order: SupplyOrder
+  let entry: SentOrder | undefined
+  let isThere: boolean
   try {
     if (!(await knowsDuties())) throw new Error('Chưa đọc được đơn vị của bạn. Kiểm tra mạng rồi gửi lại.')
-    order = await store()
+    entry = orderOfCart()
+    const { items, sessionName } = entry.order
+    const says = items.map(({ name, quantity }) => `${name} x${quantity}`)
+    const title = `Đơn văn phòng phẩm${sessionName && ` · ${sessionName}`}`
+    isThere = (await orderEntry.save(entry, { title, says, place: '/app-vpp?tab=register' })) || codes.has(entry.id)
+    draft = undefined
   } catch (error) {
+    draft = entry && isOffline(error) ? { id: entry.id, sessionId: entry.order.sessionId } : undefined
     page?.close()
     console.error('[VPP]', error)
     return showToast('error', `Lỗi gửi đơn: ${reasonOf(error)}`)
@@ -90,17 +115,26 @@ export async function submitOrder() {
     redraw()
   }
   // What was added while it was on its way stays in the cart.
-  const sent = new Map(order.items.map(({ productId, quantity }) => [productId, quantity]))
+  const sent = new Map(entry.order.items.map(({ productId, quantity }) => [productId, quantity]))
   const left = cart.map((line) => ({ ...line, quantity: line.quantity - (sent.get(line.productId) ?? 0) }))
   refill(
     cart,
     left.filter(({ quantity }) => quantity > 0),
   )
   redraw()
+  if (!isThere) {
+    if (page) {
+      page.document.body.textContent = 'Mạng chậm: giấy đề nghị hiện ở đây khi đơn đã gửi xong.'
+      awaited.set(entry, page)
+    }
+    showToast('warning', 'Đơn đã giữ trên máy và tự gửi khi có mạng. Gửi xong, in giấy đề nghị ở “Đơn của tôi”.')
+    return true
+  }
   void loadMyOrders()
   void loadSessions()
-  moGiayDeNghi(order, page)
-  showToast('success', `Đã gửi đơn ${order.maDK} — lưu giấy đề nghị thành PDF và trình ký trên eOffice`)
+  const letter = letterOf(entry)
+  moGiayDeNghi(letter, page)
+  showToast('success', `Đã gửi đơn ${letter.maDK} — lưu giấy đề nghị thành PDF và trình ký trên eOffice`)
   return true
 }
 

@@ -3,7 +3,8 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { type Dialog, openDialog } from '#components/dialog'
+import { type DialogOptions, openDialog } from '#components/dialog'
+import { formsOpenBy, openFieldForm } from '#components/field-form'
 import { lbOpen } from '#components/lightbox'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
@@ -19,7 +20,7 @@ import { loadSessions, openSessions, sessionsRead } from '#vpp/sessions/sessions
 import { addToCart, cartCount, removeFromCart, setCartQty } from './cart'
 import { quantityLine } from './quantity'
 import { loadAIRecommendations, renderAIRecommendations } from './recommendations'
-import { ordering, submitOrder } from './submit'
+import { CART_FORM, type CartState, ordering, submitOrder } from './submit'
 import { loadUserTemplates, renderTemplates, saveCurrentAsTemplate } from './templates'
 
 const more = unroll()
@@ -132,14 +133,32 @@ const sendButton = (after = () => {}) =>
       : nothing
   }`
 
-function openCart() {
-  const dialog: Dialog = openDialog({
-    id: 'cartModal',
-    title: '🛒 Giỏ hàng',
-    guard: false,
-    body: () => html`${sessionSelect('cartSession')} ${cartLines()} ${sendButton(() => dialog.close())}`,
-  })
-}
+const cartDialog = (): DialogOptions => ({
+  id: 'cartModal',
+  title: '🛒 Giỏ hàng',
+  guard: false,
+  body: (dialog) => html`${sessionSelect('cartSession')} ${cartLines()} ${sendButton(() => dialog.close())}`,
+})
+const openCart = () => openDialog(cartDialog())
+
+/** A refused order comes back into the cart, to be corrected there. */
+formsOpenBy(CART_FORM, () =>
+  openFieldForm<CartState>(
+    {
+      name: CART_FORM,
+      read: () => ({ sessionId: ordering.sessionId, items: cart }),
+      restore({ sessionId, items }) {
+        ordering.sessionId ||= sessionId
+        for (const line of items) {
+          const there = cart.find(({ productId }) => productId === line.productId)
+          if (there) there.quantity += line.quantity
+          else cart.push({ ...line })
+        }
+      },
+    },
+    cartDialog(),
+  ),
+)
 
 export const view = () =>
   html`${mayWrite() ? renderAIRecommendations() : nothing} ${renderTemplates()}
