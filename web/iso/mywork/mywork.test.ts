@@ -2,7 +2,7 @@ import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { statusItems } from '#iso/laboratory/core/status-items'
 import { _labStatus, loadLab17025Status } from '#iso/laboratory/status'
-import { allAuditPlans, allDocs, allNCRs, allRecords, loaded } from '#iso/page'
+import { allAuditPlans, allDocs, allNCRs, allReadAcks, allRecords, loaded } from '#iso/page'
 import { addDays } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { dueTag } from './core/due'
@@ -54,6 +54,7 @@ test('what waits for a person, and what only for the administrators', () => {
   )
   allAuditPlans.splice(0, Infinity, { id: 'a', auditorUid: 'an', plannedDate: day }, { id: 'b', auditorUid: 'binh' })
 
+  allReadAcks.length = 0
   as(false)
   loaded.add('acks')
   const work = gatherMyWork(day)
