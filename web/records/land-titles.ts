@@ -76,4 +76,15 @@ export const TITLES: Declaration<LandTitle> = {
   },
   rising: [['ngayCap', 'thoiHan']],
   lists: ['loCodes', 'loKeys'],
+  lacking: {
+    soHieu: '',
+    loai: '',
+    ngayCap: '',
+    coQuanCap: '',
+    thoiHan: '',
+    ghiChu: '',
+    loCodes: [],
+    loKeys: [],
+    files: [],
+  },
 }

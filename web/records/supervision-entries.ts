@@ -72,6 +72,8 @@ export const FINDINGS: Declaration<ViolationEntry & Pick<InspectionEntry, 'diemT
     soCay: { is: 'number', label: 'Số cây đã xem', unit: 'cây', min: 0, max: 20_000, usual: [0, 1000], whole: true },
     diemTru: { is: 'number', label: 'Điểm trừ', min: 0, max: 1000 },
   },
+  lists: ['viPham'],
+  lacking: { viPham: [], toTen: '', lo: '', congNhan: '' },
 }
 
 /** What a form knows; the rest is added when it is stored. */

@@ -20,6 +20,11 @@ test('findings are added in one’s own name, and never change', async () => {
     expect(await addEntry(entry)).toBe(true)
     const [stored] = await newestEntries(50)
     expect(stored).toMatchObject({ doiId: 'A', doiTen: 'A', toTen: '', congNhan: '', nguoiNhap: 'Phạm Văn Đội' })
+    backend.documents.commit([
+      { set: `${SUPERVISION_ENTRIES}/old`, data: { createdAtMs: 1, viPham: 'Cạo phạm', lo: 7 } },
+    ])
+    expect((await newestEntries(50)).at(-1)).toMatchObject({ viPham: ['Cạo phạm'], lo: '7', congNhan: '' })
+    backend.documents.commit([{ delete: `${SUPERVISION_ENTRIES}/old` }])
     const [first] = backend.documents.list(SUPERVISION_ENTRIES)
     await expect(updateDoc(doc(db, SUPERVISION_ENTRIES, first!.id), { viPham: ['x'] })).rejects.toThrow()
     const written = { ...entry, createdAtMs: 1 }

@@ -1,7 +1,8 @@
 // Findings are added to what supervisors have recorded, also without a network: then the device sends them later.
-import { type NewEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
+import { FINDINGS, type NewEntry, SUPERVISION_ENTRIES, type SupervisionEntry } from '#records/supervision-entries'
 import { cnName, doiName, toName } from '#giamsatmu/page'
 import { newCode } from '#utils/codes'
+import { complete } from '#utils/complete'
 import { showDay, today } from '#utils/dates'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -50,7 +51,7 @@ export async function newestEntries(most: number) {
   )
   const known = new Set(stored.map(({ id }) => id))
   const own = waiting.filter(({ id }) => !known.has(id)) as object[]
-  return ([...own, ...stored.map((one) => one.data())] as SupervisionEntry[]).sort(
+  return ([...own, ...stored.map((one) => complete(FINDINGS, one.data()))] as SupervisionEntry[]).sort(
     (one, other) => other.createdAtMs - one.createdAtMs,
   )
 }

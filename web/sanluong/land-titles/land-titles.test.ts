@@ -44,6 +44,20 @@ test('a title is checked, kept with its lots and boundary, and two people may ch
   expect(stored).toMatchObject({ coQuanCap: 'Sở', ghiChu: 'mới', createdByName: 'Quản', ranh: { ktt: 105.75 } })
   expect(stored!.loKeys).toEqual(['VA112007', 'VA3', 'VA2'])
 
+  // Of before: hardly any members, and some of another kind.
+  const old = { soHieu: 22, loai: 'gcn', loCodes: ['VA-9'], dienTich: '12,5', ranh: { ktt: 105.75 } }
+  documents.commit([{ set: `${LAND_TITLES}/old`, data: old }])
+  const [first] = await SanluongSoDat.load(true)
+  expect(SanluongSoDat.forLot('VA9')).toEqual([first])
+  expect(SanluongSoDat.clusters()[0]).toMatchObject({ label: '22', ring: null })
+  await SanluongSoDat.save({ ...first, ghiChu: 'mới' }, first)
+  expect(documents.get(`${LAND_TITLES}/old`)).toMatchObject({
+    soHieu: '22',
+    dienTich: 12.5,
+    loKeys: ['VA9'],
+    files: [],
+  })
+
   await SanluongSoDat.remove({ id, files: [{ ten: 'a', url: '', path: 'sanluong/sodat/gone.pdf', size: 1 }] })
   expect(documents.get(`${LAND_TITLES}/${id}`)).toBeNull()
   await expect(SanluongSoDat.save({ ...title, id })).rejects.toThrow('vừa bị người khác xoá')

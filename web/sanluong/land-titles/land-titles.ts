@@ -1,12 +1,14 @@
 // `SanluongSoDat`: the company's land titles, read whole once; every question is answered from memory after that.
 import { LAND_TITLES, type LandTitle, TITLE_SCANS, type TitleFile, TITLES } from '#records/land-titles'
 import { pathPart, removeFile, uploadFile } from '#utils/attachments'
+import { complete } from '#utils/complete'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { faultsOf } from '#utils/declared'
 import { today } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
+import { readNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -30,10 +32,23 @@ let coming: Promise<StoredTitle[]> | undefined
 let byLot = new Map<string, StoredTitle[]>()
 let reading = 0
 
+/** Older titles name their lots once, by code or by key, and may have corners without the boundary that they make. */
+function whole(stored: LandTitle): LandTitle {
+  const title = complete(TITLES, stored)
+  const { ranh, loCodes, loKeys } = title
+  return {
+    ...title,
+    dienTich: readNumber(title.dienTich),
+    loCodes: loCodes.length ? loCodes : loKeys,
+    loKeys: loKeys.length ? loKeys : loCodes.map(_loKeyOf),
+    ranh: ranh ? { ...ranh, pts: ranh.pts ?? [], ring: ranh.ring ?? [] } : null,
+  }
+}
+
 async function read() {
   const mine = ++reading
   const stored = await readMany<LandTitle>(collection(db, LAND_TITLES))
-  const found = stored.map(({ id, data }) => ({ ...data, id })).sort(byText((one) => one.soHieu))
+  const found = stored.map(({ id, data }) => ({ ...whole(data), id })).sort(byText((one) => one.soHieu))
   if (mine !== reading) return found // a title was changed meanwhile, or a later reading began
   byLot = new Map()
   for (const title of found) for (const key of new Set(title.loKeys)) byLot.set(key, [...(byLot.get(key) ?? []), title])
@@ -130,7 +145,7 @@ export const SanluongSoDat = {
       const stored = (await transaction.get(place)).data() as LandTitle | undefined
       if (!stored) throw new Error('Sổ này vừa bị người khác xoá.')
       const merged = shown
-        ? mergedTitle(fieldsOf(shown, _loKeyOf), fields, fieldsOf(stored, _loKeyOf), _loKeyOf)
+        ? mergedTitle(fieldsOf(shown, _loKeyOf), fields, fieldsOf(whole(stored), _loKeyOf), _loKeyOf)
         : fields
       const clash = faultOf(merged)
       if (clash) throw new Error(`Người khác vừa sửa sổ này. ${clash}`)

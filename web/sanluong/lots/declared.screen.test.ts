@@ -97,9 +97,10 @@ test('workbook and reader', () => {
     ['dòng 3: Diện tích: 90, thường từ 0,1 đến 60 ha'],
   ])
   expect(read.map(({ lot }) => lot)).toMatchObject([{ namTrong: 2010 }, { dienTich: 90 }])
-  expect(complete(LOT_VISITS, { loCode: 'VA1', photos: 'x', more: 1 })).toMatchObject({
-    loCode: 'VA1',
-    photos: [],
+  expect(complete(LOT_VISITS, { loCode: 7, photos: 'x', topics: 5, more: 1 })).toMatchObject({
+    loCode: '7',
+    photos: ['x'],
+    topics: [],
     more: 1,
   })
 })
