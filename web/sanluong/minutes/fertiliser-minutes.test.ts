@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { FERTILISER_DIARY, FERTILISER_PLANS } from '#records/fertiliser'
-import type { FertiliserMinutes } from '#records/field-minutes'
+import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
+import { visitEntry } from '#sanluong/visits/visit-entry'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { refusal } from './core/fertiliser-form'
 import { doiChieu, doPhu, type Entered } from './core/reconciliation'
@@ -89,4 +90,13 @@ test('minutes belong to the supervision, and to who wrote them', async () => {
   await expect(updateDoc(doc(db, VISITS, 'visit'), { loai: 'bonphan' })).rejects.toThrow()
   await expect(updateDoc(doc(db, VISITS, 'other'), { ghiChu: 'x' })).rejects.toThrow()
   await updateDoc(doc(db, VISITS, 'visit'), { noiDung: 'x' })
+})
+
+test('minutes that waited on a device have the area that their lot has by now', async () => {
+  const lot = { idvc_danhmuc_lo: 'VA1.12010', idphongban: 'DV.VA', dienTich: 9.5 }
+  const { documents } = await withBackend({ 'cansanluong_lo/old-1': lot })
+  const work = { loai: 'nongvu', loaiNV: 'co', so: { hinhThuc: 'Vun gốc', dt: 4 }, dtLo: 10, createdBy: 'tester' }
+  const made = { ...stored, ...work, id: 'new' } as unknown as WorkMinutes
+  await visitEntry.save(made, { title: 'Biên bản' })
+  expect(documents.get(`${VISITS}/new`)).toMatchObject({ dtLo: 9.5, so: { dt: 4 } })
 })

@@ -1,11 +1,26 @@
 // How a new visit to a lot, or minutes of one, is stored: from its form, or later, also from the portal.
 import type { FertiliserMinutes, WorkMinutes } from '#records/field-minutes'
+import { COL } from '#records/garden'
 import { type LotVisit, VISITS } from '#records/lot-visits'
+import type { Lot } from '#records/lots'
+import { collection, db, getDocsFromServer, limit, query, where } from '#utils/db'
 import { create, entryOf } from '#utils/outbox'
 
 type Stored = (LotVisit & { id: string }) | FertiliserMinutes | WorkMinutes
 
-export const visitEntry = entryOf<Stored>('giamsatlo', ({ id, ...visit }) => create(VISITS, id, visit))
+/** The lot may have been measured anew while its minutes waited: nobody typed its area, and the server takes no other. */
+async function withAreaOfNow<Visit extends object>(visit: Visit): Promise<Visit> {
+  const { loCode, dtLo } = visit as Partial<WorkMinutes>
+  if (!dtLo) return visit
+  const ofLot = query(collection(db, COL.lo), where('idvc_danhmuc_lo', '==', loCode), limit(1))
+  const [lot] = (await getDocsFromServer(ofLot)).docs
+  const area = Number((lot?.data() as Lot | undefined)?.dienTich)
+  return area ? { ...visit, dtLo: area } : visit
+}
+
+export const visitEntry = entryOf<Stored>('giamsatlo', async ({ id, ...visit }) =>
+  create(VISITS, id, await withAreaOfNow(visit)),
+)
 
 /** What the server has, and what of the same still waits here. */
 export function joined<Row extends { id: string }>(rows: readonly Row[], waiting: readonly Row[]) {
