@@ -1,8 +1,9 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { goiMoi } from '#hosomuasam/core/package'
+import { duTruong, goiMoi } from '#hosomuasam/core/package'
 import { bangKeMoi } from '#hosomuasam/statements/core/statement'
 import type { RateRecord } from '#records/payment-statements'
+import type { Goi } from '#records/procurement'
 import { db, doc, setDoc, updateDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { postFunction } from '#utils/functions'
@@ -62,6 +63,10 @@ test('a paid package keeps what it says, its maker and its place among the real 
   await write({ thanh_toan: { xong: false }, ten_goi: 'mua máy in và mực', _ver: 3 })
   await write({ thanh_toan: { xong: true }, _ver: 4 })
   expect(documents.get(index)).toMatchObject({ tra_luc })
+  // The page stores an older package with the parts that it lacks.
+  const older = { ...paid, items: [{ ten: 'Bàn' }], hd: { tg: 5 } } as unknown as Goi
+  documents.set('hsms_goi/old', older)
+  await setDoc(doc(db, 'hsms_goi/old'), { ...duTruong(older, paid), thoi_gian_th: 'Tháng 12', sua_boi: 'an', _ver: 2 })
 })
 
 test('people are paid back by rates that the bank has published', async () => {
