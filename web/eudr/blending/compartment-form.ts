@@ -94,8 +94,9 @@ export async function openCompartmentForm(loaded: Tank | undefined) {
     },
   })
   // The lists of an intake are there when it is opened; nobody waits for them here.
-  for (const one of [EudrToll, modules.EudrTollDelivery])
-    one?.ensureLoaded().then(redraw, (error: Error) => console.warn('[EUDR]', error.message))
+  const vehicles = import('#eudr/toll/toll-delivery').then(({ EudrTollDelivery }) => EudrTollDelivery.ensureLoaded())
+  for (const one of [EudrToll.ensureLoaded(), vehicles])
+    one.then(redraw, (error: Error) => console.warn('[EUDR]', error.message))
 }
 
 async function save() {

@@ -4,6 +4,7 @@ import * as dialogs from '#components/dialog'
 import type { Fill, Tank } from '#records/blending'
 import { FirestoreService } from '#utils/firestore-service'
 import { EudrBlending } from './blending'
+import { openShipments } from './fill-form'
 import { saveCompartment } from './save-compartment'
 
 const day = '2026-07-19'
@@ -148,4 +149,18 @@ test('a truck that is taken out is gone, also when the compartment is saved whil
     totalWeight: 100,
     fills: [{ freshKg: 100, vehicleRefs: [{ vehicleNo: '25A' }] }],
   })
+})
+
+test('what the factory weighed of a partner can be put into its compartment, on the factory’s page too', async () => {
+  const outputs = [{ vehicleNo: '93H-1', weighedKg: 900, drc: 50 }, { vehicleNo: '93H-2' }]
+  const trip = { tollPartnerId: 'p1', ngay: day, category: 'chen', inputShipmentIds: [], outputs, plotCodes: ['GC-1'] }
+  await withBackend({
+    'eudrBlending/n': { date: day, ...bin(3, { origin: 'toll', sourceType: 'toll', tollPartnerId: 'p1', fills: [] }) },
+    'eudrTollTransship/t': trip,
+  })
+  vi.spyOn(dialogs, 'openDialog').mockReturnValue({ close() {} } as never)
+  await EudrBlending.taiMayChu()
+  await EudrBlending.openModal('n')
+  EudrBlending.openFillModal()
+  await vi.waitFor(() => expect(openShipments().map(({ vehicle }) => vehicle.id)).toEqual(['t#0']), 20_000)
 })

@@ -4,7 +4,6 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { Fill } from '#records/blending'
 import type { CompanyVehicle, TollKind } from '#records/toll'
-import type {} from '#eudr/toll/toll-delivery'
 import {
   blankTruck,
   doubtOf,
@@ -118,7 +117,7 @@ export interface ShipmentRow {
   held?: string
 }
 
-/** None on the factory page, which does not load the partners' deliveries. */
+/** None before the partners' deliveries are there. */
 export function shipmentRows(): ShipmentRow[] {
   if (!bin?.partner) return []
   const elsewhere = shipmentsOf(tanks.filter(({ id }) => id !== bin!.id))
@@ -137,7 +136,8 @@ async function readShipments() {
   open.problem = ''
   redraw()
   try {
-    await modules.EudrTollDelivery?.ensureLoaded()
+    const { EudrTollDelivery } = await import('#eudr/toll/toll-delivery') // the factory's page has it for this alone
+    await EudrTollDelivery.ensureLoaded()
   } catch (error) {
     open.problem = reasonOf(error) || 'không rõ'
   }
