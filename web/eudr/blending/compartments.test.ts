@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import * as dialogs from '#components/dialog'
 import type { Fill, Tank } from '#records/blending'
 import { FirestoreService } from '#utils/firestore-service'
+import { EudrTollDelivery } from '#eudr/toll/toll-delivery'
 import { EudrBlending } from './blending'
 import { openShipments } from './fill-form'
 import { saveCompartment } from './save-compartment'
@@ -162,5 +163,6 @@ test('what the factory weighed of a partner can be put into its compartment, on 
   await EudrBlending.taiMayChu()
   await EudrBlending.openModal('n')
   EudrBlending.openFillModal()
+  await EudrTollDelivery.load() // tests before this one had none
   await vi.waitFor(() => expect(openShipments().map(({ vehicle }) => vehicle.id)).toEqual(['t#0']), 20_000)
 })
