@@ -9,7 +9,7 @@ import { TRASH_COLLECTION } from '#records/lab-trash'
 import { movedFrom } from '#records/shared-register'
 import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
-import { faultsOf, isOther, repeatedIn } from '#utils/declared'
+import { faultsOf, isOther, repeatedIn, withoutOld } from '#utils/declared'
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
 import { isNotAhead } from './people'
@@ -37,18 +37,6 @@ const goesOn = (was: Value | undefined, is: Value | undefined) => {
 }
 const differ = (was: Value | undefined, is: Value | undefined) =>
   was !== is && !isDeepStrictEqual(was, is) && !isDeepStrictEqual(plain(was), plain(is)) // 5 and 5.0
-
-/** The rows without what some row held before. */
-const newEntries = (rows: Data[], before: unknown) =>
-  rows.map(
-    (row) =>
-      row &&
-      Object.fromEntries(
-        Object.entries(row).filter(
-          ([name, value]) => !(before as Data[]).some?.((one) => isDeepStrictEqual(one?.[name], value)),
-        ),
-      ),
-  )
 
 /** Next steps are judged where they are confirmed. */
 const namesOf = ({ holds, texts = [], lists = [], maps = [], tables = [], server = [] }: Declaration) =>
@@ -137,12 +125,10 @@ export class Holdings {
     for (const name of namesOf(declaration))
       if (name in now && differ(old?.[name], now[name]) && (old || !this.brings(folder, name, now[name]!)))
         changed[name] = now[name]!
-    const values = fromFields(changed)
-    const repeated = repeatedIn(declaration, values)
+    const written = fromFields(changed)
+    const repeated = repeatedIn(declaration, written)
     const held = holds as Record<string, Held | undefined>
-    for (const name in values)
-      if (held[name]?.is === 'rows' && old?.[name] && Array.isArray(values[name]))
-        values[name] = newEntries(values[name] as Data[], plain(old[name]))
+    const values = withoutOld(declaration, written, (name) => plain(old?.[name]), isDeepStrictEqual)
     const whole = declaration.rising ? fromFields(now) : values
     // A device whose clock runs ahead at midnight writes tomorrow.
     const fault = faultsOf(declaration, values, addDays(today(), 1), whole).find(({ unlikely }) => !unlikely)

@@ -367,8 +367,9 @@ function evaluates(ask: Ask) {
 const approves = (ask: Ask) => mayInLaboratory(ask, 'canApprove')
 
 const resultsOf = (round: Data | null) => (Array.isArray(round?.chiTieu) ? (round.chiTieu as PtRow[]) : [])
-const figuresIn = ({ ma, kqPhong, giaTriGan, sd, z, kyHieu }: PtRow) =>
-  JSON.stringify([ma, kqPhong, giaTriGan, sd, z, kyHieu].map((one) => one ?? null))
+/** Not the indicator: it is corrected, also of rows whose older scores have more decimals. */
+const figuresIn = ({ kqPhong, giaTriGan, sd, z, kyHieu }: PtRow) =>
+  JSON.stringify([kqPhong, giaTriGan, sd, z, kyHieu].map((one) => one ?? null))
 /** A result that failed does not say "Đạt", unless it is marked as the provider's word. */
 function keepsScores(ask: Ask) {
   const { doc, next } = ask

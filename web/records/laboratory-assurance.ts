@@ -257,6 +257,7 @@ export const PT_ROUNDS_HELD: Declaration<PtRound> = {
     },
   },
   rising: [['tuNgay', 'denNgay']],
+  lacking: { chiTieu: [] },
   tables: ['tepDangKy', 'tepPhanCong', 'tepBaoCao', 'tepKhac'],
   others: 'text',
 }

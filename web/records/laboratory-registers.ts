@@ -380,6 +380,7 @@ export const ENV_SHEETS_HELD: Declaration<EnvSheet> = {
     ngayBatDau: dueDay('Ngày bắt đầu', 1),
     dongDo: { is: 'rows', label: 'Lần đo', of: { ngay: pastDay('Ngày') } },
   },
+  lacking: { dongDo: [], ts: {} as EnvSheet['ts'] },
   maps: ['ts'],
   others: 'text',
 }
@@ -440,6 +441,7 @@ export const CONTROL_SHEETS_HELD: Declaration<ControlSheet> = {
     ngayBatDau: dueDay('Thời gian bắt đầu kiểm soát', 1),
     dongDo: { is: 'rows', label: 'Lần đo', of: { ngay: pastDay('Ngày') } },
   },
+  lacking: { dongDo: [], ts: {} as ControlSnapshot },
   maps: ['ts'],
   others: 'text',
 }

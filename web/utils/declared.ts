@@ -146,6 +146,27 @@ export function repeatedIn({ holds, lists = [] }: Declaration, record: object): 
   })
 }
 
+type Values = Record<string, unknown>
+/** The changes, and of lists only what none of their entries held before: an old value keeps nobody from saving the rest. */
+export function withoutOld(
+  { holds }: Declaration,
+  changes: Values,
+  before: (field: string) => unknown,
+  same: (one: unknown, other: unknown) => boolean = Object.is,
+): Values {
+  const isNew = (rows: Values[], name: string, value: unknown) => !rows.some((one) => same(one?.[name], value))
+  const entries = Object.entries(changes).map(([field, value]) => {
+    const old = (holds as Helds)[field]?.is === 'rows' ? before(field) : undefined
+    if (!Array.isArray(old) || !Array.isArray(value)) return [field, value]
+    const rows = (value as Values[]).map(
+      (row) =>
+        row && Object.fromEntries(Object.entries(row).filter(([name, one]) => isNew(old as Values[], name, one))),
+    )
+    return [field, rows]
+  })
+  return Object.fromEntries(entries) as Values
+}
+
 /** Letters that somebody types into one field; lists of such records lie on all devices. */
 const LONGEST = 20_000
 /** Older programs wrote an empty list for an empty record. */

@@ -11,6 +11,7 @@ import {
   OLDER_PT,
   PT_PROVIDERS,
   PT_ROUNDS,
+  PT_ROUNDS_HELD,
   type PtRound,
   type Round,
 } from '#records/laboratory-assurance'
@@ -44,6 +45,7 @@ export const olderTests = recordBook<RegisterRecord & { reportDate?: string }>(O
   order: newestDay(({ reportDate }) => reportDate),
 })
 export const rounds = recordBook<PtRound>(PT_ROUNDS, {
+  holds: PT_ROUNDS_HELD,
   order: lastRound,
   merge: { chiTieu: (before, mine, stored) => mergeResults(before ?? [], mine, stored ?? []) },
 })

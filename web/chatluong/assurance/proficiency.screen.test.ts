@@ -65,23 +65,33 @@ test('a saved round stays open with what a colleague has entered meanwhile', asy
     kyHieu: null,
   })
   const { documents } = await withBackend({
-    [`${PT_ROUNDS}/r`]: { nam: 2026, dot: 1, nhom: 'SVR', chiTieu: [row('CB'), row('TRO')] },
+    // As an older program stored it, the last score keeps nobody from saving the rest.
+    [`${PT_ROUNDS}/r`]: {
+      nam: 2026,
+      dot: 1,
+      nhom: 'SVR',
+      chiTieu: [row('CB'), row('TRO'), { ...row('BH'), z: '1.2' }],
+    },
+    [`${PT_ROUNDS}/bare`]: { nam: 2022, dot: 1 },
   })
   await rounds.load()
+  expect(rounds.byId('bare')!.chiTieu).toEqual([])
   QlclAssurance.openRound('r')
-  documents.update(`${PT_ROUNDS}/r`, { chiTieu: [{ ...row('CB'), kqPhong: 0.021 }, row('TRO')] })
+  documents.update(`${PT_ROUNDS}/r`, {
+    chiTieu: [{ ...row('CB'), kqPhong: 0.021 }, row('TRO'), { ...row('BH'), z: '1.2' }],
+  })
   const shown = () => register.row!.chiTieu.map(({ kqPhong }) => kqPhong)
   register.row!.chiTieu[1]!.kqPhong = 0.4
   await register.luu()
-  expect(shown()).toEqual([0.021, 0.4])
+  expect(shown()).toEqual([0.021, 0.4, null])
   QlclAssurance._ptSetCell(1, 'kqPhong', 0.41)
   await register.luu()
-  const [first, second] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
+  const [first, second, third] = documents.get<PtRound>(`${PT_ROUNDS}/r`)!.chiTieu
   expect(first).toMatchObject({ kqPhong: 0.021 })
   expect(second).toMatchObject({ kqPhong: 0.41, phuongPhap: 'TCVN 6087:2010' })
 
   const failed = { ...first!, giaTriGan: 0.02, sd: 0.0002, z: 5, kyHieu: 'Đạt' }
-  const write = (result: object) => updateDoc(doc(db, PT_ROUNDS, 'r'), { chiTieu: [result, second] })
+  const write = (result: object) => updateDoc(doc(db, PT_ROUNDS, 'r'), { chiTieu: [result, second, third] })
   await expect(write(failed), 'whatever the figures say').rejects.toThrow()
   await write({ ...failed, kyHieuTay: true }) // by the provider's report
 })

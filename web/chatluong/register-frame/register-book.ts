@@ -1,7 +1,9 @@
 // The records behind a register, with a copy on the device for days without a network.
 import { type ServerList, serverList } from '#components/server-list'
 import type { FollowedName } from '#records/catalogs'
+import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
+import { complete } from '#utils/complete'
 import {
   arrayRemove,
   arrayUnion,
@@ -69,7 +71,9 @@ export async function placeFor<Row extends RegisterRecord>(
 
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
 
-export interface BookOptions<Row> {
+export interface BookOptions<Row extends object> {
+  /** Of the collection: what older records lack, one of which would stop the whole list. */
+  holds?: Declaration<Row>
   /** How two records compare after a reading. */
   order?: (a: Row, b: Row) => number
   /** `createdAt` and `updatedAt` by the server's clock instead of ISO texts. */
@@ -88,9 +92,10 @@ export function recordBook<Row extends RegisterRecord>(
   name: FollowedName,
   options: BookOptions<Row> = {},
 ): RecordBook<Row> {
-  const { order, serverTimes, newId, numberOf, merge = {} } = options
+  const { holds, order, serverTimes, newId, numberOf, merge = {} } = options
   const { kept, stored } = keptCollection<Stored<Row>>(name)
-  const body = serverList<Stored<Row>>(name, { read: stored, copy: kept, order })
+  const renewed = holds?.lacking && (() => body.rows.forEach((row) => Object.assign(row, complete(holds, row))))
+  const body: ServerList<Stored<Row>> = serverList(name, { read: stored, copy: kept, order, renewed })
   const book: RecordBook<Row> = Object.assign(body, {
     async save(row: Row, before?: Row) {
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)

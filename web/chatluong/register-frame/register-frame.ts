@@ -16,7 +16,7 @@ import { mayInRegister } from '#chatluong/frame/rights'
 import { chooseFiles, removeFile } from '#utils/attachments'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { askBeforeLeaving } from '#utils/leaving'
-import { faultsOf } from '#utils/declared'
+import { faultsOf, withoutOld } from '#utils/declared'
 import { readNumber } from '#utils/numbers'
 import { copyOf, DELETED, NumberTaken, type RecordBook, type Stored } from './register-book'
 
@@ -169,8 +169,9 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
   /** Of what was typed here: what stood there before keeps nobody from saving the rest. */
   function impossible(current: Row) {
     const typed = Object.fromEntries(Object.entries(current).filter(([field]) => isTyped(field)))
-    const faults = options.holds ? faultsOf(options.holds, typed, undefined, current) : []
-    return faults.find(({ unlikely }) => !unlikely)?.text
+    if (!options.holds) return undefined
+    const fresh = withoutOld(options.holds, typed, (field) => unchanged?.[field as keyof Row])
+    return faultsOf(options.holds, fresh, undefined, current).find(({ unlikely }) => !unlikely)?.text
   }
 
   async function renumber(added: Row) {
