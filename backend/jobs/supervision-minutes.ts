@@ -49,7 +49,8 @@ onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after }) =
   const [was, is] = [before, after].map((one) => tablesOf((one?.[PRODUCTION] ?? {}) as ProductionBlock))
   const minutes = after as unknown as SupervisionMinutes | null
   if (minutes?.trangThai !== 'nhap' || isDeepStrictEqual(was, is) || !kinds.some((kind) => is![kind])) return
-  const { ngay: day, toId: point } = minutes
+  const { ngay: day, toId, diemGiao } = minutes
+  const point = toId || diemGiao // either may be missing in older ones
   const block = after![PRODUCTION] as ProductionBlock
   const slips = documents.list<Weighing>(WEIGHINGS, {
     where: [

@@ -49,6 +49,9 @@ export class Refused extends Error {
   }
 }
 
+/** It stands there twice, in older minutes once. */
+export const pointOf = ({ diemGiao, toId }: Pick<SupervisionMinutes, 'diemGiao' | 'toId'>) => diemGiao || toId
+
 // ---- the code
 
 async function minutesOf(day: string) {
@@ -86,7 +89,7 @@ async function store(entry: MinutesEntry) {
   const sameDay = known ? [] : await minutesOf(first.ngay)
   const there = sameDay.find(
     ({ data }) =>
-      data.toGiamSatId === first.toGiamSatId && data.doiId === first.doiId && data.diemGiao === first.diemGiao,
+      data.toGiamSatId === first.toGiamSatId && data.doiId === first.doiId && pointOf(data) === first.diemGiao,
   )
   const id = there?.id ?? entry.id
   const ref = doc(db, SUPERVISION_MINUTES, id)

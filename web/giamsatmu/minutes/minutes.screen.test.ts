@@ -9,7 +9,7 @@ import {
 } from '#records/supervision-minutes'
 import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
-import { bbKyKey, membership } from './core/rights'
+import { accountsOf, bbKyKey, membership } from './core/rights'
 import { stamp } from './core/values'
 import { bbLoad, bbThuDOM, empty, form, turnDay, type, valueOf } from './minutes'
 import { bbSave, bbSaveBlock } from './saving'
@@ -67,7 +67,10 @@ test('the first block makes the minutes once, and two people keep what each of t
   })
   expect(bbThuDOM('m3')).toMatchObject({ coMat: '24' })
 
-  // Another device makes the same minutes from an empty form.
+  // Another device makes the same minutes from an empty form, of before some of their members were stored.
+  const { diemGiao, thanhVienUids, dsxUids, ...older } = stored()[0]!.data as Record<string, unknown>
+  backend.documents.set(path, older)
+  expect([diemGiao, dsxUids, accountsOf(older).all]).toEqual([older.toId, [], thanhVienUids])
   Object.assign(form, { id: '', data: null })
   type('m5', 'nhanXet', 'Đủ dụng cụ')
   await bbSaveBlock('m5')

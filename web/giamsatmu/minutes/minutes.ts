@@ -19,7 +19,7 @@ import { BLOCK_FIELDS } from './core/blocks'
 import { laid } from './core/entered'
 import { bbCoQuyen, bbCoQuyenO, bbTrangThai, blockOf } from './core/rights'
 import { bbGio } from './core/values'
-import { MINUTES_KIND, type MinutesEntry } from './minutes-entry'
+import { MINUTES_KIND, type MinutesEntry, pointOf } from './minutes-entry'
 import { bbDangBan } from './overlay'
 
 /** What the leader arranges before the first block is saved. */
@@ -212,7 +212,7 @@ async function lookUp() {
   const same = query(collection(db, SUPERVISION_MINUTES), where('ngay', '==', day), where('toGiamSatId', '==', group))
   const take = (found: QuerySnapshot) => {
     const all = found.docs.map((one) => ({ id: one.id, data: one.data() as SupervisionMinutes }))
-    const one = all.find(({ data }) => data.doiId === team && data.diemGiao === point)
+    const one = all.find(({ data }) => data.doiId === team && pointOf(data) === point)
     if (isOther && one && !form.data && isTyped())
       toast('Điểm này đã có biên bản. Xem lại nội dung vừa nhập trước khi lưu.', 'info')
     form.unasked = found.metadata.fromCache
@@ -252,7 +252,7 @@ const PATIENCE = 3000
 globalThis.addEventListener?.('online', () => form.unasked && void bbLoad())
 onChanged('supervisionMinutes', ({ id, data }) => {
   const { day, group, team, point } = place()
-  const isHere = [data.ngay, data.toGiamSatId, data.doiId, data.diemGiao].join() === [day, group, team, point].join()
+  const isHere = [data.ngay, data.toGiamSatId, data.doiId, pointOf(data)].join() === [day, group, team, point].join()
   if (isHere) Object.assign(form, { id, data, unasked: false })
 })
 
@@ -287,7 +287,7 @@ export async function bbMo(id: string) {
   empty()
   dates.bbNgay = data.ngay
   Object.assign(form, { id, data, lotPanel: false })
-  Object.assign(form, { group: data.toGiamSatId, team: data.doiId, point: data.diemGiao || data.toId })
+  Object.assign(form, { group: data.toGiamSatId, team: data.doiId, point: pointOf(data) })
   shownPlace = placeKey()
   panes.shown = 'lap'
   redraw()

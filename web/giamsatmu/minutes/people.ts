@@ -38,12 +38,13 @@ export async function bbNapNhanSu(): Promise<Person[]> {
     const department = new Map(departments.map((one) => [one.id, nameOf(one as Position)]))
     const found = staff
       .filter(isEmployed)
-      .map(({ id, hoTen, name, ten, position: job = '', department: at = '', ...person }) => ({
+      .map(({ id, hoTen, name, ten, position: job, department: at, ...person }) => ({
         uid: id,
         noAccount: !hasAccount(person),
         ten: hoTen || name || ten || '',
-        chucVu: position.get(job) ?? (job.length < 25 ? job : ''),
-        phong: department.get(at) ?? '',
+        // Null in older records.
+        chucVu: position.get(job!) ?? (job && job.length < 25 ? job : ''),
+        phong: department.get(at!) ?? '',
       }))
       .filter((one) => one.ten)
     if (!people.length) people.push(...found.sort(byText((one) => one.ten)))

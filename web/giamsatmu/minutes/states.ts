@@ -10,6 +10,7 @@ import {
   bbLaToTruong,
   bbTrangThai,
   bbXoaDuoc,
+  accountsOf,
   signatureOf,
 } from './core/rights'
 import { bbDungLaiPDF, bbMoLaiNhap, bbXacNhan, bbXoaBB } from './life'
@@ -64,7 +65,7 @@ function about() {
   const rows = bbDanhSachKy(data)
   const signed = rows.filter((row) => signatureOf(data, row)).length
   return html`Tổ trưởng: <strong>${data.toTruongTen || '(chưa đặt)'}</strong> · Thành viên:
-    <strong>${data.thanhVienUids.length}</strong>${
+    <strong>${accountsOf(data).all.length}</strong>${
       state === 'nhap' ? nothing : html` · Đã ký <strong>${signed}/${rows.length}</strong>`
     }
     ${

@@ -79,8 +79,13 @@ export function bbTrangThai(minutes: Minutes) {
 
 /** Before the minutes exist, whoever fills in the form acts as leader. */
 export const bbLaToTruong = (minutes: Minutes, uid: string) => !!uid && (!minutes || minutes.toTruongUid === uid)
-export const bbLaThanhVien = (minutes: Minutes, uid: string) => !!minutes?.thanhVienUids?.includes(uid)
-export const bbLaDSX = (minutes: Minutes, uid: string) => !!minutes?.dsxUids?.includes(uid)
+/** Older minutes have their members without the two lists. */
+export const accountsOf = (minutes: Minutes) => {
+  const { thanhVienUids, dsxUids } = membership(minutes?.thanhVien ?? [])
+  return { all: minutes?.thanhVienUids ?? thanhVienUids, production: minutes?.dsxUids ?? dsxUids }
+}
+export const bbLaThanhVien = (minutes: Minutes, uid: string) => accountsOf(minutes).all.includes(uid)
+export const bbLaDSX = (minutes: Minutes, uid: string) => accountsOf(minutes).production.includes(uid)
 
 /** The content holds still once somebody has signed it. */
 const isFrozen = (minutes: Minutes) => bbTrangThai(minutes) === 'hoanThanh' || bbDaCoChuKy(minutes)
