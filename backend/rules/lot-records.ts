@@ -126,7 +126,8 @@ export const rules: Rules = {
     read,
     write: (ask) => {
       const { id, doc, next } = ask
-      const isInPlace = !next || id === _hid(next.loCode, String(next.asOf)) || ask.may('garden.edit')
+      const isSame = !!doc && doc.loKey === next?.loKey && doc.asOf === next?.asOf
+      const isInPlace = !next || isSame || id === _hid(next.loCode, String(next.asOf)) || ask.may('garden.edit')
       const isSigned = !next || ask.may('garden.edit') || signs(ask, next.updatedBy, next.updatedByName)
       return mayWrite(ask) && isInPlace && isSigned && ofOwnLot(ask, doc) && ofOwnLot(ask, next) && addsUp(ask)
     },

@@ -28,6 +28,10 @@ export type Period = Row<LotCondition>
 /** The periods of each lot that were read, by its key. */
 const kept = keptByLot<LotCondition>(CONDITIONS, 'asOf')
 
+/** Older periods lie under ids of their own. */
+const idOf = (code: string, asOf: string) =>
+  kept.loaded(_loKeyOf(code))?.find((one) => one.asOf === asOf)?.id ?? _hid(code, asOf)
+
 /** Somebody has made this period meanwhile. */
 export class PeriodExists extends Error {}
 
@@ -81,7 +85,7 @@ export const SanluongCondition = {
     const impossible = faultsOf(INVENTORY, { asOf, ...Object.fromEntries(written) }).find(({ unlikely }) => !unlikely)
     if (impossible) throw new Error(impossible.text)
 
-    const id = _hid(loCode, asOf)
+    const id = idOf(loCode, asOf)
     const at = doc(db, CONDITIONS, id)
     const [now, user, name] = [new Date().toISOString(), modules.currentUser?.id ?? '', userName()]
     await runTransaction(db, async (transaction) => {
@@ -118,7 +122,7 @@ export const SanluongCondition = {
     return id
   },
   async remove(code: string, asOf: string) {
-    await whenSaved(deleteDoc(doc(db, CONDITIONS, _hid(code, asOf))))
+    await whenSaved(deleteDoc(doc(db, CONDITIONS, idOf(code, asOf))))
     kept.forget(_loKeyOf(code))
     changed('lotRecords')
   },

@@ -16,7 +16,7 @@ const lots = {
   'cansanluong_lo/QB1': { idvc_danhmuc_lo: 'QB1', idphongban: 'QB' },
   // Of before: another id, and spelt otherwise than in the inventory's workbook.
   'cansanluong_lo/old': { idvc_danhmuc_lo: 'VA-2_1-2004', idphongban: 'VA' },
-  [`${CONDITIONS}/VA2.12004_2025-01-01`]: { loCode: 'VA2.12004', loKey: 'VA2.12004', asOf: '2025-01-01' },
+  [`${CONDITIONS}/old`]: { loCode: 'VA2.12004', loKey: 'VA2.12004', asOf: '2025-01-01' },
   'cansanluong_config/doi_managers': { map: { head: ['VA'] } },
 }
 const head = { uid: 'head', role: 'user' } as const
@@ -53,7 +53,8 @@ test('the head of a team writes about its lots alone, also past the page', async
   SanluongCondition.clearCache()
   SanluongMonitoring.clearCache()
   await SanluongCondition.save({ loCode: 'VA1', asOf: '2026-01-01', ...trees })
-  await SanluongCondition.save({ loCode: 'VA-2_1-2004', asOf: '2025-01-01', ...trees })
+  await SanluongCondition.load('VA-2_1-2004')
+  expect(await SanluongCondition.save({ loCode: 'VA-2_1-2004', asOf: '2025-01-01', ...trees })).toBe('old')
   const id = await SanluongMonitoring.create({ loCode: 'VA1', noiDung: ' Cỏ cao ', ketLuan: 'xyz' })
   expect(documents.get(`${VISITS}/${id}`)).toMatchObject({
     noiDung: 'Cỏ cao',

@@ -49,6 +49,7 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
     'cansanluong_lo/old-2': { idvc_danhmuc_lo: 'VA2', dienTich: 7 },
     [`sanluong_lo_hientrang/${_hid('VA1', day)}`]: { asOf: day, slk1: 9 },
     [`sanluong_lo_hientrang/${_hid('VA9', day)}`]: { asOf: day },
+    'sanluong_lo_hientrang/old': { asOf: day, loKey: 'VA3', slk2: 4 },
     [`sanluong_lo_hientrang/${_hid('VA9', '2025-01-01')}`]: { asOf: '2025-01-01' },
   })
   const stored = (path: string) => backend.documents.get(path)
@@ -71,6 +72,8 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
   expect(stored('cansanluong_lo/VA3')).toMatchObject({ idvc_danhmuc_lo: 'VA3', idphongban: 'V' })
   expect(stored('cansanluong_lo/old-2')).not.toHaveProperty('updatedAt')
   expect(stored(`sanluong_lo_hientrang/${_hid('VA1', day)}`)).toMatchObject({ slk1: 9, caykk: 1200, nguon: 'kkvc' })
+  expect(stored('sanluong_lo_hientrang/old')).toMatchObject({ slk2: 4, dienTich: 3, nguon: 'kkvc' })
+  expect(stored(`sanluong_lo_hientrang/${_hid('VA3', day)}`)).toBeNull()
 
   // A heading of another century makes no period; one that an older version wrote goes whole.
   expect(SanluongLoImport.setAsOf('2062-12-01')).toMatchObject({ asOf: '' })

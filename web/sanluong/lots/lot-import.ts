@@ -18,8 +18,11 @@ export interface Inventory extends InventoryFile {
   nam: number | null
   /** Lots that the catalog does not have, those that change there, and conditions to be written. */
   stat: { moi: number; doi: number; hienTrangSe: number }
-  /** What the period holds: records, and the ids of those whose lot is not in the file. Null: not read. */
-  kyDaCo: { tong: number; thua: string[] } | null
+  /**
+   * What the period holds: records, the ids of those whose lot is not in the file, and by lot key those under which older
+   * programs stored the others. Null: not read.
+   */
+  kyDaCo: { tong: number; thua: string[]; ids: Map<string, string> } | null
 }
 
 let file: Inventory | null = null
@@ -60,9 +63,16 @@ async function scanPeriod() {
   if (!asOf) return null
   try {
     const { docs } = await getDocsFromServer(query(collection(db, CONDITIONS), where('asOf', '==', asOf)))
-    const written = new Set(mine.rows.map((row) => _hid(row.ma, asOf)))
+    const there = new Set(docs.map(({ id }) => id))
+    const lots = new Map(mine.rows.map((row) => [_loKeyOf(row.ma), _hid(row.ma, asOf)]))
+    const ids = new Map<string, string>()
+    for (const one of docs) {
+      const key = String(one.get('loKey'))
+      if (lots.has(key) && !there.has(lots.get(key)!) && !ids.has(key)) ids.set(key, one.id)
+    }
+    const written = new Set([...lots.values(), ...ids.values()])
     const thua = docs.map(({ id }) => id).filter((id) => !written.has(id))
-    if (mine.asOf === asOf) mine.kyDaCo = { tong: docs.length, thua }
+    if (mine.asOf === asOf) mine.kyDaCo = { tong: docs.length, thua, ids }
   } catch (error) {
     console.warn('[kiểm kê] đọc kỳ', asOf, error)
   }
@@ -80,7 +90,7 @@ async function commit(progress?: (done: number, total: number) => void, { force,
   if (!file) throw new Error('Chưa đọc file nào.')
   const { rows, asOf, nam } = file
   // Without knowing the period the records left over would stay, or those of another day would go.
-  const held = replace && asOf ? (file.kyDaCo ?? (await scanPeriod())) : null
+  const held = asOf ? (file.kyDaCo ?? (await scanPeriod())) : null
   if (replace && asOf && !held) throw new Error('chưa đọc được kỳ kiểm kê này nên không thay thế được. Thử lại sau.')
 
   const updatedAt = new Date().toISOString()
@@ -112,10 +122,10 @@ async function commit(progress?: (done: number, total: number) => void, { force,
           updatedBy,
           updatedByName: userName(),
         }
-        return { at: doc(db, CONDITIONS, _hid(ma, asOf)), merge: !replace, data }
+        return { at: doc(db, CONDITIONS, held?.ids.get(data.loKey) ?? _hid(ma, asOf)), merge: !replace, data }
       })
     : []
-  const gone = (held?.thua ?? []).map((id) => ({ at: doc(db, CONDITIONS, id), merge: false, data: null }))
+  const gone = ((replace && held?.thua) || []).map((id) => ({ at: doc(db, CONDITIONS, id), merge: false, data: null }))
 
   const writes = [...lots, ...conditions, ...gone]
   progress?.(0, writes.length)
