@@ -5,7 +5,7 @@ import { deleteField } from '#backend/documents/plain'
 import { sendPush } from '#backend/outside/push'
 import { accountAt, workerAt } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
-import { workerFaceId } from '#diemdanh/enrolment/core/roster'
+import { up, workerFaceId } from '#diemdanh/enrolment/core/roster'
 import { CHECKINS } from '#records/checkins'
 import { CONSENTS, type Consents, DELETION_REQUESTS, type DeletionRequest } from '#records/consents'
 import { type FaceEnrolment, FACES } from '#records/faces'
@@ -49,10 +49,25 @@ onWrite(PERSONNEL, ({ backend, id, before, after }) => {
   if (isGone(after) && !isGone(before)) takeBackAll(backend, id, (after ?? before) as Personnel)
 })
 
+/** Devices keep the faces of their unit: an enrolment follows its worker there, also one of earlier that names none. */
+function place({ documents }: Backend, id: string, face = documents.get<FaceEnrolment>(`${FACES}/${id}`)) {
+  const worker = face?.status === 'active' && workerAt((path) => documents.get(path), id)
+  if (!worker || !worker.idphongban) return
+  const { idphongban: doiId, idbophan: toId = '', idnhanvien } = worker
+  if (face.doiId === doiId && (face.toId ?? '') === toId) return
+  documents.update(`${FACES}/${id}`, { doiId, toId, ...(idnhanvien && { maNV: up(idnhanvien) }) })
+}
+
 onWrite(COL.workers, ({ backend, id, before, after }) => {
-  const worker = after as Worker | null
-  if (worker && hasLeft(worker, today()) && !(before && hasLeft(before, today())))
-    takeBack(backend, workerFaceId(worker.idnhanvien || id))
+  const [old, worker] = [before, after] as (Worker | null)[]
+  if (!worker) return
+  const code = worker.idnhanvien || id
+  if (hasLeft(worker, today())) {
+    if (!old || !hasLeft(old, today())) takeBack(backend, workerFaceId(code))
+  } else if (old && (old.idphongban !== worker.idphongban || old.idbophan !== worker.idbophan)) {
+    const accounts = backend.documents.list(PERSONNEL, { where: [['employeeCode', '==', code]] })
+    for (const face of [workerFaceId(code), ...accounts.map((one) => one.id)]) place(backend, face)
+  }
 })
 
 /** What an enrolment no longer names goes: a new one replaced it, or it was taken back. */
@@ -86,7 +101,10 @@ daily('face data', '00:10', async (backend) => {
     const part = documents.list<FaceEnrolment>(FACES, { where, orderBy: '__name__', limit: 200 })
     for (const { id, data } of part)
       if (data.status === 'deleted' || isOver(backend, id, data)) takeBack(backend, id)
-      else for (const { url } of data.faceImages ?? []) named.add(files.findByUrl(url)?.name ?? '')
+      else {
+        for (const { url } of data.faceImages ?? []) named.add(files.findByUrl(url)?.name ?? '')
+        place(backend, id, data)
+      }
     if (part.length < 200) break
     last = part.at(-1)!.id
     await breathe()

@@ -60,7 +60,7 @@ test('who withdraws the consent is recognised nowhere any more; her photos go, a
   }
 })
 
-test('faces go with their people, photos of check-ins after a year', async () => {
+test('faces move and go with their people, photos of check-ins after a year', async () => {
   const workers = {
     [`${COL.workers}/A1`]: { idnhanvien: 'A1' },
     [`${COL.workers}/A2`]: { idnhanvien: 'A2', ngay_nghi_viec: addDays(today(), 3) },
@@ -70,6 +70,9 @@ test('faces go with their people, photos of check-ins after a year', async () =>
   const backend = await withBackend({ ...workers, ...people, ...faces })
   const { documents, files } = backend
   const here = () => documents.list<FaceEnrolment>(FACES, { where: [['status', '==', 'active']] }).map(({ id }) => id)
+  documents.update(`${COL.workers}/A1`, { idphongban: 'S', idbophan: 'S2' }) // the new leader's device knows him
+  await backend.settled()
+  expect(documents.get(`${FACES}/nv_A1`)).toMatchObject({ doiId: 'S', toId: 'S2', maNV: 'A1' })
   documents.update(`${PERSONNEL}/b`, { status: 'resigned' })
   documents.update(`${PERSONNEL}/c`, { status: 'inactive' }) // comes back
   documents.update(`${COL.workers}/A1`, { ngay_nghi_viec: today() }) // the last day at work
