@@ -23,7 +23,7 @@ const catalogue = catalogueOf(
       worker('VA9', 'Đã Nghỉ', 'VA', { ngay_nghi_viec: '2026-01-01' }),
     ],
     people: [
-      { id: 'lanh', employeeCode: 'va1' },
+      { id: 'lanh', employeeCode: 'va1', code: 'OLD1' },
       { id: 'gone', employeeCode: 'SV1', status: 'resigned' },
     ],
   },

@@ -73,7 +73,7 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
   const accountOf = new Map<string, string>()
   const codeOf = new Map<string, string>()
   for (const { id, code, employeeCode, maNhanVien, disabled, status } of stored.people) {
-    const own = up(code || employeeCode || maNhanVien)
+    const own = up(employeeCode || code || maNhanVien) // corrections reach the first
     if (!own || disabled || status === 'inactive' || status === 'resigned') continue
     accountOf.set(own, id)
     codeOf.set(id, own)
