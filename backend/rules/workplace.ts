@@ -6,7 +6,7 @@ import { COL } from '#records/garden'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
-import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import { isSameUnit, up } from '#diemdanh/enrolment/core/roster'
 import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
 import { NOWHERE, type Reader } from './rights-of'
@@ -20,7 +20,7 @@ export const accountAt = (get: Get, id: unknown) =>
 export function workerAt(get: Get, id: string) {
   const account = accountAt(get, id)
   const code = account ? account.employeeCode || account.code : id.replace(/^nv_/, '')
-  return code ? (get(`${COL.workers}/${documentId(code.toUpperCase())}`) as Worker | null) : null
+  return code ? (get(`${COL.workers}/${documentId(up(code))}`) as Worker | null) : null
 }
 
 /** Did he still work here on this day? Accounts do not say when somebody left. */

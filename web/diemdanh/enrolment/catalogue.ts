@@ -6,7 +6,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { tenDiemTN } from '#utils/reception-points'
-import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled } from './core/roster'
+import { allowedUnits as allowed, type Catalogue, catalogueOf, type Enrolled, up } from './core/roster'
 
 let loading: Promise<Catalogue> | undefined
 /** Undefined until it is read. */
@@ -32,7 +32,7 @@ export const allowedUnits = () =>
 
 /** Of a worker, by the code. */
 export function lookup(code: string) {
-  const worker = catalogue?.byCode.get(code.trim().toUpperCase())
+  const worker = catalogue?.byCode.get(up(code))
   return worker && { doiId: worker.unit, toId: worker.point, maNV: worker.code }
 }
 

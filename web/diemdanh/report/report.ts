@@ -282,10 +282,10 @@ const recent = () => {
   const list = state.recent.length
     ? html`<ul class="list-group">
         ${state.recent.map(
-          ({ employeeName = '', checkinMethod = '', confidence, checkinTime, adminVerifiedStatus = '' }) => {
+          ({ employeeName, checkinMethod = '', confidence, checkinTime, adminVerifiedStatus = '' }) => {
             const time = checkinTime ? showDayTime(checkinTime) : ''
             return html`<li class="list-group-item d-flex gap-2 align-items-center">
-              <span class="k-avatar" aria-hidden="true">${(employeeName[0] ?? '?').toUpperCase()}</span>
+              <span class="k-avatar" aria-hidden="true">${(employeeName?.[0] ?? '?').toUpperCase()}</span>
               <span class="flex-fill">
                 <b>${employeeName || 'Chưa rõ người'}</b><br />
                 ${methodNames[checkinMethod] ?? '✋ Thủ công'}${typeof confidence === 'number' ? ` (${confidence.toFixed(1)}%)` : ''}

@@ -12,6 +12,9 @@ export interface Listed extends Person {
 /** Older records name the code otherwise. */
 type Staff = Personnel & { displayName?: string; maNV?: string; maNhanVien?: string }
 
+/** Older imports have left numbers there: one of them would stop the whole list. */
+const plainText = (value: unknown) => String(value ?? '')
+
 /** `workers` are those of the gardens, under the ids that their enrolments would have. */
 export function peopleOf(
   faces: [id: string, face: FaceEnrolment][],
@@ -21,14 +24,21 @@ export function peopleOf(
   const gone = new Set(staff.filter(([, person]) => !isEmployed(person)).map(([id]) => id))
   const enrolled = faces
     .filter(([id]) => !gone.has(id))
-    .map(([id, { name = '', employeeCode = '', assignedLot = '', faceImages }]) => {
-      return { id, name, employeeCode, assignedLot, photo: faceImages?.[0]?.url }
+    .map(([id, { name, employeeCode, assignedLot = '', faceImages }]) => {
+      return {
+        id,
+        name: plainText(name),
+        employeeCode: plainText(employeeCode),
+        assignedLot,
+        photo: faceImages?.[0]?.url,
+      }
     })
   const known = new Set(faces.map(([id]) => id))
   const others = staff.flatMap(([id, person]) => {
     const name = person.hoTen || person.name || person.displayName
     if (!name || known.has(id) || gone.has(id)) return []
-    return [{ id, name, employeeCode: person.employeeCode || person.maNV || person.maNhanVien || '', assignedLot: '' }]
+    const code = person.employeeCode || person.code || person.maNV || person.maNhanVien
+    return [{ id, name: plainText(name), employeeCode: plainText(code), assignedLot: '' }]
   })
   const listed = new Set([...known, ...staff.map(([id]) => id)])
   const withoutAccount = workers

@@ -40,6 +40,7 @@ test('by hand: enrolled people first, nobody twice, nobody who has left', () => 
       ['gone', { hoTen: 'Lê Nghỉ', status: 'resigned' }],
       ['off', { hoTen: 'Lê Khóa', disabled: true }],
       ['b', { name: 'Lê Bình', maNV: 'CN2' } as object],
+      ['number', { name: 'Trần Số', employeeCode: 211 } as object], // of an older import
       ['nobody', {}],
     ],
     [
@@ -53,4 +54,5 @@ test('by hand: enrolled people first, nobody twice, nobody who has left', () => 
     ['nv_CN9', 'CN9'],
   ])
   expect(findPeople(people, 'cn2')).toHaveLength(1)
+  expect(findPeople(people, '211')).toMatchObject([{ id: 'number', employeeCode: '211' }])
 })

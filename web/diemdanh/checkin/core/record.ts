@@ -50,8 +50,8 @@ export function checkinRecord({ person, method, confidence, reason, manager, at,
   const exceptionReason = method === 'MANUAL_OVERRIDE' ? reason || null : null
   return {
     employeeId: person.id,
-    employeeName: person.name,
-    employeeCode: person.employeeCode ?? '',
+    employeeName: String(person.name ?? ''), // a number of an older list would be refused
+    employeeCode: String(person.employeeCode ?? ''),
     checkinDate: dayOf(at),
     checkinHour: at.getHours(),
     checkinMethod: method,
