@@ -38,7 +38,9 @@ function reaches(ask: Ask, person: Personnel, id?: string) {
   const scope = scopeOf(own ?? (ofPosition && { departments: ofPosition.departments ?? ['*'] }))
   if (scope.type === 'all') return true
   const leads = !!person.team && ask.get(`${TEAMS}/${person.team}`)?.managerId === ask.caller!.uid
-  const concurrentPositions = id ? (ask.find(EMPLOYEE_POSITIONS, 'userId', '==', id) as EmployeePosition[]) : []
+  const concurrentPositions = (id ? ['userId', 'personnelId'] : []).flatMap(
+    (field) => ask.find(EMPLOYEE_POSITIONS, field, '==', id) as EmployeePosition[],
+  )
   return isInReach(reachOf(scope, me, leads ? [person.team!] : []), { ...person, concurrentPositions })
 }
 
@@ -80,9 +82,9 @@ export function keepsPositions(ask: Ask) {
   const { departmentId: department } = (ask.next ?? {}) as EmployeePosition
   if (department && department !== ask.doc?.departmentId && !reaches(ask, { department })) return false
   return [ask.doc, ask.next].every((entry) => {
-    const { userId, personnelId = userId } = (entry ?? {}) as EmployeePosition
+    const { personnelId, userId = personnelId } = (entry ?? {}) as EmployeePosition
     if (!entry) return true
-    if (personnelId !== userId) return false // it would count for both
+    if (personnelId && personnelId !== userId) return false // it would count for both
     const person = userId && userId !== ask.caller?.uid && (ask.get(`${PERSONNEL}/${userId}`) as Personnel | null)
     return !!person && edits(ask) && !isHigher(person) && reaches(ask, person, userId)
   })

@@ -66,6 +66,7 @@ test('a save moves what stood at the wrong place, and keeps what it does not car
 test('of several positions one is the primary one', async () => {
   const { documents } = await withBackend({
     'employeePositions/old': { userId: 'a', isPrimary: true },
+    'employeePositions/older': { personnelId: 'a', isPrimary: true },
     'employeePositions/other': { userId: 'b', isPrimary: true },
   })
   const primary = () => documents.list('employeePositions', { where: [['isPrimary', '==', true]] }).map(({ id }) => id)
@@ -73,6 +74,9 @@ test('of several positions one is the primary one', async () => {
   expect(primary().sort()).toEqual([added, 'other'].sort())
   await NhansuServices.setPrimaryEmployeePosition('a', 'old')
   expect(primary()).toEqual(['old', 'other'])
+  expect((await NhansuServices.loadEmployeePositions('a')).map(({ id }) => id).sort()).toEqual(
+    [added, 'old', 'older'].sort(),
+  )
 })
 
 test('who has the role keeps people within reach, and gives nobody more rights', async () => {
@@ -86,6 +90,7 @@ test('who has the role keeps people within reach, and gives nobody more rights',
       'categoryPersonnel/director': { department: 'lab', role: 'user', status: 'active', position: 'top' },
       'categoryPositions/top': { level: 1 },
       'categoryTeams/t': { department: 'lab' },
+      'employeePositions/older': { personnelId: 'mine', departmentId: 'lab' },
     },
     { as: { uid: 'hr', role: 'user', department: 'lab', appRolesCache } },
   )
@@ -93,6 +98,7 @@ test('who has the role keeps people within reach, and gives nobody more rights',
   await updateDoc(person('mine'), { phone: '09', position: 'x', positionId: 'x' })
   await NhansuServices.savePersonnel('director', { phone: '09' })
   await setDoc(doc(db, 'employeePositions/1'), { userId: 'mine', departmentId: 'lab' })
+  await NhansuServices.deleteEmployeePosition('older')
   const refused = [
     updateDoc(person('mine'), { role: 'admin' }),
     updateDoc(person('mine'), { department: 'office' }),

@@ -68,7 +68,12 @@ type Progress = (done: number, all: number) => void
 
 const personRef = (id: string) => doc(db, PERSONNEL, id)
 const privateRef = (id: string) => doc(db, PERSONNEL, id, 'private', 'info')
-const heldBy = (id: string) => query(collection(db, EMPLOYEE_POSITIONS), where('userId', '==', id))
+/** Older entries name the person in `personnelId`. */
+async function heldBy(id: string, read = getDocsFromServer) {
+  const named = (field: keyof EmployeePosition) => query(collection(db, EMPLOYEE_POSITIONS), where(field, '==', id))
+  const found = await Promise.all([read(named('userId')), read(named('personnelId'))])
+  return [...new Map(found.flatMap((part) => answered(part).docs).map((one) => [one.id, one])).values()]
+}
 const stamp = () => ({ updatedAt: serverTimestamp() })
 const gone = { cccd: deleteField(), bankAccount: deleteField() }
 const hasFields = (fields: object) => Object.keys(fields).length > 0
@@ -265,16 +270,13 @@ export const NhansuServices = {
   // ---- positions held beside the main one
 
   async loadEmployeePositions(id: string): Promise<Row<EmployeePosition>[]> {
-    const { docs } = answered(await getDocs(heldBy(id)))
-    return docs.map((one) => ({ ...(one.data() as EmployeePosition), id: one.id }))
+    return (await heldBy(id, getDocs)).map((one) => ({ ...(one.data() as EmployeePosition), id: one.id }))
   },
   /** A primary one takes the place of the former. */
   async addEmployeePosition(fields: EmployeePosition) {
     const added = doc(collection(db, EMPLOYEE_POSITIONS))
     const batch = writeBatch(db)
-    if (fields.isPrimary)
-      for (const { ref } of (await getDocsFromServer(heldBy(fields.userId!))).docs)
-        batch.update(ref, { isPrimary: false })
+    if (fields.isPrimary) for (const { ref } of await heldBy(fields.userId!)) batch.update(ref, { isPrimary: false })
     batch.set(added, fields)
     await batch.commit()
     return added.id
@@ -283,7 +285,7 @@ export const NhansuServices = {
 
   async setPrimaryEmployeePosition(id: string, entry?: string | null) {
     const batch = writeBatch(db)
-    for (const one of (await getDocsFromServer(heldBy(id))).docs) batch.update(one.ref, { isPrimary: one.id === entry })
+    for (const one of await heldBy(id)) batch.update(one.ref, { isPrimary: one.id === entry })
     await batch.commit()
   },
 }
