@@ -35,7 +35,9 @@ export function keepsUnitPeople(ask: Ask): boolean {
   if (!who) return false
   const { me, teams, levelOf } = who
   const fields = keeperOf(me, teams) === 'leader' ? ofLeaders : kept
-  if (!changed(ask).every((name) => fields.has(name))) return false
+  // Whoever lets somebody work again says so in both fields.
+  const back = next.status === 'active' && !next.disabled
+  if (!changed(ask).every((name) => fields.has(name) || (name === 'status' && back))) return false
   if (![before, next].every((one) => mayKeep(me, teams, { ...one, id: ask.id }, levelOf))) return false
   // Places in other departments open what those may see.
   const elsewhere = (next.assignments ?? []).filter(({ departmentId }) => departmentId !== me.department)

@@ -378,7 +378,8 @@ async function toggleStatus(id: string) {
     const action = person.disabled ? 'kích hoạt' : 'vô hiệu hóa'
     const question = `Bạn có chắc muốn ${action} nhân sự "${person.hoTen}"?`
     if (!(await UI.confirm(question, { type: person.disabled ? 'info' : 'warning' }))) return
-    const result = await API.updateDoc(PERSONNEL, id, { disabled: !person.disabled })
+    const back = person.disabled && { status: 'active' } // else he would be listed as working, and could not sign in
+    const result = await API.updateDoc(PERSONNEL, id, { disabled: !person.disabled, ...back })
     if (!result.success) return void Toast.error(result.error)
     saySaved(result, `Đã ${action} nhân sự`)
     await loadList()

@@ -9,7 +9,7 @@ import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import { type GlobalRole, isPhone, PEOPLE, type Personnel, type PersonnelPrivate } from '#records/personnel'
+import { type GlobalRole, isEmployed, isPhone, PEOPLE, type Personnel, type PersonnelPrivate } from '#records/personnel'
 import { applications } from '#utils/applications'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
 import { mineStays } from '#utils/both-told'
@@ -54,7 +54,7 @@ function shownOf(person: Partial<Employee>, card: PersonnelPrivate | undefined) 
     ...Object.fromEntries(texts.map((key) => [key, person[key] ?? ''])),
     ...Object.fromEntries(dates.map((key) => [key, dayOf(person[key])])),
     gender: person.gender ?? '',
-    status: person.disabled ? stored : 'active',
+    status: isEmployed(person) ? 'active' : stored, // by both fields, as the rights go
     role: person.role || 'user',
     cccd: card?.cccd ?? (person as PersonnelPrivate).cccd ?? '',
     ...Object.fromEntries(Object.keys(bank).map((key) => [key, card?.bankAccount?.[key as BankField] ?? ''])),
