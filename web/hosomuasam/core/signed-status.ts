@@ -1,7 +1,9 @@
 // Is a document validly signed? Told from its signed copy's reading and the package, each time anew.
 import { KY_THEO_VB, SO_TRONG } from '#hosomuasam/constants'
 import type { Finding, Goi, SignedCopy, SignedReading } from '#records/procurement'
+import { PAPER_DAY } from '#records/procurement-held'
 import { showDay } from '#utils/dates'
+import { faultOf } from '#utils/declared'
 import { cungNguoi, demDaKy, type Difference, doiChieuDaKy, tenChuan } from './collation'
 import { ddmm } from './dates'
 import { type DocumentData, duLieuVanBan, type SignatureRow } from './document-data'
@@ -82,12 +84,18 @@ function banSauDaDoi(pack: Goi, paper: PackageDocument, differences: Difference[
   )
 }
 
+/** A year that the AI misread: a package with such a day could not be saved. */
+function isOddDay({ path, gt }: Difference) {
+  const fault = path?.startsWith('ngay.') ? faultOf(PAPER_DAY, 'day', gt) : undefined
+  return !!fault && !fault.unlikely
+}
+
 /**
  * Is it taken over unless somebody says otherwise? Not what a later signed copy has changed since; nor is a line dropped
  * with its prices.
  */
 export const isProposed = (pack: Goi, paper: PackageDocument, difference: Difference) =>
-  difference.path !== 'items-' && !banSauDaDoi(pack, paper, [difference])
+  difference.path !== 'items-' && !isOddDay(difference) && !banSauDaDoi(pack, paper, [difference])
 
 const LEADERSHIP = 'lãnh đạo duyệt (TGĐ / Phó TGĐ) — hoặc xác nhận đã duyệt trên eOffice'
 

@@ -31,6 +31,7 @@ import { toast } from '#hosomuasam/messages'
 import { daChot, henLuu, S } from '#hosomuasam/page'
 import { askAi, fileForAi, jsonOf } from '#utils/ai-gateway'
 import { showSize } from '#utils/attachments'
+import { readShown } from '#utils/numbers'
 import { dinhKemTep } from './files'
 
 interface Reader {
@@ -338,6 +339,12 @@ function row({ targets, choices }: Reader, choice: QuotationChoice, at: number, 
   </tr>`
 }
 
+/** Empty: not known yet. */
+function isRate(text: string) {
+  const rate = readShown(text)
+  return !text.trim() || (rate !== null && rate >= 0 && rate <= 100)
+}
+
 function accept(reader: Reader) {
   const { dialog, files, choices, goiId } = reader
   const pack = S.goi
@@ -350,6 +357,14 @@ function accept(reader: Reader) {
     redraw()
     return toast('Gói vừa được tải lại bản mới — xem lại các dòng rồi bấm Áp dụng', 'vang')
   }
+  const unread = choices.flatMap(({ cot, dich, vat }, at) =>
+    vat.flatMap((rate, line) =>
+      cot === KHONG || dich[line] === BO_QUA_DONG || isRate(rate)
+        ? []
+        : `“${rate}” (báo giá ${at + 1}, dòng ${line + 1})`,
+    ),
+  )
+  if (unread.length) return toast(`Thuế suất VAT phải từ 0 đến 100%: ${unread.join('; ')}`, 'loi')
   const done = apDungBaoGia(pack, reader.targets, choices)
   for (const number of done.trungCot) toast(`Hai báo giá cùng điền vào một cột — báo giá ${number} bị bỏ qua`, 'vang')
   henLuu()
