@@ -24,7 +24,11 @@ export const veTabHopDong = (pack: Goi) =>
     <div class="col-lg-6">${terms(pack)}</div>
   </div>`
 
+/** As it was before the key that is pressed now. */
+let tenTruoc = ''
+
 function contractor(pack: Goi) {
+  tenTruoc = pack.ncc.ten
   const unchecked = (key: string) => !!pack.ncc_can_kiem?.includes(key)
   const field = (key: keyof typeof NHAN_NCC) =>
     o(
@@ -266,6 +270,13 @@ const checked = (done: (key: string) => boolean) => {
   redraw()
 }
 on('input', '[data-k^="ncc."]', ({ dataset }) => checked((key) => dataset.k === `ncc.${key}`))
+// A name that is corrected is corrected in the documents' sentences, too, unless they have their own.
+on<HTMLInputElement>('input', '[data-k="ncc.ten"]', ({ value }) => {
+  if (!S.goi || daChot()) return
+  const { ncc } = S.goi
+  if (ncc.ten_thuong && ncc.ten_thuong === tenThuong(tenTruoc)) ncc.ten_thuong = tenThuong(value)
+  tenTruoc = value
+})
 on('click', '#btnDaDoiChieu', () => checked(() => true))
 on<HTMLInputElement>('change', '[data-k="ncc.ten"]', ({ value }) => {
   if (!S.goi || daChot() || S.goi.ncc.ten_thuong.trim() || !value.trim()) return

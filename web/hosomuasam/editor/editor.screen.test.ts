@@ -119,6 +119,11 @@ test('a quotation becomes the contractor; negotiated prices and the entries of o
   expect(S.goi!.items.map(({ dg }) => dg)).toEqual([1000, 100])
 
   denO('hd', 'ncc.mst')
+  type('ncc.ten', 'CÔNG TY AN PHÚ')
+  expect(S.goi!.ncc.ten_thuong).toBe('Công ty An Phú')
+  type('ncc.ten_thuong', 'An Phú')
+  type('ncc.ten', 'CÔNG TY AN PHÁT')
+  expect(S.goi!.ncc.ten_thuong).toBe('An Phú')
   expect(field('ncc.mst').className).toContain('warning')
   type('ncc.mst', '3901')
   expect([S.goi!.ncc_can_kiem, field('ncc.mst').className.includes('warning')]).toEqual([[], false])
