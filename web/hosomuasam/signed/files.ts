@@ -63,12 +63,20 @@ export async function taiBanKy(template: string, files: File[], eoffice?: EOffic
     return false
   }
   const replaced = banKyCua(S.goi, template)
-  const copy: SignedCopy = { tep: stored, luc: today(), boi: userName(), ...(eoffice && { eoffice }) }
-  S.goi.da_ky = { ...S.goi.da_ky, [template]: copy }
-  henLuu()
-  redraw()
-  // The stored package names the old files until it is saved.
-  if (replaced) void luuGoi().then((saved) => (saved ? forget(replaced.tep) : []))
+  const put = (copy: SignedCopy) => {
+    if (!S.goi || S.goiId !== id) return
+    S.goi.da_ky = { ...S.goi.da_ky, [template]: copy }
+    henLuu()
+    redraw()
+  }
+  put({ tep: stored, luc: today(), boi: userName(), ...(eoffice && { eoffice }) })
+  // The stored package names the old files until it is saved, and one that has been paid keeps them.
+  if (replaced && !(await luuGoi())) {
+    put(replaced) // the save has said why
+    await forget(stored)
+    return false
+  }
+  if (replaced) void forget(replaced.tep)
   void phanTichDaKy(template, kept)
   return true
 }

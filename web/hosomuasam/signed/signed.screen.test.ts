@@ -162,6 +162,11 @@ test('a signed copy that comes after the payment changes what is still open, and
   await vi.waitFor(() => expect(text()).toContain('Giữ nguyên: gói đã thanh toán xong'))
   await press('Áp dụng mục đã tích')
   expect(await luuGoi()).toBe(true)
+  const replacing = taiBanKy(tm, [file('mới.pdf')])
+  await press('Thay bản ký')
+  expect(await replacing).toBe(false)
+  expect(await luuGoi()).toBe(true)
+  expect(copyOf().tep).toMatchObject([{ ten: 'a.pdf' }])
   expect(documents.get('hsms_goi/a')).toMatchObject({
     ten_goi: 'mua máy in',
     hd: { tg: 15 },
