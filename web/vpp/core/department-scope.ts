@@ -18,7 +18,8 @@ const scopeKey = (text?: string) => (text ?? '').trim().toLowerCase()
  */
 export function isOfDepartment(order: Partial<SupplyOrder>, { id, name }: Unit) {
   const own = order.departmentId || order.requesterDeptId
-  return own && id ? own === id : scopeKey(order.department) === scopeKey(name)
+  // Who has no department is no colleague of somebody else without one.
+  return own && id ? own === id : !!scopeKey(name) && scopeKey(order.department) === scopeKey(name)
 }
 
 /** Of an executive, by his rights on this page. Undefined: all departments. */

@@ -41,8 +41,9 @@ async function load(into: List, ordered: Query, status: string, order: (a: Suppl
   redraw()
 }
 
+/** Sorted here: a sorted query leaves out older orders without a time. */
 export const loadWarehouseOrders = () =>
-  load(waiting, query(all, where('status', '==', TT_SAU_KY), orderBy('createdAt', 'desc')), TT_SAU_KY, newestFirst)
+  load(waiting, query(all, where('status', '==', TT_SAU_KY)), TT_SAU_KY, newestFirst)
 
 const changed = ({ updatedAt }: SupplyOrder) => instantOf(updatedAt ?? null)?.getTime() ?? 0
 export const loadIssuedOrders = () =>
