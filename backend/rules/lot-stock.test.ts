@@ -81,6 +81,20 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         allocations: [{ deliveryId: 'w', allocatedKg: 0.9 }],
       },
       'harvestData/late': { importDate: day, muNuoc: 900, drc: 30, soXe: '60C-1' },
+      'harvestData/hand': { importDate: day, muNuoc: 900, drc: 30, soXe: '60C-2' },
+      'eudrBlending/hand': {
+        factory: 'A1',
+        date: day,
+        totalWeight: 900,
+        allocations: [{ deliveryId: 'a hand-over', soXe: '60C-2', ngay: day, allocatedKg: 900 }],
+      },
+      'eudrFinishedLots/hand': lot({
+        blendingRefs: ['hand'],
+        batchNM: '31',
+        code: '31',
+        totalBales: 28,
+        totalWeight: 980,
+      }),
       'eudrBlending/drop': { factory: 'A1', date: day, totalWeight: 20 },
       'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
       'eudrFinishedLots/opening': lot({ batchNM: '13', code: '13' }),
@@ -232,6 +246,11 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
           totalWeight: 900,
           inputDryKg: 270,
         }),
+      'an older tank whose trucks get their weigh records': () =>
+        updateDoc(at('eudrBlending/hand'), {
+          allocations: [{ deliveryId: 'hand', soXe: '60C-2', ngay: day, allocatedKg: 900 }],
+          inputDryKg: 270,
+        }),
       'a lot of a tank whose truck brought next to nothing': make(
         'z',
         lot({ blendingRefs: ['trace'], batchNM: '12', code: '12' }),
@@ -302,6 +321,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a lot of a tank of which nothing tells what it held': 'ok',
     'then a little latex, whose gardens all of it would have':
       'Đã làm lô 14: ghi đủ xe cho các lô này trong một lần lưu.',
+    'an older tank whose trucks get their weigh records': 'ok',
     'a lot of a tank whose truck brought next to nothing':
       '3.500 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 0 kg: chọn đủ hồ / ngăn.',
     'the store takes in a lot to come, which could leave twice': 'refused',

@@ -231,6 +231,11 @@ export function weighsLessThanTanks(ask: Ask): boolean {
 }
 
 type Fills = [was: BlendingTank['fills'], is: BlendingTank['fills']]
+/** Latex that a vehicle brought on a day: older tanks name its hand-over, of which nobody knows how rich it was. */
+const latexFrom = ({ allocations = [] }: Partial<BlendingTank>, { soXe, ngay }: Allocation) =>
+  sum(allocations.map((one) => (one.soXe === soXe && one.ngay === ngay ? Number(one.allocatedKg) || 0 : 0)))
+const keepsLatex = (was: Partial<BlendingTank>, is: Partial<BlendingTank>) =>
+  !!was.allocations?.length && was.allocations.every((one) => latexFrom(is, one) >= latexFrom(was, one) - 1)
 /** The rubber of its lots stays in a tank: its trucks are not taken out, and made into lots once more. */
 export function feedsItsLots(ask: Ask): boolean {
   const { id, doc, next } = ask
@@ -238,6 +243,7 @@ export function feedsItsLots(ask: Ask): boolean {
   const [had, now] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
   // A truck lies in one compartment, whatever it weighs there.
   if (had && next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
+  if (had && next.materialType !== 'coagulum' && keepsLatex(doc, next)) return true
   // Lots that were made of it while nothing told what it held would have the gardens of whatever little comes first.
   const before = isTold(doc) ? had : isTold(next) ? Infinity : 0
   const lots = before > now ? madeAround(ask, [id]) : []
