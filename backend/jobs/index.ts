@@ -4,7 +4,7 @@
 //   daily('yield', '02:30', (backend) => …)
 import { briefly, isClosed, isDiskFault } from '#backend/disk'
 import type { Change } from '#backend/documents/contract'
-import { fromFields } from '#backend/documents/plain'
+import { typedData } from '#backend/rules/kinds'
 import { NotConnected } from '#backend/outside/stand-ins'
 import { loadFolder } from '#backend/rules/index'
 import type { Backend, Data } from '#backend/services'
@@ -176,7 +176,7 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     open.set(path, (open.get(path) ?? 0) + 1)
     for (const { names, handler } of found) {
       const above = Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
-      const [before, after] = [change.before, change.after].map((one) => one && fromFields(one.fields))
+      const [before, after] = [change.before, change.after].map((one) => one && typedData(one))
       try {
         const result = handler({ backend, path, id, above, before: before!, after: after!, judged, by })
         if (result instanceof Promise) works.push(result.catch(fail))

@@ -2,15 +2,16 @@
 import { Admin, type Condition, toQuery } from '#backend/documents/admin'
 import type { Change, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
-import { fromFields, toValue } from '#backend/documents/plain'
+import { toValue } from '#backend/documents/plain'
 import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Data } from '#backend/contract'
+import { asTyped, typedData } from './kinds'
 
 export const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
 type ByValue = ReadonlyMap<string, StoredDocument[]>
 const dataOf = (one: StoredDocument): Data => ({
-  ...fromFields(one.fields),
+  ...typedData(one),
   id: one.path.slice(one.path.lastIndexOf('/') + 1),
 })
 function byValue(documents: Iterable<StoredDocument>, field: string, operator: '==' | 'array-contains'): ByValue {
@@ -65,7 +66,7 @@ export class CommitView {
       } catch (error) {
         if (!(error instanceof StoreError)) throw error // not a path: no such document
       }
-      this.known.set(path, (data = document && fromFields(document.fields)))
+      this.known.set(path, (data = document && typedData(document)))
     }
     return data
   }
@@ -73,7 +74,7 @@ export class CommitView {
   /** A document as it will be after the whole commit. */
   readonly after = (path: string): Data | null => {
     const document = this.written.get(path)
-    return document === undefined ? this.get(path) : document && fromFields(document.fields)
+    return document === undefined ? this.get(path) : document && typedData(document)
   }
 
   /** What the commit writes in a collection, by id. */
@@ -89,13 +90,15 @@ export class CommitView {
 
   /** What the commit stores in a collection. */
   readonly stored = (collection: string): Data[] =>
-    [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [fromFields(one.fields)] : []))
+    [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [typedData(one)] : []))
 
   /** All documents that held this before the commit. */
   readonly earlier = (collection: string, ...where: Condition): Data[] => {
     const [field, operator, wanted] = where
     if (operator !== 'array-contains' || !this.written.size)
-      return new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+      return new Admin(this.store)
+        .list(collection, { where: [where] })
+        .map(({ id, data }) => ({ ...asTyped(collection, data), id }))
     // Lists have no index: each question reads the whole collection.
     const key = `${collection} ${field}`
     const list = this.lists.get(key) ?? { asked: 0 }

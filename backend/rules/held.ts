@@ -12,6 +12,7 @@ import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther, repeatedIn, withoutOld } from '#utils/declared'
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
+import { typedData } from './kinds'
 import { isNotAhead } from './people'
 import { folderOf } from './commit-view'
 
@@ -37,6 +38,13 @@ const goesOn = (was: Value | undefined, is: Value | undefined) => {
 }
 const differ = (was: Value | undefined, is: Value | undefined) =>
   was !== is && !isDeepStrictEqual(was, is) && !isDeepStrictEqual(plain(was), plain(is)) // 5 and 5.0
+
+/** A record that comes back, by its fields: what it brings as it was, a null or a time, is its own, whatever its type says. */
+function asItStood(record: Data, after: StoredDocument | null): Fields {
+  const now = after ? typedData(after) : {}
+  const same = Object.entries(after?.fields ?? {}).filter(([name]) => isDeepStrictEqual(now[name], record[name]))
+  return { ...toFields(record), ...Object.fromEntries(same) }
+}
 
 /** Next steps are judged where they are confirmed. */
 const namesOf = ({ holds, texts = [], lists = [], maps = [], tables = [], server = [] }: Declaration) =>
@@ -71,10 +79,10 @@ export class Holdings {
     const folder = folderOf(path)
     const older = movedFrom(path.slice(folder.length + 1), plain(after?.fields.migratedFrom))
     const moved = older && this.at.after(older)
-    if (moved) return toFields(moved)
+    if (moved) return asItStood(moved, after)
     const entries = this.at.earlier(TRASH_COLLECTION, 'originalId', '==', path.slice(folder.length + 1))
     const entry = entries.find(({ originalCollection }) => originalCollection === folder)
-    return entry && toFields(entry.originalData as Data)
+    return entry && asItStood(entry.originalData as Data, after)
   }
 
   /** What a new document was before: in the bin, in an older register, or under another id that the same commit writes. */

@@ -22,7 +22,7 @@ import type { Declaration } from '#records/declaration'
 import { isPlainId } from '#utils/text'
 import { type Asker, isAdmin } from './people'
 import { Holdings } from './held'
-import { ofOtherKind } from './kinds'
+import { ofOtherKind, typedData } from './kinds'
 import { showsForeignFile } from './own-files'
 
 /** What a rule decides on. Predicates that several rules need stand in `./people`. */
@@ -189,13 +189,15 @@ export class Judge {
     const id = parts.pop()!
     let doc: Data | null | undefined
     let after: Data | null | undefined
+    // A long list that somebody reads is not looked through for it.
+    const dataOf = way === 'write' ? typedData : ({ fields }: StoredDocument) => fromFields(fields)
     return this.decide(way, parts.join('/'), {
       id,
       get doc() {
-        return (doc ??= now && fromFields(now.fields))
+        return (doc ??= now && dataOf(now))
       },
       get next() {
-        return (after ??= next && fromFields(next.fields))
+        return (after ??= next && dataOf(next))
       },
     })
   }

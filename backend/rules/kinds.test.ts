@@ -3,6 +3,14 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { db } from '#utils/db'
 
+test('a record in which another program left null for a list, or a time for a day, can still be corrected', async () => {
+  const path = 'eudrFinishedLots/old'
+  const lot = { factory: 'A1', batchNM: 7, productionDate: new Date('2026-03-02'), blendingRefs: null, hoBanh: null }
+  const { documents } = await withBackend({ [path]: lot })
+  await updateDoc(doc(db, path), { notes: 'đã xem' })
+  expect(documents.get(path)).toEqual({ ...lot, notes: 'đã xem' })
+})
+
 test('a value of another kind than the records hold stops no page: it is not stored; an old one stays', async () => {
   const old = { vehicleRefs: 7, plotCodes: ['L1'], totalWeight: 5 }
   const { documents } = await withBackend({ 'eudrBlending/old': old })

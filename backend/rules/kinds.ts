@@ -3,8 +3,10 @@
 import { readFileSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
-import type { Change, Fields, Value } from '#backend/documents/contract'
-import { toFields } from '#backend/documents/plain'
+import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
+import { fromFields, toFields } from '#backend/documents/plain'
+import { TRASH_COLLECTION } from '#records/lab-trash'
+import { dayOf, timeOf } from '#utils/dates'
 
 /** "text", "none|number", "any"; or with the texts that it may be, or the kinds within lists and maps. */
 export type Kind = string | { is?: string; of?: string[]; list?: Kind; map?: Record<string, Kind>; each?: Kind }
@@ -102,6 +104,51 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
   }
   return undefined
 }
+
+/** A time at midnight, here or in London, is a day that some program stored so. */
+const textOf = (time: Date) =>
+  timeOf(time) === '00:00' || time.toISOString().endsWith('T00:00:00.000Z') ? dayOf(time) : time.toISOString()
+
+function typed(kind: Kind, value: unknown): unknown {
+  if (typeof value !== 'object' || kind === 'any') return value
+  const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  if (value === null) return is.includes('none') || is.includes('number') ? null : undefined
+  if (value instanceof Date) return is.includes('text') && !is.includes('time') ? textOf(value) : value
+  if (Array.isArray(value)) {
+    if (typeof list === 'object') for (const [at, one] of value.entries()) if (one) value[at] = typed(list, one)
+  } else if (map || each) {
+    const data = value as Data
+    for (const name in data) {
+      if (typeof data[name] !== 'object') continue
+      const member = (map && Object.hasOwn(map, name) ? map[name] : undefined) ?? each
+      const meant = member === undefined ? data[name] : typed(member, data[name])
+      if (meant === undefined) delete data[name]
+      else data[name] = meant
+    }
+  }
+  return value
+}
+
+const kindOf = new Map<string, Kind | undefined>()
+/**
+ * A stored record as rules read it, by the type of its collection: other programs left null for a list or text that is not
+ * there, and a time where a day is a text. One such member would fail the rule, and nobody could correct the record.
+ */
+export function asTyped(collection: string, data: Data): Data {
+  if (!kindOf.has(collection)) {
+    if (kindOf.size > 5000) kindOf.clear() // some lie under a record each
+    kindOf.set(collection, byPattern.get(collection.replace(/\/[^/]+\//g, '/*/')))
+  }
+  const kind = kindOf.get(collection)
+  if (kind !== undefined) typed(kind, data)
+  // The bin holds records of many types.
+  const { originalCollection, originalData } = data
+  if (collection === TRASH_COLLECTION && originalData && typeof originalData === 'object')
+    asTyped(String(originalCollection), originalData as Data)
+  return data
+}
+export const typedData = ({ path, fields }: Pick<StoredDocument, 'path' | 'fields'>): Data =>
+  asTyped(path.slice(0, path.lastIndexOf('/')), fromFields(fields))
 
 /** Does a value of the real-time tree hold what those of its branch hold? */
 export function isOfKind(branch: string, data: Data) {

@@ -291,7 +291,7 @@ test('a device is calibrated until the day that its certificate says', async () 
   )
   const paperOf = 'equipmentRecords/can/1.pdf'
   await backend.files.put(paperOf, '%PDF', 'application/pdf')
-  backend.documents.update(`${LAB_EQUIPMENT}/can`, { tepNghiemThu: [{ duong: paperOf }] })
+  backend.documents.update(`${LAB_EQUIPMENT}/can`, { tepNghiemThu: [{ duong: paperOf }], note: null })
   const old = backend.documents.get(`${LAB_EQUIPMENT}/can`)!
   const gone = { originalCollection: LAB_EQUIPMENT, originalId: 'can', originalData: old }
   backend.documents.commit([{ set: `${TRASH_COLLECTION}/t`, data: gone }, { delete: `${LAB_EQUIPMENT}/can` }])
