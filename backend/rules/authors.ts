@@ -48,7 +48,7 @@ export const signsNow = (ask: Ask, uid: unknown, name: unknown, day: unknown): b
 export function approvesHimself(ask: Ask, collection: string, field: string): boolean {
   const { caller, doc, next, earlier } = ask
   const name = String(next?.[field] ?? '').trim()
-  if (!name || name === doc?.[field] || isNameOf(ask, caller?.uid, name)) return true
+  if (!name || name === String(doc?.[field] ?? '').trim() || isNameOf(ask, caller?.uid, name)) return true
   if (!doc && [...binned(ask, collection), ...moved(ask)].some((one) => one[field] === next![field])) return true
   const people = earlier(PERSONNEL, 'hoTen', '>', '') as unknown as (Personnel & { id: string })[]
   const other = people.find((one) => one.id !== caller?.uid && isEmployed(one) && fold(name).includes(fold(one.hoTen)))

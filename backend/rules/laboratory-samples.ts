@@ -163,7 +163,10 @@ function keepsItsLot(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!old || !sample) return true
   const isMoved = (['sampleDate', 'prepDate'] as const).some(
-    (field) => !!old[field] && !(Math.abs(daysBetween(old[field]!, sample[field] ?? '')) <= MOST_MOVED),
+    (field) =>
+      !!old[field] &&
+      old[field] !== sample[field] &&
+      !(Math.abs(daysBetween(old[field]!, sample[field] ?? '')) <= MOST_MOVED),
   )
   const isOther =
     old.batchNM !== sample.batchNM ||

@@ -35,7 +35,7 @@ function highestOf({ earlier, get }: Ask, { name, ofSeries, placeOf }: NumberBoo
   const lost = (get(`${LOST_NUMBERS}/${name}`) as unknown as LostNumbers | null)?.rows ?? []
   for (const one of [...earlier(name, ...ofSeries(series)), ...lost]) {
     const [own, last = 0] = placeOf(one) ?? []
-    if (own === series) highest = Math.max(highest, last)
+    if (own === series && last > highest) highest = last // an older record may have none
   }
   found.set(key, highest)
   return highest
@@ -48,7 +48,7 @@ export function runsOn(ask: Ask, book: NumberBook): boolean {
   const [series, number = 0] = (next && placeOf(next)) ?? []
   const known = doc ?? moved(ask)[0]
   const [before, old] = (known && placeOf(known)) ?? []
-  if (series === undefined || number <= skips || (before === series && old === number)) return true
+  if (series === undefined || !(number > skips) || (before === series && old === number)) return true
   // As they were before: two records of one commit would lead each other on.
   const highest = highestOf(ask, book, series)
   return insist(number <= (highest ? highest + skips : begins), `Số ${number} cách xa số cuối đang có (${highest}).`)

@@ -7,8 +7,9 @@ export type Numbered = Pick<LabSample, 'batchPKN' | 'sampleDate' | 'prepDate' | 
 /** "2026/57" */
 export type LotKey = string
 
-/** The year whose numbers the lot belongs to: that of its production. */
-export const productionYear = ({ sampleDate, prepDate }: Numbered) => (sampleDate || prepDate || '').slice(0, 4)
+/** The year whose numbers the lot belongs to: that of its production. Some older samples have their day as 24/12/2023. */
+export const productionYear = ({ sampleDate, prepDate }: Numbered) =>
+  /\d{4}/.exec(sampleDate || prepDate || '')?.[0] ?? ''
 export const lotKey = (sample: Numbered): LotKey => `${productionYear(sample)}/${sample.batchPKN ?? ''}`
 /** The number as people read it. */
 export const numberOf = (key: LotKey) => key.slice(key.indexOf('/') + 1)
