@@ -23,6 +23,7 @@ import { equipment } from '#chatluong/frame/page'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
+import { merge } from '#utils/merge'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { byText, normCode, plainCode } from '#utils/text'
@@ -101,8 +102,11 @@ function changesOf(stored: LabDevice, before: Draft, draft: Draft): Partial<LabD
   const now = _tbKeHoach(stored)
   const plan = mergedPlan(before.plan, draft.plan, now)
   const reckon = !same(mainOf(now), mainOf(plan)) || !stored.nextCalibDate
+  const [shown, mine] = [before, draft].map(recordOf)
+  // Whoever writes over a colleague's value hears it. The status shown may be the page's own mark for what is due.
+  merge({ shown, mine, stored: { ...recordOf(draftOf(stored)), status: before.status } })
   return {
-    ...changes(recordOf(draft), recordOf(before)),
+    ...changes(mine!, shown!),
     ...(!same(now, plan) && { plan }),
     ...(reckon && followingPlan(plan)),
   }

@@ -5,6 +5,7 @@ import { PRODUCTS, SAMPLES } from '#records/laboratory'
 import '#utils/change-stamps'
 import { serverTimestamp, Timestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
+import { publish } from '#utils/modules'
 import { labList, syncLocalToFirestore } from './lists'
 
 interface Product {
@@ -73,6 +74,20 @@ test('a saved change shows its time at once, and the device keeps it for the nex
     await next.showCopy()
     expect(codes(next.rows)).toContain('SVR 5')
   })
+})
+
+test('who writes over a colleague’s value in a form hears it, and takes nothing else back', async () => {
+  const backend = await withBackend({ [`${PRODUCTS}/a`]: { code: 'SVR5', group: 'SVR', packing: { bales: 36 } } })
+  const showToast = vi.fn()
+  publish({ showToast })
+  const list = labList<Product>(PRODUCTS, { order: 'group' })
+  await list.load()
+  const shown = { ...list.byId('a') }
+  backend.documents.update(`${PRODUCTS}/a`, { code: 'SVR 5L', packing: { bales: 36, film: 'PE' } })
+  await list.save({ code: 'SVR 5', packing: { bales: 30 } }, 'a', '', shown)
+  expect(backend.documents.get(`${PRODUCTS}/a`)).toMatchObject({ code: 'SVR 5', packing: { bales: 30, film: 'PE' } })
+  await vi.waitFor(() => expect(showToast).toHaveBeenCalledWith(expect.stringContaining('“SVR 5L”'), 'warning'))
+  expect(list.byId('a')).toMatchObject({ packing: { film: 'PE' } })
 })
 
 test('what others add, change and delete is shown at once; who has a record open keeps what he was shown', async () => {

@@ -29,6 +29,7 @@ import {
   FieldValue,
   getDocs,
   query,
+  runTransaction,
   serverTimestamp,
   Timestamp,
   updateDoc,
@@ -47,9 +48,10 @@ import {
 } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { keptCollection } from '#utils/kept-collection'
+import { merge } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
-import { whenSaved } from '#utils/when-saved'
+import { isOffline, whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs } from './device'
 import { ordered } from './whole-lists'
 
@@ -69,8 +71,11 @@ export interface LabListOptions<Row extends LabRow> extends Pick<ServerListOptio
 }
 
 export interface LabList<Row extends LabRow> extends ServerList<Row> {
-  /** Answers the record's id. `said` is the short message after it; without a network people read "Đã lưu offline!". */
-  save: (record: object, id?: string, said?: string) => Promise<string>
+  /**
+   * Answers the record's id. `said` is the short message after it; without a network people read "Đã lưu offline!". `shown`:
+   * the record as its form showed it; what colleagues have changed since is put together with it, and told.
+   */
+  save: (record: object, id?: string, said?: string, shown?: object) => Promise<string>
   /** Saves new records that belong together: all are stored, or all wait. At most 500. */
   add: (records: readonly object[], said?: string) => Promise<string[]>
   /** Into the trash. */
@@ -182,6 +187,23 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   const begin = () => (loading = loadAndSend().finally(() => (loading = undefined)))
   let after: Promise<boolean> | undefined
 
+  /** Answers what was written; nothing while the network is away. */
+  const together = (id: string, record: object, shown: Record<string, unknown>) =>
+    runTransaction(db, async (transaction) => {
+      const place = doc(db, name, id)
+      const stored: Record<string, unknown> = (await transaction.get(place)).data() ?? {}
+      const merged = Object.entries(record).map(([field, mine]: [string, unknown]) => [
+        field,
+        mine instanceof FieldValue ? mine : merge({ shown: shown[field], mine, stored: stored[field] }, {}, field),
+      ])
+      const fields = Object.fromEntries(merged) as object
+      transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
+      return fields
+    }).catch((error: unknown) => {
+      if (isOffline(error)) return undefined
+      throw error
+    })
+
   const list: LabList<Row> = Object.assign(body, {
     load() {
       if (!loading) return begin()
@@ -192,13 +214,15 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
         return begin()
       }))
     },
-    async save(record: object, given?: string, said?: string) {
+    async save(record: object, given?: string, said?: string, shown?: object) {
       const id = given && known(given)
       let saved = id ?? ''
       let offline = false
       if (id && !isLocal(id)) {
-        offline = !(await whenSaved(updateDoc(doc(db, name, id), { ...record, updatedAt: serverTimestamp() })))
-        list.put(id, record)
+        const alone = () => whenSaved(updateDoc(doc(db, name, id), { ...record, updatedAt: serverTimestamp() }))
+        const written = shown && (await together(id, record, shown as Record<string, unknown>))
+        offline = !written && !(await alone())
+        list.put(id, written ?? record)
       } else {
         const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
         saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting, arriving))[0]!

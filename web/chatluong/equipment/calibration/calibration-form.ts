@@ -193,7 +193,7 @@ export function openCalibItemModal(id?: string) {
           ...(stored?.stt === undefined && { stt: calibList.length + 1 }),
           updatedBy: by,
         }
-        await calibration.save(record, stored?.id, stored ? 'Cập nhật thành công!' : 'Thêm thành công!')
+        await calibration.save(record, stored?.id, stored ? 'Cập nhật thành công!' : 'Thêm thành công!', shown)
       },
     },
   })

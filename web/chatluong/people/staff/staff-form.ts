@@ -201,7 +201,7 @@ async function save(dialog: Dialog, draft: Draft, stored: LabAssignment | undefi
   else {
     await loadStaff() // a right that somebody else took away meanwhile stays away
     const changes = { ...changesOf(record, stored), updatedBy }
-    await assignments.save(changes, stored.id, 'Cập nhật phân công thành công!')
+    await assignments.save(changes, stored.id, 'Cập nhật phân công thành công!', stored)
   }
   void loadStaff()
   return true
