@@ -31,7 +31,7 @@ const place = ({ order }: { order?: number | null }) => order ?? Infinity
 export const sortByOrder = <One extends { order?: number | null }>(nodes: readonly One[]): One[] =>
   [...nodes].sort((a, b) => (place(a) === place(b) ? 0 : place(a) - place(b)))
 
-export const nameOf = ({ name, tenDonVi, id }: DepartmentRow) => name || tenDonVi || id
+export const nameOf = ({ name, tenDonVi, tenPhongBan, id }: DepartmentRow) => name || tenDonVi || tenPhongBan || id
 
 let last: { of: readonly unknown[]; tree: UnitNode } | undefined
 

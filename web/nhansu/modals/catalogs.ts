@@ -57,6 +57,7 @@ export function openDeptForm(id?: string) {
     onSave(typed) {
       const fields = {
         name: text(typed.name),
+        ...(stored?.tenPhongBan && { tenPhongBan: text(typed.name) }), // the procedures read an older name first
         code: text(typed.code),
         order: wholeNumber(typed.order),
         factory: text(typed.factory),
@@ -66,7 +67,7 @@ export function openDeptForm(id?: string) {
       return store(() => NhansuServices.saveDepartment(id, stored ? changes(fields, stored) : fields))
     },
   })
-  department.open(stored && { ...stored, name: stored.name || stored.tenDonVi })
+  department.open(stored && { ...stored, name: stored.name || stored.tenDonVi || stored.tenPhongBan })
 }
 
 let factory: Form | undefined
