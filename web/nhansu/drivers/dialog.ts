@@ -299,7 +299,7 @@ const panes: Record<Exclude<Pane, ''>, () => unknown> = {
                     type="checkbox"
                     name="vehicle"
                     value=${code}
-                    ?checked=${chosen!.vehicles?.includes(code)}
+                    ?checked=${chosen!.vehicles?.some((own) => codeOf(own) === code)}
                   />
                   ${vehicleLabel(code)}
                 </label>`
