@@ -22,6 +22,8 @@ import {
 import { addDays, dayOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { get, live, ref, set, update } from '#utils/live'
+import { readerOf } from './kept-rights'
+import { departmentOf } from './workplace'
 
 const refused = { code: 'permission-denied' }
 
@@ -191,6 +193,18 @@ test('faces are read by whose device keeps them: their unit, the person, and who
   const scopes = { departments: ['veloa'] }
   expect(await seen({ appRolesCache: { diemdanh: { roles: ['manager'], scopes } } })).toBe('A own')
   expect(await seen({ positionId: 'keeper' })).toBe('A B all own other gone')
+})
+
+test('where a team’s name stands twice among the departments, its workers belong to the one that has people', async () => {
+  const name = 'Đội sản xuất Veloa'
+  const { store } = await withBackend({
+    [`${COL.doi}/A`]: { idphongban: 'A', ten_doi: name },
+    [`${COL.workers}/CN1`]: { idphongban: 'A' },
+    'categoryDepartments/former': { name },
+    'categoryDepartments/veloa': { tenDonVi: name },
+    'categoryPersonnel/doi': { department: 'veloa', status: 'active' },
+  })
+  expect(departmentOf(readerOf(store), 'nv_CN1')).toBe('veloa')
 })
 
 test('heads follow the guards of their own unit, whoever sees all units everybody', async () => {

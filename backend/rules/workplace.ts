@@ -40,14 +40,24 @@ export function departmentOf(reader: Reader, id: unknown, by?: unknown): string 
   return placeIn(reader, id) || (by ? placeIn(reader, by) : '') || NOWHERE
 }
 
+/** Older records have it in another field. */
+const names = ['name', 'tenDonVi', 'tenPhongBan'] as const
+
 function placeIn({ get, find }: Reader, id: unknown): string {
   if (typeof id !== 'string' || !id || id.includes('/')) return ''
   const account = accountAt(get, id)
   if (account) return account.department ?? ''
   const unit = workerAt(get, id)?.idphongban
   const name = unit && (find(COL.doi, 'idphongban', '==', unit)[0] as Partial<Unit> | undefined)?.ten_doi
-  const departments = name ? (find(DEPARTMENTS, 'name', '>', '') as unknown as (Department & { id: string })[]) : []
-  return departments.find((one) => isSameUnit(one.name, name!))?.id ?? ''
+  if (!name) return ''
+  const same = names.flatMap((field) =>
+    (find(DEPARTMENTS, field, '>', '') as unknown as (Department & { id: string })[]).filter((one) =>
+      isSameUnit(one[field], name),
+    ),
+  )
+  // One that was made twice counts where people work: the other has no head.
+  const used = same.length > 1 && same.find(({ id: one }) => find(PERSONNEL, 'department', '==', one).some(isEmployed))
+  return (used || same[0])?.id ?? ''
 }
 
 /** Does he lead the people of a unit? */
