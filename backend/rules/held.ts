@@ -5,6 +5,7 @@ import type { Condition } from '#backend/documents/admin'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
+import { ISO_DOCUMENTS } from '#records/iso-documents'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { movedFrom } from '#records/shared-register'
 import { UNSENT } from '#utils/codes'
@@ -73,11 +74,15 @@ export class Holdings {
 
   /**
    * A record that comes back from the bin, or moves over from an older register, was there before: nobody changes what
-   * lies in either.
+   * lies in either. A revision takes over what its document has held for years.
    */
   broughtAlong({ path, after }: Pick<Change, 'path' | 'after'>): Fields | undefined {
     const folder = folderOf(path)
-    const older = movedFrom(path.slice(folder.length + 1), plain(after?.fields.migratedFrom))
+    const revised = folder === ISO_DOCUMENTS && (plain(after?.fields.revisionOfDocId) as string)
+    const older =
+      revised && isDocumentId(revised)
+        ? `${folder}/${revised}`
+        : movedFrom(path.slice(folder.length + 1), plain(after?.fields.migratedFrom))
     const moved = older && this.at.after(older)
     if (moved) return asItStood(moved, after)
     const entries = this.at.earlier(TRASH_COLLECTION, 'originalId', '==', path.slice(folder.length + 1))

@@ -42,8 +42,11 @@ export function namesOwnFiles(
   from: readonly (IsoDocument | null)[],
 ) {
   const known = from.flatMap(filesOf)
-  // Annexes lead to pages of the suite: "app-chatluong?tab=5".
-  if ((next.attachments ?? []).some(({ externalApp }) => /^[\\/]|:/.test(externalApp?.url ?? ''))) return false
+  // Annexes lead to pages of the suite: "app-chatluong?tab=5". Older ones stay as they are.
+  const screensOf = (one: Partial<IsoDocument> | null) =>
+    (one?.attachments ?? []).map(({ externalApp }) => externalApp?.url ?? '')
+  const knownScreens = from.flatMap(screensOf)
+  if (screensOf(next).some((url) => /^[\\/]|:/.test(url) && !knownScreens.includes(url))) return false
   const isRecords = ({ path }: FilePlace) => String(path).startsWith(`iso/${id}/records/`)
   return filesOf(next).every(
     (place) =>

@@ -324,10 +324,12 @@ test('what people have approved stays the file that they saw, in their own names
   const names = { binh: 'Trần Văn Bình', chi: 'Phan Quốc Trị' }
   const people = Object.entries(names).map(([uid, hoTen]) => [`categoryPersonnel/${uid}`, { hoTen, username: uid }])
   const sent = { docCode: 'TT-KT-01', title: 'Bón phân', createdBy: 'binh', currentVersion: '01', pdfUrl: '/a.pdf' }
+  // As older programs wrote them.
+  const older = { reviewCycleMonths: '12', attachments: [{ id: 'a', externalApp: { id: 'x', url: '/app-x?tab=5' } }] }
   const { files, documents } = await withBackend(
     {
       ...Object.fromEntries(people),
-      'isoDocuments/p': { ...sent, owner: 'an', status: 'active' },
+      'isoDocuments/p': { ...sent, ...older, owner: 'an', status: 'active' },
       'isoDocuments/mine': { ...sent, docCode: 'TT-KT-02', status: 'approved', pendingFor: 'an' },
       'isoDocuments/own': { ...sent, docCode: 'TT-KT-04', createdBy: 'an', status: 'draft' },
       'isoDocuments/first': { ...sent, docCode: 'TT-KT-05', owner: 'an', status: 'active', currentVersion: '' },
@@ -419,7 +421,7 @@ test('what people have approved stays the file that they saw, in their own names
   const annex = { id: 'a', code: 'BM-01', recordCycle: 'monthly', recordGraceDays: 99_999_999 }
   await expect(write('isoDocuments/d', { ...draft, attachments: [annex] })).rejects.toThrow('Hạn nộp')
   await write('isoDocuments/d', { ...draft, createdAt: serverTimestamp() })
-  await write('isoDocuments/r', { ...numbered, currentVersion: '02' })
+  await write('isoDocuments/r', { ...numbered, ...older, currentVersion: '02' })
   const second = write('isoDocuments/r2', { ...numbered, currentVersion: '03' })
   await expect(second).rejects.toThrow('một bản soát xét khác')
   // Of an earlier round, with another file than was reviewed.
