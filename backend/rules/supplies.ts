@@ -409,8 +409,8 @@ function sendsOrder(ask: Ask, next: SupplyOrder) {
     next.status === TT_CHO_KY &&
     signs(ask, next.requesterId, next.requesterName) &&
     noted(isLight(ask, LARGEST_NEW), 'too long') &&
-    noted(isOfOwnDepartment(ask, next), 'another department') &&
     noted(CODE.test(next.maDK), 'no code of an order') &&
+    insist(isOfOwnDepartment(ask, next), 'Đơn vị của bạn vừa đổi: gửi lại đơn từ giỏ hàng.') &&
     isNew(ask, next) &&
     takesOrders(ask, next) &&
     isFromCatalogue(ask, next)

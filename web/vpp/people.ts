@@ -120,6 +120,13 @@ export async function knowsDuties() {
 }
 whenLineReturns(knowsDuties)
 
+/** Since the page was opened the person may have moved, or his department may have got another name. */
+export async function learnAnew() {
+  const user = modules.currentUser
+  const record = user && ((await getDoc(doc(db, PERSONNEL, user.uid))).data() as Personnel | undefined)
+  if (record) await learnDuties(Object.assign(user, { department: record.department }))
+}
+
 let loading: Promise<boolean> | undefined
 
 /** Fills `allPersonnel`, `allDepartments` and `allPositions`; a tab that needs them awaits it. False: not loaded. */

@@ -52,13 +52,20 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   expect(said()).toContain('Đợt đăng ký đã đóng. Thời gian: 01/01/1970 - 02/01/1970')
   expect([orders().length, cart.length]).toEqual([0, 2])
 
+  // He has moved since the page was opened: the second press knows it.
   ordering.sessionId = 'now'
+  documents.set('categoryDepartments/kho', { name: 'Kho' })
+  documents.update('categoryPersonnel/an', { department: 'kho' })
+  sent = submitOrder()
+  await press('Gửi đơn')
+  await sent
+  expect(said()).toContain('Đơn vị của bạn vừa đổi')
   sent = submitOrder()
   await press('Gửi đơn')
   await sent
   const [order] = orders()
   expect(order).toMatchObject({ status: 'Chờ ký eOffice', requesterId: 'an', itemCount: 3, sessionName: 'Quý 1' })
-  expect(order!.department).toBe('Chưa xác định')
+  expect(order).toMatchObject({ department: 'Kho', departmentId: 'kho' })
   expect(cart).toEqual([])
   expect(letterMarkup(order!)).toContain('Giấy &lt;A4&gt;')
   expect(letterMarkup(order!)).toContain(order!.maDK)

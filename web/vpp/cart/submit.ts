@@ -14,7 +14,7 @@ import { countOf } from '#vpp/core/lines'
 import { closedNow } from '#vpp/core/ordering-window'
 import { loadMyOrders } from '#vpp/orders/my-orders'
 import { allProducts, allSessions, cart, me, refill, showToast } from '#vpp/page'
-import { knowsDuties } from '#vpp/people'
+import { knowsDuties, learnAnew } from '#vpp/people'
 import { loadSessions } from '#vpp/sessions/sessions'
 import { codes, orderEntry, type SentOrder } from './order-entry'
 import { moGiayDeNghi } from './request-letter'
@@ -109,6 +109,7 @@ export async function submitOrder() {
     draft = entry && isOffline(error) ? { id: entry.id, sessionId: entry.order.sessionId } : undefined
     page?.close()
     console.error('[VPP]', error)
+    if (!isOffline(error)) await learnAnew().catch(console.warn) // sent again, the order is as the server knows him
     return showToast('error', `Lỗi gửi đơn: ${reasonOf(error)}`)
   } finally {
     ordering.sending = false
