@@ -37,7 +37,7 @@ const RA_SOAT: Column<ReviewRecord>[] = [
   ['Nhận định', 50, (one) => one.nhan_dinh as string],
   ['Kết luận, quyết định', 50, (one) => one.ket_luan as string],
   ['Người chủ trì', 20, (one) => one.phu_trach as string],
-  ['Hạn xử lý', 12, (one) => showDay(one.han_xu_ly as string | null)],
+  ['Hạn xử lý', 12, (one) => showDay(one.han_xu_ly as string | null) || String(one.han_xu_ly ?? '')],
   ['Tình trạng', 14, (one) => one.tinh_trang && (NHAN_TINH_TRANG[one.tinh_trang] ?? one.tinh_trang)],
 ]
 

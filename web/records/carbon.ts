@@ -377,7 +377,8 @@ export const CARBON_HOLDS = {
   he_so_phat_thai: {
     name: CARBON_FACTORS,
     holds: {
-      gia_tri: { is: 'number', label: 'Giá trị', min: 0, max: 100_000 },
+      // Refrigerants by the tonne have millions.
+      gia_tri: { is: 'number', label: 'Giá trị', min: 0, max: 100_000_000 },
       bat_dinh_pct: { is: 'number', label: 'Bất định', unit: '%', min: 0, max: 500 },
     },
   } satisfies Declaration<EmissionFactor>,

@@ -129,6 +129,10 @@ test('a form that shows an old record overwrites nothing of others; one score fo
   await save()
   expect(documents.get(`${PERIOD}/san_pham/1`)).toMatchObject({ ten: 'Mới', san_luong: 7 })
   await expect(api.ghi.sua('san_pham', 1, {}, { du_an_id: 2024 })).rejects.toThrow('không còn mở')
+  // A list that the desktop edition stored as text is still the one that the form showed.
+  const shown = (await api.bieuMau.danhSach(2025)).find(({ id }) => id === 1)!
+  await api.bieuMau.sua(1, { lop: ['NM_NGUON'] }, { du_an_id: 2025, goc: shown })
+  expect(documents.get(`${PERIOD}/bieu_mau/1`)).toMatchObject({ lop: ['NM_NGUON'] })
   await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 2 })
   await api.ghi.chamChatLuong(2025, { bo_du_lieu: 'Phân bón', tin_cay: 4 })
   expect(await api.danhMuc.chamChatLuong(2025)).toMatchObject([{ bo_du_lieu: 'Phân bón', tin_cay: 4 }])

@@ -117,6 +117,7 @@ export async function moFormEF(ctx: NguCanh, id: number | null) {
   // Two values for one code and unit leave open which is meant, and take all its lines out of the footprint.
   const twin = ({ ma, don_vi, gia_tri }: Record<string, unknown>) =>
     gia_tri != null &&
+    !(factor && factor.gia_tri === gia_tri && meansSame(factor, { ma, don_vi })) &&
     ctx.heSoDS?.some(
       (one) => one.id !== id && one.gia_tri != null && one.gia_tri !== gia_tri && meansSame(one, { ma, don_vi }),
     )

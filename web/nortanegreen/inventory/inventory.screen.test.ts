@@ -4,10 +4,10 @@ import { api } from '#nortanegreen/api/api'
 import { tinhEFDanXuat } from '#nortanegreen/engine/component-mean'
 import type { NguCanh } from '#nortanegreen/ui/screen'
 import { kiemTraThanhPhan, moFormDanXuat } from './derived-factors'
-import { heSo } from './factors-screen'
+import { heSo, moFormEF } from './factors-screen'
 import { dongTuForm, moFormLCI } from './line-form'
 import { mergeRows } from './merge-rows'
-import { xoaSanPham } from './products-screen'
+import { moFormSanPham, xoaSanPham } from './products-screen'
 
 const lines = [
   { id: 1, lop: 'NM_NGUON', ten_vat_tu: 'Axit', so_luong: 1234.5, san_pham_id: 7, quy_tac_phan_bo: 'TRUC_TIEP' },
@@ -65,6 +65,31 @@ test('a quantity far from what stood there is asked about before it counts', asy
   yes!.click()
   await saved
   expect(ghi.sua).toHaveBeenCalledWith('dong_lci', 1, expect.objectContaining({ so_luong: 123_450 }), expect.anything())
+  ghi.sua.mockClear()
+})
+
+test('what is doubtful in an older record does not keep the rest of it from being corrected', async () => {
+  const product = { id: 7, ma: 'SVR3L', ten: 'A', san_luong: 5, don_vi_san_luong: 'tấn', he_so_quy_doi_kg: 1 }
+  const factor = { id: 7, ma: 'EF-X', nguon_phat_thai: 'A', don_vi: 'kg', gia_tri: 1 }
+  const older = {
+    ...ctx,
+    lciDS: [{ ...lines[0], ngay_cap_nhat: '12/31/2025' }],
+    sanPhamDS: [product, { ...product, id: 8 }],
+    heSoDS: [factor, { ...factor, id: 8, gia_tri: 2 }],
+  } as unknown as NguCanh
+  const forms = [
+    [moFormLCI, 1, 'ghi_chu'],
+    [moFormSanPham, 7, 'ghi_chu'],
+    [moFormEF, 7, 'ghi_chu_ap_dung'],
+  ] as const
+  for (const [open, id, field] of forms) {
+    ghi.sua.mockClear()
+    const saved = open(older, id)
+    await vi.waitFor(() => (document.querySelector<HTMLInputElement>(`#f-${field}`)!.value = 'mới'))
+    click('#bm-luu')
+    await vi.waitFor(() => expect([text('#ht-thong-bao'), ghi.sua.mock.calls.length]).toEqual([undefined, 1]))
+    await saved
+  }
   ghi.sua.mockClear()
 })
 

@@ -36,6 +36,7 @@ interface GoiY {
 }
 
 function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): NhomTruong[] {
+  const updated = showDay(line.ngay_cap_nhat) || line.ngay_cap_nhat
   return [
     {
       tieuDe: 'Nguồn dữ liệu',
@@ -150,9 +151,11 @@ function truongLCI(ctx: NguCanh, line: Partial<ListedLine>, suggest: GoiY): Nhom
         {
           ma: 'ngay_cap_nhat',
           nhan: 'Ngày cập nhật số liệu',
-          giaTri: showDay(line.ngay_cap_nhat) || line.ngay_cap_nhat,
+          giaTri: updated,
           goiYNhap: 'ngày/tháng/năm',
+          // An import leaves what it could not read: the quantity beside it can still be corrected.
           kiemTra: (typed) =>
+            typed !== updated &&
             /^\d{1,2}\/\d{1,2}\/\d{2,4}$/.test(String(typed)) &&
             (dayOf(typed) ? dayOf(typed) > today() && 'Ngày này chưa tới' : `Không có ngày ${typed}`),
         },

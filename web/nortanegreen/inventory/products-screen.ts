@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import type { CarbonSite } from '#records/carbon'
 import { api } from '#nortanegreen/api/api'
 import { noiNhan } from '#nortanegreen/engine-input'
+import { same } from '#nortanegreen/store/entries'
 import { luaChon } from '#nortanegreen/ui/choices'
 import { BM } from '#nortanegreen/ui/form-kit'
 import { TP } from '#nortanegreen/ui/parts'
@@ -44,9 +45,11 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
         batBuoc: true,
         giaTri: product?.ma,
         goiY: 'Dùng làm khóa liên kết với dòng LCI và tên tệp báo cáo',
-        // Two products under one code would share one figure.
+        // Two products under one code would share one figure. Older ones that do are still corrected otherwise.
         kiemTra: (code) =>
-          ctx.sanPhamDS?.some((one) => one.ma === code && one.id !== id) && 'Mã này đã có sản phẩm khác',
+          code !== product?.ma &&
+          ctx.sanPhamDS?.some((one) => one.ma === code && one.id !== id) &&
+          'Mã này đã có sản phẩm khác',
       },
       { ma: 'ten', nhan: 'Tên sản phẩm', batBuoc: true, giaTri: product?.ten },
       {
@@ -92,7 +95,9 @@ export async function moFormSanPham(ctx: NguCanh, id: number | null) {
       },
     ],
     // A wrong factor makes every kilogram's footprint a thousand times too large or too small.
-    kiemTra({ don_vi_san_luong: unit, he_so_quy_doi_kg: factor }) {
+    kiemTra({ san_luong: amount, don_vi_san_luong: unit, he_so_quy_doi_kg: factor }) {
+      const stood = [product?.san_luong, product?.don_vi_san_luong, product?.he_so_quy_doi_kg]
+      if (same(stood, [amount, unit, factor])) return ''
       if (/^t(ấn|an|on)?$/i.test(String(unit).trim()) && Number(factor) < 100)
         return `Sản lượng ghi bằng ${unit}: 1 ${unit} không thể là ${factor} kg. Nhập 1000, hoặc đổi đơn vị.`
       if (/^kg$/i.test(String(unit).trim()) && Number(factor) > 1) return `1 kg không thể là ${factor} kg.`

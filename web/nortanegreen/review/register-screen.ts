@@ -23,6 +23,9 @@ const trangThaiMuc = (level: ReviewRecord['muc']) => {
   return level ? TP.nhan(known?.nhan ?? level, known?.loai, known?.moTa) : nothing
 }
 
+/** Other editions take words, too: "trước kỳ thẩm tra". */
+const han = ({ han_xu_ly: due }: Partial<ReviewRecord>) => showDay(due as string | null) || (due as string | null)
+
 const pick = (labels: Record<string, string>) => Object.entries(labels).map(([gt, nhan]) => ({ gt, nhan }))
 
 function truongRaSoat(ctx: NguCanh, record: Partial<ReviewRecord>): Truong[] {
@@ -62,9 +65,9 @@ function truongRaSoat(ctx: NguCanh, record: Partial<ReviewRecord>): Truong[] {
     {
       ma: 'han_xu_ly',
       nhan: 'Hạn xử lý',
-      giaTri: showDay(record.han_xu_ly as string | null),
+      giaTri: han(record),
       goiYNhap: 'ngày/tháng/năm',
-      kiemTra: (value) => !dayOf(value) && 'Ngày viết như 31/12/2026',
+      kiemTra: (value) => value !== han(record) && !dayOf(value) && 'Ngày viết như 31/12/2026',
     },
     {
       ma: 'tinh_trang',
@@ -85,7 +88,7 @@ async function moForm(ctx: NguCanh, record: Partial<ReviewRecord>) {
     rong: true,
     truong: truongRaSoat(ctx, record),
     async luu(values) {
-      const fields = { ...values, han_xu_ly: dayOf(values.han_xu_ly) || null }
+      const fields = { ...values, han_xu_ly: dayOf(values.han_xu_ly) || values.han_xu_ly }
       if (record.id) await api.ghi.sua('ra_soat', record.id, fields, { ...owner, goc: record })
       else await api.ghi.them('ra_soat', fields, owner)
     },
@@ -171,7 +174,7 @@ function nhomGhiNhan(ctx: NguCanh, kind: Kind) {
           { nhan: 'Sản phẩm', lay: (one) => names.get(one.ma_san_pham ?? '') ?? (one.ma_san_pham || 'Toàn hệ') },
           { nhan: 'Kết luận', nho: true, lay: (one) => one.ket_luan || one.nhan_dinh },
           { nhan: 'Chủ trì', lay: (one) => one.phu_trach },
-          { nhan: 'Hạn', lay: (one) => showDay(one.han_xu_ly as string | null) },
+          { nhan: 'Hạn', lay: han },
           {
             nhan: 'Tình trạng',
             lay: ({ tinh_trang }) => (tinh_trang ? (NHAN_TINH_TRANG[tinh_trang] ?? tinh_trang) : ''),

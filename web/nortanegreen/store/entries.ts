@@ -26,7 +26,16 @@ export const numbered = <Stored extends { id: string }>(records: readonly Stored
 /** UTC, "2025-12-31 23:59:59". */
 export const timeText = (at = new Date()) => at.toISOString().slice(0, 19).replace('T', ' ')
 
-const plain = (value: unknown) => JSON.stringify(value === '' ? null : (value ?? null))
+/** Desktop databases keep a list as its JSON text, and yes and no as 1 and 0. */
+function plain(value: unknown): string {
+  if (typeof value === 'boolean') return value ? '1' : '0'
+  if (typeof value !== 'string' || !value.startsWith('[')) return JSON.stringify(value === '' ? null : (value ?? null))
+  try {
+    return JSON.stringify(JSON.parse(value))
+  } catch {
+    return JSON.stringify(value)
+  }
+}
 /** Nothing is the same as an empty text; lists are compared by what is in them. */
 export const same = (one: unknown, other: unknown) => plain(one) === plain(other)
 
