@@ -207,7 +207,10 @@ test('a partner’s lot shows neither what the company weighed nor plots that th
       ...partner,
       materialType: 'coagulum',
       date: '2026-08-09',
-      fills: [{ shipmentRefs: ['s'] }, { date: '2026-08-09', shipmentRefs: ['after'] }],
+      fills: [
+        { date: '2026-08-01', shipmentRefs: ['s'] },
+        { date: '2026-08-09', shipmentRefs: ['after'] },
+      ],
     },
     'eudrTollShipments/s': { receiptRefs: ['mine', 'other'] },
     'eudrTollShipments/after': { receiptRefs: ['after'] },
@@ -227,7 +230,8 @@ test('a partner’s lot shows neither what the company weighed nor plots that th
     }),
   })
   expect(trace(documents, ask('7K')).trips).toMatchObject([{ points: ['Tổ 1'], weighings: 1, kg: 40 }])
-  const { trips, points, plots } = trace(documents, ask('P'))
+  const { trips, points, plots, lot: made } = trace(documents, ask('P'))
+  expect(made!.receptionDate).toBe('2026-08-01')
   expect(trips).toMatchObject([{ xe: '1-10A', points: [], weighings: 0, kg: 0 }])
   expect(points.map(({ name }) => name)).toEqual(['Mine'])
   expect(plots).toMatchObject([{ code: 'VA-2', geometry: { coordinates: square(50) } }])

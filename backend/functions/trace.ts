@@ -2,20 +2,14 @@
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
 import { staff } from '#backend/rules/people'
-import { pointsOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/trace/journey'
+import { pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/trace/journey'
 import { companyPlots } from '#backend/trace/plots'
 import { all, type Documents, one } from '#backend/trace/records'
 import { companyFirst, isLive, type Owned, type Source, sourceOf, sourcePlots, speaksFor } from '#backend/trace/source'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { splitLot } from '#eudr/lots/core/packages'
 import { isFiled } from '#eudr/settled'
-import {
-  _lotReceptionDate,
-  type TraceAnswer,
-  type TracedContainer,
-  type TracedLot,
-  type TracedPlot,
-} from '#eudr/trace/core/way-back'
+import { type TraceAnswer, type TracedContainer, type TracedLot, type TracedPlot } from '#eudr/trace/core/way-back'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
@@ -81,13 +75,13 @@ function plotsOfLots(lots: readonly FinishedLot[], source: Source, own: boolean)
     .map(({ code, pieces }) => tracedPlot(source, code, pieces))
 }
 
-const lotOf = (lot: FinishedLot, { tankById }: Source): TracedLot => ({
+const lotOf = (lot: FinishedLot, source: Source): TracedLot => ({
   id: lot.id,
   code: lot.code || String(lot.batchNM ?? ''),
   factory: lot.factory ?? '',
   product: lot.product ?? '',
   productionDate: lot.productionDate ?? '',
-  receptionDate: _lotReceptionDate(lot, tankById),
+  receptionDate: receptionOf(lot, source),
   totalBales: Number(lot.totalBales) || 0,
   totalWeight: Number(lot.totalWeight) || 0,
   latex: !!lot.latexStorage,

@@ -51,6 +51,12 @@ function tanksBehind(lots: readonly FinishedLot[], { tankById }: Source) {
   })
 }
 
+/** When its latex came; what a compartment took in after the lot was made is not in it. */
+export function receptionOf(lot: FinishedLot, source: Source): string {
+  const tanks = new Map(tanksBehind([lot], source).map((tank) => [tank.id, tank]))
+  return _lotReceptionDate(lot, (id) => tanks.get(id))
+}
+
 export function tanksOf(lots: readonly FinishedLot[], source: Source): TracedTank[] {
   const storage = lots.flatMap((lot): TracedTank[] => {
     if (lot.blendingRefs?.length || !lot.vehicleRefs?.length) return []
@@ -91,7 +97,7 @@ const kgOf = (record: FreshKg, kinds: ReadonlySet<Loai>) =>
  * name any truck: what the company weighed stands only behind the company's own records.
  */
 export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, source: Source): TracedTrip[] {
-  const { documents, tankById } = source
+  const { documents } = source
   const tanks = tanksBehind(lots, source)
   const stored = lots.flatMap(({ vehicleRefs = [], tollPartnerId }) =>
     vehicleRefs.map(({ ngay, soXe, deliveryId }) => ({
@@ -133,7 +139,7 @@ export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<str
   })
 
   if (!trips.size) {
-    const range = _lotDeliveryRange(lots.map((lot) => _lotReceptionDate(lot, tankById)))
+    const range = _lotDeliveryRange(lots.map((lot) => receptionOf(lot, source)))
     if (!range || !teams.size) return []
     const handovers = all<Handover>(documents, HANDOVERS, {
       where: [
