@@ -48,7 +48,7 @@ export function runsOn(ask: Ask, book: NumberBook): boolean {
   const [series, number = 0] = (next && placeOf(next)) ?? []
   const known = doc ?? moved(ask)[0]
   const [before, old] = (known && placeOf(known)) ?? []
-  if (series === undefined || !(number > skips) || (before === series && old === number)) return true
+  if (series === undefined || number <= skips || (before === series && Object.is(old, number))) return true
   // As they were before: two records of one commit would lead each other on.
   const highest = highestOf(ask, book, series)
   return insist(number <= (highest ? highest + skips : begins), `Số ${number} cách xa số cuối đang có (${highest}).`)
