@@ -67,6 +67,8 @@ export let cutoff = DEFAULT_CYCLE_START
 export const master = { failed: false }
 
 const workerById = new Map<string, CongNhan>()
+/** Older catalogs have codes as numbers, and selects only know texts. */
+const codeOf = (...codes: (string | number | null | undefined)[]) => String(codes.find(Boolean) ?? '')
 const refill = <Row>(list: Row[], rows: Row[]) => list.splice(0, list.length, ...rows)
 const rename = (names: Record<string, string>, entries: [string, string][]) => {
   for (const key of Object.keys(names)) delete names[key]
@@ -89,7 +91,7 @@ export async function loadMaster() {
     refill(
       DOIS,
       units.map(({ id, idphongban, ten_doi, ten, tenCu, prefix, maLoPrefix }) => {
-        const code = idphongban || id
+        const code = codeOf(idphongban, id)
         return {
           docId: id,
           idphongban: code,
@@ -102,18 +104,18 @@ export async function loadMaster() {
     refill(
       TOS,
       points.map(({ id, idbophan, ten_to, ten, idphongban }) => ({
-        idbophan: idbophan || id,
-        ten_to: ten_to || ten || '',
-        idphongban: idphongban || '',
+        idbophan: codeOf(idbophan, id),
+        ten_to: codeOf(ten_to, ten),
+        idphongban: codeOf(idphongban),
       })),
     )
     refill(
       WORKERS,
       (workers ?? []).map((one) => ({
-        idnhanvien: one.idnhanvien || one.id,
+        idnhanvien: codeOf(one.idnhanvien, one.id),
         ten_nhanvien: one.ten_nhanvien ?? '',
-        idphongban: one.idphongban ?? '',
-        idbophan: one.idbophan ?? '',
+        idphongban: codeOf(one.idphongban),
+        idbophan: codeOf(one.idbophan),
         ngay_nghi_viec: one.ngay_nghi_viec ?? '',
         la_archived: !!one.la_archived,
         la_daidien: !!one.la_daidien,

@@ -1,9 +1,20 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { cnList, loadMaster } from '#giamsatmu/page'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { addEntry, common, newestEntries } from './save'
+
+test('a tapper and a point whose codes are numbers in the catalogs can be chosen and are named', async () => {
+  await withBackend({
+    'cansanluong_workers/a': { idnhanvien: 12, ten_nhanvien: 'An', idphongban: 3 },
+    'cansanluong_to/b': { idbophan: 7, ten_to: 'Tổ 7', idphongban: 3 },
+  })
+  await loadMaster()
+  expect(cnList('3')).toHaveLength(1)
+  expect(common({ day: '', team: '3', point: '7', worker: '12' })).toMatchObject({ congNhan: 'An', toTen: 'Tổ 7' })
+})
 
 test('findings are added in one’s own name, and never change', async () => {
   const person = { role: 'user', status: 'active' }

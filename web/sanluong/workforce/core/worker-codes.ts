@@ -36,7 +36,8 @@ export const kindName = ({ loai_cn = '' }: Pick<Worker, 'loai_cn'>) => {
 }
 
 /** Id of the worker's personnel file, its private part and its folder of photos; '' for an empty code. */
-export const fileId = (code: string | null | undefined) => (code?.trim() ? documentId(code, '_') : '')
+export const fileId = (code: string | number | null | undefined) =>
+  String(code ?? '').trim() ? documentId(code, '_') : ''
 
 // ---- new codes
 
