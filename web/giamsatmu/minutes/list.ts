@@ -6,7 +6,7 @@ import { reasonOf } from '#utils/reason'
 import { narrow } from '#components/narrow'
 import { empty, redraw, skeleton } from '#components/screens'
 import { selectField } from '#components/select-field'
-import { _dtn, teamsByName, toNameHT } from '#giamsatmu/page'
+import { _dtn, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
 import { SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
 import {
   collection,
@@ -149,7 +149,8 @@ const filters = () =>
 
 // ---- the list
 
-const placeOf = ({ doiTen, toTen, diemGiao }: Listed) => `${doiTen} – ${toTen ? _dtn(toTen) : toNameHT(diemGiao)}`
+const placeOf = ({ doiId, doiTen, toTen, diemGiao, toId }: Listed) =>
+  [doiTen || doiName[doiId] || doiId, toTen ? _dtn(toTen) : toNameHT(diemGiao || toId)].filter(Boolean).join(' – ')
 const signedOf = (one: Listed) => {
   const rows = bbDanhSachKy(one)
   return `${rows.filter((row) => signatureOf(one, row)).length}/${rows.length}`
