@@ -87,11 +87,10 @@ export const ofPosition = (reader: Reader, id: string, department = '') => [
 
 // ---- what comes with a department
 
-/** The production unit that has the name of a department. */
-function unitNamed(reader: Reader, name: string | undefined) {
+/** The production unit that has the name of a department; a former one may have it, too. */
+function unitsNamed(reader: Reader, name: string | undefined) {
   const units = name ? (reader.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]) : []
-  const found = units.find(({ ten_doi }) => isSameUnit(ten_doi, name!))
-  return found && (found.idphongban || found.id)
+  return units.flatMap(({ id, idphongban, ten_doi }) => (isSameUnit(ten_doi, name!) ? idphongban || id : []))
 }
 
 const nameOf = (department: Department | null) => department?.name || department?.tenPhongBan || department?.tenDonVi
@@ -106,8 +105,7 @@ export function ofDepartment(reader: Reader, id: string, granted: string[] = [])
       rights.push(`open.${application.id}`)
   }
   if (department?.code) rights.push(`procurement.defaults:${department.code}`)
-  const unit = unitNamed(reader, nameOf(department))
-  return unit ? [...rights, `faces:${unit}`] : rights
+  return [...rights, ...unitsNamed(reader, nameOf(department)).map((unit) => `faces:${unit}`)]
 }
 
 // ---- what roles mean in the applications
@@ -310,10 +308,10 @@ export function rightsOf(
   const number = numberOf(person)
   const own = number && (reader.get(`${COL.workers}/${documentId(number)}`) as Worker | null)?.idphongban
   const named = assignments.find(({ isPrimary }) => isPrimary)
-  const byName = named && !named.departmentId && unitNamed(reader, named.departmentName)
-  const unit = own || byName
-  add(unit ? [...here.filter((right) => !right.startsWith('faces:')), `faces:${unit}`] : here)
-  const isPlaced = !!unit || here.some((right) => right.startsWith('faces:'))
+  const units = own ? [own] : named && !named.departmentId ? unitsNamed(reader, named.departmentName) : []
+  add(units.length ? here.filter((right) => !right.startsWith('faces:')) : here)
+  add(units.map((unit) => `faces:${unit}`))
+  const isPlaced = units.length > 0 || here.some((right) => right.startsWith('faces:'))
   if (holds(rights, 'attendance.all')) rights.add('faces')
   else if (!isPlaced && holds(rights, `attendance.lead:${department || NOWHERE}`)) rights.add('faces.list')
   for (const right of rights) {

@@ -11,6 +11,7 @@ const worker = (id: string, ten_nhanvien: string, idphongban: string, more = {})
 const catalogue = catalogueOf(
   {
     units: [
+      { id: 'OLD', ten_doi: 'Đội sản xuất Veloa' }, // a former one
       { id: 'VA', ten_doi: 'Đội sản xuất Veloa' },
       { id: 'SV', ten_doi: 'Đội sản xuất Suvia' },
     ],
@@ -54,8 +55,8 @@ test('a unit lists its workers by given name, with the state of their faces; nam
   expect(units({ employeeCode: 'sv1' })).toEqual(['SV'])
   expect(units({ departmentName: 'ĐỘI SẢN XUẤT VELOA' })).toEqual(['VA'])
   expect(units({ departmentName: 'Nhà máy' })).toEqual([])
-  expect(units({ departmentName: 'Nhà máy' }, { leads: true })).toEqual(['SV', 'VA'])
-  expect(units({ employeeCode: 'sv1' }, { all: true })).toEqual(['SV', 'VA'])
+  expect(units({ departmentName: 'Nhà máy' }, { leads: true })).toEqual(['SV', 'OLD', 'VA'])
+  expect(units({ employeeCode: 'sv1' }, { all: true })).toEqual(['SV', 'OLD', 'VA'])
 })
 
 test('a device keeps the faces of its unit, its own and those nobody can place; what was taken back goes', () => {

@@ -113,10 +113,11 @@ const unitKey = (name: string | undefined) => fold(extractKeyName(name))
 export const isSameUnit = (one: string | undefined, other: string) =>
   !!unitKey(other) && unitKey(one) === unitKey(other)
 
-export function myUnit({ byCode, units }: Catalogue, { employeeCode, departmentName }: Person) {
+export function myUnit({ byCode, units, workers }: Catalogue, { employeeCode, departmentName }: Person) {
   const own = byCode.get(up(employeeCode))?.unit
   if (own) return own
-  return units.find(({ name }) => isSameUnit(name, departmentName ?? ''))?.id
+  const named = units.filter(({ name }) => isSameUnit(name, departmentName ?? ''))
+  return (named.find(({ id }) => workers.some(({ unit }) => unit === id)) ?? named[0])?.id // a former one has nobody
 }
 
 /** Who leads people, but no unit that anybody knows, may choose every one; others keep nobody's face but their own. */
