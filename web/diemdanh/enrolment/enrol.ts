@@ -252,7 +252,9 @@ addCard('enrollment', 10, 'enrolPlace', () => {
   const step = !person ? rosterView() : stepNow() === 2 ? photosView(person) : doneView(person)
   return html`<div class="card mb-3">
     <div class="card-body">
-      <h2 class="h5">👤 Đăng ký khuôn mặt cho nhân viên</h2>
+      <h2 class="h5">
+        ${person && person.id === me()?.uid ? '🙂 Đăng ký khuôn mặt của bạn' : '👤 Đăng ký khuôn mặt cho nhân viên'}
+      </h2>
       ${indicator()}${step}
     </div>
   </div>`
