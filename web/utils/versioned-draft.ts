@@ -13,8 +13,16 @@ export interface DraftEvents<Doc> {
   state: (state: DraftState) => void
   /** What is stored now. */
   saved: (id: string, stored: Doc & { _ver: number }) => void
-  failed: (error: unknown, id: string) => void
+  /** `rest`: what was changed besides the refused fields has been saved. */
+  failed: (error: unknown, id: string, rest?: boolean) => void
 }
+
+/** Fields with their values as text: the record itself is changed in place. */
+type Texts = Map<string, string | undefined>
+const textsOf = (record: object | null): Texts =>
+  new Map(Object.entries(record ?? {}).map(([name, value]) => [name, JSON.stringify(value)]))
+const isRefusal = (error: unknown) =>
+  ['permission-denied', 'invalid-argument', 'failed-precondition'].includes((error as { code?: string })?.code ?? '')
 
 /** What the store takes for one document, with room for its own marks. */
 const LARGEST = 1_000_000
@@ -26,6 +34,8 @@ export class VersionedDraft<Doc extends object> {
   state: DraftState = 'saved'
   events?: DraftEvents<Doc>
   private edits = 0
+  private stored: Texts = new Map()
+  private refused: Texts = new Map()
   private timer: ReturnType<typeof setTimeout> | undefined
   private running: Promise<boolean> | undefined
 
@@ -42,7 +52,7 @@ export class VersionedDraft<Doc extends object> {
   /** Takes another record; changes of the former one that were not saved are dropped. */
   open(id: string, record: Doc | null, version = 0) {
     clearTimeout(this.timer)
-    Object.assign(this, { id, doc: record, version, edits: 0 })
+    Object.assign(this, { id, doc: record, version, edits: 0, stored: textsOf(record), refused: new Map() })
     this.tell('saved')
   }
   close() {
@@ -72,6 +82,7 @@ export class VersionedDraft<Doc extends object> {
   private async once(record: Doc) {
     const { id, version, edits } = this
     const isOpen = () => this.doc === record
+    const texts = textsOf(record)
     this.tell('saving')
     try {
       const next = { ...record, ...this.events?.stamps() }
@@ -79,16 +90,35 @@ export class VersionedDraft<Doc extends object> {
         throw new Error('hồ sơ đã lớn hơn 1 MB — hãy bớt chữ ở các ô dài hoặc gỡ bản đã đọc')
       const saved = await saveVersion(doc(db, this.collection, id), next, version)
       if (isOpen()) {
-        this.version = saved
+        Object.assign(this, { version: saved, stored: texts, refused: new Map() })
         this.edits -= edits // those that came in meanwhile are left
         this.tell(this.unsaved ? 'waiting' : 'saved')
       }
       this.events?.saved(id, { ...next, _ver: saved })
       return true
     } catch (error) {
+      const rest = isOpen() && isRefusal(error) && (await this.saveRest(record, texts))
       if (isOpen()) this.tell((error as Error)?.name === 'NewerVersion' ? 'conflict' : 'failed')
-      this.events?.failed(error, id)
+      this.events?.failed(error, id, rest)
       return false
+    }
+  }
+
+  /** A refused value would keep everything from being saved that is typed after it. */
+  private async saveRest(record: Doc, texts: Texts) {
+    const changed = [...texts].filter(([name, text]) => text !== this.stored.get(name))
+    const kept = changed.filter(([name, text]) => this.refused.get(name) === text).map(([name]) => name)
+    this.refused = new Map(changed)
+    if (!kept.length || kept.length === changed.length) return false
+    try {
+      const next = { ...record, ...this.events?.stamps() }
+      const version = await saveVersion(doc(db, this.collection, this.id), next, this.version, kept)
+      if (this.doc !== record) return true
+      this.version = version
+      for (const [name, text] of changed) if (!kept.includes(name)) this.stored.set(name, text)
+      return true
+    } catch {
+      return false // the first refusal is told
     }
   }
 

@@ -9,13 +9,24 @@ export class NewerVersion extends Error {
   }
 }
 
-/** Answers the new version. `version` is the one that was loaded, 0 for a record without. */
-export async function saveVersion(ref: DocumentReference, record: object, version: number, field = '_ver') {
-  const next = { ...record, [field]: version + 1 } as DocumentData
+/**
+ * Answers the new version. `version` is the one that was loaded, 0 for a record without. The fields `kept` stay as they
+ * are stored.
+ */
+export async function saveVersion(
+  ref: DocumentReference,
+  record: object,
+  version: number,
+  kept: readonly string[] = [],
+) {
+  const next = { ...record, _ver: version + 1 } as DocumentData
   delete next.id // the document's own name, not a field
   await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(ref)).data()
-    if (Number(stored?.[field] ?? 0) !== version) throw new NewerVersion(stored)
+    if (Number(stored?._ver ?? 0) !== version) throw new NewerVersion(stored)
+    for (const name of kept)
+      if (stored && name in stored) next[name] = stored[name]
+      else delete next[name]
     transaction.set(ref, next)
   })
   return version + 1

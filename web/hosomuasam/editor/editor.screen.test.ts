@@ -4,7 +4,7 @@ import { drawNow, show } from '#components/screens'
 import { luuNhaThau, taiNhaThau } from '#hosomuasam/contractors/book'
 import { chonNhaThauTuBaoGia } from '#hosomuasam/contractors/choice'
 import { goiMoi } from '#hosomuasam/core/package'
-import { luuGoi, openGoi, S } from '#hosomuasam/page'
+import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
 import { moGoi } from '#hosomuasam/packages/open-package'
 import type { Goi } from '#records/procurement'
 import { addDays, today } from '#utils/dates'
@@ -106,6 +106,24 @@ test('a payment mark that only administrators may still take back returns, and t
   denO('chung')
   type('thoi_gian_th', 'Tháng 12')
   expect(await luuGoi()).toBe(true)
+})
+
+test('a value that the server refuses keeps nothing else from being saved', async () => {
+  const documents = await begin()
+  const pack = S.goi!
+  const [ngay, ten_goi] = [pack.ngay, pack.ten_goi]
+  pack.ngay = { ...ngay, dn: '1025-10-02' }
+  henLuu()
+  expect(await luuGoi()).toBe(false)
+  pack.thoi_gian_th = 'Tháng 12'
+  henLuu()
+  expect(await luuGoi()).toBe(false)
+  expect(documents.get('hsms_goi/a')).toMatchObject({ thoi_gian_th: 'Tháng 12', ngay, ten_goi, _ver: 2 })
+  expect(openGoi.unsaved).toBe(true)
+  pack.ngay = { ...ngay, dn: `${year}-10-02` }
+  henLuu()
+  expect(await luuGoi()).toBe(true)
+  expect(documents.get('hsms_goi/a')).toMatchObject({ ngay: { dn: `${year}-10-02` }, _ver: 3 })
 })
 
 test('a quotation becomes the contractor; negotiated prices and the entries of others stay', async () => {

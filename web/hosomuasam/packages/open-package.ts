@@ -40,12 +40,12 @@ openGoi.events = {
     // A colleague may be about to pay the same invoice.
     if (maHoaDon(row)) coChiMuc(0).then(redraw, console.error)
   },
-  failed(error, id) {
+  failed(error, id, rest) {
     const conflict = error instanceof NewerVersion
     if (id !== openGoi.id)
       toast(`Không lưu được gói trước: ${conflict ? 'vừa bị sửa ở nơi khác' : reasonOf(error)}`, 'loi')
     else if (conflict) tellConflict(id, error.stored as Partial<Goi> | undefined)
-    else toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
+    else toast(`${rest ? 'Còn một phần không' : 'Không'} lưu được: ${reasonOf(error)}`, 'loi')
   },
 }
 

@@ -43,9 +43,10 @@ openBk.events = {
   stamps,
   state: redraw,
   saved: keepRow,
-  failed(error, id) {
+  failed(error, id, rest) {
     const why = error instanceof NewerVersion ? 'Bảng kê vừa được sửa ở nơi khác — tải lại trang' : reasonOf(error)
-    toast(`Không lưu được bảng kê${id === openBk.id ? '' : ' trước'}: ${why}`, 'loi')
+    const what = `${rest ? 'một phần ' : ''}bảng kê${id === openBk.id ? '' : ' trước'}`
+    toast(`Không lưu được ${what}: ${why}`, 'loi')
   },
 }
 
