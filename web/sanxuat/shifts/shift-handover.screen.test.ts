@@ -8,14 +8,18 @@ import { acceptShift, carryOver, dryingSheet, endShift } from './shift-handover'
 
 const save = vi.fn<() => Promise<boolean>>()
 const told: string[] = []
-const before = { TabMES: modules.TabMES, showToast: modules.showToast, currentUser: modules.currentUser }
+const before = {
+  saveLineRecord: modules.saveLineRecord,
+  showToast: modules.showToast,
+  currentUser: modules.currentUser,
+}
 
 beforeEach(() => {
   told.length = 0
   modules._forgetSXShifts?.()
   save.mockResolvedValue(true)
   publish({
-    TabMES: { saveLineRecord: save },
+    saveLineRecord: save,
     showToast: (text: string) => told.push(text),
     currentUser: { id: 'tester', hoTen: 'Nguyễn Thị Ca', department: 'ca-1' } as CurrentUser,
   })

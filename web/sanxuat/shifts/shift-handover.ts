@@ -42,11 +42,6 @@ export const dryingSheet = {
   handovers: [] as ShiftHandover[],
 }
 
-/** Stores the open form, with what `dryingSheet` holds; rejects when that fails. */
-interface SheetForm {
-  saveLineRecord?: () => Promise<boolean>
-}
-
 const choice = { shift: '' }
 let state: HandoverState = handoverState([], null)
 /** Whose shift it is cannot be told: nobody ends or takes over one, and finished trolleys stay as they are. */
@@ -96,9 +91,9 @@ async function save(entry: ShiftHandover) {
   entries.push(entry)
   publish({ _shiftHandoverSaving: true })
   try {
-    const form = modules.TabMES as SheetForm | undefined
-    if (!form?.saveLineRecord) throw new Error('The form of the line record is not loaded.')
-    return await form.saveLineRecord()
+    // The open form itself: it may stand over another tab, when processing has not been opened yet.
+    if (!modules.saveLineRecord) throw new Error('The form of the line record is not loaded.')
+    return await modules.saveLineRecord()
   } catch (error) {
     const place = entries.indexOf(entry)
     if (place >= 0) entries.splice(place, 1)
