@@ -43,7 +43,7 @@ export function openDeptForm(id?: string) {
         label: 'Nhà máy',
         type: 'select',
         placeholder: '-- Không gán (cấp công ty) --',
-        options: factoryChoices(),
+        options: withStored(factoryChoices(), stored?.factory),
       },
       { key: 'description', label: 'Mô tả', type: 'textarea', rows: 2, full: true },
     ],
@@ -133,7 +133,10 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
         key: 'teamType',
         label: 'Loại tổ',
         type: 'select',
-        options: Object.entries(NhansuState.TEAM_TYPES).map(([value, label]) => ({ value, label })),
+        options: withStored(
+          Object.entries(NhansuState.TEAM_TYPES).map(([value, label]) => ({ value, label })),
+          stored?.teamType,
+        ),
         defaultValue: 'sanxuat',
       },
       {

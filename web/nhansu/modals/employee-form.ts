@@ -9,7 +9,15 @@ import { isDirector } from '#nhansu/core/rights'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import { type GlobalRole, isEmployed, isPhone, PEOPLE, type Personnel, type PersonnelPrivate } from '#records/personnel'
+import {
+  type GlobalRole,
+  isEmployed,
+  isPhone,
+  PEOPLE,
+  type Personnel,
+  type PersonnelPrivate,
+  roleOf,
+} from '#records/personnel'
 import { applications } from '#utils/applications'
 import { dayOf, instantOf, isDay, showDay } from '#utils/dates'
 import { mineStays } from '#utils/both-told'
@@ -47,15 +55,18 @@ type BankField = keyof typeof bank
 
 const statuses = { active: 'Đang làm', inactive: 'Tạm ngưng', resigned: 'Nghỉ việc' }
 
+/** Words of older records. */
+const older: Record<string, string> = { nam: 'male', nữ: 'female' }
+
 /** As the fields show a record; texts only, so that two of them compare. */
 function shownOf(person: Partial<Employee>, card: PersonnelPrivate | undefined) {
   const stored = person.status === 'inactive' || person.status === 'resigned' ? person.status : 'inactive'
   return {
     ...Object.fromEntries(texts.map((key) => [key, person[key] ?? ''])),
     ...Object.fromEntries(dates.map((key) => [key, dayOf(person[key])])),
-    gender: person.gender ?? '',
+    gender: older[person.gender?.toLowerCase() ?? ''] ?? person.gender ?? '',
     status: isEmployed(person) ? 'active' : stored, // by both fields, as the rights go
-    role: person.role || 'user',
+    role: roleOf(person), // older records spell it otherwise: a save of other fields must not take it away
     cccd: card?.cccd ?? (person as PersonnelPrivate).cccd ?? '',
     ...Object.fromEntries(Object.keys(bank).map((key) => [key, card?.bankAccount?.[key as BankField] ?? ''])),
   } as Record<string, string>
@@ -120,7 +131,7 @@ export async function openEmployeeForm(id?: string) {
     { key: 'hoTen', label: 'Họ và tên *' },
     { key: 'employeeCode', label: 'Mã NV' },
     ...(person ? [] : account),
-    select('gender', 'Giới tính', sexes, '-- Chọn --'),
+    select('gender', 'Giới tính', withStored(sexes, shown.gender), '-- Chọn --'),
     { key: 'dateOfBirth', label: 'Ngày sinh', type: 'date' },
     { key: 'phone', label: 'Số điện thoại', type: 'tel' },
     { key: 'personalEmail', label: 'Email cá nhân' },
@@ -253,7 +264,10 @@ async function save(
       )
       theirs.splice(0, Infinity, ...both.map((key) => wordsFor(key, now[key])))
     }
-    const saved = await store(() => NhansuServices.savePersonnel(person.id, fieldsOf(changed, values), look))
+    // An older mark would go on making him an administrator.
+    const mark = person.isAdmin !== undefined && 'role' in changed && { isAdmin: changed.role === 'admin' }
+    const fields = { ...fieldsOf(changed, values), ...mark }
+    const saved = await store(() => NhansuServices.savePersonnel(person.id, fields, look))
     if (saved && theirs.length) NhansuState.toast(mineStays(theirs), 'warning')
     const kept = saved && 'department' in changed ? boundToUnits(person) : []
     if (kept.length)
