@@ -37,9 +37,15 @@ test('a new employee signs in with the rights of the position, and is out when t
   await own.locator('#uprofileChangePwdBtn').click()
   await own.getByText('➕ Thêm nhân sự').waitFor()
 
+  const { documents } = suite.backend
+  const { path } = documents.list('categoryPersonnel', { where: [['username', '==', user]] })[0]!
+  documents.update(path, { role: 'manager' }) // as older programs spelt it
+  await admin.reload()
+  await admin.getByRole('treeitem', { name: 'Phòng Kế hoạch' }).click()
   await card.getByTitle('Sửa').click()
   await admin.locator('#hrEmployee_status').selectOption({ label: 'Nghỉ việc' })
   await admin.getByRole('button', { name: 'Lưu', exact: true }).click()
   await own.getByRole('button', { name: 'Đăng nhập' }).waitFor()
   await expect.poll(() => card.count()).toBe(0)
+  expect(documents.get(path)).toMatchObject({ role: 'manager', status: 'resigned' })
 })
