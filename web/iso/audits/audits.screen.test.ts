@@ -95,14 +95,15 @@ test('a finding becomes one entry, which is corrected, checked, sent back and cl
 })
 
 test('two people change one entry: other fields come together, the same field is asked about once', async () => {
-  const { ncr, documents } = await start({ 'isoNCRs/a': { description: 'A', createdBy: 'an' } })
+  const older = { dueDate: new Date('2026-03-02T02:00:00Z') } // which pages write as a day
+  const { ncr, documents } = await start({ 'isoNCRs/a': { description: 'A', createdBy: 'an', ...older } })
   const shown = valuesOf(ncr('a'))
   documents.update('isoNCRs/a', { rootCause: 'Của Bình', clause: '8.7' })
-  const typed = { ...shown, rootCause: 'Của An', correctiveAction: 'Sửa' }
+  const typed = { ...shown, rootCause: 'Của An', correctiveAction: 'Sửa', dueDate: '2026-04-01' }
   await expect(changeNcr('a', typed, shown)).rejects.toThrow('Của Bình')
   expect(ncr('a').rootCause).toBe('Của Bình')
   await changeNcr('a', typed, shown)
-  expect(ncr('a')).toMatchObject({ rootCause: 'Của An', correctiveAction: 'Sửa', clause: '8.7' })
+  expect(ncr('a')).toMatchObject({ rootCause: 'Của An', dueDate: '2026-04-01', clause: '8.7' })
 })
 
 test('a plan copies the questions of its standard, and keeps them', async () => {

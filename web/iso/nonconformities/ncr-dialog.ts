@@ -216,7 +216,8 @@ function body(form: Form, dialog: Dialog) {
 async function save(form: Form) {
   const { id, ncr, values, shown, step, source } = form
   form.step = undefined
-  if (!values.description.trim()) throw new Error('Nhập mô tả sự không phù hợp.')
+  // An older entry may lack it, and who corrects that cannot add it.
+  if (!values.description.trim() && (!ncr || shown.description)) throw new Error('Nhập mô tả sự không phù hợp.')
   if (ncr) {
     await changeNcr(id, values, shown, step)
     return showToast(step ? `${ncr.ncrCode ?? 'Phiếu'}: ${NCR_STATUS_LABELS[step.to]}` : 'Đã lưu phiếu', 'success')

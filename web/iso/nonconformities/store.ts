@@ -14,15 +14,17 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
-import { today } from '#utils/dates'
+import { dayOf, type StoredDate, today } from '#utils/dates'
 import { lostRows } from '#utils/lost-numbers'
 import { FIELD_LABELS, keptIn, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
 
 export type Field = keyof typeof FIELD_LABELS
 export const fields = Object.keys(FIELD_LABELS) as Field[]
 export type Values = Record<Field, string>
+/** Older entries hold some days as times, some clauses as numbers. */
+const textOf = (value: unknown) => (typeof value === 'object' ? dayOf(value as StoredDate) : String(value))
 export const valuesOf = (ncr: Partial<Nonconformity>) =>
-  Object.fromEntries(fields.map((name) => [name, ncr[name] ?? (name === 'severity' ? 'minor' : '')])) as Values
+  Object.fromEntries(fields.map((name) => [name, textOf(ncr[name] ?? (name === 'severity' ? 'minor' : ''))])) as Values
 
 /** What was found in an audit, by its question. */
 export interface Source {
