@@ -6,6 +6,7 @@ import { STEP_LABELS } from '#iso/constants'
 import { ISO_APP } from '#iso/core/roles'
 import { isCode } from '#iso/documents/core/codes'
 import { isNoticeOf } from '#iso/documents/core/notice-texts'
+import { ackIdOf } from '#iso/documents/core/reading'
 import { SIGNATURE_FIELDS, signatureOf } from '#iso/documents/core/signatures'
 import {
   drafterOf,
@@ -438,7 +439,7 @@ function acknowledges(ask: Ask) {
     isNow(ack.readAt) &&
     doc?.status === 'active' &&
     String(ack.version) === String(doc.currentVersion || 0) &&
-    ask.id === `${ack.documentId}_${ack.userId}_v${ack.version}`
+    ask.id === ackIdOf(ack)
   )
 }
 

@@ -31,7 +31,7 @@ async function start(documents: Record<string, object>) {
 
 test('from review to approval, by the people whose turn it is', async () => {
   const { doc, all } = await start({
-    'isoDocuments/a': sent,
+    'isoDocuments/a': { ...sent, currentVersion: '01/2026' },
     'isoDocuments/signed': { ...sent, requireSign: true },
     'isoDocuments/theirs': { ...sent, pendingFor: 'chi' },
   })
@@ -48,7 +48,7 @@ test('from review to approval, by the people whose turn it is', async () => {
 
   allDocs.splice(0, Infinity, doc('a'))
   await ackReadDocument('a')
-  expect(all('isoDocReadAcks')).toMatchObject([{ documentId: 'a', userId: 'an', version: '00' }])
+  expect(all('isoDocReadAcks')).toMatchObject([{ documentId: 'a', userId: 'an', version: '01/2026' }])
 })
 
 test('who sent a document on takes it back, or gives it to somebody else, with a reason', async () => {

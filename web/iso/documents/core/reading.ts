@@ -1,11 +1,15 @@
 // Who must read a document in force, and who has.
 import type { IsoDocument, ReadAck } from '#records/iso-documents'
+import { documentId } from '#utils/text'
 
 type Doc = Partial<IsoDocument>
 
 /** Each revision is read anew. */
 export const revisionRead = ({ currentVersion }: Doc) => currentVersion || '0'
-export const ackId = (doc: IsoDocument, uid: string) => `${doc.id}_${uid}_v${revisionRead(doc)}`
+/** People write revisions as "01/2026", too. */
+export const ackIdOf = ({ documentId: id, userId, version }: ReadAck) => documentId(`${id}_${userId}_v${version}`)
+export const ackId = (doc: IsoDocument, uid: string) =>
+  ackIdOf({ documentId: doc.id, userId: uid, version: revisionRead(doc) })
 
 export function mustRead(doc: Doc | undefined, department = ''): boolean {
   if (doc?.status !== 'active') return false
