@@ -21,7 +21,7 @@ let dialog: Dialog | undefined
 export async function openTuChinh() {
   const { currentAnalysis: analysis, extractedText: text } = page
   if (readOnly()) return
-  if (!analysis?.items.length) return showToast('Chưa có kết quả rà soát', 'warning')
+  if (!analysis?.items?.length) return showToast('Chưa có kết quả rà soát', 'warning')
   if (!text) return showToast('Không còn toàn văn gốc — hãy tải lại tệp và phân tích', 'warning')
   const findings = chonDiemCanSua(analysis.items)
   if (!findings.length) return showToast('Không có điểm vi phạm / cảnh báo / thiếu nào cần sửa', 'info')

@@ -134,10 +134,15 @@ const fullTextPart = () =>
     count: updateIntCharCount,
   })
 
-/** Named documents, each with a button that takes it out. */
-const chips = (documents: readonly NamedDocument[], look: string, none: string, remove: (at: number) => void) =>
+/** Named documents, each with a button that takes it out; older ones may have no title. */
+const chips = (
+  documents: readonly Partial<NamedDocument>[],
+  look: string,
+  none: string,
+  remove: (at: number) => void,
+) =>
   documents.length
-    ? documents.map(({ number, title }, at) => {
+    ? documents.map(({ number, title = '' }, at) => {
         const name = [number, title.slice(0, 30)].filter(Boolean).join(' - ')
         return html`<span class="k-st ${look} d-inline-flex align-items-center gap-1" title=${title}
           >${name}<button

@@ -21,6 +21,7 @@ test('a document is made, edited by two persons, and deleted by its maker alone'
     department: 'Kho',
     fullText: ' Điều 1 ',
     referencedLaws: [{ number: '1/2020/QH14', title: 'Luật A' }],
+    relatedInternalDocs: [{ number: 'NQ-1' }],
     createdAt: at,
     createdBy: 'binh',
   }

@@ -12,7 +12,7 @@ export const shown: { analysis: Analysis | null; sources: Sources | null } = { a
 
 /** Stored analyses have no `sources`: the register may have changed since. */
 export function displayResults(analysis: Analysis, sources: Sources | null = null) {
-  shown.analysis = analysis
+  shown.analysis = { ...analysis, items: analysis.items ?? [] } // older ones may have none
   shown.sources = sources
   setMissingReferencedVbs((sources?.noContent ?? []).filter(({ id }) => !id))
   redraw()

@@ -48,7 +48,7 @@ test('the workbook', () => {
   ])
 })
 
-test('findings on the screen and on paper', () => {
+test('findings on the screen and on paper', async () => {
   document.body.innerHTML = '<div id="tab-results"></div>'
   page.extractedText = ''
   page.currentAnalysis = analysis(
@@ -67,4 +67,6 @@ test('findings on the screen and on paper', () => {
   vi.unstubAllGlobals()
   expect(printed).toMatch(/Xuất từ Rud Edad Ire Vizi Dur Ev - \d\d\/\d\d\/\d{4} \d\d:\d\d/)
   expect(text()).not.toContain('Xuất từ')
+  displayResults({ overallScore: 55 } as Analysis) // as older ones were stored
+  await expect.poll(text).toContain('Các mục đã kiểm tra (0)')
 })
