@@ -3,16 +3,14 @@ import { redraw } from '#components/screens'
 import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { list as tankList } from '#eudr/blending/tank-list'
-import type {} from '#eudr/containers/containers'
-import type {} from '#eudr/page'
+import { book as containerBook } from '#eudr/containers/container-store'
 import { FirestoreService } from '#utils/firestore-service'
-import { modules } from '#utils/modules'
 import { book, lots } from './lot-store'
 
-/** Lots that stand in a container, whatever its status. The factory page has no container book: none is locked there. */
+/** Lots that stand in a container, whatever its status. */
 const _lockedLotIds = () =>
   new Set(
-    (modules.EudrContainers?.getItems() ?? []).flatMap(({ lotIds = [], lotEntries = [] }) => [
+    containerBook.rows.flatMap(({ lotIds = [], lotEntries = [] }) => [
       ...lotIds,
       ...lotEntries.map(({ lotId }) => lotId),
     ]),
@@ -22,9 +20,7 @@ const _lockedLotIds = () =>
 async function cascadeGradeFromBlend(tankId: string) {
   const count = { updated: 0, skipped: 0 }
   if (!tankId) return count
-  await book.ensureLoaded()
-  if (modules.__isEudrApp) await import('#eudr/containers/containers') // the tanks may be the first tab that was opened
-  await modules.EudrContainers?.ensureLoaded()
+  await Promise.all([book.ensureLoaded(), containerBook.ensureLoaded()]) // the tanks may be the first tab that was opened
   const locked = _lockedLotIds()
   const tankOf = async (id: string) => tankList.byId(id) ?? (await FirestoreService.getDoc(BLENDING, id))
   const gradeOf = async ({ blendingRefs = [] }: FinishedLot) => {

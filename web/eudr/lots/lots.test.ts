@@ -163,7 +163,6 @@ test('a new grade of a tank passes to its lots, but for those in containers', as
     [`${FINISHED_LOTS}/free`]: made,
     'eudrContainers/c': { lotIds: ['packed'] },
   })
-  vi.stubGlobal('__isEudrApp', true)
   await Promise.all([book.refresh(), EudrBlending.taiMayChu()])
   expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1 })
   const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
