@@ -44,6 +44,8 @@ async function open() {
   await modulesThere
   void start('offline', async () => (await import('#chatluong/frame/lists')).syncLocalToFirestore())
   void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
+  // Their names are offered and shown on every tab.
+  void start('people', async () => (await import('#chatluong/frame/organisation')).loadPersonnel())
   // Every register prints the code of its form.
   void start('forms', async () => (await import('#chatluong/frame/form-templates')).loadFormTemplates()).then(redraw)
   const staff = staffRead.then(redraw)
