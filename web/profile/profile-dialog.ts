@@ -198,7 +198,8 @@ export function openProfile(me: Me, host: ProfileHost) {
       </select>`,
     )
   const heading = (title: string) => html`<h3 class="h6 col-12 mb-0 mt-4">${title}</h3>`
-  const marital = before.uprofileMarital!
+  // Words of older records stay with their person.
+  const [marital, sex] = [before.uprofileMarital!, before.uprofileGender!]
 
   const body = () =>
     html`<div class="d-flex flex-wrap gap-3 align-items-center mb-3">
@@ -225,7 +226,11 @@ export function openProfile(me: Me, host: ProfileHost) {
         ${text('uprofileCurAddr', 'Chỗ ở hiện tại', {}, true)}
         ${text('uprofilePermAddr', 'Địa chỉ thường trú', {}, true)} ${heading('Cá nhân')}
         ${field('uprofileDob', 'Ngày sinh', dateField({ id: 'uprofileDob', value: before.uprofileDob, disabled: readOnly, ...bounds(PEOPLE, 'dateOfBirth') }))}
-        ${select('uprofileGender', 'Giới tính', genders)}
+        ${select(
+          'uprofileGender',
+          'Giới tính',
+          !sex || genders.some(({ value }) => value === sex) ? genders : [{ value: sex, label: sex }, ...genders],
+        )}
         ${select(
           'uprofileMarital',
           'Tình trạng hôn nhân',
