@@ -35,7 +35,12 @@ export async function load(force = false) {
     })
     if (found.empty && found.metadata.fromCache) return
     const next = found.docs
-      .map((one) => ({ ten: '', serial: '', ...(one.data() as Partial<Camera>), id: one.id }) as Placed)
+      .map((one) => {
+        const stored = one.data() as Partial<Camera>
+        // Older ones hold their place as texts, or their channel as a number.
+        const [lat, lng] = [Number(stored.lat), Number(stored.lng)]
+        return { ten: '', serial: '', ...stored, kenh: `${stored.kenh ?? ''}`, lat, lng, id: one.id } as Placed
+      })
       .filter((one) => !one.deletedAt)
     cameras.splice(0, cameras.length, ...next.sort(byText(({ ten }) => ten)))
     loaded = true

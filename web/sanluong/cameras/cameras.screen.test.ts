@@ -11,7 +11,8 @@ afterEach(() => {
   publish({ showToast, currentUser: null })
 })
 
-const camera = (ten: string, serial: string, lat: number) => ({ ten, serial, kenh: '0', lat, lng: 106.78, loCode: '' })
+/** As older ones were stored: a text for a number, and the other way round. */
+const camera = (ten: string, serial: string, lat: number) => ({ ten, serial, kenh: 0, lat, lng: '106.78', loCode: '' })
 const records = {
   'sanluong_cameras/a': camera('Cổng A', 'mau001d7f', 11.1),
   'sanluong_cameras/b': camera('Chốt B', '', 11.2),
