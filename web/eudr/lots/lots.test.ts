@@ -1,4 +1,4 @@
-import { beforeEach, expect, test, vi } from 'vitest'
+import { beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { Container } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
