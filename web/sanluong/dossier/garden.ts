@@ -5,12 +5,13 @@ import { doiName, toName, workerName } from '#sanluong/core/names'
 import { callTab, switchTab } from '#sanluong/frame'
 import { plotAlerts } from '#sanluong/map/map-plots'
 import { getPlots, LOS, PCS } from '#sanluong/page'
-import { _permUsers } from '#sanluong/people'
+import { _permUsers, loadPermUsers } from '#sanluong/people'
 import { _canViewScope, _coPhanDoi, _isAdminRole, _isSlAdmin, _myDois, _myTos, inScope } from '#sanluong/rights'
 import { goLoMap, openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { modules } from '#utils/modules'
 import type { DossierActions, DossierContext } from './record'
+import { askAgain } from './state'
 
 /** May the person record a lot's condition or an inspection there? */
 function canEditLo(lot: { doiId?: string; toId?: string } | null | undefined) {
@@ -19,10 +20,12 @@ function canEditLo(lot: { doiId?: string; toId?: string } | null | undefined) {
   return _coPhanDoi() && (_myDois().includes(lot?.doiId || '\0') || _myTos().includes(lot?.toId || '\0'))
 }
 
+let people: Promise<unknown> | undefined
 function userName(uid?: string) {
   const user = modules.currentUser
   if (!uid) return ''
   if (uid === user?.id) return user.name || user.hoTen || user.username || ''
+  if (!_permUsers.length) people ??= loadPermUsers().then(askAgain, () => (people = undefined))
   const other = _permUsers.find(({ id }) => id === uid)
   return other?.name || other?.hoTen || other?.username || ''
 }
