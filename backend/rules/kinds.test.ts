@@ -2,6 +2,7 @@ import { doc, setDoc, updateDoc } from 'firebase/firestore'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { db } from '#utils/db'
+import { asTyped } from './kinds'
 
 test('a record in which another program left null for a list, or a time for a day, can still be corrected', async () => {
   const path = 'eudrFinishedLots/old'
@@ -9,6 +10,8 @@ test('a record in which another program left null for a list, or a time for a da
   const { documents } = await withBackend({ [path]: lot })
   await updateDoc(doc(db, path), { notes: 'đã xem' })
   expect(documents.get(path)).toEqual({ ...lot, notes: 'đã xem' })
+  const container = { containerCode: 7, lotIds: 'old', lotEntries: 'x', totalBales: 5 }
+  expect(asTyped('eudrContainers', container)).toEqual({ containerCode: '7', lotIds: ['old'], totalBales: 5 })
 })
 
 test('a value of another kind than the records hold stops no page: it is not stored; an old one stays', async () => {

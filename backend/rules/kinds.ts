@@ -110,16 +110,20 @@ const textOf = (time: Date) =>
   timeOf(time) === '00:00' || time.toISOString().endsWith('T00:00:00.000Z') ? dayOf(time) : time.toISOString()
 
 function typed(kind: Kind, value: unknown): unknown {
-  if (typeof value !== 'object' || kind === 'any') return value
+  if (kind === 'any' || typeof value === 'boolean') return value
   const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  if (typeof value === 'number') return is === 'text' ? String(value) : value
+  if (typeof value === 'string') {
+    if (is || !(list || map || each)) return value
+    return value && list && (typeof list === 'string' ? list : list.is) === 'text' ? [value] : undefined
+  }
   if (value === null) return is.includes('none') || is.includes('number') ? null : undefined
   if (value instanceof Date) return is.includes('text') && !is.includes('time') ? textOf(value) : value
   if (Array.isArray(value)) {
-    if (typeof list === 'object') for (const [at, one] of value.entries()) if (one) value[at] = typed(list, one)
+    if (typeof list === 'object') for (const [at, one] of value.entries()) if (one) value[at] = typed(list, one) ?? one
   } else if (map || each) {
     const data = value as Data
     for (const name in data) {
-      if (typeof data[name] !== 'object') continue
       const member = (map && Object.hasOwn(map, name) ? map[name] : undefined) ?? each
       const meant = member === undefined ? data[name] : typed(member, data[name])
       if (meant === undefined) delete data[name]
@@ -131,8 +135,9 @@ function typed(kind: Kind, value: unknown): unknown {
 
 const kindOf = new Map<string, Kind | undefined>()
 /**
- * A stored record as rules read it, by the type of its collection: other programs left null for a list or text that is not
- * there, and a time where a day is a text. One such member would fail the rule, and nobody could correct the record.
+ * A stored record as rules and jobs read it, by the type of its collection: other programs left null for a list or text that
+ * is not there, a time where a day is a text, a number where a code is one, and a text for a list of one. One such member
+ * would fail the rule, and nobody could correct the record.
  */
 export function asTyped(collection: string, data: Data): Data {
   if (!kindOf.has(collection)) {
