@@ -87,7 +87,7 @@ export function danhGiaChatLuong(
   const bo_du_lieu = [...sets]
     .map(([name, { lines, phat_thai, lowest }]): DataSet => {
       const given = byHand.get(name)
-      const scores = Object.fromEntries(TIEU_CHI.map(({ ma }) => [ma, given?.[ma] || lowest])) as Record<
+      const scores = Object.fromEntries(TIEU_CHI.map(({ ma }) => [ma, Number(given?.[ma]) || lowest])) as Record<
         QualityCriterion,
         number
       >

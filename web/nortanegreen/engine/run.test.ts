@@ -146,7 +146,8 @@ it('the lowest source speaks for a data set, until a person has scored it', () =
       { bo_du_lieu: 'Nước', tin_cay: 5 },
     ],
   })
-  const cham_chat_luong = [{ bo_du_lieu: 'Hóa chất', ...scores }]
+  const fromText = { tin_cay: '1' as unknown as number } // of another edition
+  const cham_chat_luong = [{ bo_du_lieu: 'Hóa chất', ...scores, ...fromText }]
   expect(chayToanBo(period({ he_so, dong_lci, cham_chat_luong })).chat_luong).toMatchObject({
     diem_trung_binh: 3,
     bo_du_lieu: [{ nguon_cham: 'Thủ công' }, {}],
