@@ -83,7 +83,7 @@ test('the tanks behind a lot are read whatever their day; without them its form 
 })
 
 test('lots are found again from the weighings; when these cannot be read the stored ones stay', async () => {
-  const day = '2026-07-19'
+  const day = '2026-07-12' // a day that no other test has read
   const allocation = { soXe: '1-25A', tripNo: 1, doi: 'Đội Veloa', ngay: day, allocatedKg: 5 }
   const backend = await withBackend({
     'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },

@@ -120,8 +120,11 @@ export type TruckOrigin = Partial<Pick<Truck, 'donVi' | 'ngay' | '_doiCode' | '_
 }
 
 const lots = new Map<string, Promise<string[]>>()
-/** Weighings are corrected: whoever looks lots up anew must not get what the page found in the morning. */
-export const forgetLots = () => lots.clear()
+/** Weighings and teams are corrected: whoever looks lots up anew must not get what the page found in the morning. */
+export function forgetLots() {
+  lots.clear()
+  catalog = undefined
+}
 
 /**
  * The garden lots of a truck. Fails when the weighings cannot be read: whoever stores lots must not take that for none.
