@@ -60,15 +60,20 @@ export class CommitView {
   readonly get = (path: string): Data | null => {
     let data = this.known.get(path)
     if (data === undefined) {
-      let document: StoredDocument | null = null
-      try {
-        document = this.store.read(path)
-      } catch (error) {
-        if (!(error instanceof StoreError)) throw error // not a path: no such document
-      }
+      const document = this.inStore(path)
       this.known.set(path, (data = document && typedData(document)))
     }
     return data
+  }
+
+  /** As it lies in the store, whatever its type says. */
+  readonly inStore = (path: string): StoredDocument | null => {
+    try {
+      return this.store.read(path)
+    } catch (error) {
+      if (!(error instanceof StoreError)) throw error // not a path: no such document
+      return null
+    }
   }
 
   /** A document as it will be after the whole commit. */

@@ -61,7 +61,11 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   ]
   for (const [what, before, after, entries, expected] of ways) {
     const change = { path: 'samples/a', before: before && document(before), after: document(after) }
-    const at = { after: (path: string) => (path === 'boxes/x' ? {} : null), earlier: () => entries }
+    const at = {
+      after: (path: string) => (path === 'boxes/x' ? {} : null),
+      earlier: () => entries,
+      inStore: () => null,
+    }
     const offence = new Holdings([change], at).offenceOf(SAMPLES, change)
     expect(offence && Object.values(offence)[0], what).toBe(expected)
   }

@@ -5,8 +5,11 @@ import type { Condition } from '#backend/documents/admin'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
 import { fromFields, toFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
+import { EQUIPMENT_PLANS } from '#records/equipment-sheets'
 import { ISO_DOCUMENTS } from '#records/iso-documents'
 import { TRASH_COLLECTION } from '#records/lab-trash'
+import { LAB_EQUIPMENT } from '#records/laboratory'
+import { C_GOI } from '#records/procurement'
 import { movedFrom } from '#records/shared-register'
 import { UNSENT } from '#utils/codes'
 import { addDays, today } from '#utils/dates'
@@ -21,6 +24,7 @@ import { folderOf } from './commit-view'
 interface Seen {
   after: (path: string) => Data | null
   earlier: (collection: string, ...where: Condition) => Data[]
+  inStore: (path: string) => StoredDocument | null
 }
 
 /** `own`: a field that only the server writes. */
@@ -68,7 +72,7 @@ export class Holdings {
     if (!before && id.startsWith(UNSENT)) return { text: `Mã "${id}" chỉ dành cho hồ sơ chưa gửi` }
     const found = this.judge(declaration, before?.fields, after)
     if (!found || before) return found
-    const known = this.broughtAlong({ path, after })
+    const known = this.broughtAlong({ path, after }) ?? this.copied(after)
     return known ? this.judge(declaration, known, after) : found
   }
 
@@ -90,10 +94,26 @@ export class Holdings {
     return entry && asItStood(entry.originalData as Data, after)
   }
 
+  /** What a new record takes over as it stands: nobody types it anew, and one old value would keep all of it from being stored. */
+  private copied({ path, fields }: StoredDocument): Fields | undefined {
+    const folder = folderOf(path)
+    const fieldsOf = (collection: string, id: Value | undefined) => {
+      const name = plain(id) as string
+      return isDocumentId(name) ? this.at.inStore(`${collection}/${name}`)?.fields : undefined
+    }
+    if (folder === C_GOI) return fieldsOf(C_GOI, fields.sao_tu)
+    if (folder !== EQUIPMENT_PLANS || !fields.thietBi || !('arrayValue' in fields.thietBi)) return undefined
+    const values = (fields.thietBi.arrayValue.values ?? []).flatMap((row): Value[] => {
+      const device = 'mapValue' in row && fieldsOf(LAB_EQUIPMENT, row.mapValue.fields?.id)
+      return device ? [{ mapValue: { fields: device } }] : []
+    })
+    return { thietBi: { arrayValue: { values } } }
+  }
+
   /** What a new document was before: in the bin, in an older register, or under another id that the same commit writes. */
   earlierOnes({ path, before, after }: Change): StoredDocument[] {
     if (before || !after) return []
-    const known = this.broughtAlong({ path, after })
+    const known = this.broughtAlong({ path, after }) ?? this.copied(after)
     return [
       ...(known ? [{ ...after, fields: known }] : []),
       ...this.changes.flatMap((one) => (folderOf(one.path) === folderOf(path) && one.before ? [one.before] : [])),

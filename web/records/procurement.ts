@@ -206,6 +206,8 @@ export interface Goi {
   sua_boi?: string
   sua_boi_ten?: string
   trang_thai: 'dang_lam'
+  /** The package that it began as a copy of. */
+  sao_tu?: string
   /** For practice, with sample data. */
   tap?: boolean
   da_xoa?: boolean

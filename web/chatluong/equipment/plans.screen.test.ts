@@ -1,7 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { type Person, withBackend } from '#backend/testing'
 import { drawNow, show } from '#components/screens'
-import { LAB_ASSIGNMENTS } from '#records/laboratory'
+import { LAB_ASSIGNMENTS, LAB_EQUIPMENT } from '#records/laboratory'
 import { EQUIPMENT_PLANS, type EquipmentPlan } from '#records/equipment-sheets'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { loadQualityApprovalConfig } from '#chatluong/reports/approval'
@@ -19,6 +19,8 @@ const version = (lan: number, trangThai: EquipmentPlan['trangThai']) => ({
   nguoiLapTen: 'Lan',
   thietBi: [{ id: 'a', code: 'CB-01', plan: { hieuchuan: { chuKy: 12, moc: '2026-03-10' } }, conclusion: 'PH' }],
 })
+/** As an older program wrote it. */
+const older = { code: 'BE-01', year: '2015', note: null }
 const path = (lan: number) => `${EQUIPMENT_PLANS}/v${lan}`
 
 async function start(uid: string) {
@@ -28,6 +30,7 @@ async function start(uid: string) {
       'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
       [APPROVAL_SETTINGS]: { tpknUids: ['hien'] },
       [`${LAB_ASSIGNMENTS}/a`]: { userId: uid },
+      [`${LAB_EQUIPMENT}/be`]: older,
       [path(0)]: version(0, 'active'),
       [path(1)]: version(1, 'draft'),
     },
@@ -83,4 +86,5 @@ test('others draw up versions and drop their drafts, but change nothing that was
   await plans.open()
   drawNow()
   expect(button('🗑 Xóa bản này')).toBeUndefined()
+  await drawsUp({ thietBi: [{ ...older, id: 'be' }] })
 })

@@ -171,6 +171,7 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
   if (nguon) {
     for (const field of COPIED) if (nguon[field] !== undefined) Object.assign(pack, { [field]: banSao(nguon[field]) })
     pack.ten_goi = `${nguon.ten_goi} (bản sao)`
+    if (nguon.id) pack.sao_tu = nguon.id
   }
   if (noiDung) Object.assign(pack, banSao(noiDung))
   if (han) pack.tm.han = han
@@ -214,7 +215,7 @@ function chonLoaiHoSoMoi() {
 
 on('click', '#btnGoiMoi', chonLoaiHoSoMoi)
 on('click', '#btnGoiMoi2', goiTrong)
-on('click', '#btnNhanBan', start(() => ({ nguon: S.goi }))) // prettier-ignore
+on('click', '#btnNhanBan', start(() => ({ nguon: S.goi && { ...S.goi, id: S.goiId } }))) // prettier-ignore
 on(
   'click',
   '#btnGoiTap, #btnGoiTap2',

@@ -101,12 +101,12 @@ test('two people enter one invoice at the same time: the later one sees the pack
   await vi.waitFor(() => expect(kiemHoaDon(S.goi!, 'a', S.chiMuc)[0]?.noi).toContain('mua mực'))
 })
 
-test('a copy keeps goods and terms, but neither days nor signatures', async () => {
-  const items = [{ ten: 'Máy in', dvt: 'cái', sl: 2, g: [1, 2, 3], dg: '' }]
+test('a copy keeps goods and terms, whatever older ones hold, but neither days nor signatures', async () => {
+  const items = [{ ten: 'Máy in', dvt: null, sl: 2, g: [1, 2, 3], dg: '' }] as unknown as Goi['items']
   const { documents } = await begin({
     a: stored({ ten_goi: 'máy in', items, ngay: { dn: '2026-10-01' }, so: { hd: '7' }, hinh_thuc: 'chi_dinh' }),
   })
-  await taoGoi({ nguon: documents.get<Goi>('hsms_goi/a') })
+  await taoGoi({ nguon: { ...documents.get<Goi>('hsms_goi/a')!, id: 'a' } })
   expect(S.goi).toMatchObject({ ten_goi: 'máy in (bản sao)', items, ngay: {}, so: {}, hinh_thuc: 'nho_le', _ver: 1 })
   expect(S.goi?.tao_boi_ten).toBe('An')
 })
