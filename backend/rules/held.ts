@@ -6,7 +6,8 @@ import type { Change, Fields, StoredDocument, Value } from '#backend/documents/c
 import { fromFields, toFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
 import { EQUIPMENT_PLANS } from '#records/equipment-sheets'
-import { ISO_DOCUMENTS } from '#records/iso-documents'
+import { ISO_DOCUMENTS, ISO_VERSIONS } from '#records/iso-documents'
+import { ISO_RECORDS, ISO_RECORD_VERSIONS } from '#records/iso-records'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { C_GOI } from '#records/procurement'
@@ -44,6 +45,14 @@ const goesOn = (was: Value | undefined, is: Value | undefined) => {
 const differ = (was: Value | undefined, is: Value | undefined) =>
   was !== is && !isDeepStrictEqual(was, is) && !isDeepStrictEqual(plain(was), plain(is)) // 5 and 5.0
 
+/** Copies: the collection of what they begin with or keep, and the field that names it. */
+const COPY_OF: Partial<Record<string, readonly [from: string, field: string]>> = {
+  [C_GOI]: [C_GOI, 'sao_tu'],
+  [ISO_DOCUMENTS]: [ISO_DOCUMENTS, 'revisionOfDocId'],
+  [ISO_VERSIONS]: [ISO_DOCUMENTS, 'parentDocId'],
+  [ISO_RECORD_VERSIONS]: [ISO_RECORDS, 'parentRecordId'],
+}
+
 /** A record that comes back, by its fields: what it brings as it was, a null or a time, is its own, whatever its type says. */
 function asItStood(record: Data, after: StoredDocument | null): Fields {
   const now = after ? typedData(after) : {}
@@ -72,21 +81,19 @@ export class Holdings {
     if (!before && id.startsWith(UNSENT)) return { text: `Mã "${id}" chỉ dành cho hồ sơ chưa gửi` }
     const found = this.judge(declaration, before?.fields, after)
     if (!found || before) return found
-    const known = this.broughtAlong({ path, after }) ?? this.copied(after)
+    const known = this.broughtAlong({ path, after })
     return known ? this.judge(declaration, known, after) : found
   }
 
   /**
    * A record that comes back from the bin, or moves over from an older register, was there before: nobody changes what
-   * lies in either. A revision takes over what its document has held for years.
+   * lies in either. Nor does anybody type anew what a copy takes over.
    */
   broughtAlong({ path, after }: Pick<Change, 'path' | 'after'>): Fields | undefined {
+    const copied = after && this.copiedBy(after)
+    if (copied) return copied
     const folder = folderOf(path)
-    const revised = folder === ISO_DOCUMENTS && (plain(after?.fields.revisionOfDocId) as string)
-    const older =
-      revised && isDocumentId(revised)
-        ? `${folder}/${revised}`
-        : movedFrom(path.slice(folder.length + 1), plain(after?.fields.migratedFrom))
+    const older = movedFrom(path.slice(folder.length + 1), plain(after?.fields.migratedFrom))
     const moved = older && this.at.after(older)
     if (moved) return asItStood(moved, after)
     const entries = this.at.earlier(TRASH_COLLECTION, 'originalId', '==', path.slice(folder.length + 1))
@@ -94,14 +101,15 @@ export class Holdings {
     return entry && asItStood(entry.originalData as Data, after)
   }
 
-  /** What a new record takes over as it stands: nobody types it anew, and one old value would keep all of it from being stored. */
-  private copied({ path, fields }: StoredDocument): Fields | undefined {
-    const folder = folderOf(path)
+  private copiedBy({ path, fields }: StoredDocument): Fields | undefined {
     const fieldsOf = (collection: string, id: Value | undefined) => {
       const name = plain(id) as string
       return isDocumentId(name) ? this.at.inStore(`${collection}/${name}`)?.fields : undefined
     }
-    if (folder === C_GOI) return fieldsOf(C_GOI, fields.sao_tu)
+    const folder = folderOf(path)
+    const [from, field] = COPY_OF[folder] ?? []
+    if (from && field) return fieldsOf(from, fields[field])
+    // A year's list holds all devices as they stand in the register.
     if (folder !== EQUIPMENT_PLANS || !fields.thietBi || !('arrayValue' in fields.thietBi)) return undefined
     const values = (fields.thietBi.arrayValue.values ?? []).flatMap((row): Value[] => {
       const device = 'mapValue' in row && fieldsOf(LAB_EQUIPMENT, row.mapValue.fields?.id)
@@ -113,7 +121,7 @@ export class Holdings {
   /** What a new document was before: in the bin, in an older register, or under another id that the same commit writes. */
   earlierOnes({ path, before, after }: Change): StoredDocument[] {
     if (before || !after) return []
-    const known = this.broughtAlong({ path, after }) ?? this.copied(after)
+    const known = this.broughtAlong({ path, after })
     return [
       ...(known ? [{ ...after, fields: known }] : []),
       ...this.changes.flatMap((one) => (folderOf(one.path) === folderOf(path) && one.before ? [one.before] : [])),

@@ -56,7 +56,13 @@ test('what a record says stays: its people give it another file, confirm it, or 
       'isoRecords/own': { ...record, formData: { x: 1 }, signatures: [{ uid: 'binh' }] },
       'isoRecords/quiet': record,
       'isoRecords/other': { ...record, createdBy: 'binh', filledBy: 'binh' },
-      'isoRecords/filed': { ...record, fileUrl: 'a', filePath: 'iso/records/filed/a', signatures: [{ uid: 'binh' }] },
+      'isoRecords/filed': {
+        fileSize: '9',
+        ...record,
+        fileUrl: 'a',
+        filePath: 'iso/records/filed/a',
+        signatures: [{ uid: 'binh' }],
+      },
       'isoRecordTemplates/t': { name: 'Mẫu' },
     },
     { as: low },
@@ -103,7 +109,13 @@ test('what a record says stays: its people give it another file, confirm it, or 
   for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
   const newer = writeBatch(db)
   newer.update(doc(db, 'isoRecords/filed'), b)
-  const older = { parentRecordId: 'filed', archivedBy: 'an', pdfUrl: 'a', pdfPath: 'iso/records/filed/a' }
+  const older = {
+    parentRecordId: 'filed',
+    archivedBy: 'an',
+    pdfUrl: 'a',
+    pdfPath: 'iso/records/filed/a',
+    fileSize: '9',
+  }
   newer.set(doc(db, 'isoRecordVersions/v1'), older)
   await newer.commit()
   await add('new', await store('iso/d/records/new/a.pdf'))

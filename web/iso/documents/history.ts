@@ -1,7 +1,7 @@
 // What a controlled document leaves behind: its earlier versions, and who did what with it.
 import { ISO_STEPS, ISO_VERSIONS, type IsoDocument, type IsoStep, type IsoVersion } from '#records/iso-documents'
 import { addDoc, collection, db, doc, serverTimestamp, type DocumentReference } from '#utils/db'
-import { today } from '#utils/dates'
+import { dayOf, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { _cleanPersonName, getDeptName, getDocAttachments, getDocStandards } from '#iso/names'
 import { me } from '#iso/page'
@@ -24,14 +24,14 @@ export const archivedVersion = (
   title: document.title ?? '',
   standards: getDocStandards(document),
   standard: document.standard ?? '',
-  version: document.currentVersion || '1.0',
+  version: String(document.currentVersion || '1.0'),
   ...(Object.fromEntries(files.map((name) => [name, document[name] ?? null])) as Pick<
     IsoVersion,
     (typeof files)[number]
   >),
   attachments: getDocAttachments(document),
   changeNote,
-  effectiveFrom: document.effectiveDate ?? null,
+  effectiveFrom: dayOf(document.effectiveDate) || (document.effectiveDate ?? null), // older ones are times
   effectiveTo: today(),
   status: 'expired' as const,
   isSignatureBackup,

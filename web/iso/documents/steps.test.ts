@@ -77,7 +77,17 @@ test('who sent a document on takes it back, or gives it to somebody else, with a
 })
 
 test('an approved revision takes the place of its document, once', async () => {
-  const parent = { ...sent, status: 'active', pendingFor: null, owner: 'an', softUrl: '/old.docx', reviewerUid: 'chi' }
+  // As an older program wrote it.
+  const attachments = [{ id: 'a', code: 'BM-01', name: null, recordGraceDays: '15' }]
+  const signed = { owner: 'an', softUrl: '/old.docx', reviewerUid: 'chi' }
+  const parent = {
+    ...sent,
+    ...signed,
+    status: 'active',
+    pendingFor: null,
+    attachments,
+    effectiveDate: new Date('2024-01-05'),
+  }
   const { doc, documents, all } = await start({ 'isoDocuments/p': parent })
   const form = { version: '01', note: 'Thêm phụ lục', from: '2026-11-02', to: '' }
   await startRevision(doc('p'), form)
@@ -90,7 +100,13 @@ test('an approved revision takes the place of its document, once', async () => {
   expect(doc('p')).toMatchObject({ status: 'active', currentVersion: '01', pdfUrl: '/new.pdf', createdBy: 'binh' })
   expect(doc('p').softUrl).toBeUndefined()
   expect(doc('p_01')).toMatchObject({ status: 'merged', mergedInto: 'p' })
-  const archived = { parentDocId: 'p', version: '00', pdfUrl: '/a.pdf', softUrl: '/old.docx' }
+  const archived = {
+    parentDocId: 'p',
+    version: '00',
+    effectiveFrom: '2024-01-05',
+    pdfUrl: '/a.pdf',
+    softUrl: '/old.docx',
+  }
   expect(all('isoDocumentVersions')).toMatchObject([
     { ...archived, changeNote: 'Thay bằng lần soát xét 01: Thêm phụ lục' },
   ])
