@@ -71,3 +71,38 @@ test('a record opens, is checked, survives a failed save and is handed over whol
   expect(onSave).toHaveBeenLastCalledWith(data, 'x', record)
   expect([input('code'), mayReload()]).toEqual([null, true])
 })
+
+test('what an older program stored stays with a save, though no list offers it', async () => {
+  const onSave = vi.fn()
+  const teams = vi.fn(() => [] as { value: string; label: string }[])
+  const form = ModalForm.create('f', {
+    titleConfig: { create: 'Thêm', edit: 'Sửa' },
+    fields: [
+      { key: 'role', label: 'Vai trò', type: 'select', placeholder: '--', options: [{ value: 'admin', label: 'QT' }] },
+      { key: 'team', label: 'Tổ', type: 'select', placeholder: '--' },
+      { key: 'since', label: 'Từ ngày', type: 'date' },
+    ],
+    onSave,
+  })
+  form.setFieldOptions('team', teams)
+  const open = async (record: object) => {
+    form.open(record)
+    await Promise.resolve()
+  }
+  const record = { id: 'x', role: 'Admin', team: 't1', since: 'tháng 5/2021' }
+  await open(record)
+  await save()
+  expect(onSave).toHaveBeenLastCalledWith({ role: 'Admin', team: 't1', since: 'tháng 5/2021' }, 'x', record)
+
+  // A list that was on its way takes the value over, and drops it when another department is chosen.
+  await open(record)
+  teams.mockReturnValue([{ value: 't1', label: 'Tổ 1' }])
+  drawNow()
+  await Promise.resolve()
+  expect(document.querySelector('#f_team')!.textContent).toMatch(/^\s*--\s*Tổ 1\s*$/)
+  teams.mockReturnValue([{ value: 't2', label: 'Tổ 2' }])
+  drawNow()
+  await Promise.resolve()
+  expect(input('team').value).toBe('')
+  form.close()
+})

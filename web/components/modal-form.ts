@@ -68,6 +68,8 @@ export interface FormField {
   /** Days: what has happened. */
   past?: boolean
   options?: readonly (Choice | ChoiceGroup)[]
+  /** A stored value that the options lack goes with the next save; others stay to be chosen by their own text. */
+  offeredOnly?: boolean
   rows?: number
   checkboxLabel?: unknown
   /** For a new record; a function is asked at each opening. */
@@ -149,7 +151,11 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     const input = inputOf(field.key)
     if (field.type === 'checkbox') return input ? input.checked : !!start[field.key]
     const text = input?.value ?? textOf(start[field.key], field)
-    if (field.type === 'date') return text || null
+    if (field.type === 'date') {
+      const stored = start[field.key]
+      // "tháng 5/2021" has no day to show: it stays until somebody gives one.
+      return text || (stored && typeof stored === 'string' && !textOf(stored, field) ? stored : null)
+    }
     if (field.type === 'time') return completeTime(text)
     if (field.type !== 'number') return config.holds ? codeIn(config.holds, field.key, text, start[field.key]) : text
     // Untouched numbers stay as they are stored, also where the field shows fewer decimals.
@@ -217,7 +223,12 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
         .value=${unlessTyped(value)}
       ></textarea>`
     if (type === 'select')
-      return html`<select class="mf-select form-select" id=${id} ?disabled=${disabled} .value=${unlessTyped(value)}>
+      return html`<select
+        class="mf-select form-select"
+        id=${id}
+        ?disabled=${disabled}
+        .value=${unlessTyped(value, !isStored || field.offeredOnly)}
+      >
         ${placeholder === undefined ? nothing : html`<option value="">${placeholder}</option>`}
         ${optionsOf((ask(options.get(key)) as readonly Choice[] | undefined) ?? field.options ?? [])}
       </select>`

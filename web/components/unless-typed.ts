@@ -19,14 +19,17 @@ export const wasTold = (field: HTMLInputElement) => given.has(field) && given.se
 class UnlessTyped extends Directive {
   private written: unknown
   private chosen: string | undefined
+  private wasOffered = false
+  private readonly own = document.createElement('option')
 
-  render(_stored: unknown) {
+  /** `offeredOnly`: a select takes no value that its options lack. */
+  render(_stored: unknown, _offeredOnly = false) {
     return noChange
   }
 
-  override update({ element, name }: PropertyPart, [stored]: [unknown]) {
+  override update({ element, name }: PropertyPart, [stored, offeredOnly]: [unknown, boolean?]) {
     const value = name === 'value' ? String(stored ?? '') : stored
-    if (element instanceof HTMLSelectElement) this.choose(element, String(value))
+    if (element instanceof HTMLSelectElement) this.choose(element, String(value), offeredOnly)
     else this.write(element as unknown as Record<string, unknown>, name, value)
     return noChange
   }
@@ -44,14 +47,26 @@ class UnlessTyped extends Directive {
   }
 
   // A select loses its choice when its options are replaced, and gets them after this call.
-  private choose(select: HTMLSelectElement, value: string) {
+  private choose(select: HTMLSelectElement, value: string, offeredOnly = false) {
     if (this.written === undefined) select.addEventListener('change', () => (this.chosen = select.value))
+    if (this.written !== value) this.wasOffered = false
     this.written = value
     queueMicrotask(() => {
       if (this.chosen === this.written) this.chosen = undefined
       const wanted = this.chosen ?? value
+      this.offer(select, offeredOnly ? '' : value)
       if (select.value !== wanted) select.value = wanted
     })
+  }
+
+  // A stored value that the options lack stands among them by its own text: else any save would empty it. Once they
+  // had it they decide: a team goes when another department is chosen.
+  private offer(select: HTMLSelectElement, value: string) {
+    const { own } = this
+    this.wasOffered ||= [...select.options].some((option) => option !== own && option.value === value)
+    if (!value || this.wasOffered) return own.remove()
+    if (own.value !== value) own.value = own.textContent = value
+    if (own.parentNode !== select) select.append(own)
   }
 }
 

@@ -176,13 +176,16 @@ function settleAmount(field: HTMLInputElement) {
 function input(field: Truong) {
   const { ma, kieu = 'text', giaTri, batBuoc = false, chon = [] } = field
   const id = fieldId(ma)
-  if (kieu === 'select')
+  if (kieu === 'select') {
+    const stored = shownValue(giaTri)
+    // What an older program wrote stays to be chosen: else any save would put the first option in its place.
+    const isOffered = !stored || chon.some(({ gt }) => shownValue(gt) === stored)
     return html`<select class="form-select" id=${id} ?required=${batBuoc}>
-      ${chon.map(
-        ({ gt, nhan }) =>
-          html`<option value=${shownValue(gt)} ?selected=${shownValue(gt) === shownValue(giaTri)}>${nhan}</option>`,
+      ${[...chon, ...(isOffered ? [] : [{ gt: stored, nhan: stored }])].map(
+        ({ gt, nhan }) => html`<option value=${shownValue(gt)} ?selected=${shownValue(gt) === stored}>${nhan}</option>`,
       )}
     </select>`
+  }
   if (kieu === 'textarea')
     return html`<textarea
       class="form-control"

@@ -84,6 +84,7 @@ function fieldsOf(typed: Typed) {
   const type = baleTypeOf(baleTypeId)
   // A type that the catalog has lost: the lot still knows how it was packed.
   const same = !type && !!baleTypeId && baleTypeId === stored?.baleTypeId ? stored : undefined
+  const lost = (id: string, before?: string, name = '') => (id && id === before ? name : '')
   const { perPackage, packages, baleWeight } = capacityOf(type ?? same)
   const code = codeOf(typed)
   return {
@@ -107,9 +108,12 @@ function fieldsOf(typed: Typed) {
     packagesPerLot: packages,
     baleWeight: baleWeight || (weight && bales ? round(weight / bales, 2) : 0),
     wrapTypeId,
-    wrapTypeName: nameOfType(catalogs.wrapTypes, wrapTypeId),
+    wrapTypeName:
+      nameOfType(catalogs.wrapTypes, wrapTypeId) || lost(wrapTypeId, stored?.wrapTypeId, stored?.wrapTypeName),
     palletTypeId,
-    palletTypeName: nameOfType(catalogs.palletTypes, palletTypeId),
+    palletTypeName:
+      nameOfType(catalogs.palletTypes, palletTypeId) ||
+      lost(palletTypeId, stored?.palletTypeId, stored?.palletTypeName),
     grade: typed.grade.trim(),
     viTriKho: typed.viTriKho.trim(),
     notes: typed.notes.trim(),
