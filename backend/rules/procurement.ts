@@ -4,6 +4,7 @@ import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { duTruong } from '#hosomuasam/core/package'
+import { signersId } from '#hosomuasam/core/people'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
 import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
@@ -128,10 +129,10 @@ const isEntry = (id: string, next: Data) =>
   (!/^\d[\d-]*$/.test(id) || maTrongDanhBa(next.mst as string) === id)
 
 /** A department keeps its own signing defaults, with which its next packages begin; everything else is the administrators'. */
-function ofOwnDepartment({ id, may, next }: Ask) {
-  const code = id.slice(3)
-  const isWhole = !next || ((next.pb as Goi['pb'] | undefined)?.ma === code && !!next.nguoi_ky)
-  return id.startsWith('tp_') && may(`procurement.defaults:${code}`) && isWhole && isLight({ next }, LARGEST_ENTRY)
+function ofOwnDepartment({ id, may, doc, next }: Ask) {
+  const code = ((next ?? doc)?.pb as Partial<Goi['pb']> | undefined)?.ma
+  const isOwn = !!code && id === signersId(code) && may(`procurement.defaults:${code}`)
+  return isOwn && (!next || !!next.nguoi_ky) && isLight({ next }, LARGEST_ENTRY)
 }
 
 export const rules: Rules = {

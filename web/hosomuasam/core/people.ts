@@ -1,7 +1,7 @@
 // Who may sign for which department, from the personnel records.
 import type { Department } from '#records/departments'
 import { type EmployeePosition, isEmployed, type Personnel } from '#records/personnel'
-import { byText, fold } from '#utils/text'
+import { byText, documentId, fold } from '#utils/text'
 import { CD_THAP } from '#hosomuasam/constants'
 
 export interface DepartmentEntry {
@@ -25,6 +25,9 @@ export interface PersonEntry {
 }
 
 type Row<Record> = Record & { id: string; active?: boolean }
+
+/** Where a department's own signers lie; its code may hold a slash. */
+export const signersId = (code: string) => `tp_${documentId(code)}`
 
 /** Those that stand at the top and have a code: shifts and offices of a factory have none of their own here. */
 export const dsPhongBan = (rows: Row<Department>[]): DepartmentEntry[] =>

@@ -93,8 +93,9 @@ export async function taiCauHinh() {
   const found = await rowsOf<object>(C_CH)
   S.cauHinh = { ...CAU_HINH_MAC_DINH, ...(found.find(({ id }) => id === 'chung') as Partial<ProcurementSettings>) }
   S.tpPhong = Object.fromEntries(
-    found.flatMap(({ id, ...rest }) =>
-      id.startsWith('tp_') ? [[id.slice(3), rest as (typeof S.tpPhong)[string]]] : [],
-    ),
+    found.flatMap(({ id, ...rest }) => {
+      const own = rest as (typeof S.tpPhong)[string]
+      return id.startsWith('tp_') ? [[own.pb?.ma || id.slice(3), own]] : []
+    }),
   )
 }

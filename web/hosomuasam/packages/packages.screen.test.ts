@@ -136,8 +136,8 @@ test('nobody writes in the packages of others, nor past the version', async () =
   await file('hsms/own/1-a.pdf')
   await updateDoc(at('hsms_goi/own'), { _ver: 2, sua_boi: 'an', ten_goi: 'x' })
 
-  const signers = () => setDoc(at('hsms_cau_hinh/tp_TCKT'), { pb: { ma: 'TCKT' }, nguoi_ky: {} })
-  documents.set('categoryDepartments/tc', { name: 'Phòng Kế toán', code: 'TCKT' })
+  const signers = () => setDoc(at('hsms_cau_hinh/tp_TC-KT'), { pb: { ma: 'TC/KT' }, nguoi_ky: {} })
+  documents.set('categoryDepartments/tc', { name: 'Phòng Kế toán', code: 'TC/KT' })
   await expect(signers()).rejects.toMatchObject(refused)
   documents.set('employeePositions/p', { userId: 'an', departmentId: 'tc' })
   await signers()

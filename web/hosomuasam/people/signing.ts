@@ -6,7 +6,7 @@ import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { CHO_KY } from '#hosomuasam/constants'
 import { banSao } from '#hosomuasam/core/package'
-import { nguoiCuaPhong, tenCd } from '#hosomuasam/core/people'
+import { nguoiCuaPhong, signersId, tenCd } from '#hosomuasam/core/people'
 import {
   chonChucDanh,
   chonLanhDao,
@@ -253,7 +253,7 @@ async function keepDefaults(button: HTMLElement) {
   const { pb, nguoi_ky } = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof S.tpPhong)[string]
   try {
     const stamps = { sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' }
-    await setDoc(doc(db, C_CH, `tp_${pb.ma}`), { pb, nguoi_ky, ...stamps })
+    await setDoc(doc(db, C_CH, signersId(pb.ma)), { pb, nguoi_ky, ...stamps })
   } catch (error) {
     console.error(error)
     return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
