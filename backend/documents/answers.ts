@@ -1,5 +1,6 @@
 // Errors and documents in the protocol's form.
 import { briefly, isDiskFault } from '#backend/disk'
+import { shownFields } from '#backend/rules/kinds'
 import { StoreError, type Fields, type Query, type StoredDocument, type Value } from './contract'
 import { relative } from './paths'
 import { parsePath, timeText } from './values'
@@ -106,7 +107,8 @@ export class Shown {
   }
 
   toJSON() {
-    const { fields, created, updated } = this.document
+    const { path, created, updated } = this.document
+    const fields = shownFields(path, this.document.fields)
     const times = { createTime: timeText(created), updateTime: timeText(updated) }
     const own = this.shown ? only(fields, this.shown) : fields
     return { name: this.name, fields: namedFields(own, this.root), ...times }

@@ -134,17 +134,21 @@ function typed(kind: Kind, value: unknown): unknown {
 }
 
 const kindOf = new Map<string, Kind | undefined>()
+function kindIn(collection: string) {
+  if (!kindOf.has(collection)) {
+    if (kindOf.size > 5000) kindOf.clear() // some lie under a record each
+    kindOf.set(collection, byPattern.get(collection.replace(/\/[^/]+\//g, '/*/')))
+  }
+  return kindOf.get(collection)
+}
+
 /**
  * A stored record as rules and jobs read it, by the type of its collection: other programs left null for a list or text that
  * is not there, a time where a day is a text, a number where a code is one, and a text for a list of one. One such member
  * would fail the rule, and nobody could correct the record.
  */
 export function asTyped(collection: string, data: Data): Data {
-  if (!kindOf.has(collection)) {
-    if (kindOf.size > 5000) kindOf.clear() // some lie under a record each
-    kindOf.set(collection, byPattern.get(collection.replace(/\/[^/]+\//g, '/*/')))
-  }
-  const kind = kindOf.get(collection)
+  const kind = kindIn(collection)
   if (kind !== undefined) typed(kind, data)
   // The bin holds records of many types.
   const { originalCollection, originalData } = data
@@ -154,6 +158,48 @@ export function asTyped(collection: string, data: Data): Data {
 }
 export const typedData = ({ path, fields }: Pick<StoredDocument, 'path' | 'fields'>): Data =>
   asTyped(path.slice(0, path.lastIndexOf('/')), fromFields(fields))
+
+function fitting(kind: Kind, value: Value): Value | undefined {
+  const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  if ('arrayValue' in value) {
+    const { values = [] } = value.arrayValue
+    const all = list ? values.map((one) => fitting(list, one) ?? one) : values
+    return all.every((one, i) => one === values[i]) ? value : { arrayValue: { values: all } }
+  }
+  if ('mapValue' in value) {
+    const { fields = {} } = value.mapValue
+    const all = fittingFields(kind, fields)
+    return all === fields ? value : { mapValue: { fields: all } }
+  }
+  if (is === 'text') {
+    if ('nullValue' in value) return undefined
+    const number = 'integerValue' in value ? value.integerValue : 'doubleValue' in value ? value.doubleValue : undefined
+    return number === undefined ? value : { stringValue: String(number) }
+  }
+  if (is || !(list || map || each)) return value
+  const isEntry = 'stringValue' in value && value.stringValue && (typeof list === 'object' ? list.is : list) === 'text'
+  return isEntry ? { arrayValue: { values: [value] } } : undefined
+}
+/** What fits already stays the same object. */
+function fittingFields(kind: Kind, fields: Fields): Fields {
+  if (typeof kind === 'string' || !(kind.map || kind.each)) return fields
+  let changed: Fields | undefined
+  for (const name in fields) {
+    const member = (kind.map && Object.hasOwn(kind.map, name) ? kind.map[name] : undefined) ?? kind.each
+    const value = member === undefined ? fields[name] : fitting(member, fields[name]!)
+    if (value === fields[name]) continue
+    changed ??= { ...fields }
+    if (value) changed[name] = value
+    else delete changed[name]
+  }
+  return changed ?? fields
+}
+/**
+ * A stored record as pages get it: null for a text or list, a number for a code, a text for a list of one would stop the
+ * screen that searches or joins them, for everybody. What is stored stays as it is.
+ */
+export const shownFields = (path: string, fields: Fields): Fields =>
+  fittingFields(kindIn(path.slice(0, path.lastIndexOf('/'))) ?? byPattern.get(path) ?? 'any', fields)
 
 /** Does a value of the real-time tree hold what those of its branch hold? */
 export function isOfKind(branch: string, data: Data) {
