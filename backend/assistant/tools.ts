@@ -2,6 +2,7 @@
 import { asker, FunctionError } from '#backend/functions/registry'
 import { shiftReport } from '#backend/jobs/guard-shifts'
 import { viewerOf } from '#backend/rules/attendance'
+import { asTyped } from '#backend/rules/kinds'
 import { inShort, isShiftSeenBy } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
 import { workFor } from './work'
@@ -61,7 +62,8 @@ const kg = (value: number) => `${showNumber(value, 0)} kg`
 /** The company's production teams, by name: "Veloa". */
 export const allTeams = ({ backend }: Pick<Asking, 'backend'>) =>
   backend.documents
-    .list<Unit>(COL.doi)
+    .list(COL.doi)
+    .map(({ id, data }) => ({ id, data: asTyped(COL.doi, data) as unknown as Unit }))
     .filter(({ data }) => isProductionTeam(data))
     .map(({ id, data }) => ({
       code: data.idphongban || id,
