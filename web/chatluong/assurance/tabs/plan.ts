@@ -42,7 +42,9 @@ function _setPlanYear(year: number | string) {
 export function view() {
   const now = +today().slice(0, 4)
   const year = yearShown()
-  const years = [...new Set([now + 1, now, year, ...plans.rows.map((plan) => +plan.year)])].sort((a, b) => b - a)
+  const years = [...new Set([now + 1, now, year, ...plans.rows.flatMap((plan) => +plan.year || [])])].sort(
+    (a, b) => b - a,
+  )
   return html`<div class="k-bar align-items-center mb-2">
       <label for="qaPlanYear">Năm</label>
       <select
