@@ -177,8 +177,10 @@ function fitting(kind: Kind, value: Value): Value | undefined {
     return number === undefined ? value : { stringValue: String(number) }
   }
   if (is || !(list || map || each)) return value
-  const isEntry = 'stringValue' in value && value.stringValue && (typeof list === 'object' ? list.is : list) === 'text'
-  return isEntry ? { arrayValue: { values: [value] } } : undefined
+  if (!('stringValue' in value) || !value.stringValue) return undefined
+  // A list that is written out as text is read by the pages that know it.
+  const isEntry = (typeof list === 'object' ? list.is : list) === 'text' && !/^\s*[[{]/.test(value.stringValue)
+  return isEntry ? { arrayValue: { values: [value] } } : value
 }
 /** What fits already stays the same object. */
 function fittingFields(kind: Kind, fields: Fields): Fields {
