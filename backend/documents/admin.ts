@@ -2,8 +2,9 @@
 // the sample company. Everything is synchronous: what one function reads and writes without `await` is one transaction.
 import { randomBytes } from 'node:crypto'
 import type { Data } from '#backend/contract'
+import { typedData } from '#backend/rules/kinds'
 import type { Commit, Query, Store, StoredDocument, Write } from './contract'
-import { fromFields, Reference, setting, toValue, updating } from './plain'
+import { Reference, setting, toValue, updating } from './plain'
 import { invalid, timeText } from './values'
 
 /** Changes with every write; null stands for a document that is not there. */
@@ -97,11 +98,12 @@ function toWrite(operation: Operation): Write {
   return { ...write, currentDocument: version === null ? { exists: false } : { updateTime: timeText(version) } }
 }
 
-const found = <T>({ path, fields, updated }: StoredDocument): Found<T> => ({
-  id: path.slice(path.lastIndexOf('/') + 1),
-  path,
-  data: fromFields(fields) as T,
-  version: updated,
+/** By the types of its collection: one odd record of another program must not stop what is done for all. */
+const found = <T>(document: StoredDocument): Found<T> => ({
+  id: document.path.slice(document.path.lastIndexOf('/') + 1),
+  path: document.path,
+  data: typedData(document) as T,
+  version: document.updated,
 })
 
 export class Admin {

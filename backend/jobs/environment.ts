@@ -38,6 +38,9 @@ const FIRST = 60
 const AHEAD = 5
 
 type StoredState = StationState & { tag: string }
+/** A state that does not say how far the check came counts as none: the next check writes it anew. */
+const storedStates = (documents: Backend['documents']) =>
+  documents.list<StoredState>(STATION_STATES).flatMap(({ data }) => (typeof data.to === 'string' ? data : []))
 
 /** The day from which there may be readings that no check has seen. */
 function firstNew(states: StationState[], now = Date.now()) {
@@ -66,9 +69,7 @@ function merged(stored: readonly ReadingPoint[], sent: readonly ReadingPoint[]) 
 export async function syncReadings(backend: Backend, days = 0): Promise<number> {
   const { documents } = backend
   const day = today()
-  const from = days
-    ? addDays(day, -days)
-    : firstNew(documents.list<StoredState>(STATION_STATES).map(({ data }) => data))
+  const from = days ? addDays(day, -days) : firstNew(storedStates(documents))
   let written = 0
   for (let date = from; date <= day; date = addDays(date, 1))
     for (const sent of await stationReadings(backend, date, date)) {
@@ -93,17 +94,16 @@ export const alertOf = (tag: string, { key, ...found }: Finding, createdAtMs: nu
 export async function checkStations(backend: Backend, now = Date.now()): Promise<EnvAlert[]> {
   const { documents } = backend
   const judge = judgeBy(standardOf(documents.get<StoredThresholds>(`${ENV_CONFIG}/thresholds`)))
-  const stored = () => documents.list<StoredState>(STATION_STATES).map(({ data }) => data)
   const readings = new Map<string, RawReading[]>()
-  for (const date of daysFrom(firstNew(stored(), now), today(new Date(now + AHEAD * 60_000)))) {
+  for (const date of daysFrom(firstNew(storedStates(documents), now), today(new Date(now + AHEAD * 60_000)))) {
     for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '==', date]] })) {
       if (!readings.has(data.tag)) readings.set(data.tag, [])
-      readings.get(data.tag)!.push(...data.points.map((point) => ({ ...point, ts: `${date} ${point.t}` })))
+      readings.get(data.tag)!.push(...(data.points ?? []).map((point) => ({ ...point, ts: `${date} ${point.t}` })))
     }
     await breathe()
   }
   // Another check may have looked at them meanwhile.
-  const states = new Map(stored().map((state) => [state.tag, state]))
+  const states = new Map(storedStates(documents).map((state) => [state.tag, state]))
   const operations: Operation[] = []
   const raised: EnvAlert[] = []
   const latest = wallClock(new Date(now + AHEAD * 60_000))

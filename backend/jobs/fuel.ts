@@ -114,7 +114,7 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
   const payers = new Map(paid.map(({ data: { luot, the, uid } }) => [`${luot} ${the}`, uid]))
   const waiting = new Map(documents.list<PendingFill>(FUEL_PENDING, { where }).map((one) => [one.id, one.data]))
   const wallets = new Map(documents.list<FuelWallet>(FUEL_WALLETS).map(({ id, data }) => [id, data]))
-  const holders = new Map([...wallets].flatMap(([uid, { the = [] }]) => the.map((code) => [code, uid] as const)))
+  const holders = new Map([...wallets].flatMap(([uid, { the }]) => (the ?? []).map((code) => [code, uid] as const)))
   const postTo = (uid: string, ...rest: [Parameters<typeof post>[3], Operation[]]) =>
     wallets.set(uid, post(documents, uid, wallets.get(uid)!, ...rest))
 

@@ -1,15 +1,18 @@
 import { doc, getDoc, setDoc, updateDoc } from 'firebase/firestore'
 import { expect, test } from 'vitest'
+import { fromFields } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
 import { db } from '#utils/db'
 import { asTyped } from './kinds'
 
-test('a record in which another program left null for a list, or a time for a day, can still be corrected', async () => {
+test('a record in which another program left null for a list, or a time for a day, can be corrected and stops no job', async () => {
   const path = 'eudrFinishedLots/old'
   const lot = { factory: 'A1', batchNM: 7, productionDate: new Date('2026-03-02'), blendingRefs: null, hoBanh: null }
-  const { documents } = await withBackend({ [path]: lot })
+  const { documents, runJob } = await withBackend({ [path]: lot, 'categoryPersonnel/old': { email: 7, roles: null } })
   await updateDoc(doc(db, path), { notes: 'đã xem' })
-  expect(documents.get(path)).toEqual({ ...lot, notes: 'đã xem' })
+  expect(fromFields(documents.store.read(path)!.fields)).toEqual({ ...lot, notes: 'đã xem' })
+  expect(documents.get(path)).toEqual({ factory: 'A1', batchNM: 7, productionDate: '2026-03-02', notes: 'đã xem' })
+  for (const name of ['material balance', 'laboratory rights', 'guard-shifts']) await runJob(name)
   const container = { containerCode: 7, lotIds: 'old', lotEntries: 'x', totalBales: 5 }
   expect(asTyped('eudrContainers', container)).toEqual({ containerCode: '7', lotIds: ['old'], totalBales: 5 })
 })

@@ -109,12 +109,15 @@ export function ofOtherKind(pattern: string, { before, after }: Change): string 
 const textOf = (time: Date) =>
   timeOf(time) === '00:00' || time.toISOString().endsWith('T00:00:00.000Z') ? dayOf(time) : time.toISOString()
 
+/** A list that an older edition wrote out as text is read by those who know it. */
+const isWritten = (value: string) => /^\s*[[{]/.test(value)
+
 function typed(kind: Kind, value: unknown): unknown {
   if (kind === 'any' || typeof value === 'boolean') return value
   const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
-  if (typeof value === 'number') return is === 'text' ? String(value) : value
+  if (typeof value === 'number') return is.includes('text') && !/number|time/.test(is) ? String(value) : value
   if (typeof value === 'string') {
-    if (is || !(list || map || each)) return value
+    if (is || !(list || map || each) || isWritten(value)) return value
     return value && list && (typeof list === 'string' ? list : list.is) === 'text' ? [value] : undefined
   }
   if (value === null) return is.includes('none') || is.includes('number') ? null : undefined
@@ -178,9 +181,8 @@ function fitting(kind: Kind, value: Value): Value | undefined {
   }
   if (is || !(list || map || each)) return value
   if (!('stringValue' in value) || !value.stringValue) return undefined
-  // A list that is written out as text is read by the pages that know it.
-  const isEntry = (typeof list === 'object' ? list.is : list) === 'text' && !/^\s*[[{]/.test(value.stringValue)
-  return isEntry ? { arrayValue: { values: [value] } } : value
+  if (isWritten(value.stringValue)) return value
+  return (typeof list === 'object' ? list.is : list) === 'text' ? { arrayValue: { values: [value] } } : undefined
 }
 /** What fits already stays the same object. */
 function fittingFields(kind: Kind, fields: Fields): Fields {

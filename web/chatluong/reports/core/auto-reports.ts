@@ -24,7 +24,9 @@ const blockOf = (factory: string | undefined): Block => {
  */
 export function openLots(samples: readonly SvrSample[], reports: readonly QualityReport[], from: string) {
   const standing = reports.filter(({ status }) => status !== 'SUPERSEDED')
-  const taken = new Set(standing.flatMap((report) => report.lotsSnapshot.map((lot) => reportedKey(report, lot))))
+  const taken = new Set(
+    standing.flatMap((report) => (report.lotsSnapshot ?? []).map((lot) => reportedKey(report, lot))),
+  )
   const own = new Map<LotKey, SvrSample>()
   for (const sample of samples) {
     const { sampleDate = '', batchPKN, deletedAt } = sample
