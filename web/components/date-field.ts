@@ -1,14 +1,14 @@
 // A date field that reads DD/MM/YYYY in every browser: `dateField({ id: 'from', value: '2025-10-14', change })`.
 import { html, noChange, nothing } from 'lit-html'
 import { Directive, directive, type ElementPart } from 'lit-html/directive.js'
-import { thisMonth, today } from '#utils/dates'
+import { dayOf, thisMonth, today } from '#utils/dates'
 import { isHalf, markField, type Objection, refusalOf } from './field-marks'
 import { unlessTyped, wasTold } from './unless-typed'
 
 export interface DateField {
   id?: string
   name?: string
-  /** `YYYY-MM-DD`, for `month` `YYYY-MM`. */
+  /** `YYYY-MM-DD`, or as older records write a day; for `month` `YYYY-MM`. */
   value?: string | null
   /** '' for an emptied field. Half a date, or one that is refused, is marked and not told: nothing is saved then. */
   change?: (value: string) => void
@@ -79,7 +79,7 @@ export const dateField = (field: DateField) =>
       max=${latest(field) ?? nothing}
       ?required=${field.required}
       ?disabled=${field.disabled}
-      .value=${unlessTyped(field.value)}
+      .value=${unlessTyped(field.month ? field.value : dayOf(field.value))}
       @input=${({ target }: Event) => showDate(target as HTMLInputElement)}
       @change=${({ target }: Event) => change(target as HTMLInputElement, field)}
       @blur=${({ target }: Event) => settleDate(target as HTMLInputElement, field)}

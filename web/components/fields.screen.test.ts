@@ -1,5 +1,6 @@
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
+import { dateField } from './date-field'
 import { dateRange, presets, type DateRange } from './date-range'
 import { fits } from './upload-zone'
 
@@ -30,4 +31,9 @@ test.each([
   ['so.xlsx', '', '', true],
 ])('a dropped file %s (%s) for %s: %s', (name, type, accept, expected) => {
   expect(fits({ name, type }, accept)).toBe(expected)
+})
+
+test('a day that an older program wrote otherwise stands in its field: an empty one would be saved', () => {
+  render(dateField({ value: '24/12/2023' }), document.body)
+  expect(document.querySelector('input')!.value).toBe('2023-12-24')
 })

@@ -154,7 +154,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
     if (field.type === 'date') {
       const stored = start[field.key]
       // "tháng 5/2021" has no day to show: it stays until somebody gives one.
-      return text || (stored && typeof stored === 'string' && !textOf(stored, field) ? stored : null)
+      return text || (!field.required && stored && typeof stored === 'string' && !textOf(stored, field) ? stored : null)
     }
     if (field.type === 'time') return completeTime(text)
     if (field.type !== 'number') return config.holds ? codeIn(config.holds, field.key, text, start[field.key]) : text
