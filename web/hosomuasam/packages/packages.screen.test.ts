@@ -107,7 +107,15 @@ test('a copy keeps goods and terms, whatever older ones hold, but neither days n
     a: stored({ ten_goi: 'máy in', items, ngay: { dn: '2026-10-01' }, so: { hd: '7' }, hinh_thuc: 'chi_dinh' }),
   })
   await taoGoi({ nguon: { ...documents.get<Goi>('hsms_goi/a')!, id: 'a' } })
-  expect(S.goi).toMatchObject({ ten_goi: 'máy in (bản sao)', items, ngay: {}, so: {}, hinh_thuc: 'nho_le', _ver: 1 })
+  const goods = [{ ten: 'Máy in', sl: 2, g: [1, 2, 3], dg: '' }]
+  expect(S.goi).toMatchObject({
+    ten_goi: 'máy in (bản sao)',
+    items: goods,
+    ngay: {},
+    so: {},
+    hinh_thuc: 'nho_le',
+    _ver: 1,
+  })
   expect(S.goi?.tao_boi_ten).toBe('An')
 })
 
