@@ -38,9 +38,11 @@ const FIRST = 60
 const AHEAD = 5
 
 type StoredState = StationState & { tag: string }
-/** A state that does not say how far the check came counts as none: the next check writes it anew. */
+/** A state that does not say of which station, or how far the check came counts as none: the next check writes it anew. */
 const storedStates = (documents: Backend['documents']) =>
-  documents.list<StoredState>(STATION_STATES).flatMap(({ data }) => (typeof data.to === 'string' ? data : []))
+  documents
+    .list<StoredState>(STATION_STATES)
+    .flatMap(({ data }) => (data.tag && typeof data.to === 'string' ? data : []))
 
 /** The day from which there may be readings that no check has seen. */
 function firstNew(states: StationState[], now = Date.now()) {
@@ -97,8 +99,11 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
   const readings = new Map<string, RawReading[]>()
   for (const date of daysFrom(firstNew(storedStates(documents), now), today(new Date(now + AHEAD * 60_000)))) {
     for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '==', date]] })) {
+      if (!data.tag) continue
       if (!readings.has(data.tag)) readings.set(data.tag, [])
-      readings.get(data.tag)!.push(...(data.points ?? []).map((point) => ({ ...point, ts: `${date} ${point.t}` })))
+      readings
+        .get(data.tag)!
+        .push(...(data.points ?? []).filter(Boolean).map((point) => ({ ...point, ts: `${date} ${point.t}` })))
     }
     await breathe()
   }

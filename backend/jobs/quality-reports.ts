@@ -38,7 +38,7 @@ const all = <Row extends { id: string }>(
 const lotsOf = (report: Data | null, id: string) => {
   const one = report && ({ ...report, id } as unknown as QualityReport)
   return one && (isPublished(one) || one.status === 'APPROVED')
-    ? new Set(one.lotsSnapshot.filter(({ withdrawn }) => !withdrawn).map((lot) => reportedKey(one, lot)))
+    ? new Set((one.lotsSnapshot ?? []).filter(({ withdrawn }) => !withdrawn).map((lot) => reportedKey(one, lot)))
     : new Set<string>()
 }
 

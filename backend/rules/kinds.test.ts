@@ -7,11 +7,20 @@ import { asTyped } from './kinds'
 
 test('a record in which another program left null for a list, or a time for a day, can be corrected and stops no job', async () => {
   const path = 'eudrFinishedLots/old'
-  const lot = { factory: 'A1', batchNM: 7, productionDate: new Date('2026-03-02'), blendingRefs: null, hoBanh: null }
-  const { documents, runJob } = await withBackend({ [path]: lot, 'categoryPersonnel/old': { email: 7, roles: null } })
+  const day = new Date('2026-03-02')
+  const lot = { factory: 'A1', productionDate: day, blendingRefs: null, hoBanh: null, plotCodes: [null, 'L1'] }
+  const { documents, runJob } = await withBackend({
+    [path]: lot,
+    'categoryPersonnel/old': { email: 7, roles: null },
+  })
   await updateDoc(doc(db, path), { notes: 'đã xem' })
   expect(fromFields(documents.store.read(path)!.fields)).toEqual({ ...lot, notes: 'đã xem' })
-  expect(documents.get(path)).toEqual({ factory: 'A1', batchNM: 7, productionDate: '2026-03-02', notes: 'đã xem' })
+  expect(documents.get(path)).toEqual({
+    factory: 'A1',
+    productionDate: '2026-03-02',
+    plotCodes: ['L1'],
+    notes: 'đã xem',
+  })
   for (const name of ['material balance', 'laboratory rights', 'guard-shifts']) await runJob(name)
   const container = { containerCode: 7, lotIds: 'old', lotEntries: 'x', totalBales: 5 }
   expect(asTyped('eudrContainers', container)).toEqual({ containerCode: '7', lotIds: ['old'], totalBales: 5 })

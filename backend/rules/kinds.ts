@@ -123,7 +123,9 @@ function typed(kind: Kind, value: unknown): unknown {
   if (value === null) return is.includes('none') || is.includes('number') ? null : undefined
   if (value instanceof Date) return is.includes('text') && !is.includes('time') ? textOf(value) : value
   if (Array.isArray(value)) {
-    if (typeof list === 'object') for (const [at, one] of value.entries()) if (one) value[at] = typed(list, one) ?? one
+    if (!list) return value
+    const rows = value.map((one) => typed(list, one))
+    return rows.includes(undefined) ? rows.filter((one) => one !== undefined) : rows // null for a row is none
   } else if (map || each) {
     const data = value as Data
     for (const name in data) {
@@ -146,9 +148,9 @@ function kindIn(collection: string) {
 }
 
 /**
- * A stored record as rules and jobs read it, by the type of its collection: other programs left null for a list or text that
- * is not there, a time where a day is a text, a number where a code is one, and a text for a list of one. One such member
- * would fail the rule, and nobody could correct the record.
+ * A stored record as the server reads it, by the type of its collection: other programs left null for a list, row or text that
+ * is not there, a time where a day is a text, a number for a code, and a text for a list of one. One such member would fail the
+ * rule, and nobody could correct the record; or it would end a job or a server function for all others.
  */
 export function asTyped(collection: string, data: Data): Data {
   const kind = kindIn(collection)
