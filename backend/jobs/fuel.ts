@@ -170,7 +170,7 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   }
 
   // From here on nothing waits: no allocation comes between what is read and what is written.
-  const held = documents.list<FuelWallet>(FUEL_WALLETS).flatMap(({ data }) => data.the ?? [])
+  const held = documents.list<FuelWallet>(FUEL_WALLETS).flatMap(({ data }) => data.the?.filter(Boolean) ?? [])
   const fills = named(figures, source(), [...held, ...figures.dsThe.map(({ rfid }) => rfid)])
   const names = new Map(figures.dsThe.map(({ rfid, bienSo, taiXe }) => [rfid, bienSo || taiXe || rfid]))
   names.set('0', '(không quẹt thẻ)')
