@@ -164,6 +164,7 @@ export interface LotResult {
 
 export const QUALITY_REPORT_HELD: Declaration<QualityReport> = {
   name: QUALITY_REPORTS,
+  lacking: { lotsSnapshot: [] },
   holds: { lan: { is: 'number', label: 'Bổ sung', min: 0, whole: true } },
   tables: ['lotsSnapshot', 'signAnchors', 'history'],
   others: 'text',

@@ -2,11 +2,18 @@
 import { redraw } from '#components/screens'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
-import { QUALITY_REPORTS, type QualityReport, reportFile, type ReportStatus } from '#records/quality-reports'
+import {
+  QUALITY_REPORT_HELD,
+  QUALITY_REPORTS,
+  type QualityReport,
+  reportFile,
+  type ReportStatus,
+} from '#records/quality-reports'
 import { type ActionDetails, actor, logWith } from '#chatluong/trash/action-log'
 import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { refill } from '#chatluong/frame/page'
 import { removeFile, uploadFile } from '#utils/attachments'
+import { complete } from '#utils/complete'
 import { addMonths, monthOf, showDay, today } from '#utils/dates'
 import { answered, collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
 import { getDownloadURL, ref, storage } from '#utils/files'
@@ -61,7 +68,7 @@ export async function loadQualityReports() {
   try {
     const { docs } = answered(await getDocs(query(collection(db, QUALITY_REPORTS), where('type', '==', type))))
     if (own !== turn) return // meanwhile something else was chosen
-    const all = docs.map((one) => ({ ...one.data(), id: one.id }) as QualityReport)
+    const all = docs.map((one) => ({ ...complete(QUALITY_REPORT_HELD, one.data()), id: one.id }))
     refill(_qcReports, inPeriod(all, reportList.from, reportList.to))
     reportList.failed = false
   } catch (error) {
