@@ -18,11 +18,11 @@ export const actionLabel = (action: RightsAction) => labels[action] ?? action
 
 export async function readChanges(count: number) {
   const newest = query(collection(db, PERMISSION_LOG), orderBy('timestamp', 'desc'), limit(count))
-  return (await getDocsFromServer(newest)).docs.map((one) => ({
-    target: {},
-    ...(one.data() as RightsChange),
-    id: one.id,
-  }))
+  const { docs } = await getDocsFromServer(newest)
+  return docs.map((one) => {
+    const change = one.data() as RightsChange
+    return { ...change, target: change.target ?? {}, id: one.id } // older ones name nobody
+  })
 }
 
 const target = ({ target: { userName, roleName: role, roleId } }: RightsChange) => userName || role || roleId || ''
