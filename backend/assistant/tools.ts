@@ -2,7 +2,6 @@
 import { asker, FunctionError } from '#backend/functions/registry'
 import { shiftReport } from '#backend/jobs/guard-shifts'
 import { viewerOf } from '#backend/rules/attendance'
-import { asTyped } from '#backend/rules/kinds'
 import { inShort, isShiftSeenBy } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
 import { workFor } from './work'
@@ -62,8 +61,7 @@ const kg = (value: number) => `${showNumber(value, 0)} kg`
 /** The company's production teams, by name: "Veloa". */
 export const allTeams = ({ backend }: Pick<Asking, 'backend'>) =>
   backend.documents
-    .list(COL.doi)
-    .map(({ id, data }) => ({ id, data: asTyped(COL.doi, data) as unknown as Unit }))
+    .list<Unit>(COL.doi)
     .filter(({ data }) => isProductionTeam(data))
     .map(({ id, data }) => ({
       code: data.idphongban || id,

@@ -27,7 +27,6 @@ import { ISO_NCRS } from '#records/shared-register'
 import { namesOf, unfitness } from '#chatluong/sheets/core/equipment-rules'
 import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
-import { asTyped } from '#backend/rules/kinds'
 import { onWrite, type Written } from './index'
 
 /** They say when and by whom, or are proof of their own. */
@@ -49,10 +48,7 @@ function lostOf(before: Data, after: Data): Data {
 const isBinned = ({ documents }: Backend, name: string, id: string, before: Data) =>
   documents
     .list(TRASH_COLLECTION, { where: [['originalId', '==', id]] })
-    .some(
-      ({ data }) =>
-        data.originalCollection === name && isDeepStrictEqual(asTyped(name, data.originalData as Data), before),
-    )
+    .some(({ data }) => data.originalCollection === name && isDeepStrictEqual(data.originalData, before))
 
 /** `only`: of what the record said. */
 function keep({ backend, id, before, after, by: writer }: Written, name: string, only = /./) {

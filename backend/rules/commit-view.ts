@@ -5,7 +5,7 @@ import { StoreError } from '#backend/documents/contract'
 import { toValue } from '#backend/documents/plain'
 import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Data } from '#backend/contract'
-import { asTyped, typedData } from './kinds'
+import { typedData } from './kinds'
 
 export const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
 
@@ -101,9 +101,7 @@ export class CommitView {
   readonly earlier = (collection: string, ...where: Condition): Data[] => {
     const [field, operator, wanted] = where
     if (operator !== 'array-contains' || !this.written.size)
-      return new Admin(this.store)
-        .list(collection, { where: [where] })
-        .map(({ id, data }) => ({ ...asTyped(collection, data), id }))
+      return new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
     // Lists have no index: each question reads the whole collection.
     const key = `${collection} ${field}`
     const list = this.lists.get(key) ?? { asked: 0 }
