@@ -8,7 +8,7 @@ import { daily } from './index'
 /** Days. A device may have been without a line, or in a drawer, before it sends what it holds. */
 const kept = { [SAVED_MARKS]: 1, [AI_READINGS]: 180, [OUTSIDE_ANSWERS]: 180 }
 
-daily('saved marks', '03:20', ({ documents }) => {
+daily('short-lived records', '03:20', ({ documents }) => {
   for (const [name, days] of Object.entries(kept)) {
     const old = documents.list(name, { where: [['at', '<', new Date(Date.now() - days * 86_400_000)]] })
     for (let at = 0; at < old.length; at += 500)

@@ -31,7 +31,7 @@ import { LotBook, type LotKey, lotKey, namesOf, numberOf } from '#chatluong/term
 import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
-import { mostOf, weightOf } from '#chatluong/shipping/core/lot-weight'
+import { heaviestOf, weightOf } from '#chatluong/shipping/core/lot-weight'
 import { tonLo } from '#sanxuat/lytam/calculations'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
@@ -102,7 +102,7 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
     const number = numberOf(lot)
     const sample = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).get(lot)
     const made = sample ? from.earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '') : []
-    return { id: lot, tonnes: (sample && weightOf(sample, made as never)) || mostOf(sample), names: [lot, number] }
+    return { id: lot, tonnes: (sample && weightOf(sample, made as never)) || heaviestOf(sample), names: [lot, number] }
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
   const tank = tankOf(from, sample)
@@ -112,7 +112,7 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   ] as unknown as LatexSample[]
   const same = samples.filter((one) => tankOf(from, one)?.id === tank?.id)
   const names = new Set([lot, ...same.flatMap(({ batchPKN }) => batchPKN ?? [])])
-  return { id: tank?.id ?? lot, tonnes: tankWeight(tank) ?? mostOf(), names: [...names] }
+  return { id: tank?.id ?? lot, tonnes: tankWeight(tank) ?? heaviestOf(), names: [...names] }
 }
 
 /**
@@ -166,7 +166,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   const weights: number[] = []
   let isKnown = true
   const weigh = (tonnes: number | undefined, sample?: Partial<SvrSample>) => {
-    weights.push(tonnes ?? mostOf(sample))
+    weights.push(tonnes ?? heaviestOf(sample))
     isKnown &&= tonnes !== undefined
   }
   let [made, prepared] = ['', '']

@@ -11,7 +11,7 @@ import { codeKey } from '#utils/text'
 export const HEAVIEST_LOT = 100
 
 /** What a lot may weigh that no book weighs, in tonnes: it may be packed otherwise than was said when it was sampled. */
-export function mostOf({ baleWeight, balesPerPackage, packagesPerLot }: Partial<SvrSample> = {}): number {
+export function heaviestOf({ baleWeight, balesPerPackage, packagesPerLot }: Partial<SvrSample> = {}): number {
   const packed = [baleWeight, balesPerPackage, packagesPerLot].reduce<number>((kg, one) => kg * (Number(one) || 0), 1)
   return Math.min((packed * 2) / 1000 || HEAVIEST_LOT, HEAVIEST_LOT)
 }
