@@ -21,7 +21,7 @@ export default defineConfig({
     fakeTimers: { toFake: ['Date'] },
     maxWorkers: '75%', // colleagues work on the same machine
     testTimeout: 240_000, // beside eight colleagues, too
-    hookTimeout: 240_000,
+    hookTimeout: 120_000,
     retry: 1, // many people test on one machine: what fails twice is broken
     expect: { poll: { timeout: 10_000 } },
     // The SDK listens on when a screen test's window closes, and when the back end is emptied for the next test: its
@@ -38,6 +38,7 @@ export default defineConfig({
         extends: true,
         test: {
           name: 'rules',
+          runner: 'tools/hanging.ts',
           setupFiles: ['tools/fresh.ts', 'tools/patient.ts'],
           include: ['{web,backend,tools}/**/*.test.ts'],
           exclude: ['**/*.screen.test.ts'],
@@ -49,6 +50,7 @@ export default defineConfig({
           name: 'screens',
           include: ['web/**/*.screen.test.ts'],
           exclude: alone,
+          runner: 'tools/hanging.ts',
           setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
           environment: 'happy-dom',
           environmentOptions: { happyDOM },
@@ -60,6 +62,7 @@ export default defineConfig({
           name: 'screens alone',
           include: alone,
           isolate: true,
+          runner: 'tools/hanging.ts',
           setupFiles: ['tools/fresh.ts', 'tools/screen.ts', 'tools/patient.ts'],
           environment: 'happy-dom',
           environmentOptions: { happyDOM },

@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setImmediate as nextTurn, setTimeout as sleep } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 
@@ -35,6 +35,7 @@ test('an answer ends by itself, so that little is kept for a listening page, and
     for (let n = 1; n <= 120; n++) {
       documents.set('categoryTeams/a', { n, note })
       await sleep(15)
+      await nextTurn() // changes of one turn are told as one
     }
   })()
   await listen()

@@ -4,11 +4,12 @@ import * as dialogs from '#components/dialog'
 import type { Fill, Tank } from '#records/blending'
 import { FirestoreService } from '#utils/firestore-service'
 import { EudrTollDelivery } from '#eudr/toll/toll-delivery'
+import { forgetLots } from '#eudr/trucks/trucks'
 import { EudrBlending } from './blending'
 import { openShipments } from './fill-form'
 import { saveCompartment } from './save-compartment'
 
-const day = '2026-07-19'
+const day = '2026-07-24' // its trucks are read once a worker: no other test file has it
 const fill = (freshKg: number, vehicleNo: string, more: Partial<Fill> = {}): Fill => ({
   date: day,
   subtype: 'chen',
@@ -79,7 +80,7 @@ test('a tank that the factory works on is not deleted; one that the page could n
   await EudrBlending.remove('t')
   expect(said.pop()).toContain('còn 4 lô chế biến gắn với hồ này (B1, B2, B3…)')
   await EudrBlending.remove('n')
-  expect(said.pop()).toContain('còn 1 phiếu dây chuyền gắn với ngăn này (19/07/2026 · MT1)')
+  expect(said.pop()).toContain('còn 1 phiếu dây chuyền gắn với ngăn này (24/07/2026 · MT1)')
   expect(backend.documents.get('eudrBlending/n')).toBeTruthy()
 
   const getDocs = FirestoreService.getDocs.bind(FirestoreService)
@@ -130,6 +131,7 @@ test('a truck that is taken out is gone, also when the compartment is saved whil
     'harvestData/id-25A': { importDate: day, soXe: '25A', donVi: 'V', muChen: 100, qkMuChen: 50 },
     'harvestData/id-X': { importDate: day, soXe: 'X', donVi: 'V', muChen: 50, qkMuChen: 25 },
   })
+  forgetLots() // an earlier test file had other teams
   vi.spyOn(dialogs, 'ask').mockResolvedValue(true)
   const open = vi.spyOn(dialogs, 'openDialog').mockReturnValue({ close() {} } as never)
   await EudrBlending.taiMayChu()
