@@ -16,13 +16,24 @@ export interface Choice {
  * With `chosen` the select follows the state: `choices(teams, page.team, 'Tất cả các đội')`. Without it the select
  * keeps its own choice; a stored one goes in through `<select .value=${unlessTyped(lot.team)}>${choices(teams)}`.
  * `first` is the text of an option without a value in front. Records that lack their name are left out.
+ * What is chosen and no longer offered (a team that closed) stays a choice, or the select would show another one.
  */
 export function choices(items: readonly (string | Choice)[], chosen?: string | null, first?: string) {
-  const all = items.flatMap((item?: string | Choice) =>
-    typeof item === 'string' ? { value: item, label: item } : (item ?? []),
-  )
+  const all = entries(items)
+  if (chosen && all.length && !all.some(({ value }) => value === chosen)) all.push({ value: chosen, label: chosen })
   if (first !== undefined) all.unshift({ value: '', label: first })
-  return repeat(
+  return options(all, chosen)
+}
+
+/** Some of a select's options under a heading. */
+export const choiceGroup = (label: string, items: readonly (string | Choice)[], chosen?: string | null) =>
+  html`<optgroup label=${label}>${options(entries(items), chosen)}</optgroup>`
+
+const entries = (items: readonly (string | Choice)[]) =>
+  items.flatMap((item?: string | Choice) => (typeof item === 'string' ? { value: item, label: item } : (item ?? [])))
+
+const options = (all: Choice[], chosen?: string | null) =>
+  repeat(
     all,
     ({ value }) => value,
     ({ value, label, disabled, data }) =>
@@ -37,7 +48,6 @@ export function choices(items: readonly (string | Choice)[], chosen?: string | n
             ${label}
           </option>`,
   )
-}
 
 /** The same for a field that suggests: `<input list="plates"><datalist id="plates">${suggestions(plates)}` */
 export const suggestions = (values: readonly string[]) =>

@@ -6,7 +6,7 @@ import { completeTime, dayOf, type StoredDate } from '#utils/dates'
 import { codeIn, faultOf } from '#utils/declared'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { choices, type Choice } from './choices'
+import { choiceGroup, choices, type Choice } from './choices'
 import { dateField, showDate } from './date-field'
 import { reasonOf } from '#utils/reason'
 import { areMeant, openDialog, type Dialog } from './dialog'
@@ -407,9 +407,7 @@ function create<Saved extends object = Data>(containerId: string, config: FormCo
 
 const optionsOf = (list: readonly (Choice | ChoiceGroup)[]) =>
   list.some((one) => 'group' in one)
-    ? list.map((one) =>
-        'group' in one ? html`<optgroup label=${one.group}>${choices(one.items)}</optgroup>` : choices([one]),
-      )
+    ? list.map((one) => ('group' in one ? choiceGroup(one.group, one.items) : choices([one])))
     : choices(list as readonly Choice[])
 
 const newNumber = (prefix: string) => modules.generateCode?.(prefix) ?? `${prefix}${Date.now()}`

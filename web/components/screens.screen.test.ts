@@ -120,6 +120,28 @@ test('a field follows the store, but keeps what somebody typed until the store h
   forget('form')
 })
 
+test('what is stored and no longer offered stays an option, but not while the list is on its way', async () => {
+  document.body.innerHTML = '<div id="form"></div>'
+  const page = { team: 'closed', teams: [] as string[] }
+  show(
+    'form',
+    () =>
+      html`<select>
+        ${choices(page.teams, page.team, 'Tất cả')}
+      </select>`,
+  )
+  await Promise.resolve()
+  const offered = () => Array.from(field<HTMLSelectElement>('select').options, ({ value }) => value)
+  expect(offered()).toEqual([''])
+  page.teams = ['T1', 'T2']
+  drawNow()
+  expect(offered()).toEqual(['', 'T1', 'T2', 'closed'])
+  page.team = 'T2'
+  drawNow()
+  expect(offered()).toEqual(['', 'T1', 'T2'])
+  forget('form')
+})
+
 test('a dialog asks before typed text is lost, keeps it when saving fails, and gives the focus back', async () => {
   vi.spyOn(console, 'error').mockImplementation(() => {})
   forget('page') // an application that an earlier file has started would draw itself

@@ -1,7 +1,7 @@
 // The two sheets in which corrective actions are written: a request in its three blocks, and a repair. A sheet names the
 // audit finding for which it was raised, and the finding names it; a signed copy locks it.
 import { html, nothing } from 'lit-html'
-import { choices } from '#components/choices'
+import { choiceGroup, choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { ask, type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -149,13 +149,12 @@ function sourceFields({ kind, row }: Open, disabled: boolean) {
     ${selectField(
       `${prefix}Nguon`,
       'Nguồn',
-      html`${options.length ? html`<optgroup label="Từ đợt đánh giá">${choices(options, chosen)}</optgroup>` : nothing}
-        <optgroup label="Nguồn khác">
-          ${choices(
-            byHand.map((key) => ({ value: `src:${key}`, label: CAR_NGUON[key] ?? key })),
-            chosen,
-          )}
-        </optgroup>`,
+      html`${options.length ? choiceGroup('Từ đợt đánh giá', options, chosen) : nothing}
+      ${choiceGroup(
+        'Nguồn khác',
+        byHand.map((key) => ({ value: `src:${key}`, label: CAR_NGUON[key] ?? key })),
+        chosen,
+      )}`,
       _carDoiDot,
       { look: 'col-md-6', disabled },
     )}

@@ -2,7 +2,7 @@
 // contact with the server.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
-import { choices } from '#components/choices'
+import { choiceGroup } from '#components/choices'
 import { redraw } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { FACE_FIX_EVERY, FACE_SYNC_EVERY, TAKEN_BACK_EVERY } from '#diemdanh/constants'
@@ -116,12 +116,11 @@ export function unitOptions(units: readonly ListedUnit[], chosen: string, blank?
   const group = (label: string, production: boolean) => {
     const own = units.filter((unit) => unit.production === production)
     return own.length
-      ? html`<optgroup label=${label}>
-          ${choices(
-            own.map(({ id: value, name }) => ({ value, label: name })),
-            chosen,
-          )}
-        </optgroup>`
+      ? choiceGroup(
+          label,
+          own.map(({ id: value, name }) => ({ value, label: name })),
+          chosen,
+        )
       : nothing
   }
   return html`${blank ? html`<option value="" ?selected=${!chosen}>${blank}</option>` : nothing}

@@ -3,7 +3,7 @@
 import { html } from 'lit-html'
 import { ask, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
-import { choices } from '#components/choices'
+import { choiceGroup, choices } from '#components/choices'
 import { typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
@@ -47,7 +47,7 @@ export function fillEditDeptOptions(chosen = editing?.departmentId) {
   const lost = chosen && !page.departments.some(({ id }) => id === chosen)
   return html`<option value="">— Không gán —</option>
     ${lost ? html`<option value=${chosen}>${deptName(chosen)}</option>` : ''}
-    ${groups.map(({ label, items }) => html`<optgroup label=${label}>${choices(items)}</optgroup>`)}`
+    ${groups.map(({ label, items }) => choiceGroup(label, items))}`
 }
 
 const types = [

@@ -1,6 +1,6 @@
 // Makes, changes and deletes units and reception points.
 import { html } from 'lit-html'
-import { choices } from '#components/choices'
+import { choiceGroup, choices } from '#components/choices'
 import { ask, openDialog, showAlert, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
@@ -164,9 +164,10 @@ export function openToForm(code?: string) {
   shown = point && { idphongban: point.idphongban, ten_to: point.ten_to ?? '' }
   const units = [...ALLDOIS].sort(byText((one) => one.ten_doi))
   const group = (label: string, of: typeof units) =>
-    html`<optgroup label=${label}>
-      ${choices(of.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })))}
-    </optgroup>`
+    choiceGroup(
+      label,
+      of.map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi || idphongban })),
+    )
   let proposed = ''
   /** A code that somebody typed stays. */
   const propose = () => {

@@ -1,7 +1,7 @@
 // Adds a worker by hand, under a code that nobody has.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { choices } from '#components/choices'
+import { choiceGroup, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
@@ -44,7 +44,7 @@ const units = () =>
 
 export const unitOptions = (groups: ReturnType<typeof units>, chosen: string, first: string) =>
   html`<option value="" .selected=${live(!chosen)}>${first}</option>
-    ${groups.map(({ group, items }) => html`<optgroup label=${group}>${choices(items, chosen)}</optgroup>`)}`
+    ${groups.map(({ group, items }) => choiceGroup(group, items, chosen))}`
 
 function pointsOf({ unit, point }: Form) {
   if (!unit.startsWith(OF_FILE)) return choices(unit ? pointChoices(unit) : [], point, '— Chọn điểm tiếp nhận —')

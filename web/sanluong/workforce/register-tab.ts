@@ -3,7 +3,7 @@ import { selectField } from '#components/select-field'
 import { searchField } from '#components/search-field'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
-import { choices } from '#components/choices'
+import { choiceGroup, choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tree, type TreeNode } from '#components/tree'
@@ -119,7 +119,7 @@ function filters() {
       'wkFilterDoi',
       'Đơn vị',
       html`<option value="" .selected=${live(!filter.doi)}>Mọi đơn vị</option>
-        ${units.map(({ group, items }) => html`<optgroup label=${group}>${choices(items, filter.doi)}</optgroup>`)}
+        ${units.map(({ group, items }) => choiceGroup(group, items, filter.doi))}
         <option value=${NONE} .selected=${live(filter.doi === NONE)}>${NO_UNIT}</option>`,
       (team) => filterPlace(team, ''),
     )}
