@@ -360,7 +360,7 @@ export class Judge {
   /** Nobody brings about a right that he may not give. */
   private checkRights(changes: Change[]) {
     if (!this.caller || !changes.some(({ path }) => isSource(folderOf(path)))) return
-    const written = Object.fromEntries(changes.map(({ path, after }) => [path, after && fromFields(after.fields)]))
+    const written = Object.fromEntries(changes.map(({ path, after }) => [path, after && typedData(after)]))
     const gain = gainedBy(this.store, this.caller.uid, written)
     if (!gain) return
     noted(false, `it would bring about "${gain.right}"`)

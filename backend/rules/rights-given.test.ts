@@ -319,6 +319,10 @@ test('an honest day: hired, moved, promoted, dismissed, back again; a forgotten 
     dismissed: of({ status: 'resigned', disabled: true }, 'nv0023'),
     'back again': of({ status: 'active', disabled: false }, 'nv0023'),
     'the director’s telephone': of({ phone: '0901' }, DIRECTOR),
+    'one’s own, in a record with rights of an older form': () => {
+      backend.documents.update(records('sanxuat'), { appRolesCache: { vpp: null, iso: 'x' } })
+      return as('sanxuat').change(records('sanxuat'), { phone: '0902' })
+    },
     'another position': () =>
       clerk.set('employeePositions/1', { userId: 'nv0022', departmentId: 'ke-toan', positionId: 'pho-phong' }),
     'a new position': () => clerk.set('categoryPositions/to-pho', { name: 'Tổ phó', level: 5 }),
