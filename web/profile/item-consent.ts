@@ -22,6 +22,8 @@ async function hasFaceData(uid: string) {
   try {
     return holdsFace((await getDocFromServer(doc(db, FACES, uid))).data() as FaceEnrolment | undefined)
   } catch (error) {
+    // Partners and drivers are nobody's staff: none of them was ever enrolled, and their no counts like everybody's.
+    if ((error as { code?: string }).code === 'permission-denied') return false
     console.warn('[consent]', error)
     return true
   }

@@ -61,14 +61,15 @@ test.each([
   expect(passwordProblem(current, next, again)).toBe(expected)
 })
 
-test.each<[string, FaceEnrolment | undefined, boolean]>([
+test.each<[string, FaceEnrolment | undefined, boolean, claims?: Record<string, string>]>([
   ['never enrolled', undefined, false],
+  ['of a partner’s people', undefined, false, { userType: 'partner' }],
   ['deleted', { status: 'deleted', faceDescriptor: [1] }, false],
   ['enrolled', { status: 'active', faceDescriptor: [1] }, true],
   ['enrolled with photos only', { faceImages: [{ angle: 'front', url: '', uploadedAt: '' }] }, true],
-])('withdrawing the face consent, %s: asks for deletion only where there is something', async (_, face, expected) => {
+])('withdrawing the face consent, %s: asks for deletion if there is anything', async (_, face, expected, claims) => {
   const backend = await withBackend(face ? { 'diemdanh_employees/lan': face } : {}, {
-    as: { uid: 'lan', role: 'auditor', name: 'Lan' },
+    as: { uid: 'lan', role: 'auditor', name: 'Lan', claims },
   })
   vi.stubGlobal('navigator', { userAgent: 'a phone' })
   await savePolicyConsent('lan', { app: 'thử' })
