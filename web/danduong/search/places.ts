@@ -41,8 +41,9 @@ export function _nhanDiemGiao({ id, tenTo, ten, doi, nhieu }: PlaceEntry) {
 
 export const laCauTruSo = (query: string) =>
   /\b(tru so|van phong|vp|nha may|cong ty|xi nghiep|phong)\b/.test(_sNorm(query))
+/** "trạm" asks for one; "một trăm", which is the same without accents, does not. */
 export const laCauDiemGiao = (query: string) =>
-  /\b(diem|tiep ?nhan|giao mu|can mu|tram|thu gom|tap ket)\b/.test(_sNorm(query))
+  /\b(diem|tiep ?nhan|giao mu|can mu|tram|thu gom|tap ket)\b/.test(_sNorm(query.normalize('NFC').replace(/trăm/gi, '')))
 /** The word for a reception point stands in the query. */
 export const namesPoint = (query: string) => wordsOf(query).includes('to')
 
@@ -86,13 +87,13 @@ function siteResult(ts: Site, from?: Lot['center']): SearchResult {
 }
 
 const pointFillers = new Set(
-  'diem giao mu tiep nhan tram den toi di lo chi duong cho ve o dau gan nhat san xuat sx doi nong truong cua tai thu gom tap ket can nao day kia the nay'.split(
+  'diem giao mu tiep nhan so tram den toi di lo chi duong cho ve o dau gan nhat san xuat sx doi nong truong cua tai thu gom tap ket can nao day kia the nay'.split(
     ' ',
   ),
 )
 const NUMBER = /(?:^|[^\p{L}\p{M}])t[oổ]\s*(?:sx)?\s*(\d+(?:[.,]\d+)?)/iu
 const numberIn = (text: string) => NUMBER.exec(text.normalize('NFC'))?.[1]?.replace(',', '.')
-const numberAsked = (query: string) => numberIn(query) ?? /\b(?:to|tiep ?nhan) (\d+)\b/.exec(_sNorm(query))?.[1]
+const numberAsked = (query: string) => numberIn(query) ?? /\b(?:to|tiep ?nhan) (?:so )?(\d+)\b/.exec(_sNorm(query))?.[1]
 
 /** `chat`: only what fits is added to lots that were found. */
 export function findPoints(query: string, points: PlaceEntry[], chat = false, from?: Lot['center']): SearchResult[] {

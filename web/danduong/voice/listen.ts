@@ -16,7 +16,7 @@ import { fold } from '#utils/text'
 import { publish } from '#utils/modules'
 import { noteHeard } from './heard'
 import { speak } from './speech'
-import { convertVoiceToLotName, pronounceLotName, voiceToLotQuery } from './spoken'
+import { convertVoiceToLotName, pronounceLotName, spokenEnd, spokenPoint, voiceToLotQuery } from './spoken'
 
 let listening: Recogniser | undefined
 let partly = ''
@@ -86,10 +86,10 @@ export function hear(text: string) {
   const way = _tachTuDen(text)
   if (way) {
     noteHeard(text, '', `từ ${way[0]} đến ${way[1]}`)
-    return _timTuDen(...way)
+    return _timTuDen(spokenEnd(way[0]), spokenEnd(way[1]))
   }
   if (laCauTruSo(text) || laCauDiemGiao(text) || namesPoint(text)) {
-    const [place] = timTrongO(text.toLowerCase())
+    const [place] = timTrongO(laCauTruSo(text) ? text.toLowerCase() : spokenPoint(text))
     if (place?.kind) {
       noteHeard(text, text.toLowerCase(), place.name)
       return _selectLotMatch(place)

@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
-import { convertVoiceToLotName, pronounceLotName, voiceToLotQuery } from './spoken'
+import { laCauDiemGiao } from '#danduong/search/places'
+import { convertVoiceToLotName, pronounceLotName, spokenEnd, spokenPoint, voiceToLotQuery } from './spoken'
 
 test.each([
   ['lô một trăm lẻ năm', '105'],
@@ -8,6 +9,12 @@ test.each([
   ['một trăm hai mươi', '120'],
   ['Đi đến lô hai trăm Veloa', '200 va'],
   ['về lô 112', '112'],
+  ['dẫn em vô lô 3.6 đội sản xuất Tirnu nha', '3 6 tr'],
+  ['chạy vào lô ba chấm sáu tê rờ', '3 6 tr'],
+  ['V A 109', 'va 109'],
+  ['về tổ 3', 'to 3'],
+  ['về sa ven lô 7', 'sv 7'],
+  ['lô 109 vê lô a', '109 va'],
   ['vê loa một một hai', 'va 112'],
   ['đến lô 11 chấm 2 đội sa vên', '11 2 sv'],
   ['bê 12', 'b12'],
@@ -19,4 +26,10 @@ test('numbers and teams become names of lots, and names become words', () => {
   const said = ['112 veloa', 'Sarvel 7', 'quen bi 3', 'đội nào đó', 'JV 4', '5 xyz abc']
   expect(said.map(convertVoiceToLotName)).toEqual(['VA-112', 'SV-7', 'QB-3', null, 'JV-4', null])
   expect(['VA-109', 'XY-1', 'Nhà máy'].map(pronounceLotName)).toEqual(['Veloa lô 109', 'XY lô 1', 'Nhà máy'])
+})
+
+test('a hundred is no station; places are heard with their numbers', () => {
+  expect(['lô một trăm lẻ năm', 'trạm số ba'].map(laCauDiemGiao)).toEqual([false, true])
+  expect(['trạm số ba', 'Tổ mười hai', 'tổ 1.2'].map(spokenPoint)).toEqual(['diem so 3', 'to 12', 'tổ 1.2'])
+  expect(['lô ba chấm sáu Tirnu', 'đội Veloa'].map(spokenEnd)).toEqual(['3 6 tr', 'đội Veloa'])
 })

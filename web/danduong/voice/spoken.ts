@@ -21,6 +21,7 @@ const _BI_DANH = new Map([
   ['quenbi', 'quen bi'],
   ['tiannu', 'tia nu'],
   ['zalvo', 'gian vo'],
+  ['ja', 'gian'],
 ])
 /** How the teams' names sound, as two words. */
 const _NT_VOICE: [code: string, spoken: string][] = [
@@ -42,9 +43,13 @@ const _NT_DAC_TRUNG = new Map([
   ['gianvo', 'JV'],
 ])
 const _CHU_CAI = table('a:a be:b xe:c ce:c de:d e:e gie:g hat:h ca:k pe:p quy:q et:s te:t ich:x')
+/** How a team's letters are spelled. "ve" is not among those above: "về 112" asks for lot 112. */
+const SPELLED = new Map([..._CHU_CAI, ...table('ve:v ro:r er:r u:u gi:j quy:q cu:q')])
 const commands =
-  'di den toi ve lo chi duong dan cho tim hay muon can o dau tai gan nhat giup minh nhe voi dua xem mo so cham phay doi nong truong cua'
+  'di den toi ve vao vo ra qua sang len xuong chay ghe lo chi duong dan cho em anh tim kiem hay muon can o dau tai gan nhat giup minh nhe nha oi voi dua xem mo so cham phay doi san xuat nong truong cua'
 const _LENH = new Set(commands.split(' '))
+/** "về tổ 3": the number of a reception point follows. */
+const isRequest = (word: string) => _LENH.has(word) || word === 'to'
 const FARM_NAMES: Record<string, string> = teams
 
 const _boDauVoice = fold
@@ -98,26 +103,50 @@ function withDigits(words: string[]): string[] {
   return result
 }
 
+const spelled = (word: string) => (word.length === 1 ? word : (SPELLED.get(word) ?? '-'))
+const TEAM_FOLLOWS = new Set(['doi', 'xuat', 'truong'])
+
+/** The team that two words name or spell, and how many letters they are off. */
+function teamIn(word = '', next = ''): { code: string; off: number } | undefined {
+  if (!/^\D/.test(word) || !/^\D/.test(next)) return undefined
+  const letters = `${spelled(word)}${spelled(next)}`.toUpperCase()
+  if (FARM_NAMES[letters]) return { code: letters, off: 0 }
+  const all = _NT_VOICE.map(([code, spoken]) => ({ code, off: _lev(`${word} ${next}`, spoken) }))
+  return all.find(({ off }) => off <= 2)
+}
+
 function withTeams(words: string[]): string[] {
   const result: string[] = []
   for (let at = 0; at < words.length; at++) {
     const [word, next] = [words[at]!, words[at + 1]]
     const plain = /^\D/.test(word)
-    // "về lô 112" sounds almost like a team, but is a request.
-    const pair = plain && next && /^\D/.test(next) && !(_LENH.has(word) && _LENH.has(next)) ? `${word} ${next}` : ''
-    const team = pair && _NT_VOICE.find(([, spoken]) => _lev(pair, spoken) <= 2)
-    if (team) at++
-    const code = team ? team[0] : plain ? _NT_DAC_TRUNG.get(word) : undefined
+    // "về lô 112", "vô lô 112" sound almost like a team, but are requests.
+    const isPlea = isRequest(word) && isRequest(next ?? '') && !TEAM_FOLLOWS.has(words[at - 1] ?? '')
+    const team = isPlea ? undefined : teamIn(word, next)
+    const rest = teamIn(next, words[at + 2])
+    const isTeam = team && !(rest && rest.off < team.off) // "về sa ven": the request is no part of the name
+    if (isTeam) at++
+    const code = isTeam ? team.code : plain ? _NT_DAC_TRUNG.get(word) : undefined
     result.push(code ? code.toLowerCase() : word)
   }
   return result
 }
+
+/** "điểm tiếp nhận số ba" as it would be typed, for the search of reception points. */
+export function spokenPoint(text: string): string {
+  if (/\d/.test(text)) return text.toLowerCase()
+  const words = _boDauVoice(text.normalize('NFC').replace(/trạm/gi, 'điểm')).split(/[^a-z]+/) // else it is a hundred
+  return withDigits(words.filter(Boolean)).join(' ')
+}
+/** One end of "từ … đến …": lots as their search knows them, other places as they were said. */
+export const spokenEnd = (text: string) => (/\blo\b/.test(_boDauVoice(text)) && voiceToLotQuery(text)) || text
 
 /** The search for a heard sentence; '' when nothing is left of it. */
 export function voiceToLotQuery(text: string): string {
   const heard = _boDauVoice(normalizeVietnamese(text))
     .replace(/([a-z])(?=\d)|(\d)(?=[a-z])/g, '$1$2 ')
     .replace(/[^a-z0-9]+/g, ' ')
+    .replace(/\bve lo a\b(?! \d)/, 've loa') // a team, unless a lot "A 12" follows
     .trim()
   const words = heard.split(' ').flatMap((word) => (_BI_DANH.get(word) ?? word).split(' '))
   const named = withTeams(withDigits(words.filter(Boolean)))
