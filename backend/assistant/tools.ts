@@ -1,8 +1,7 @@
 // What the assistant can look up. Each tool reads the records that the asker may see, and gives one table.
 import { asker, FunctionError } from '#backend/functions/registry'
 import { shiftReport } from '#backend/jobs/guard-shifts'
-import { viewerOf } from '#backend/rules/attendance'
-import { inShort, isShiftSeenBy } from '#diemdanh/shifts/core/shifts'
+import { inShort } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
 import { workFor } from './work'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -336,14 +335,12 @@ const guardsTool: Tool = {
   step: 'Đang xem ca trực',
   async run(who, { tu, den }) {
     const day = den ?? tu ?? addDays(today(), -1)
-    const report = await shiftReport(who.backend, day)
-    const viewer = viewerOf({ ...asks(who), may: asks(who).sees })
-    const rows = report.rows.filter((row) => isShiftSeenBy(viewer, row))
+    const report = await shiftReport(who.backend, day, asks(who))
     return {
       title: `Ca trực bảo vệ ${span(day, day)}`,
-      says: `Ca trực ${span(day, day)}: **${inShort({ ...report, rows, chuaApp: 0 })}**.`,
+      says: `Ca trực ${span(day, day)}: **${inShort(report)}**.`,
       heads: ['Bảo vệ', 'Đơn vị', 'Ca', 'Quãng đường (km)', 'Tắt định vị'],
-      rows: rows.map(({ name, dept, first, last, m, gpsOff }) => [
+      rows: report.rows.map(({ name, dept, first, last, m, gpsOff }) => [
         name,
         dept,
         `${timeOf(first)} – ${timeOf(last)}`,

@@ -1,11 +1,11 @@
 // The guards' shifts of a day. Every morning those who watch over them are told in short how the last ones went.
 import { setImmediate as breathe } from 'node:timers/promises'
 import { sendPush } from '#backend/outside/push'
-import { rightsIn } from '#backend/rules/kept-rights'
-import { holds } from '#utils/rights'
+import { asker } from '#backend/functions/registry'
+import { watchesOver } from '#backend/rules/attendance'
 import type { Backend } from '#backend/services'
 import { guards } from '#diemdanh/core/roles'
-import { inShort, isShiftSeenBy, shiftOf, type Sign } from '#diemdanh/shifts/core/shifts'
+import { inShort, shiftOf, type Sign } from '#diemdanh/shifts/core/shifts'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import {
   GUARD_EVENTS,
@@ -16,6 +16,7 @@ import {
   LIVE_GUARDS,
   type LiveGuard,
   type ShiftReport,
+  type ShiftRow,
 } from '#records/guards'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { addDays, instantOf, showDay, today } from '#utils/dates'
@@ -26,6 +27,8 @@ interface Guard {
   id: string
   name: string
   dept: string
+  /** Whoever has left keeps the shifts that he stood. */
+  isEmployed: boolean
 }
 
 const namesIn = ({ documents }: Backend, catalog: string) =>
@@ -45,8 +48,8 @@ function guardsOf(backend: Backend): Guard[] {
   return backend.documents.list<Personnel>(PERSONNEL).flatMap(({ id, data }) => {
     const { assignments, position = '', hoTen, name, username } = data
     const held = [positions.get(position), ...(assignments ?? []).map(({ positionName }) => positionName)]
-    if (!isEmployed(data) || !held.some((positionName) => guards({ positionName }))) return []
-    return [{ id, name: hoTen || name || username || id, dept: unitOf(data) }]
+    if (!held.some((positionName) => guards({ positionName }))) return []
+    return [{ id, name: hoTen || name || username || id, dept: unitOf(data), isEmployed: isEmployed(data) }]
   })
 }
 
@@ -67,7 +70,8 @@ function signsOf({ documents }: Backend, id: string, day: string): Sign[] {
   return [
     ...of<GuardPoint>(GUARD_POINTS, 'employeeId').map((point) => ({
       time: time(point),
-      place: { lat: point.latitude, lng: point.longitude },
+      // Some telephones name no place, or 0, until they have found one.
+      place: point.latitude && point.longitude ? { lat: point.latitude, lng: point.longitude } : undefined,
     })),
     ...of<GuardEvent>(GUARD_EVENTS, 'odoo_id').map((event) => ({
       time: time(event),
@@ -77,41 +81,61 @@ function signsOf({ documents }: Backend, id: string, day: string): Sign[] {
   ]
 }
 
-export async function shiftReport(backend: Backend, date: string): Promise<ShiftReport> {
-  const report: ShiftReport = { date, chuaApp: 0, rows: [] }
-  for (const guard of guardsOf(backend)) {
-    const row = shiftOf(date, signsOf(backend, guard.id, date))
-    if (row) report.rows.push({ ...guard, ...row })
-    const status = backend.documents.get<LiveGuard>(`${GUARD_STATUS}/${guard.id}`)
-    const live = backend.live.get(`${LIVE_GUARDS}/${guard.id}`) as LiveGuard | null
-    if (status?.source !== 'native' && live?.source !== 'native') report.chuaApp++
+interface Shift {
+  id: string
+  row: ShiftRow | null
+  /** His telephone does not run the shift application. */
+  isWithout: boolean
+}
+
+async function shiftsOf(backend: Backend, date: string, sees: (id: string) => boolean): Promise<Shift[]> {
+  const shifts: Shift[] = []
+  for (const { isEmployed, ...guard } of guardsOf(backend)) {
+    const { id } = guard
+    if (!sees(id)) continue
+    const row = shiftOf(date, signsOf(backend, id, date))
+    const status = backend.documents.get<LiveGuard>(`${GUARD_STATUS}/${id}`)
+    const live = backend.live.get(`${LIVE_GUARDS}/${id}`) as LiveGuard | null
+    const isWithout = isEmployed && status?.source !== 'native' && live?.source !== 'native'
+    shifts.push({ id, row: row && { ...guard, ...row }, isWithout })
     await breathe()
   }
-  report.rows.sort((a, b) => compareText(a.dept, b.dept) || compareText(a.name, b.name))
-  return report
+  return shifts
 }
+
+const reportOf = (date: string, shifts: readonly Shift[]): ShiftReport => ({
+  date,
+  chuaApp: shifts.filter(({ isWithout }) => isWithout).length,
+  rows: shifts
+    .flatMap(({ row }) => row ?? [])
+    .sort((a, b) => compareText(a.dept, b.dept) || compareText(a.name, b.name)),
+})
+
+/** Of the guards whom the asker watches over, as on the map. */
+export const shiftReport = async (backend: Backend, date: string, ask: ReturnType<typeof asker>) =>
+  reportOf(date, await shiftsOf(backend, date, (id) => watchesOver({ ...ask, may: ask.sees }, id)))
 
 daily('guard-shifts', '06:00', async (backend) => {
   const date = addDays(today(), -1)
-  const report = await shiftReport(backend, date)
-  if (!report.rows.length) return
-  /** Heads of units read of their own guards; '' stands for the whole company. */
-  const readers = new Map<string, string[]>()
-  const unitOf = unitsOf(backend)
-  for (const [at, { id, data }] of backend.documents.list<Personnel>(PERSONNEL).entries()) {
-    if (at % 50 === 0) await breathe()
-    const rights = rightsIn(backend.store, id)
-    if (!holds(rights, 'attendance.lead:*')) continue
-    const unit = holds(rights, 'attendance.all') ? '' : unitOf(data) || '-'
-    readers.set(unit, [...(readers.get(unit) ?? []), id])
+  const shifts = await shiftsOf(backend, date, () => true)
+  if (!shifts.some(({ row }) => row)) return
+  /** Who watches over the same guards gets the same notice. */
+  const readers = new Map<string, { own: Shift[]; to: string[] }>()
+  for (const { id: uid } of backend.documents.list(PERSONNEL)) {
+    await breathe()
+    const ask = asker({ caller: { uid, claims: {} }, backend })
+    if (!ask.may('attendance.lead:*')) continue
+    const own = shifts.filter(({ id }) => watchesOver(ask, id))
+    const key = own.map(({ id }) => id).join()
+    readers.set(key, { own, to: [...(readers.get(key)?.to ?? []), uid] })
   }
-  for (const [unit, to] of readers) {
-    const rows = report.rows.filter((row) => isShiftSeenBy({ departmentName: unit, seesAll: !unit }, row))
-    if (!rows.length) continue
+  for (const { own, to } of readers.values()) {
+    const report = reportOf(date, own)
+    if (!report.rows.length) continue
     await sendPush(backend, {
       to,
       title: `Ca trực bảo vệ ngày ${showDay(date)}`,
-      body: inShort({ ...report, rows, chuaApp: unit ? 0 : report.chuaApp }),
+      body: inShort(report),
       data: { type: 'GUARD_SHIFTS', link: `/app-diemdanh?baocao=${date}` },
     })
   }

@@ -3,7 +3,7 @@ import { type Person, withBackend } from '#backend/testing'
 import { CHECKINS, NO_FACE_REASON, STRANGER_ALERTS } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
-import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, OWN_POINTS } from '#records/guards'
+import { GUARD_POINTS, GUARD_STATUS, LIVE_GUARDS, OWN_POINTS, type ShiftReport } from '#records/guards'
 import { PERSONNEL } from '#records/personnel'
 import {
   arrayUnion,
@@ -244,4 +244,32 @@ test('heads follow the guards of their own unit, whoever sees all units everybod
   const manager = { diemdanh: { roles: ['manager'], scopes: { departments: ['Veloa'] } } }
   expect(await seen({ ...at('Kho', 'Nhân viên'), appRolesCache: manager })).toBe('near, near now, near live')
   expect(await seen(at('Kho', 'Giám đốc'))).toBe('near, far, all, near now, far now, near live, all live')
+})
+
+test('shifts are told to whoever watches over the guard, also at the security office; a lost fix adds no way', async () => {
+  const at = (departmentName: string, positionName: string) => ({
+    assignments: [{ isPrimary: true, departmentId: '', departmentName, positionId: '', positionName }],
+  })
+  const point = (employeeId: string, minute: number, latitude: number) => ({
+    employeeId,
+    latitude,
+    longitude: latitude && 106,
+    timestamp: new Date(`2026-12-22T22:0${minute}:00+07:00`),
+  })
+  const company = {
+    'categoryPersonnel/near': { status: 'active', ...at('Đội sản xuất Veloa', 'Bảo vệ') },
+    'categoryPersonnel/far': { status: 'resigned', ...at('Đội sản xuất Sarvel', 'Bảo vệ') },
+    [`${GUARD_POINTS}/a`]: point('near', 0, 11),
+    [`${GUARD_POINTS}/b`]: point('near', 1, 0),
+    [`${GUARD_POINTS}/c`]: point('near', 2, 11.001),
+    [`${GUARD_POINTS}/d`]: point('far', 0, 11),
+  }
+  const told = async (departmentName: string, positionName: string) => {
+    await withBackend(company, { as: { uid: 'an', role: 'user', ...at(departmentName, positionName) } })
+    const { rows, chuaApp } = await callFunction<ShiftReport>('guardShifts', { date: '2026-12-22' })
+    return [chuaApp, ...rows.map(({ id, m }) => `${id} ${m}`)]
+  }
+  expect(await told('Đội sản xuất Veloa', 'Đội trưởng')).toEqual([1, 'near 111'])
+  expect(await told('Đội sản xuất Sarvel', 'Đội trưởng')).toEqual([0, 'far 0'])
+  expect(await told('Phòng Bảo vệ', 'Trưởng phòng')).toEqual([1, 'far 0', 'near 111'])
 })

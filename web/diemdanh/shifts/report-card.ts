@@ -5,9 +5,7 @@ import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { drawNow, empty, failure, redraw, skeleton } from '#components/screens'
 import { isManager, showToast } from '#diemdanh/page'
-import { viewer } from '#diemdanh/watch/state'
 import type { ShiftReport, ShiftRow } from '#records/guards'
-import { isShiftSeenBy } from './core/shifts'
 import { addDays, isDay, showDay, timeOf, today } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
@@ -28,7 +26,7 @@ export async function xemBaoCaoCa(date = day()) {
   try {
     const report = await callFunction<ShiftReport>('guardShifts', { date })
     if (turn !== newest) return
-    _bcCa = { ...report, rows: report.rows.filter((row) => isShiftSeenBy(viewer(), row)) }
+    _bcCa = report
     state = 'quiet'
   } catch (error) {
     console.error('[ca trực]', error)

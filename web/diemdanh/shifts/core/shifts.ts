@@ -1,8 +1,6 @@
 // A guard's shift of a day, made of the points of his way and what happened on it. A shift belongs to the day on which
 // it began: the one from 22:00 to 06:00 is not cut at midnight.
 import type { ShiftReport, ShiftRow } from '#records/guards'
-import { isSeenBy } from '#diemdanh/watch/core/entries'
-import type { Viewer } from '#diemdanh/watch/core/zones'
 import { dayOf } from '#utils/dates'
 import { distance, type Point } from '#utils/geo'
 
@@ -57,10 +55,6 @@ export function shiftOf(day: string, signs: readonly Sign[]): Omit<ShiftRow, 'id
   }
   return row.first ? { ...row, m: Math.round(row.m) } : null
 }
-
-/** Heads of units see their own people, on the page and in the notice. */
-export const isShiftSeenBy = (viewer: Viewer, { dept }: ShiftRow) =>
-  isSeenBy(viewer, { departmentName: dept, department: '', positionName: '', isSecurity: true })
 
 /** "12 bảo vệ có ca, 3 lần tắt GPS, 1 lần mất tín hiệu": for those who read only the notice. */
 export function inShort({ rows, chuaApp }: ShiftReport) {
