@@ -62,8 +62,8 @@ function documentChanged(id: string, document: LiveGuard) {
   if (news) applyGuardSignal(id, news)
   else if (!entry) return
   else if (document.source !== 'native') {
-    if (msOf(document.updatedAt) <= msOf(entry.gpsStatusData?.updatedAt)) return
-    takeReport(entry, document)
+    const isNews = msOf(document.updatedAt) > msOf(entry.gpsStatusData?.updatedAt)
+    takeReport(entry, isNews ? document : { gpsStatus: document.gpsStatus })
   } else if (fix && msOf(fix.timestamp) > msOf(entry.location?.timestamp)) {
     judgePlace(Object.assign(entry, { location: fix }))
   } else return

@@ -90,11 +90,14 @@ export function judgeSignal(entry: Tracked) {
 
 /** The newest live record of a guard, who need not be in the list. */
 export function applyGuardSignal(id: string, record: LiveGuard) {
+  const before = rtdbGuardCache[id]
   rtdbGuardCache[id] = record
   const entry = trackedBy(id)
   if (!entry) return
-  if (record.latitude === undefined) entry.location = null // he took his agreement back
-  takeReport(entry, record)
+  // The same report without its place: he took his agreement back. A new one may come from where no satellite is seen.
+  const isSame = record.updatedAt === before?.updatedAt && record.lastHeartbeatAt === before?.lastHeartbeatAt
+  if (before && isSame && record.latitude === undefined) entry.location = null
+  takeReport(entry, { ...record, gpsStatus: entry.gpsStatusData?.gpsStatus }) // a refusal stands in the document alone
 }
 
 // ---- colours of the ways

@@ -84,7 +84,7 @@ export function fixOf(record: LiveGuard | null | undefined): Fix | null {
 
 export interface Known {
   fix?: Fix | null
-  /** The copy of the live record among the documents. */
+  /** The copy of the live record among the documents. A refusal of location stands only there. */
   status?: LiveGuard | null
   live?: LiveGuard | null
   isOld: (time: StoredDate, isBackground: boolean) => boolean
@@ -102,13 +102,13 @@ export function trackedOf(person: Person, { fix = null, status = null, live = nu
     ...person,
     location,
     isOffline: guardSignal ? guardSignal.offline : !location || isOld(location.timestamp, isAppInBackground),
-    isGpsDenied: guardSignal ? !!guardSignal.denied : reported?.gpsStatus === 'denied',
+    isGpsDenied: guardSignal ? !!guardSignal.denied : status?.gpsStatus === 'denied',
     isOffDuty: !!guardSignal?.offDuty,
     zoneStatus: null,
     nearestLot: null,
     distance: null,
     farmDistance: null,
-    gpsStatusData: status || live ? { ...status, ...live } : null,
+    gpsStatusData: status || live ? { ...status, ...live, gpsStatus: status?.gpsStatus } : null,
     appStatus,
     isAppInBackground,
     guardSignal,

@@ -40,7 +40,8 @@ test('a sign of life goes before the age of the position, which decides for ever
   })
   expect(trackedOf(guard, { status, isOld, now })).toMatchObject({ isOffline: true, location: { latitude: 12 } })
   expect(trackedOf({ ...guard, isSecurity: false }, { status, isOld, now })).toMatchObject({ location: null })
-  expect(trackedOf(guard, { status: { gpsStatus: 'denied' }, isOld, now }).isGpsDenied).toBe(true)
+  const shared: LiveGuard = { gpsStatus: 'active', latitude: 11, longitude: 106 }
+  expect(trackedOf(guard, { live: shared, status: { gpsStatus: 'denied' }, isOld, now }).isGpsDenied).toBe(true)
 })
 
 test.each<[LiveGuard, LiveGuard | undefined, object | null]>([
