@@ -185,6 +185,15 @@ test('each paragraph keeps its look, and new ones look like their kind', () => {
   expect(after(edit('Mục a', '', 'delete')).slice(1, 3)).toEqual(['B|Thân bài một.', 'H|Điều 2. Khác'])
 })
 
+test('a footnote stays with its sentence when text is put behind it', () => {
+  const note = '<w:r><w:footnoteReference w:id="1"/></w:r>'
+  const xml = wrap(`<w:p><w:r><w:t>Mua 20 máy.</w:t></w:r>${note}</w:p><w:p/>`)
+  for (const added of ['\nThời hạn: 30 ngày.', ' Thời hạn: 30 ngày.']) {
+    const written = suaDocumentXml(xml, [edit('20 máy.', added, 'insert_after')], [], { ...tools, danhDau: false }).xml
+    expect(written.indexOf('footnoteReference')).toBeLessThan(written.indexOf('Thời hạn'))
+  }
+})
+
 const TYPES = 'http://schemas.openxmlformats.org/package/2006/content-types'
 const original = (extra: Record<string, string> = {}) =>
   dongZip(

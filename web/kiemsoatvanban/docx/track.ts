@@ -89,11 +89,16 @@ const fieldSign = ({ r }: Atom) => {
   return content && isWord(content, 'fldChar') ? content.getAttributeNS(W, 'fldCharType') : ''
 }
 
-/** The runs up to an offset, with the ends of fields that close there: new text comes behind a field, not into it. */
+const isNote = ({ r }: Atom) => contentOf(r).some((node) => isWord(node, 'footnoteReference', 'endnoteReference'))
+
+/**
+ * The runs up to an offset, with the ends of fields that close there: new text comes behind a field, not into it. The sign
+ * of a footnote stays with the words that it explains.
+ */
 function before({ atoms }: Paragraph, offset: number) {
   let count = atoms.length
   while (count && !(atoms[count - 1]!.t && atoms[count - 1]!.e <= offset)) count--
-  while (count && atoms[count] && fieldSign(atoms[count]!) === 'end') count++
+  while (count && atoms[count] && (fieldSign(atoms[count]!) === 'end' || isNote(atoms[count]!))) count++
   return atoms.slice(0, count)
 }
 
