@@ -109,8 +109,10 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
 test('a corrected version is its maker’s until it is complete, and then nobody’s to change', async () => {
   await withBackend({ 'document_revisions/other': { createdBy: 'binh', luuXong: false } }, { as: low })
   const store = (id: string) => uploadBytes(ref(storage, `kiemsoatvanban/ban-sua/${id}/goc.docx`), new Uint8Array(3))
-  await setDoc(at('document_revisions/a'), { createdBy: 'an', luuXong: false, edits: [] })
-  await setDoc(at('document_revisions/a/noi_dung/toan_van'), { originalText: 'a', revisedText: 'b' })
+  await writeBatch(db)
+    .set(at('document_revisions/a'), { createdBy: 'an', luuXong: false, edits: [] })
+    .set(at('document_revisions/a/noi_dung/toan_van'), { originalText: 'a', revisedText: 'b' })
+    .commit()
   await store('a')
   await updateDoc(at('document_revisions/a'), { originalPath: 'x', luuXong: true })
   const unauthorized = { code: 'storage/unauthorized' }

@@ -108,8 +108,8 @@ function writesRevision(ask: Ask) {
 }
 
 /** Until a revision is complete, its maker stores what belongs to it. */
-const isOpenRevision = (ask: Asker, id = '') => {
-  const revision = id ? (ask.get(`${DOCUMENT_REVISIONS}/${id}`) as DocumentRevision | null) : null
+const isOpenRevision = (ask: Asker, read: Asker['get'], id = '') => {
+  const revision = id ? (read(`${DOCUMENT_REVISIONS}/${id}`) as DocumentRevision | null) : null
   return isMine(ask, revision?.createdBy) && !revision!.luuXong
 }
 
@@ -139,12 +139,13 @@ export const rules: Rules = {
   [DOCUMENT_REVISIONS]: { holds: REVISION_HELD, read, write: writesRevision },
   [`${DOCUMENT_REVISIONS}/{revision}/${REVISION_CONTENT}`]: {
     read,
-    write: (ask) => (ask.next ? !ask.doc && writes(ask) && isOpenRevision(ask, ask.above.revision) : isAdmin(ask)),
+    write: (ask) =>
+      ask.next ? !ask.doc && writes(ask) && isOpenRevision(ask, ask.after, ask.above.revision) : isAdmin(ask),
   },
 }
 
 /** The uploaded file and the long texts of a revision: never written over, and kept when the revision goes. */
 export const revisionFiles: FileRule = {
   read,
-  write: (ask) => !!ask.next && !ask.file && writes(ask) && isOpenRevision(ask, ask.rest[0]),
+  write: (ask) => !!ask.next && !ask.file && writes(ask) && isOpenRevision(ask, ask.get, ask.rest[0]),
 }

@@ -14,7 +14,7 @@ import {
   type RevisionTexts,
 } from '#records/document-revisions'
 import { userName } from '#utils/current-user'
-import { addDoc, collection, db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { collection, db, doc, serverTimestamp, updateDoc, writeBatch } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 
 /** Longer ones lie in the file store: a document holds one MiB. */
@@ -94,13 +94,16 @@ async function store(state: Correction, texts: RevisionTexts, daAp: number[], so
     textPath: '',
     luuXong: false,
   }
-  const made = await addDoc(collection(db, DOCUMENT_REVISIONS), { ...revision, createdAt: serverTimestamp() })
+  const made = doc(collection(db, DOCUMENT_REVISIONS))
+  const isShort = texts.originalText.length + texts.revisedText.length < MOST_TEXT
+  const batch = writeBatch(db).set(made, { ...revision, createdAt: serverTimestamp() })
+  // In one go: it can be read also where the page is closed before the file has arrived.
+  if (isShort) batch.set(doc(made, REVISION_CONTENT, 'toan_van'), texts)
+  await batch.commit()
 
   const paths = { textPath: '', originalPath: '' }
   const folder = `${REVISION_FILES}/${made.id}`
-  if (texts.originalText.length + texts.revisedText.length < MOST_TEXT)
-    await setDoc(doc(made, REVISION_CONTENT, 'toan_van'), texts)
-  else {
+  if (!isShort) {
     paths.textPath = `${folder}/toan-van.json`
     const contentType = 'application/json'
     await uploadBytes(ref(storage, paths.textPath), new Blob([JSON.stringify(texts)]), { contentType })
