@@ -168,8 +168,10 @@ function fitting(kind: Kind, value: Value): Value | undefined {
   const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
   if ('arrayValue' in value) {
     const { values = [] } = value.arrayValue
-    const all = list ? values.map((one) => fitting(list, one) ?? one) : values
-    return all.every((one, i) => one === values[i]) ? value : { arrayValue: { values: all } }
+    const all = list ? values.flatMap((one) => fitting(list, one) ?? []) : values // null for a row is none
+    return all.length === values.length && all.every((one, i) => one === values[i])
+      ? value
+      : { arrayValue: { values: all } }
   }
   if ('mapValue' in value) {
     const { fields = {} } = value.mapValue
