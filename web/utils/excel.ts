@@ -1,5 +1,6 @@
 // Excel: plain sheets out, sheets in with a search for the heading row. Both libraries are loaded when first needed.
 import type { Workbook } from 'exceljs'
+import { readNumber } from './numbers'
 import { saveFile } from './save-file'
 import { fold } from './text'
 
@@ -128,9 +129,13 @@ function plainText(bytes: ArrayBuffer | Uint8Array) {
 
 /**
  * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. The
- * errors of formulas ("#REF!") are empty too, unless they are asked for.
+ * errors of formulas ("#REF!") are empty too, unless they are asked for. With `merged` a text or a year that stands
+ * beside several rows at once is in each of them.
  */
-export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { errors = false } = {}): Promise<ReadSheet[]> {
+export async function readSheets(
+  file: Blob | ArrayBuffer | Uint8Array,
+  { errors = false, merged = false } = {},
+): Promise<ReadSheet[]> {
   const { read, utils } = await import('@e965/xlsx')
   // `raw` leaves the texts of a .csv alone: else "22,5" becomes 225, and 05/01 the first of May.
   const bytes = file instanceof Blob ? await file.arrayBuffer() : file
@@ -144,12 +149,25 @@ export async function readSheets(file: Blob | ArrayBuffer | Uint8Array, { errors
     const sheet = book.Sheets[name]!
     // From the first row on, also where that is empty: people are told the numbers that Excel shows.
     const how = { header: 1, raw: true, defval: '', blankrows: true, range: 0 } as const
-    return {
-      name,
-      rows: utils.sheet_to_json<unknown[]>(sheet, how),
-      left: utils.decode_range(sheet['!ref'] ?? 'A1').s.c,
-    }
+    const rows = utils.sheet_to_json<unknown[]>(sheet, how)
+    const left = utils.decode_range(sheet['!ref'] ?? 'A1').s.c
+    const filled = rows.map((row) => row.some((cell) => cell !== '' && cell != null)) // an empty row stays one
+    for (const { s, e } of (merged && sheet['!merges']) || [])
+      if (s.c === e.c)
+        fillDown(
+          rows.slice(s.r, e.r + 1).filter((_, at) => filled[s.r + at]),
+          s.c - left,
+        )
+    return { name, rows, left }
   })
+}
+
+/** A measure counts once, for all rows together. */
+function fillDown([first = [], ...below]: unknown[][], column: number) {
+  const value = first[column]
+  const number = readNumber(value)
+  const isYear = number !== null && Number.isInteger(number) && number > 1900 && number < 2100
+  if (value !== '' && value != null && (number === null || isYear)) for (const row of below) row[column] = value
 }
 
 export interface Table<Key extends string> {
@@ -165,7 +183,8 @@ export interface Table<Key extends string> {
  * Finds a table by its headings, in any order and below any title:
  * `readTable(rows, { lot: ['Mã lô', 'Lô'], area: ['Diện tích'] }, ['lot'])`. A heading fits when it reads like one of
  * the names, or else begins with it ("Diện tích (ha)"); accents and case do not matter. Undefined when no row among the
- * first 40 has the needed ones.
+ * first 40 has the needed ones. Of a heading in two lines the lower one counts ("DT 2024", "DT 2026" below "Diện tích"),
+ * if the sheet was read with `merged`; the numbers of the columns below it are no record.
  */
 export function readTable<Key extends string>(
   rows: readonly (readonly unknown[])[],
@@ -178,15 +197,23 @@ export function readTable<Key extends string>(
   rows.slice(0, 40).forEach((row, place) => {
     const found = headings(row, names)
     if (needed.some((key) => found[key] === undefined)) return
-    if (Object.keys(found).length > Object.keys(best).length) [best, heading] = [found, place]
+    const more = Object.keys(found).length - Object.keys(best).length
+    if (more > 0 || (!more && place === heading + 1)) [best, heading] = [found, place]
   })
   if (heading < 0) return undefined
   const records = rows.flatMap((row, place) => {
     if (place <= heading || row.every((cell) => cell === '' || cell == null)) return []
+    if (place === heading + 1 && numbersColumns(row)) return []
     const cells = keys.map((key) => [key, best[key] === undefined ? '' : (row[best[key]] ?? '')])
     return [{ line: place + 1, ...Object.fromEntries(cells) } as Table<Key>['records'][number]]
   })
   return { heading, columns: best, records }
+}
+
+/** 1, 2, 3 … or (1), (2), (3) …, as printed forms have them. */
+function numbersColumns(row: readonly unknown[]) {
+  const cells = row.map((cell) => String(cell ?? '').replace(/[\s()]/g, '')).filter(Boolean)
+  return cells.length > 3 && cells.every((cell, at) => cell === String(at + 1))
 }
 
 function headings<Key extends string>(row: readonly unknown[], names: Record<Key, readonly string[]>) {

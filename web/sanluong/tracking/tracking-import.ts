@@ -21,7 +21,7 @@ export const SanluongTdImport = {
   async parse(file: Blob) {
     parsed = undefined
     const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
-    return (parsed = readTracking(await readSheets(file), _loKeyOf, known))
+    return (parsed = readTracking(await readSheets(file, { merged: true }), _loKeyOf, known))
   },
   parsed: () => parsed,
   /** Maps of an earlier import keep the keys that this workbook lacks, like the season of an older year. */

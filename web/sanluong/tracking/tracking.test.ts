@@ -117,6 +117,14 @@ test('the workbook gives back what it was made of; totals among the lots are tol
     mua: { 2025: Object.fromEntries(SEASON.map((one, at) => [at + 1, one / 100])) },
   })
   expect(readTracking(parts as never, _loKeyOf, new Set()).mua[2025]![1]).toBe(SEASON[0])
+  const office = [
+    ['Đơn vị', 'Kế hoạch năm (tấn)', 'Ước cả năm (kg)'],
+    ['Công ty', '15.000', ''],
+    ['Đội SX Veloa', '2.500,5', '2.400.000'],
+  ]
+  const named = sheets.map((sheet) => (/KH/.test(sheet.name) ? { ...sheet, rows: office } : sheet))
+  const plans = { kh: { Cty: 15_000_000, VA: 2_500_500 }, uoc: { VA: 2_400_000 } }
+  expect(readTracking(named, _loKeyOf, new Set())).toMatchObject(plans)
   expect(() => readTracking(sheets.slice(1), _loKeyOf, new Set())).toThrow('Không thấy sheet "Ngày"')
 })
 

@@ -22,6 +22,8 @@ export interface Actuals {
 }
 
 const named = DOI.map((code) => ({ code, ten_doi: teams[code] }))
+/** "NT Veloa" is VA. */
+export const codeOfUnit = (unit: string) => teamOfUnit(unit, named)?.code
 
 /** Accepted harvest by day and team. What is bought is not the company's own; units of no team count in the company. */
 export function actualsOf(nam: number, days: HarvestDays): Actuals {
@@ -31,7 +33,7 @@ export function actualsOf(nam: number, days: HarvestDays): Actuals {
     for (const [unit, { t }] of Object.entries(units)) {
       const kg = Number(t) || 0
       if (unit === PURCHASES || !kg) continue
-      if (!codes.has(unit)) codes.set(unit, teamOfUnit(unit, named)?.code)
+      if (!codes.has(unit)) codes.set(unit, codeOfUnit(unit))
       const sums = (date[day] ??= {})
       for (const column of [COMPANY, codes.get(unit)]) if (column) sums[column] = (sums[column] ?? 0) + kg
     }

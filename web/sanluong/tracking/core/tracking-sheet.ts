@@ -3,10 +3,10 @@
 import type { AgeYield, DayRow, DayWeight, Kilograms, LotRow, YieldTracking } from '#records/yield-tracking'
 import { dayOf } from '#utils/dates'
 import { readTable, type PlainSheet, type ReadSheet } from '#utils/excel'
-import { readNumber, round, sum } from '#utils/numbers'
+import { readAmount, readNumber, round, sum } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { monthShares, passed } from './season'
-import { COMPANY, DOI, THANG } from './series'
+import { codeOfUnit, COMPANY, DOI, THANG } from './series'
 
 export interface ParsedTracking extends YieldTracking {
   stat: { soNgay: number; soLo: number; khopLo: number; khCty: number; thCty: number }
@@ -30,7 +30,8 @@ export function _so(cell: unknown) {
   const text = String(cell ?? '').replace(/\s/g, '')
   return readNumber(text) ?? readNumber(/^-?\d+(,\d+)?/.exec(text)?.[0])
 }
-const kg = (cell: unknown) => _so(cell) ?? 0
+/** As a text "1.234" is a thousand and more: nobody weighs a year's latex in grams. */
+const kg = (cell: unknown) => readAmount(cell) ?? _so(cell) ?? 0
 const textOf = (cell: unknown) => String(cell ?? '').trim()
 
 function sheetOf(sheets: readonly ReadSheet[], name: string) {
@@ -52,7 +53,10 @@ function valueOf(rows: readonly unknown[][], label: string) {
 
 function readDays(rows: readonly unknown[][]) {
   const names = { d: ['Ngày'], ...Object.fromEntries(COLUMNS.map((column) => [column, [column]])) }
-  const columns: Record<string, readonly string[]> = { ...names, [COMPANY]: [COMPANY, 'Toàn công ty', 'Công ty'] }
+  const columns: Record<string, readonly string[]> = {
+    ...names,
+    [COMPANY]: [COMPANY, 'Toàn công ty', 'Công ty', 'Toàn Cty'],
+  }
   const table = readTable(rows, columns, ['d'])
   if (!table || !DOI.some((code) => table.columns[code] !== undefined))
     throw new Error('Sheet "Ngày" cần một hàng tiêu đề có "Ngày" và mã các đội (VA, QB…).')
@@ -62,7 +66,7 @@ function readDays(rows: readonly unknown[][]) {
     if (!d) continue
     if (days.has(d)) throw new Error(`Sheet "Ngày", dòng ${record.line}: ngày ${d} có hai dòng.`)
     const row: DayRow = { d, ...Object.fromEntries(DOI.map((code) => [code, kg(record[code])])) }
-    row[COMPANY] = _so(record[COMPANY]) ?? sum(DOI.map((code) => Number(row[code])))
+    row[COMPANY] = kg(record[COMPANY]) || sum(DOI.map((code) => Number(row[code])))
     days.set(d, row)
   }
   const all = [...days.values()].sort((a, b) => (a.d < b.d ? -1 : 1))
@@ -71,14 +75,20 @@ function readDays(rows: readonly unknown[][]) {
   return all
 }
 
+/** A code, or the name that the office writes. */
+const columnOf = (unit: unknown) =>
+  COLUMNS.find((one) => fold(one) === fold(unit)) ??
+  (/^(toan )?(cong ty|cty)$/.test(fold(unit)) ? COMPANY : codeOfUnit(textOf(unit)))
+
 function readPlans(rows: readonly unknown[][]) {
   const [kh, uoc]: [Kilograms, Kilograms] = [{}, {}]
   const plans = readTable(rows, { donVi: ['Đơn vị'], kh: ['Kế hoạch năm'], uoc: ['Ước cả năm'] }, ['donVi', 'kh'])
+  const unitOf = (column: number | undefined) => (/\(tan\b/.test(fold(rows[plans!.heading]![column ?? -1])) ? 1000 : 1) // "(tấn)" stands in the heading
   for (const { donVi, kh: planned, uoc: expected } of plans?.records ?? []) {
-    const column = COLUMNS.find((one) => fold(one) === fold(donVi))
+    const column = columnOf(donVi)
     if (!column) continue
-    if (kg(planned) > 0) kh[column] = kg(planned)
-    if (kg(expected) > 0) uoc[column] = kg(expected)
+    if (kg(planned) > 0) kh[column] = kg(planned) * unitOf(plans!.columns.kh)
+    if (kg(expected) > 0) uoc[column] = kg(expected) * unitOf(plans!.columns.uoc)
   }
   const mua: YieldTracking['mua'] = {}
   const shares = readTable(rows, { nam: ['Năm'], ...monthNames } as Record<string, readonly string[]>, [
@@ -87,9 +97,9 @@ function readPlans(rows: readonly unknown[][]) {
     'T12',
   ])
   for (const record of shares?.records ?? []) {
-    const year = kg(record.nam)
-    const months = THANG.map((name) => kg(record[name]))
-    if (!(year > 2000 && year < 2100) || !sum(months)) continue
+    const year = Number(/\b20\d\d\b/.exec(textOf(record.nam))?.[0])
+    const months = THANG.map((name) => _so(record[name]) ?? 0)
+    if (!year || !sum(months)) continue
     const whole = sum(months) < 2 ? 100 : 1 // cells formatted as percentages hold parts of one
     mua[year] = Object.fromEntries(months.map((share, at) => [at + 1, round(share * whole, 4)]))
   }
@@ -102,7 +112,7 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
     {
       ma: ['Mã lô'],
       doi: ['Đội'],
-      to: ['Điểm tiếp nhận', 'Tổ'],
+      to: ['Điểm tiếp nhận', 'Điểm TN', 'Tổ'],
       dienTich: ['Diện tích'],
       tuoi: ['Tuổi cạo'],
       ...monthNames,
