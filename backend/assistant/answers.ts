@@ -9,7 +9,7 @@ import { addDays, isDay, thisMonth, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { fold, foldWords } from '#utils/text'
 import type { Asking } from './access'
-import { periodIn } from './period'
+import { periodIn, withDays } from './period'
 import { BUDGET, DAILY, PRICE } from './settings'
 import { allTeams, type Found, type Params, tools, toolsFor } from './tools'
 
@@ -116,7 +116,7 @@ scriptAnswers('hoiai', ({ system = '', text = '', files }) => {
   const question = UNKNOWN.test(others) ? '' : asked
   const known = (name: string) => system.includes(`\n- ${name}: `)
   // Else yesterday's figures would answer for the 31st of February.
-  const days = text.matchAll(/\b(\d{1,2})\/(\d{1,2})(?:\/(\d{4}))?\b/g)
+  const days = withDays(text).matchAll(/\b(\d{1,2})\/(\d{1,2})(?:\/(\d{4}))?\b/g)
   const wrongDay = [...days].find(
     ([, day, month, year = '2024']) => !isDay(`${year}-${month!.padStart(2, '0')}-${day!.padStart(2, '0')}`),
   )

@@ -16,8 +16,49 @@ function dayIn([, day = '', month = '', year = '']: RegExpMatchArray, now: strin
   return !full && found > now ? `${Number(now.slice(0, 4)) - 1}${found.slice(4)}` : found
 }
 
+const NUMBERS = ['một', 'hai', 'ba', 'bốn', 'năm', 'sáu', 'bảy', 'tám', 'chín', 'mười', 'mười một', 'mười hai']
+const WORD = `(${[...NUMBERS].reverse().join('|')}|tư)`
+const figure = (word: string) => (word === 'tư' ? 4 : NUMBERS.indexOf(word) + 1)
+/** "tháng mười một", "mùng ba", "bảy ngày qua"; "tháng năm nay" names no month. */
+const behind = new RegExp(String.raw`(tháng|quý|mùng|mồng) ${WORD}(?!\p{L})(?! (?:nay|ngoái|trước|20\d\d))`, 'gu')
+const before = new RegExp(String.raw`(?<!\p{L})${WORD} (?=(?:ngày|tuần|tháng) (?:qua|gần|vừa|nay))`, 'gu')
+
+const MONTH = String.raw`(?: thang |/)(\d{1,2}|nay|truoc)\b(?:(?: nam |[/-])(\d{4}))?`
+const fromTo = new RegExp(
+  String.raw`(?<!thang |[\d/-])(\d{1,2}) ?(?:den|-|–) ?(?:ngay |mung |mong )?(\d{1,2})${MONTH}`,
+  'g',
+)
+const single = new RegExp(String.raw`\b((?:ngay|mung|mong|hom|tu|den) )(\d{1,2})${MONTH}`, 'g')
+
+/** The question, folded, with its days as 3/11/2026: speech gives "ngày 3 tháng 11 năm 2026". */
+export function withDays(question: string, now = today()): string {
+  const day = (number: string, month: string, year = '') => {
+    if (/\d/.test(month)) return `${number}/${month}${year && `/${year}`}`
+    const [inYear, inMonth] = addMonths(now.slice(0, 7), month === 'nay' ? 0 : -1).split('-')
+    return `${number}/${inMonth}/${inYear}`
+  }
+  const figures = question
+    .normalize('NFC')
+    .toLowerCase()
+    .replace(behind, (_, name: string, word: string) => `${name} ${figure(word)}`)
+    .replace(before, (_, word: string) => `${figure(word)} `)
+  return fold(figures)
+    .replace(fromTo, (_, first: string, last: string, ...month: [string, string?]) =>
+      [first, last].map((number) => day(number, month[0], month[1])).join(' den '),
+    )
+    .replace(single, (_, word: string, number: string, month: string, year?: string) => word + day(number, month, year))
+}
+
 export function periodIn(question: string, now = today()): Period | undefined {
-  const text = fold(question)
+  const text = withDays(question, now)
+  // "từ 1/12 đến nay", "từ đầu tháng đến hôm qua"
+  const until = /\bden (?:het )?(?:(hom qua)|nay|hom nay|gio|bay gio)\b/.exec(text)
+  const begun = until && namedIn(text.replace(until[0], ''), now)
+  const last = until?.[1] ? addDays(now, -1) : now
+  return begun && begun.tu <= last ? { tu: begun.tu, den: last } : namedIn(text, now)
+}
+
+function namedIn(text: string, now: string): Period | undefined {
   const one = (day: string) => ({ tu: day, den: day })
   const days = [...text.matchAll(/\b(\d{1,2})[/-](\d{1,2})(?:[/-](\d{4}|\d{2}))?\b/g)]
     .map((found) => dayIn(found, now))
@@ -25,28 +66,40 @@ export function periodIn(question: string, now = today()): Period | undefined {
     .sort()
   if (days.length) return { tu: days[0]!, den: days.at(-1)! }
   if (/hom kia/.test(text)) return one(addDays(now, -2))
-  if (/hom qua/.test(text)) return one(addDays(now, -1))
-  if (/hom nay/.test(text)) return one(now)
-  const [, count] = /\b(\d{1,3}) ngay/.exec(text) ?? []
-  if (count) return { tu: addDays(now, -Number(count)), den: addDays(now, -1) }
-  if (/tuan truoc/.test(text)) return { tu: addDays(weekStart(now), -7), den: addDays(weekStart(now), -1) }
-  if (/tuan nay/.test(text)) return { tu: weekStart(now), den: now }
+  if (/(hom|dem) qua/.test(text)) return one(addDays(now, -1))
+  if (/(hom|sang|trua|chieu) nay/.test(text)) return one(now)
+  const [, count, unit] = /\b(\d{1,3}) (ngay(?! \d)|(?:tuan|thang)(?= (?:qua|gan|vua|nay)))/.exec(text) ?? []
+  if (count && unit === 'thang') return { tu: addMonths(now, -Number(count)), den: addDays(now, -1) }
+  if (count) return { tu: addDays(now, -Number(count) * (unit === 'tuan' ? 7 : 1)), den: addDays(now, -1) }
+  // The latest day of that number.
+  const [, number] = /\b(?:ngay|mung|mong|hom) (\d{1,2})\b(?![/-])/.exec(text) ?? []
+  if (number) {
+    const found = [0, -1, -2].map((back) => `${addMonths(now.slice(0, 7), back)}-${number.padStart(2, '0')}`)
+    const day = found.find((one) => isDay(one) && one <= now)
+    if (day) return one(day)
+  }
+  if (/tuan (truoc|roi|qua|vua)/.test(text))
+    return { tu: addDays(weekStart(now), -7), den: addDays(weekStart(now), -1) }
+  if (/(tuan nay|dau tuan)/.test(text)) return { tu: weekStart(now), den: now }
   const whole = (month: string) => {
     const { from, to } = monthRange(month)
     return { tu: from, den: to < now ? to : now }
   }
-  if (/thang truoc/.test(text)) return whole(addMonths(now.slice(0, 7), -1))
-  const [, month, written] = /thang (\d{1,2})(?:\s*[/-]\s*(\d{4}))?\b/.exec(text) ?? []
+  if (/thang (truoc|roi|qua|vua)/.test(text)) return whole(addMonths(now.slice(0, 7), -1))
+  const months = [...text.matchAll(/thang (\d{1,2})(?:\s*[/-]\s*(\d{4}))?\b/g)]
   const thisYear = Number(now.slice(0, 4))
-  const lastYear = /(?<!(so voi|cung ky) )nam (ngoai|truoc)/.test(text)
-  const named = written ?? /\bnam (20\d\d)\b/.exec(text)?.[1] ?? (lastYear ? String(thisYear - 1) : undefined)
-  if (month && Number(month) >= 1 && Number(month) <= 12) {
-    const found = `${named ?? thisYear}-${month.padStart(2, '0')}`
-    return whole(!named && found > now.slice(0, 7) ? `${thisYear - 1}${found.slice(4)}` : found)
-  }
-  if (/thang nay/.test(text)) return whole(now.slice(0, 7))
+  const lastYear = /(?<!(so voi|cung ky) )nam (ngoai|truoc|roi)/.test(text)
+  const named = /\bnam (20\d\d)\b/.exec(text)?.[1] ?? (lastYear ? String(thisYear - 1) : undefined)
+  const found = months.flatMap(([, month = '', written = named]) => {
+    if (Number(month) < 1 || Number(month) > 12) return []
+    const one = `${written ?? thisYear}-${month.padStart(2, '0')}`
+    return !written && one > now.slice(0, 7) ? `${thisYear - 1}${one.slice(4)}` : one
+  })
+  found.sort()
+  if (found.length) return { tu: whole(found[0]!).tu, den: whole(found.at(-1)!).den }
+  if (/(thang nay|dau thang)/.test(text)) return whole(now.slice(0, 7))
   const [, quarter] = /\bquy ([1-4])\b/.exec(text) ?? []
-  if (!quarter && !named && !/nam nay|ca nam/.test(text)) return undefined
+  if (!quarter && !named && !/nam nay|(ca|dau) nam/.test(text)) return undefined
   const [first, last] = quarter ? [Number(quarter) * 3 - 2, Number(quarter) * 3] : [1, 12]
   const two = (month: number) => String(month).padStart(2, '0')
   const year = named ?? (`${thisYear}-${two(first)}` > now.slice(0, 7) ? thisYear - 1 : thisYear)
