@@ -41,8 +41,8 @@ export const positionsHeld = (person: Personnel) => [
 ]
 
 export function levelOf({ documents }: Backend, position: string): Level {
-  const chosen = documents.get<AssistantRights>(ASSISTANT_RIGHTS)
-  if (chosen) return chosen.chucVu[position] ?? ''
+  const chosen = documents.get<AssistantRights>(ASSISTANT_RIGHTS)?.chucVu
+  if (chosen) return chosen[position] ?? ''
   const found = documents.get<Position>(`${POSITIONS}/${position}`)
   return found ? levelByName(nameOfPosition(found)) : ''
 }

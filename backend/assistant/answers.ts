@@ -59,7 +59,7 @@ export function spentIn({ backend }: Pick<Asking, 'backend'>, month = thisMonth(
       ['ngay', '<=', `${month}-31`],
     ],
   })
-  return { cau: log.length, vnd: log.reduce((total, { data }) => total + data.vnd, 0) }
+  return { cau: log.length, vnd: log.reduce((total, { data }) => total + (Number(data.vnd) || 0), 0) }
 }
 
 // ---- what the model is told

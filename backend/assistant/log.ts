@@ -2,7 +2,7 @@
 import type { Backend, Data } from '#backend/services'
 import { FunctionError } from '#backend/functions/registry'
 import type { Operation } from '#backend/documents/admin'
-import { ASSISTANT_LOG, ASSISTANT_RIGHTS, type AssistantRights, type LoggedQuestion } from './records'
+import { ASSISTANT_LOG, ASSISTANT_RIGHTS, type AssistantRights, type LoggedQuestion, questionOf } from './records'
 import { type Position, POSITIONS } from '#records/departments'
 import { isEmployed, PERSONNEL, type Personnel } from '#records/personnel'
 import {
@@ -29,6 +29,7 @@ const iso = (time: LoggedQuestion['xuLyLuc']) => instantOf(time)?.toISOString() 
 const since = ({ documents }: Backend, day: string): Logged[] =>
   documents
     .list<LoggedQuestion>(ASSISTANT_LOG, { where: [['ngay', '>=', day]] })
+    .map(({ id, data }) => ({ id, data: questionOf(data) }))
     .sort((a, b) => +b.data.at - +a.data.at)
 
 // ---- each person's own questions
@@ -54,7 +55,7 @@ export function eraseOf({ documents }: Backend, uid: string) {
   const left = own.filter(({ data }) => data.hoi || data.traLoi)
   const operations = left.map(({ path, data }): Operation => ({
     update: path,
-    data: { hoi: '', traLoi: '', congCu: data.congCu.map(({ ten }) => ({ ten, thamSo: {} })) },
+    data: { hoi: '', traLoi: '', congCu: questionOf(data).congCu.map(({ ten }) => ({ ten, thamSo: {} })) },
   }))
   if (operations.length) documents.commit(operations)
   return left.length
@@ -156,9 +157,9 @@ export function readRights({ documents }: Backend): RightsTable {
         id,
         ten: nameOfPosition(data),
         soNguoi: holders.get(id) ?? 0,
-        hang: chosen ? (chosen.chucVu[id] ?? '') : levelByName(nameOfPosition(data)),
+        hang: chosen?.chucVu ? (chosen.chucVu[id] ?? '') : levelByName(nameOfPosition(data)),
       })),
-    daChon: !!chosen,
+    daChon: !!chosen?.chucVu,
     capNhatLuc: iso(chosen?.capNhatLuc),
     capNhatBoi: chosen?.capNhatBoi ?? '',
     ghiChu:

@@ -1,6 +1,9 @@
 // What the server keeps for the AI assistant. Pages read none of it: they ask the server's functions.
 import type { Answer, Level, ReportTemplate, TemplateDefinition, WorkItem } from '#utils/assistant/protocol'
+import type { Declaration } from '#records/declaration'
 import type { StoredDate } from '#records/values'
+import { complete } from '#utils/complete'
+import { instantOf, today } from '#utils/dates'
 
 /** One document per question. */
 export const ASSISTANT_LOG = 'hoiAINhatKy'
@@ -38,6 +41,17 @@ export interface LoggedQuestion {
   ghiChuXuLy?: string
 }
 
+const questions: Declaration<LoggedQuestion> = {
+  name: ASSISTANT_LOG,
+  holds: {},
+  lacking: { ten: '', chucVu: '', app: '', hoi: '', traLoi: '', congCu: [], vnd: 0, ms: 0 },
+}
+/** An older entry with what it lacks. */
+export const questionOf = (stored: LoggedQuestion): LoggedQuestion => ({
+  ...complete(questions, stored),
+  at: instantOf(stored.at) ?? new Date(stored.ngay),
+})
+
 export interface AssistantRights {
   /** By position id. */
   chucVu: Record<string, Level>
@@ -57,6 +71,14 @@ export interface StoredWork extends Omit<WorkItem, 'id' | 'suaDuoc' | 'soNgay'> 
   /** The team that has to correct the data, by its code, or the factory. */
   maDonVi: string
 }
+
+const work: Declaration<StoredWork> = {
+  name: ASSISTANT_WORK,
+  holds: {},
+  lacking: { trangThai: 'mo', tieuDe: '', donVi: '', maDonVi: '', so: 0, chiTiet: [] },
+}
+/** An older item with what it lacks. */
+export const workOf = (stored: StoredWork): StoredWork => ({ ...complete(work, stored), moTu: stored.moTu || today() })
 
 export interface StoredTemplate {
   ten: string

@@ -213,7 +213,8 @@ export async function exportByTemplate(who: Asking, asked: Data): Promise<FileRe
   const { data } = templateFor(who, text(asked.mauId, 100))
   const { tu, den = tu } = asked
   if (!isDay(tu) || !isDay(den) || tu > den) throw new FunctionError('INVALID_ARGUMENT', 'Chọn khoảng ngày hợp lệ.')
-  const { dinhNghia, nhomTheo } = data
+  const dinhNghia = definitionIn(data.dinhNghia)
+  const { nhomTheo } = dinhNghia
   const whole = nhomTheo === 'doi' || nhomTheo === 'thu_mua'
   const period: Period = { tu, den, doi: whole ? '' : text(asked.doi, 100), to: '' }
   const rows = reportRows(who, nhomTheo, period)

@@ -2,7 +2,7 @@
 import type { Backend } from '#backend/services'
 import { FunctionError } from '#backend/functions/registry'
 import type { Operation } from '#backend/documents/admin'
-import { ASSISTANT_WORK, type StoredWork } from './records'
+import { ASSISTANT_WORK, type StoredWork, workOf } from './records'
 import { isFactory } from '#records/factories'
 import { kindOf, type WorkItem, type WorkList } from '#utils/assistant/protocol'
 import { daysBetween, today } from '#utils/dates'
@@ -41,6 +41,7 @@ export function workFor(who: Asking): WorkList {
   const now = today()
   const ds = who.backend.documents
     .list<StoredWork>(ASSISTANT_WORK)
+    .map(({ id, data }) => ({ id, data: workOf(data) }))
     .filter(({ data }) => sees(who, data.maDonVi))
     .map(({ id, data: { maDonVi, ...item } }): WorkItem => ({
       ...item,

@@ -125,6 +125,19 @@ test('work items go to their unit, and open again when the data is still wrong',
   expect(backend.documents.list<StoredWork>('hoiAIViec')).toEqual([])
 })
 
+test('an older entry that lacks something stops nobody', async () => {
+  await withBackend({
+    ...company,
+    'hoiAINhatKy/old': { uid: 'tester', ngay: today(), lyDo: 'Không có công cụ phù hợp', hoi: 'Giá?' },
+    'hoiAIViec/tsc_sai|V': { maDonVi: 'V' },
+  })
+  expect((await callFunction<AssistantLog>('hoiAINhatKy')).chuaTraLoi.ds).toMatchObject([{ hoi: 'Giá?', ten: '' }])
+  expect((await hoi<WorkList>({ viec: { lenh: 'ds' } })).ds).toMatchObject([
+    { trangThai: 'mo', soNgay: 0, chiTiet: [] },
+  ])
+  expect(await hoi({ xoaLichSu: true })).toEqual({ daXoa: 1 })
+})
+
 test('nobody hears of what his pages would refuse', async () => {
   const item = (maDonVi: string) => ({
     maDonVi,
