@@ -52,11 +52,15 @@ test('an order that is sent without a line waits on the device and arrives once'
   await page.getByRole('button', { name: /^Thêm Ổ khóa bấm (?!vào)/ }).click()
   await page.selectOption('#orderSession', { index: 1 })
   await page.context().setOffline(true)
+  let fail = () => {}
+  const isBack = new Promise<void>((done) => (fail = done))
+  await page.route('**/outgoing-*.js', (route) => isBack.then(() => route.abort()), { times: 1 })
   await page.getByRole('button', { name: '📤 Gửi đơn đăng ký' }).last().click()
   await page.getByRole('button', { name: 'Gửi đơn', exact: true }).click()
   await page.getByText('Đơn đã giữ trên máy').waitFor()
   expect(sent()).toHaveLength(before)
   await page.context().setOffline(false)
+  fail() // the file that sends was asked for without a line, and says so late
   await expect.poll(sent).toHaveLength(before + 1)
   expect(sent()).toContainEqual(expect.objectContaining({ status: 'Chờ ký eOffice', itemCount: 1 }))
 })

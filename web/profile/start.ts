@@ -14,7 +14,7 @@ import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/identity'
 import { whenIdle } from '#utils/idle'
-import { doubtLine } from '#utils/line'
+import { doubtLine, whenLineReturns } from '#utils/line'
 import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/one-device'
@@ -135,11 +135,14 @@ async function keepTabs() {
 async function loadRights(): Promise<void> {
   try {
     await Permissions.loadRights()
+    lacksRights = false
   } catch (error) {
     console.warn('[rights]', error)
-    addEventListener('online', () => void loadRights(), { once: true })
+    lacksRights = true
   }
 }
+let lacksRights = false
+whenLineReturns(() => lacksRights && void loadRights())
 onChanged('rights', redraw)
 
 /** How long a line may be gone unnoticed while nobody saves, ms. */
@@ -162,8 +165,11 @@ function showWaiting(field = false) {
       .catch((error: unknown) => {
         console.warn('[outbox]', error)
         coming = undefined
-        addEventListener('online', () => void bring(), { once: true }) // what waits is sent by these files
       }))
   onChanged('outbox', () => void bring())
+  // What waits is sent by these files, and the line may have returned before they failed to come.
+  const bringLate = () => deviceText('fieldEntries') && void bring()
+  whenLineReturns(bringLate)
+  setInterval(bringLate, LOOK)
   if (deviceText('fieldEntries')) void whenIdle(3000).then(bring)
 }
