@@ -9,7 +9,7 @@ test.each<[unknown, string]>([
   ['Tổng hợp', 'Tổng hợp'],
   ['Tổ trưởng', 'Tổ trưởng'],
   ['tổ giám sát, tổ  bảo vệ', 'tổ giám sát, tổ  bảo vệ'],
-  ['TỔ GIÁM SÁT', 'TỔ GIÁM SÁT'],
+  ['TỔ GIÁM SÁT, Tổ Bảo vệ', 'TỔ GIÁM SÁT, Tổ Bảo vệ'],
   ['Tổ SX kỹ thuật', 'Tổ SX kỹ thuật'],
   ['Tổ SXA', 'Điểm tiếp nhận SXA'],
   [null, ''],

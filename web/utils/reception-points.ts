@@ -12,17 +12,14 @@ export const NHAN_DTN = {
 
 const END = String.raw`(?![\p{L}\p{M}])`
 const SUFFIX = String.raw`\s*(?:SX|sx|Sx|sản\s*xuất|San\s*xuat)${END}`
-// Supervision, leaders, organisation, deputies, guards, mechanics … are no production groups, nor in capital headings.
-const OTHERS = 'giám trưởng chức hợp phó viên bảo\\s*vệ kỹ kiểm kho lái xe cơ vận'.split(' ')
-const OTHER = [...OTHERS, ...OTHERS.map((word) => word.toUpperCase().replace('\\S', '\\s'))].join('|')
-const GROUP = new RegExp(
-  String.raw`(^|[^\p{L}\p{M}])([tT][ổỔ])${END}(?:${SUFFIX}|(?!${SUFFIX}))(?!\s*(?:${OTHER}))`,
-  'gu',
-)
+const GROUP = new RegExp(String.raw`(^|[^\p{L}\p{M}])([tT][ổỔ])${END}(?:${SUFFIX})?`, 'gu')
+/** Supervision, leaders, organisation, deputies, guards, mechanics … are no production groups, however they are written. */
+const OTHER = /^\s*(?:giám|trưởng|chức|hợp|phó|viên|bảo\s*vệ|kỹ|kiểm|kho|lái|xe|cơ|vận)/iu
 
 /** The stored name of a production group as it is shown: "Tổ SX 4_Quenby" → "Điểm tiếp nhận 4_Quenby". */
 export function tenDiemTN(stored: unknown): string {
-  return String(stored ?? '').replace(GROUP, (_, before: string, word: string, at: number) => {
+  return String(stored ?? '').replace(GROUP, (found, before: string, word: string, at: number, text: string) => {
+    if (OTHER.test(text.slice(at + found.length))) return found
     const capital = word.startsWith('T') || (at === 0 && !before)
     return before + (capital ? NHAN_DTN.don : NHAN_DTN.donThuong)
   })
