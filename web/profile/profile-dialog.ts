@@ -63,7 +63,10 @@ function isNoPhone(text: string) {
 
 export function openProfile(me: Me, host: ProfileHost) {
   const { db } = host
-  const readOnly = !!modules.__RO_ACTIVE__
+  const watching = !!modules.__RO_ACTIVE__
+  /** Partners' people and accounts without a record: the company keeps nothing about them here. */
+  let foreign = false
+  let readOnly = watching
   const before: Record<string, string> = {
     uprofilePhone: me.phone ?? '',
     uprofilePersonalEmail: me.personalEmail ?? '',
@@ -202,7 +205,14 @@ export function openProfile(me: Me, host: ProfileHost) {
   const [marital, sex] = [before.uprofileMarital!, before.uprofileGender!]
 
   const body = () =>
-    html`<div class="d-flex flex-wrap gap-3 align-items-center mb-3">
+    html`${
+        foreign
+          ? html`<p class="alert alert-secondary" role="status">
+              Tài khoản này không có trong danh sách nhân sự: thông tin ở đây chỉ để xem.
+            </p>`
+          : nothing
+      }
+      <div class="d-flex flex-wrap gap-3 align-items-center mb-3">
         <span id="uprofileAvatarPreview">${avatar(nameOf(me), picture?.url ?? me.photoUrl, '5rem')}</span>
         <div class="flex-fill">
           <strong class="d-block h5 mb-1"><output id="uprofileName">${me.hoTen || me.name}</output></strong>
@@ -256,7 +266,7 @@ export function openProfile(me: Me, host: ProfileHost) {
     title: 'Hồ sơ cá nhân',
     size: 'lg',
     body,
-    save: readOnly ? undefined : { label: 'Lưu hồ sơ', run: save },
+    save: watching ? undefined : { label: 'Lưu hồ sơ', run: save, disabled: () => foreign },
     closed: () => picture && URL.revokeObjectURL(picture.url),
   })
 
@@ -272,7 +282,8 @@ export function openProfile(me: Me, host: ProfileHost) {
     },
     (error: unknown) => {
       console.warn('[profile]', error)
-      unread = true
+      if ((error as { code?: string }).code === 'permission-denied') foreign = readOnly = true
+      else unread = true
       redraw()
     },
   )
