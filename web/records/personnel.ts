@@ -83,8 +83,9 @@ export function roleOf({ role, isAdmin }: { role?: string; isAdmin?: boolean }):
   return kind === 'vpp' || kind === 'manager' ? 'vpp' : 'user'
 }
 
-/** Works here now: neither disabled nor gone. Everybody else has no rights anywhere. */
-export const isEmployed = ({ disabled, status = 'active' }: Personnel) => !disabled && status === 'active'
+/** Works here now: neither disabled nor gone. Everybody else has no rights anywhere. Older records may leave the status empty. */
+export const isEmployed = ({ disabled, status }: { disabled?: boolean; status?: string }) =>
+  !disabled && /^\s*(active)?\s*$/i.test(status ?? '')
 
 /** Can sign in: older accounts have an address only, and people without one neither. */
 export const hasAccount = ({ username, email }: Personnel) => !!(username || email)
