@@ -9,9 +9,9 @@ import { sendPush } from '#backend/outside/push'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
 import { type Personnel, PERSONNEL } from '#records/personnel'
+import { accountEmail } from '#utils/identity'
 import { settings } from '#utils/settings'
 import { everybody, FunctionError, type OpenCall, plain, text } from './registry'
-import { emailOf } from './sign-in'
 
 const VALID = 10 * 60_000
 const TRIES = 5
@@ -124,7 +124,7 @@ function sixDigits(value: unknown) {
 }
 
 async function sendReset(backend: Backend, username: string) {
-  const account = backend.identity.getUserByEmail(emailOf(username))
+  const account = backend.identity.getUserByEmail(accountEmail(username))
   const email = account && !account.disabled && backend.documents.get<Recovery>(pathOf(account.uid))?.email
   if (!email) return // nothing else may hold the letter back: the page says that it left
   const { code, stored } = await newCode(account.uid)
@@ -137,7 +137,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
   'quen-mk-gui': ({ data, backend, request }) => {
     const username = text(data.tenDangNhap, 200)
     if (!username) throw new FunctionError('INVALID_ARGUMENT', 'Nhập tên đăng nhập.')
-    if (!bySender.take(senderOf(request)) || !asked.every((pace) => pace.take(emailOf(username)))) throw tooSoon()
+    if (!bySender.take(senderOf(request)) || !asked.every((pace) => pace.take(accountEmail(username)))) throw tooSoon()
     sendReset(backend, username).catch((error: unknown) => console.error('[recovery]', error))
     return {
       thongBao:
@@ -149,7 +149,7 @@ const steps: Record<string, (call: OpenCall) => unknown> = {
     const code = sixDigits(data.ma)
     const password = typeof data.matKhauMoi === 'string' ? data.matKhauMoi : ''
     if (password.length < 8) throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu mới phải từ 8 ký tự.')
-    const name = emailOf(text(data.tenDangNhap, 200))
+    const name = accountEmail(text(data.tenDangNhap, 200))
     // Before the code is used up.
     if (isWeak(password, name))
       throw new FunctionError('INVALID_ARGUMENT', 'Mật khẩu này quá dễ đoán. Hãy chọn mật khẩu khác.')

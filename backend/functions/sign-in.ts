@@ -3,19 +3,14 @@ import { senderOf } from '#backend/http'
 import { isEmail } from '#backend/identity/contract'
 import { isAdmin, mayWrite } from '#backend/rules/people'
 import { DRIVERS } from '#records/drivers'
-import { settings } from '#utils/settings'
+import { accountEmail } from '#utils/identity'
 import { isDocumentId } from '#utils/text'
 import { asker, type Call, callable, everybody, FunctionError, only, plain, text } from './registry'
-
-export const emailOf = (username: string) => {
-  const name = username.trim().toLowerCase()
-  return name.endsWith(`@${settings.mailDomain}`) ? name : `${name}@${settings.mailDomain}`
-}
 
 plain('trackFailedLoginHttp', everybody, ({ data, backend, request }) => {
   const username = text(data.username, 200)
   if (!username || typeof data.password !== 'string' || !data.password) return {}
-  return backend.identity.tryPassword(emailOf(username), data.password, senderOf(request))
+  return backend.identity.tryPassword(accountEmail(username), data.password, senderOf(request))
 })
 
 /** Whoever has the account of a driver's address signs for the latex. */

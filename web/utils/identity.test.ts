@@ -2,8 +2,9 @@ import { expect, test } from 'vitest'
 import { accountEmail, deviceName } from './identity'
 import { settings } from './settings'
 
-test('a user name becomes an account', () =>
-  expect(accountEmail(' Doi.Truong ')).toBe(`doi.truong@${settings.mailDomain}`))
+test.each([' Doi.Truong ', `doi.truong@${settings.mailDomain.toUpperCase()}`])('%s becomes an account', (typed) =>
+  expect(accountEmail(typed)).toBe(`doi.truong@${settings.mailDomain}`),
+)
 
 test.each([
   ['Mozilla/5.0 (Linux; Android 13) AppleWebKit/537.36 Chrome/120.0 Mobile Safari/537.36', 'Chrome on Android'],

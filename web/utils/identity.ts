@@ -6,8 +6,11 @@ import type { CurrentUser } from './current-user'
 import { deviceValue, keepOnDevice } from './device-store'
 import { settings } from './settings'
 
-/** The sign-in e-mail of a user name. */
-export const accountEmail = (typed: string) => `${typed.trim().toLowerCase()}@${settings.mailDomain}`
+/** The sign-in e-mail of a user name. Some people type the whole address, as their profile shows it. */
+export function accountEmail(typed: string) {
+  const [name, end] = [typed.trim().toLowerCase(), `@${settings.mailDomain}`]
+  return name.endsWith(end.toLowerCase()) ? name : name + end
+}
 
 /** The cached current user: a fallback where the record cannot be read. Undefined when absent or broken. */
 export function deviceUser(): Partial<CurrentUser> | undefined {
