@@ -6,4 +6,4 @@ startOptionsPanel()
 startGuidanceViews()
 
 export { enterGuidance, type Trip } from './guidance/guidance'
-export { startNavigation } from './options/options'
+export { closeRouteOptions, startNavigation } from './options/options'

@@ -37,6 +37,8 @@ const NOTABLE = 0.05
 type Choice = { kind: 'route' | 'saved'; index: number } | { kind: 'learned' }
 let chosen: Choice | undefined
 let finding = false
+/** The destination to which the offered ways lead. */
+let offered: Lot | undefined
 /** Answers for an earlier search are dropped. */
 let search = 0
 
@@ -83,6 +85,7 @@ export async function startNavigation() {
   Object.assign(page, { currentLearnedRoute: undefined, optionsOpen: true, navPanelOpen: false })
   finding = true
   chosen = undefined
+  offered = lot
   redraw()
   try {
     const end = await destinationOf(lot, start)
@@ -168,7 +171,8 @@ function chooseLearned() {
   redraw()
 }
 
-function closeRouteOptions() {
+export function closeRouteOptions() {
+  if (!page.optionsOpen) return
   search++
   removeAllRoutes()
   Object.assign(page, { optionsOpen: false, routeAlternatives: [] })
@@ -178,6 +182,7 @@ function closeRouteOptions() {
 // ---- starting
 
 function startSelectedRoute() {
+  if (page.selectedLot !== offered) return void startNavigation() // another one was chosen since
   const from = page._diemDi
   if (from) {
     const position = here()

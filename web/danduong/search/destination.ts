@@ -2,7 +2,7 @@
 import { cancelNavigation } from '#danduong/guidance/guidance'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
-import { startNavigation } from '#danduong/guide'
+import { closeRouteOptions, startNavigation } from '#danduong/guide'
 import { getLotId, getLotName, outlineOf } from '#danduong/map/lots'
 import { maps } from '#danduong/map/map'
 import { page } from '#danduong/page'
@@ -60,6 +60,7 @@ export function showNavigationPanel(
   feature?: GardenFeature | null,
   shownAs = name,
 ) {
+  closeRouteOptions() // those ways lead to the destination before this one
   page.selectedLot = { name, farm, center, ...(feature && { lotId: getLotId(feature), _feature: feature }) }
   labelled = { lot: page.selectedLot, label: shownAs }
   minimised = false
@@ -135,6 +136,7 @@ let startMarker: ReturnType<typeof mark> | undefined
 
 export function _datDiemDi({ ten, lat, lng }: { ten?: string; lat: number | string; lng: number | string }) {
   const start = { ten: ten || 'Điểm đi', lat: Number(lat), lng: Number(lng) }
+  closeRouteOptions()
   page._diemDi = start
   startMarker?.remove()
   if (page.map) startMarker = mark('<span class="dd-start">A</span>', [start.lng, start.lat], 'center')

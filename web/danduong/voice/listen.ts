@@ -1,5 +1,6 @@
 // Searching by voice: the button beside the field, the overlay while it listens, and what a sentence does.
 import { toggleQuickMute, cancelNavigation } from '#danduong/guidance/guidance'
+import { closeRouteOptions } from '#danduong/guide'
 import { centerOnMyLocation } from '#danduong/position/marker'
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
@@ -68,8 +69,12 @@ function stopListening() {
   redraw()
 }
 
+function stopGuidance() {
+  closeRouteOptions()
+  cancelNavigation()
+}
 const commands: [RegExp, string, () => unknown][] = [
-  [/^(dung|ket thuc|huy|tat) (dan duong|chi duong)/, 'dừng dẫn đường', () => cancelNavigation()],
+  [/^(dung|ket thuc|huy|tat) (dan duong|chi duong)/, 'dừng dẫn đường', stopGuidance],
   [/^(vi tri cua toi|toi dang o dau)/, 'vị trí của tôi', () => centerOnMyLocation()],
   [/^(tat|im) (tieng|giong|lang)/, 'tắt tiếng', () => page.voiceEnabled && toggleQuickMute()],
   [/^(bat|mo) (tieng|giong)/, 'bật tiếng', () => page.voiceEnabled || toggleQuickMute()],
