@@ -1,12 +1,19 @@
 // The device's copy of the garden map, which all pages share. Apart from `garden-map`, so that it opens without the
 // documents' SDK.
-import { type GardenMap, MAP_COPY } from '#records/garden-map'
+import { type GardenFeature, type GardenMap, MAP_COPY } from '#records/garden-map'
 import { keepOnDevice } from './device-store'
+
+/** Programs leave empty places in the list, and outlines without positions: one such lot must not cost all others. */
+const usable = (lot: GardenFeature | null): GardenFeature[] => {
+  const geometry = lot?.geometry as { coordinates?: unknown } | null | undefined
+  return lot ? [geometry && !Array.isArray(geometry.coordinates) ? { ...lot, geometry: null } : lot] : []
+}
 
 export function parsedMap(text: string | null | undefined): GardenMap | undefined {
   try {
     const map = JSON.parse(text ?? '') as GardenMap | null
-    return map?.type === 'FeatureCollection' && Array.isArray(map.features) ? map : undefined
+    if (map?.type !== 'FeatureCollection' || !Array.isArray(map.features)) return undefined
+    return { ...map, features: map.features.flatMap(usable) }
   } catch {
     return undefined
   }

@@ -6,7 +6,7 @@ import { loadGeoJson } from './lot-map'
 const map = (name: string) =>
   JSON.stringify({
     type: 'FeatureCollection',
-    features: [{ type: 'Feature', geometry: null, properties: { TENLO: name } }],
+    features: [null, { type: 'Feature', geometry: null, properties: { TENLO: name } }],
   })
 const shown = () => page.geoJsonData?.features[0]?.properties?.TENLO
 

@@ -31,6 +31,8 @@ test('the way to a lot is kept and shared; whoever drives there next finds it, a
     await vi.waitFor(() => expect(stored()).toHaveLength(count - 4)) // else the newest may be another
   }
   expect(getSavedRoutesForLot('VA1').map(({ pointCount }) => pointCount)).toEqual([8, 7, 6])
+  localStorage.setItem('savedRoutes', JSON.stringify({ VA2: [{ lotName: 'VA-2' }, null, { coordinates: [[10, 20]] }] }))
+  expect(getSavedRoutesForLot('VA2').map(({ coordinates }) => coordinates.length)).toEqual([0, 1]) // older ones
   await vi.waitFor(() => expect(toast()).toBe('💾 Đã lưu & chia sẻ đường đi đến VA-1'))
   expect(await getCloudRoutesForLot('VA1')).toEqual([]) // one's own are there already
 

@@ -1,6 +1,6 @@
 // Tracks by destination: those of this device, and those that colleagues share.
 import { page } from '#danduong/page'
-import { metres } from '#danduong/routing/geometry'
+import { _pathLength, metres } from '#danduong/routing/geometry'
 import type { LngLat, SavedRoute } from '#danduong/routing/route'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
 import { userName } from '#utils/current-user'
@@ -17,13 +17,24 @@ export interface OwnTrack extends SavedRoute {
 const KEY = 'savedRoutes'
 const MOST = 3
 
+/** Older tracks may lack their line or its length. */
+const complete = <Track extends Partial<SavedRoute>>(track: Track) => {
+  const coordinates = Array.isArray(track.coordinates) ? track.coordinates : []
+  return { ...track, coordinates, distance: Number(track.distance) || Math.round(_pathLength(coordinates)) }
+}
+
 export function getSavedRoutes(): Record<string, OwnTrack[]> {
-  const kept = deviceValue<Record<string, OwnTrack[]>>(KEY)
-  return kept && typeof kept === 'object' && !Array.isArray(kept) ? kept : {}
+  const kept = Object.entries(deviceValue<Record<string, (OwnTrack | null)[]>>(KEY) ?? {})
+  return Object.fromEntries(
+    kept.map(([key, tracks]) => [
+      key,
+      Array.isArray(tracks) ? tracks.flatMap((one) => (one ? [complete(one)] : [])) : [],
+    ]),
+  )
 }
 export const getSavedRoutesForLot = (lotKey: string): OwnTrack[] => {
   const all = getSavedRoutes()
-  return Object.hasOwn(all, lotKey) && Array.isArray(all[lotKey]) ? all[lotKey] : []
+  return Object.hasOwn(all, lotKey) ? all[lotKey]! : []
 }
 export function keepTrack(lotKey: string, track: OwnTrack) {
   const all = { ...getSavedRoutes(), [lotKey]: [track, ...getSavedRoutesForLot(lotKey)].slice(0, MOST) }
@@ -111,9 +122,10 @@ export async function getCloudRoutesForLot(lotKey: string): Promise<(SavedRoute 
   if (!mayAsk()) return []
   const read = async () => {
     const value = (await newest(10, lotKey)).flatMap((one) => {
-      const { id, coordsEncoded, savedBy, distance = 0, savedAt, savedByName, pointCount } = one
+      const { id, coordsEncoded, savedBy, distance, savedAt, savedByName, pointCount } = one
       if (savedBy === page.currentUser?.id || !coordsEncoded) return []
-      return [{ id, coordinates: decoded(coordsEncoded), distance, savedAt, savedByName, pointCount, isCloud: true }]
+      const coordinates = decoded(coordsEncoded)
+      return [complete({ id, coordinates, distance, savedAt, savedByName, pointCount, isCloud: true })]
     })
     cloudRoutes.set(lotKey, { at: Date.now(), value })
     return value
