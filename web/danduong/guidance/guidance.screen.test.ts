@@ -11,9 +11,9 @@ const line: LngLat[] = [
   [106.78, 11.22],
   [106.79, 11.22],
 ]
-const fix = ([longitude, latitude]: LngLat) =>
+const fix = ([longitude, latitude]: LngLat, accuracy = 8) =>
   takeFix({
-    coords: { longitude, latitude, accuracy: 8, heading: null, speed: 8 } as GeolocationCoordinates,
+    coords: { longitude, latitude, accuracy, heading: null, speed: 8 } as GeolocationCoordinates,
     timestamp: Date.now(),
   })
 
@@ -33,6 +33,7 @@ test('a drive is recorded and ends at the lot, which keeps its track', () => {
   const saved = vi.fn(() => page.recordedRoutePoints.length)
   onTestFinished(onChanged('arrived', saved))
   fix(line[1]!)
+  fix([106.785, 11.23], 400) // of a radio mast: no colleague shall follow it
   expect([page.isNavigating, page.currentStepIndex]).toEqual([true, 2])
   fix(line[2]!)
   expect(saved.mock.results.map(({ value }) => value as number)).toEqual([3])

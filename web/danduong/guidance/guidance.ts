@@ -23,7 +23,7 @@ import { isSpeaking, speak, speakArrival } from '#danduong/voice/speech'
 import { keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { leavesRoute, onRoute } from './off-route'
+import { GOOD_ACCURACY, leavesRoute, onRoute } from './off-route'
 import { _distToPolylineM, arrivalIn, guide, hasArrived, onLine, stepPlaces } from './progress'
 import {
   _lotsNhuongTuyen,
@@ -187,10 +187,10 @@ function updateDynamicETA(distanceToDestination: number) {
   updateArrival(distanceToDestination, minutes, clock)
 }
 
-fixes.push(() => {
+fixes.push(({ accuracy }) => {
   const position = here()!
   const last = page.recordedRoutePoints.at(-1)
-  if (page.isRecordingRoute && (!last || metres(last, position) >= TRACK_SPACING))
+  if (page.isRecordingRoute && accuracy <= GOOD_ACCURACY && (!last || metres(last, position) >= TRACK_SPACING))
     page.recordedRoutePoints.push(position)
   if (!page.isNavigating) return
   updateRealTimeNavigation()

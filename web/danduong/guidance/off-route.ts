@@ -1,7 +1,8 @@
 // Somebody who leaves the route gets a new one from where they are. The clock is an argument.
 import { OFF_ROUTE_CONSECUTIVE, OFF_ROUTE_THRESHOLD, REROUTE_COOLDOWN } from '#danduong/constants'
 
-const GOOD_ACCURACY = 50
+/** Metres: a worse fix says nothing about the road. */
+export const GOOD_ACCURACY = 50
 
 export interface OffRoute {
   /** The test may run. */
