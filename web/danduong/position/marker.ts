@@ -9,7 +9,7 @@ import type { LngLat } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import { publish } from '#utils/modules'
 import { settings } from '#utils/settings'
-import { fixes, takeFix } from './position'
+import { allowedAfterAll, fixes, takeFix } from './position'
 
 const GLIDE_METRES = 60
 const GLIDE_MS = 700
@@ -112,6 +112,7 @@ export function centerOnMyLocation() {
   navigator.geolocation.getCurrentPosition(
     (position) => {
       if (!page.currentPosition) takeFix(position)
+      allowedAfterAll()
       flyHere()
     },
     () => showToast('Không thể xác định vị trí'),

@@ -56,6 +56,13 @@ function _startGpsWatch() {
   )
 }
 
+/** Somebody who had refused allows it after all, in the browser's settings: the watch goes on. */
+export function allowedAfterAll() {
+  if (!_gpsDenied) return
+  _gpsDenied = false
+  _startGpsWatch()
+}
+
 export function startGpsTracking() {
   if (!('geolocation' in navigator)) return showToast('Trình duyệt không hỗ trợ GPS')
   _startGpsWatch()
