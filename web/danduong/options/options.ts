@@ -81,6 +81,7 @@ export async function startNavigation() {
   const mine = ++search
   const isOld = () => mine !== search
   removeAllRoutes()
+  page.currentPopup?.remove()
   Object.assign(page, { routeAlternatives: [], selectedRouteIndex: 0, allSavedRoutesForPanel: [] })
   Object.assign(page, { currentLearnedRoute: undefined, optionsOpen: true, navPanelOpen: false })
   finding = true

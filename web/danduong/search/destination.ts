@@ -61,6 +61,7 @@ export function showNavigationPanel(
   shownAs = name,
 ) {
   closeRouteOptions() // those ways lead to the destination before this one
+  page.currentPopup?.remove()
   page.selectedLot = { name, farm, center, ...(feature && { lotId: getLotId(feature), _feature: feature }) }
   labelled = { lot: page.selectedLot, label: shownAs }
   minimised = false

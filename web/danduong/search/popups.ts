@@ -39,13 +39,13 @@ export function openPopup(at: LngLat, content: unknown, options: PopupOptions = 
   intoView(popup.getElement())
 }
 
-/** Moves the map so far that the popup stands whole between the search field with its filter and the bars or the sheet at the foot. */
+/** Moves the map so far that the popup stands whole between the search field with its filter and the bars at the foot. */
 function intoView(popup: HTMLElement) {
   const inside = page.map!.getContainer().getBoundingClientRect()
   const { left, right, top, bottom } = popup.getBoundingClientRect()
   const height = (bar: string) => document.querySelector<HTMLElement>(bar)?.offsetHeight ?? 0
   const least = inside.top + 8 + height('.dd-top')
-  const most = inside.bottom - 8 - Math.max(height('.dd-foot'), height('.dd-sheet'))
+  const most = inside.bottom - 8 - height('.dd-foot')
   const y = top < least ? top - least : Math.min(Math.max(0, bottom - most), top - least)
   const x = left < inside.left ? left - inside.left - 8 : Math.max(0, right - inside.right + 8)
   if (x || y) page.map!.panBy([x, y], { duration: 300 })
