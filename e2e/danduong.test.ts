@@ -71,10 +71,14 @@ test('without a network from the start: opens, hears the lot, finds the road, le
   const page = await context.newPage()
   await page.goto('/app-danduong')
   await page.locator('.dd-legend').getByText('Tirnu').waitFor()
+  const said = () => page.evaluate(() => (globalThis as unknown as { said: string[] }).said)
   await page.getByLabel('Tìm bằng giọng nói').click()
   await page.locator('.route-option').getByText('Theo bản đồ đường trong máy').waitFor()
   await page.getByRole('button', { name: 'Bắt đầu dẫn đường' }).click()
-  const said = () => page.evaluate(() => (globalThis as unknown as { said: string[] }).said)
+  await expect.poll(said).toContain('Tirnu lô 3.6')
+  await page.getByRole('button', { name: 'Dừng dẫn đường' }).waitFor()
+  await page.reload() // as a phone does that ran out of memory
+  await page.getByRole('button', { name: 'Bắt đầu dẫn đường' }).click()
   for (const fix of DRIVE) {
     await drive(fix)
     await page.waitForTimeout(400)
@@ -84,7 +88,6 @@ test('without a network from the start: opens, hears the lot, finds the road, le
   await drive(END)
   await page.getByText('Đã đến nơi!').waitFor()
   expect(await said()).toEqual([
-    'Tirnu lô 3.6',
     'Bắt đầu dẫn đường đến Tirnu lô 3.6.',
     'Còn 100 mét, rẽ trái',
     'Còn 100 mét, rẽ trái',

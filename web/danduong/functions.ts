@@ -14,6 +14,7 @@ import { openHistory } from './trips/history'
 import { noteTrip } from './trips/log'
 import { openStatistics } from './trips/statistics'
 import { stopButton, stopChips, tourGoesOn } from './trips/stops'
+import { watchUnderway } from './trips/underway'
 
 Object.assign(menuActions, {
   history: openHistory,
@@ -28,6 +29,7 @@ Object.assign(menuActions, {
   assistant: openAssistant,
 })
 tripEnds.push(noteTrip, tourGoesOn)
+watchUnderway()
 searchButtons.unshift(stopButton)
 searchRows.push(stopChips)
 show('help', helpButtons)

@@ -18,10 +18,10 @@ function removeFromAddress(name: string) {
 }
 const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
-async function until(ready: () => unknown) {
+export async function until(ready: () => unknown) {
   for (let waited = 0; !ready() && waited < 15_000; waited += 500) await pause(500)
 }
-const isDrawn = () => page.map?.getSource('lots') && page.currentPosition
+export const isDrawn = () => page.map?.getSource('lots') && page.currentPosition
 
 export async function _choRoiMoLoTheoLink() {
   void _moTruSoTheoLink()

@@ -1,0 +1,46 @@
+// A drive that a reload cuts off, or a phone that closes the page while somebody calls: the ways there are offered again.
+import { page } from '#danduong/page'
+import { isDrawn, until } from '#danduong/search/links'
+import { showToast } from '#danduong/toast'
+import { onChanged } from '#utils/news'
+import { goToPlace } from './history'
+import { type Place, placeOf } from './log'
+
+/** Of this tab alone: who opens the page anew wants to go somewhere else. */
+const KEY = 'ddDangDi'
+
+function keep() {
+  try {
+    if (page.isNavigating && page.selectedLot) sessionStorage.setItem(KEY, JSON.stringify(placeOf(page.selectedLot)))
+    else sessionStorage.removeItem(KEY)
+  } catch {
+    // a browser that keeps nothing
+  }
+}
+function take(): Place | null {
+  try {
+    const kept = sessionStorage.getItem(KEY)
+    sessionStorage.removeItem(KEY)
+    return JSON.parse(kept ?? 'null') as Place | null
+  } catch {
+    return null
+  }
+}
+
+async function goOn() {
+  const place = take()
+  if (!place || /[?&](lo|truso)=/.test(location.search)) return
+  await until(isDrawn)
+  if (page.selectedLot) return // somebody was quicker
+  goToPlace(place)
+  showToast(`Chuyến đi đến ${place.name} bị ngắt — bấm "Bắt đầu dẫn đường" để đi tiếp`, 5000)
+}
+
+export function watchUnderway() {
+  addEventListener('pagehide', keep)
+  document.addEventListener('visibilitychange', () => document.visibilityState === 'hidden' && keep())
+  const stop = onChanged('lotsKnown', () => {
+    stop()
+    void goOn()
+  })
+}
