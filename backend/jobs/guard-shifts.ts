@@ -6,6 +6,7 @@ import { watchesOver } from '#backend/rules/attendance'
 import type { Backend } from '#backend/services'
 import { guards } from '#diemdanh/core/roles'
 import { inShort, shiftOf, type Sign } from '#diemdanh/shifts/core/shifts'
+import { fixAt } from '#diemdanh/watch/core/entries'
 import { DEPARTMENTS, POSITIONS } from '#records/departments'
 import {
   GUARD_EVENTS,
@@ -68,11 +69,10 @@ function signsOf({ documents }: Backend, id: string, day: string): Sign[] {
       .map(({ data }) => data)
   const time = (row: { timestamp: GuardPoint['timestamp'] }) => instantOf(row.timestamp)!.getTime()
   return [
-    ...of<GuardPoint>(GUARD_POINTS, 'employeeId').map((point) => ({
-      time: time(point),
-      // Some telephones name no place, or 0, until they have found one.
-      place: point.latitude && point.longitude ? { lat: point.latitude, lng: point.longitude } : undefined,
-    })),
+    ...of<GuardPoint>(GUARD_POINTS, 'employeeId').map((point) => {
+      const fix = fixAt(point, point.timestamp)
+      return { time: time(point), place: fix ? { lat: fix.latitude, lng: fix.longitude } : undefined }
+    }),
     ...of<GuardEvent>(GUARD_EVENTS, 'odoo_id').map((event) => ({
       time: time(event),
       event: event.eventType,

@@ -147,7 +147,9 @@ export async function sendRtdbHeartbeat() {
 /** What the Android application's service left in the copy of the live record from an earlier shift. */
 const noService = () =>
   Object.fromEntries(
-    ['source', 'trackingState', 'offDutyAt', 'lostReason', 'lastHeartbeatAt'].map((field) => [field, deleteField()]),
+    ['source', 'trackingState', 'offDutyAt', 'lostReason', 'lastHeartbeatAt', 'shiftStartedAt', 'shiftDistanceM'].map(
+      (field) => [field, deleteField()],
+    ),
   )
 
 export async function syncGpsQueue() {

@@ -11,6 +11,7 @@ import { type GuardPoint, OWN_POINTS } from '#records/guards'
 import { showDayTime, timeOf, today } from '#utils/dates'
 import { answered, collection, db, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { fixAt } from './core/entries'
 import { focusGuard } from './focus'
 import { gps } from './map-state'
 import { gpsMarkers } from './markers'
@@ -31,7 +32,11 @@ async function loadEmployeeGpsHistory(id: string) {
       orderBy('timestamp', 'desc'),
       limit(20),
     )
-    rows = answered(await getDocs(newest)).docs.map((one) => one.data() as GuardPoint)
+    rows = answered(await getDocs(newest)).docs.flatMap((one) => {
+      const point = one.data() as GuardPoint
+      const fix = fixAt(point, point.timestamp)
+      return fix ? [{ ...point, ...fix }] : []
+    })
   } catch (error) {
     console.error('[gps]', error)
     rows = null

@@ -9,7 +9,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { today } from '#utils/dates'
 import { answered, collection, db, documentId, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { type Fix, isSeenBy, msOf, type Person, placeOf, trackedOf } from './core/entries'
+import { type Fix, fixAt, isSeenBy, msOf, type Person, placeOf, trackedOf } from './core/entries'
 import { employeeLocations, judgePlace, judgeSignal, rtdbGuardCache, trackedBy, viewer } from './state'
 
 /** Positions of the day that are looked through for the last one of each person. */
@@ -85,8 +85,9 @@ async function readPositions(ids?: readonly string[]) {
   )
   const last = new Map<string, Fix>()
   for (const one of found.flat()) {
-    const { employeeId, latitude, longitude, accuracy, timestamp } = one.data() as GuardPoint
-    if (!last.has(employeeId)) last.set(employeeId, { latitude, longitude, accuracy, timestamp })
+    const point = one.data() as GuardPoint
+    const fix = fixAt(point, point.timestamp)
+    if (fix && !last.has(point.employeeId)) last.set(point.employeeId, fix)
   }
   return last
 }
@@ -143,12 +144,13 @@ export async function refreshPositions() {
     )
     let isNew = false
     for (const one of found.flatMap(({ docs }) => docs)) {
-      const { employeeId, latitude, longitude, accuracy, timestamp } = one.data() as GuardPoint
-      const entry = trackedBy(employeeId)
-      looked.until = readUntil(looked.until, msOf(timestamp))
-      if (!entry) isNew ||= !looked.at.has(employeeId)
-      else if (!entry.isSecurity)
-        judgeSignal(judgePlace(Object.assign(entry, { location: { latitude, longitude, accuracy, timestamp } })))
+      const point = one.data() as GuardPoint
+      const entry = trackedBy(point.employeeId)
+      const location = fixAt(point, point.timestamp)
+      looked.until = readUntil(looked.until, msOf(point.timestamp))
+      if (!location) continue
+      if (!entry) isNew ||= !looked.at.has(point.employeeId)
+      else if (!entry.isSecurity) judgeSignal(judgePlace(Object.assign(entry, { location })))
     }
     if (isNew) await loadEmployeeLocations()
   } catch (error) {

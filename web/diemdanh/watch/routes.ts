@@ -10,7 +10,7 @@ import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readRows } from '#utils/whole-collection'
 import { RELOAD_MS } from './constants'
-import { msOf } from './core/entries'
+import { fixAt, fixOf, msOf } from './core/entries'
 import {
   drawingOf,
   halfHours,
@@ -101,9 +101,12 @@ async function readPoints(id: string, day: string, from = '', to = ''): Promise<
     ['timestamp', '<=', at(`${to || '23:59'}:59.999`)],
   ])
   return found
-    .flatMap(({ latitude: lat, longitude: lng, accuracy, timestamp, syncedFromOffline }) =>
-      lat && lng ? [{ lat, lng, accuracy, time: msOf(timestamp), synced: !!syncedFromOffline }] : [],
-    )
+    .flatMap((point) => {
+      const fix = fixAt(point, point.timestamp)
+      if (!fix) return []
+      const { latitude: lat, longitude: lng, accuracy, timestamp } = fix
+      return [{ lat, lng, accuracy, time: msOf(timestamp), synced: !!point.syncedFromOffline }]
+    })
     .sort((a, b) => a.time - b.time)
 }
 
@@ -207,9 +210,9 @@ export function scheduleHistoryReload(id: string) {
 }
 
 export function updateSecurityPolyline(id: string, record: LiveGuard) {
-  const { latitude: lat, longitude: lng, lastGpsUpdateAt, updatedAt } = record
-  if (!gps.map || !lat || !lng || !showPolylines || id !== focus.id || focus.date !== today()) return
-  const point = { lat, lng, time: Number(lastGpsUpdateAt || updatedAt) || Date.now() }
+  const fix = fixOf(record)
+  if (!gps.map || !fix || !showPolylines || id !== focus.id || focus.date !== today()) return
+  const point = { lat: fix.latitude, lng: fix.longitude, time: Number(fix.timestamp) || Date.now() }
   const step = stepTo(liveTrackLast[id], point)
   if (step === 'old') return
   liveTrackLast[id] = point

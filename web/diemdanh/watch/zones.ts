@@ -11,6 +11,7 @@ import { type AddedZone, WORK_ZONES } from '#records/guards'
 import { answered, addDoc, collection, db, deleteDoc, doc, getDocs, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
+import { fixAt } from './core/entries'
 import { lotZones, type WorkZone } from './core/zones'
 import { gps } from './map-state'
 import { employeeLocations, judgePlace, ownPlace, viewer, workZones } from './state'
@@ -21,7 +22,13 @@ let shown = false
 
 async function addedZones(): Promise<WorkZone[]> {
   const { docs } = answered(await getDocs(collection(db, WORK_ZONES)))
-  return docs.map((one) => ({ ...(one.data() as AddedZone), id: one.id, nongTruong: '', area: 0, type: 'added' }))
+  return docs.flatMap((one): WorkZone[] => {
+    const zone = one.data() as AddedZone
+    const [place, radius] = [fixAt(zone, null), Number(zone.radius)]
+    if (!place || !radius) return []
+    const { latitude, longitude } = place
+    return [{ id: one.id, name: zone.name, latitude, longitude, radius, nongTruong: '', area: 0, type: 'added' }]
+  })
 }
 
 let added: WorkZone[] = []

@@ -76,11 +76,13 @@ export function isSeenBy({ seesAll, departmentName, department, others }: Viewer
 /** Milliseconds; 0 for none. */
 export const msOf = (time: StoredDate) => instantOf(time)?.getTime() ?? 0
 
-/** The position that a live record carries. */
-export function fixOf(record: LiveGuard | null | undefined): Fix | null {
-  const { latitude, longitude, accuracy = 0, lastGpsUpdateAt, updatedAt } = record ?? {}
-  return latitude && longitude ? { latitude, longitude, accuracy, timestamp: lastGpsUpdateAt || updatedAt } : null
+/** The position that a record carries. Without a fix telephones write none, 0, or a text: one such stops no map. */
+export function fixAt(place: Partial<Place>, timestamp: StoredDate): Fix | null {
+  const [latitude, longitude] = [Number(place.latitude), Number(place.longitude)]
+  return latitude && longitude ? { latitude, longitude, accuracy: Number(place.accuracy) || 0, timestamp } : null
 }
+export const fixOf = (record: LiveGuard | null | undefined) =>
+  record ? fixAt(record, record.lastGpsUpdateAt || record.updatedAt) : null
 
 export interface Known {
   fix?: Fix | null

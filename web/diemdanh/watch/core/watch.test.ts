@@ -40,6 +40,8 @@ test('a sign of life goes before the age of the position, which decides for ever
   })
   expect(trackedOf(guard, { status, isOld, now })).toMatchObject({ isOffline: true, location: { latitude: 12 } })
   expect(trackedOf({ ...guard, isSecurity: false }, { status, isOld, now })).toMatchObject({ location: null })
+  const odd = { ...status, latitude: 'không rõ' as unknown as number }
+  expect(trackedOf(guard, { status: odd, isOld, now })).toMatchObject({ location: null })
   const shared: LiveGuard = { gpsStatus: 'active', latitude: 11, longitude: 106 }
   expect(trackedOf(guard, { live: shared, status: { gpsStatus: 'denied' }, isOld, now }).isGpsDenied).toBe(true)
 })
