@@ -9,7 +9,7 @@ import { collection, db, doc, getDocsFromServer, limit, query, runTransaction, s
 import { faultsOf } from '#utils/declared'
 import { documentId } from '#utils/text'
 import { typeByNumber } from '#kiemsoatvanban/register/core/edit'
-import { matchLaw } from './core/citations'
+import { citedNumber, matchLaw } from './core/citations'
 
 /** One of each law: citations that give a number which the register does not have. */
 export function missingFromRegister(references: readonly LegalReference[]) {
@@ -72,7 +72,7 @@ export async function addCited(references: readonly LegalReference[]) {
   if (!page.legalDocsCacheReady) return showToast('CSDL đang tải, hãy thử lại sau giây lát', 'warning')
   let added = 0
   for (const one of references) {
-    const number = findNumber(one.text)
+    const number = citedNumber(one.text)
     const type = Object.hasOwn(DEFAULT_EXT_TYPES, one.type) ? one.type : typeByNumber(number)
     if (await addLaw({ type, number, title: one.text.replace(/\s+/g, ' ') })) added++
   }

@@ -2,13 +2,13 @@
 import { html, nothing, render } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { placeBeside } from '#components/mount'
-import { findNumber } from '#kiemsoatvanban/core/document-number'
 import { buildSearchUrl, safeUrl } from '#kiemsoatvanban/core/format'
 import { typeLabel } from '#kiemsoatvanban/document-types/labels'
 import { findInOriginalPdf } from '#kiemsoatvanban/intake/pdf-view'
 import { page, readOnly } from '#kiemsoatvanban/page'
 import { later } from '#utils/modules'
 import { addCited } from './add'
+import { citedNumber } from './core/citations'
 
 const { navigateToDoc } = later(() => import('#kiemsoatvanban/register/list'), 'navigateToDoc')
 
@@ -71,7 +71,7 @@ export function showRefPopup(event: Event, index: number) {
           }
           ${
             // An article has no record of its own, nor has a citation without a number.
-            !law && findNumber(text) && !readOnly()
+            !law && citedNumber(text) && !readOnly()
               ? html`<span id="popupAddBtn" data-index=${index}>${busyButton('➕ Thêm vào CSDL', addRefToCSDL)}</span>`
               : nothing
           }

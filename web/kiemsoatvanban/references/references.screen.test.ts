@@ -61,7 +61,9 @@ test('a cited law is added once, and only with a number', async () => {
   const backend = await withBackend({ 'legal_documents/a': { number: '9/2020/NĐ-CP', title: 'Có rồi' } })
   setCurrentUser('tester', { role: 'user' })
   Object.assign(page, { legalDocsCache: [], legalDocsCacheReady: true })
-  page.detectedReferences = detectLegalReferences('Nghị định 24/2024/NĐ-CP, Điều 5, Nghị định 9/2020/NĐ-CP')
+  page.detectedReferences = detectLegalReferences(
+    'Nghị định 24/2024/NĐ-CP, Điều 5, Nghị định 9/2020/NĐ-CP, Quyết định 4353/QĐ-UBND',
+  )
   const open = (index: number) => {
     const event = new MouseEvent('click', { bubbles: true })
     document.querySelector('.legal-ref')!.dispatchEvent(event)
@@ -69,6 +71,7 @@ test('a cited law is added once, and only with a number', async () => {
     return document.getElementById('popupAddBtn')
   }
   expect(open(1)).toBeNull()
+  expect(open(3), 'a number without a year').not.toBeNull()
   expect(open(0)).not.toBeNull()
   expect(document.getElementById('popupInfo')!.textContent).toBe('Chưa có trong CSDL.')
   await addRefToCSDL()

@@ -5,6 +5,8 @@ import type { LegalReference } from '#kiemsoatvanban/page'
 const ALONE = String.raw`(?<!\p{L})` // not inside another word
 /** Decisions of ministries and companies may go without a year: 4353/QĐ-UBND. */
 const YEARLESS = String.raw`\d+/[A-ZĐ]{1,8}(?:-[A-ZĐƯƠ\d]+)+`
+/** The number by which a citation names a document; '' for an article, or a law cited by its name. */
+export const citedNumber = (cited: string) => findNumber(cited) || (new RegExp(YEARLESS, 'iu').exec(cited)?.[0] ?? '')
 const BARE = String.raw`(?<![\d/])(?:${numberPattern()}|${YEARLESS})`
 const NUMBER = String.raw`(?:${numberPattern()}|\d+/\d{4}(?![\d/])|${YEARLESS})`
 
