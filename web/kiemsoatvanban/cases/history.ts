@@ -30,6 +30,7 @@ import {
 } from '#utils/db'
 import { later } from '#utils/modules'
 import { showComparisonBanner } from './banner'
+import { titleOf } from './core/round'
 import { type AnalysisRow, type CaseRow, readAnalyses, readCases, readRounds, type RoundRow } from './read'
 import { offerFiling } from './save'
 
@@ -54,7 +55,7 @@ const cases = dataTable<CaseRow>({
   emptyText: 'Chưa có hồ sơ nào',
   onRowClick: ({ id }) => openCaseDetail(id),
   columns: [
-    { key: 'caseName', header: 'Hồ sơ', bold: true, format: (name, { fileName }) => name || fileName || 'Không tên' },
+    { key: 'caseName', header: 'Hồ sơ', bold: true, format: (_, row) => titleOf(row) },
     { key: 'status', header: 'Trạng thái', type: 'badge', badgeMap: STATUSES },
     { key: 'latestScore', header: 'Điểm', format: points },
     { key: 'totalRounds', header: 'Số lượt', type: 'number' },
@@ -70,7 +71,7 @@ const cases = dataTable<CaseRow>({
           cls: 'delete',
           title: 'Xóa hồ sơ',
           visible: mayDeleteCase,
-          onClick: ({ id, caseName }) => deleteCase(id, caseName),
+          onClick: (row) => deleteCase(row.id, titleOf(row)),
         },
       ],
     },
@@ -141,7 +142,7 @@ export async function openCaseDetail(id: string) {
       size: 'lg',
       guard: false,
       get title() {
-        return opened?.record ? `🗂️ ${opened.record.caseName}` : '🗂️ Hồ sơ đánh giá'
+        return opened?.record ? `🗂️ ${titleOf(opened.record)}` : '🗂️ Hồ sơ đánh giá'
       },
       body: caseBody,
       closed: () => (opened = undefined),
@@ -192,7 +193,7 @@ function caseBody() {
           ? html`<button
               type="button"
               class="btn btn-outline-secondary"
-              @click=${() => deleteCase(id, record.caseName)}
+              @click=${() => deleteCase(id, titleOf(record))}
             >
               🗑️ Xóa hồ sơ
             </button>`
@@ -206,7 +207,7 @@ function caseBody() {
 
 function roundLine(caseId: string, round: RoundRow) {
   const { roundNumber, score, failCount, warningCount, passCount, analyzedByName, analyzedAt, diff, fileName } = round
-  const delta = diff ? ` (${diff.scoreDelta > 0 ? '+' : ''}${diff.scoreDelta})` : ''
+  const delta = diff?.scoreDelta !== undefined ? ` (${diff.scoreDelta > 0 ? '+' : ''}${diff.scoreDelta})` : ''
   return html`<li class="list-group-item d-flex flex-wrap gap-2 align-items-center">
     <div class="flex-fill">
       <strong>Lượt ${roundNumber}: ${points(score)}${delta}</strong>

@@ -10,7 +10,7 @@ import { me, page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
 import type { AssessmentCase } from '#records/assessments'
 import { showDay } from '#utils/dates'
-import { caseNameOf } from './core/round'
+import { caseNameOf, titleOf } from './core/round'
 import { type CaseRow, readCases } from './read'
 import { addRoundToCase, createNewCase } from './save'
 
@@ -23,7 +23,7 @@ let chosen = ''
 const score = ({ latestScore }: Partial<AssessmentCase>) => `${latestScore ?? '--'}/100`
 const signs: Record<string, string> = { approved: ' ✅', pending_approval: ' ⏳' }
 const optionText = (one: CaseRow) =>
-  `${one.caseName || one.fileName || 'Không tên'} (${score(one)}, ${one.totalRounds ?? 0} lượt)${signs[one.status] ?? ''}`
+  `${titleOf(one)} (${score(one)}, ${one.totalRounds ?? 0} lượt)${signs[one.status] ?? ''}`
 
 export function openCaseSaveDialog() {
   option = 'new'

@@ -26,7 +26,7 @@ import {
 } from '#utils/db'
 import { whenSaved } from '#utils/when-saved'
 import { showComparisonBanner } from './banner'
-import { buildRound } from './core/round'
+import { buildRound, titleOf } from './core/round'
 
 const TEXT_KEPT = 5000
 
@@ -106,7 +106,8 @@ export async function addRoundToCase(caseId: string) {
   const { caseName, previous, round } = await runTransaction(db, async (transaction) => {
     const stored = await transaction.get(caseRef(caseId))
     if (!stored.exists()) throw new Error('Hồ sơ không tồn tại')
-    const { totalRounds = 0, caseName: name } = stored.data() as Partial<AssessmentCase>
+    const record = stored.data() as Partial<AssessmentCase>
+    const { totalRounds = 0 } = record
     const last = totalRounds ? await transaction.get(roundRef(caseId, totalRounds)) : undefined
     const before = (last?.exists() ? last.data() : newest?.data()) as Round | undefined
     const next = buildRoundData(totalRounds + 1, before)
@@ -117,7 +118,7 @@ export async function addRoundToCase(caseId: string) {
       status: next.score >= GOOD_SCORE ? 'pending_approval' : 'in_progress',
       updatedAt: serverTimestamp(),
     })
-    return { caseName: name, previous: before, round: next }
+    return { caseName: titleOf(record), previous: before, round: next }
   })
   showComparisonBanner(previous, round)
   filed(caseId, `Lượt ${round.roundNumber} đã lưu vào hồ sơ "${caseName}"`)

@@ -1,6 +1,6 @@
 // An analysis as a round of its case, and what has changed since the round before.
 import { identityOf } from '#kiemsoatvanban/analysis/core/answers'
-import type { Analysis, Fingerprint, Round, RoundDiff } from '#records/assessments'
+import type { Analysis, AssessmentCase, Fingerprint, Round, RoundDiff } from '#records/assessments'
 
 const CALLS_FOR_WORK = new Set(['fail', 'warning', 'missing'])
 const TEXT_KEPT = 3000
@@ -63,3 +63,6 @@ export function buildRound(
 
 /** "Quy_che-luong.v2.docx" → "Quy che luong.v2" */
 export const caseNameOf = (fileName: string) => fileName.replace(/\.[^.]*$/, '').replace(/[_-]/g, ' ')
+
+/** What a stored case is called; older ones may have no name. */
+export const titleOf = ({ caseName, fileName }: Partial<AssessmentCase>) => caseName || fileName || 'Không tên'
