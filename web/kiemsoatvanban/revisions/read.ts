@@ -2,6 +2,7 @@
 import {
   DOCUMENT_REVISIONS,
   type DocumentRevision,
+  type Edit,
   REVISION_CONTENT,
   type RevisionTexts,
 } from '#records/document-revisions'
@@ -19,9 +20,24 @@ export const MOST_SHOWN = 30
 /** Those of the list; read anew with it. */
 export const _bsCache = new Map<string, Revision>()
 
+/** Older ones may lack members of their edits. */
+function revisionOf(id: string, stored: object): Revision {
+  const revision = stored as DocumentRevision
+  const whole = (edit: Partial<Edit>): Edit => ({
+    items: [],
+    kind: 'replace',
+    find: '',
+    replace: '',
+    reason: '',
+    ...edit,
+  })
+  const edits = (revision.edits ?? []).map(whole)
+  return { ...revision, id, edits }
+}
+
 export async function readRevisions() {
   const newest = query(collection(db, DOCUMENT_REVISIONS), orderBy('createdAt', 'desc'), limit(MOST_SHOWN))
-  const found = (await getDocsFromServer(newest)).docs.map((one) => ({ ...one.data(), id: one.id }) as Revision)
+  const found = (await getDocsFromServer(newest)).docs.map((one) => revisionOf(one.id, one.data()))
   _bsCache.clear()
   for (const one of found) _bsCache.set(one.id, one)
   return found
@@ -33,7 +49,7 @@ export async function _bsLay(id: string): Promise<Revision & { _nd: RevisionText
   if (!revision) {
     const stored = await getDocFromServer(ref)
     if (!stored.exists()) throw new Error('Bản chỉnh sửa không còn')
-    revision = { ...(stored.data() as DocumentRevision), id }
+    revision = revisionOf(id, stored.data())
     _bsCache.set(id, revision)
   }
   revision._nd ??= await readTexts(revision)
