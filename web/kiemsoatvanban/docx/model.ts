@@ -87,7 +87,7 @@ export function _moHinh(doc: Document): WordModel {
   const paras: Paragraph[] = []
   let full = ''
   for (const p of Array.from(doc.getElementsByTagNameNS(W, 'p'))) {
-    if (p.getElementsByTagNameNS(W, 'p').length || isSpare(p)) continue
+    if (isSpare(p)) continue
     if (paras.length) full += '\n\n'
     _cacRun(p).forEach(_bungRun)
     let text = ''

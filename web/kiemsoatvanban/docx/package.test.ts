@@ -83,7 +83,7 @@ test('the model reads what a person sees, run by run', () => {
      <w:tbl><w:tr><w:tc><w:p/></w:tc><w:tc><w:p><w:r><w:t>ô</w:t></w:r></w:p></w:tc></w:tr></w:tbl>
      <w:p><w:r><w:t>neo</w:t></w:r><w:r><w:txbxContent><w:p><w:r><w:t>khung</w:t></w:r></w:p></w:txbxContent></w:r></w:p>`,
   )
-  expect(full).toBe('Số 1\tNĐ-CP mới nối\n\n\n\nô\n\nkhung')
+  expect(full).toBe('Số 1\tNĐ-CP mới nối\n\n\n\nô\n\nneo\n\nkhung')
   const [first] = paras
   expect(first!.atoms.map(({ t }) => t)).toEqual(['Số 1', '\t', 'NĐ', '-', 'CP', ' mới', ' nối'])
   _cat(first!, 3)
