@@ -6,6 +6,7 @@ import type { Admin, Operation } from '#backend/documents/admin'
 import { newId } from '#backend/documents/admin'
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
+import { asTyped } from '#backend/rules/kinds'
 import type { Data } from '#backend/services'
 import { _threatHandled, judgedFields } from '#itam/core/inventory'
 import { isSysApp } from '#itam/core/software'
@@ -129,6 +130,7 @@ function unpacked(body: Buffer): Data {
 }
 
 const isMap = (value: unknown): value is Data => !!value && typeof value === 'object' && !Array.isArray(value)
+const present = (all: Data) => Object.fromEntries(Object.entries(all).filter(([, one]) => one !== null))
 const lists: [group: string, name: string][] = [
   ['software', 'programs'],
   ['software', 'patches'],
@@ -141,7 +143,9 @@ const lists: [group: string, name: string][] = [
 
 /** Only the agent's own fields, in forms that pages can read. */
 function readReport(data: Data): Report {
-  const { summary, groups } = data
+  const { summary } = data
+  // Agents write null for what a computer does not have: a group, a list, a row.
+  const { groups } = asTyped(IT_INVENTORY, { groups: isMap(data.groups) ? present(data.groups) : undefined })
   const deviceId = text(data.deviceId, 100)
   if (!/^[\w-]{8,64}$/.test(deviceId) || deviceId.startsWith('__'))
     throw refused('deviceId: 8 to 64 letters, digits or dashes')

@@ -65,7 +65,7 @@ test('agents report with the key alone; what the staff wrote stays, changed soft
   const settings = { enrollKeyHash: digestOf(key), watchlist: ['zalo'] }
   const { documents, url } = await withBackend({ 'itamConfig/main': settings }, { as: null })
   const send = (shown: string, programs: { name: string; version?: string }[], more = {}, own = {}) => {
-    const groups = { software: { programs }, license: {} }
+    const groups = { software: { programs, patches: null }, license: { windows: null }, defender: null, more: null }
     const report = { deviceId: 'may-0001', windowsHostname: 'DV-1', department: 'KT', summary: { cpu: 'i5' }, groups }
     return fetch(`${url}/demo/us-central1/itamReport`, {
       method: 'POST',

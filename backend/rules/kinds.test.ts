@@ -27,10 +27,14 @@ test('a record in which another program left null for a list, or a time for a da
 })
 
 test('a value of another kind than the records hold stops no page: it is not stored; an old one stays', async () => {
-  const old = { vehicleRefs: 7, plotCodes: [null, 'L1'], totalWeight: 5 }
+  const old = { vehicleRefs: 7, plotCodes: [null, 'L1'], allocations: [null], totalWeight: 5 }
   const { documents } = await withBackend({ 'eudrBlending/old': old })
   // Pages get it as they can show it.
-  expect((await getDoc(doc(db, 'eudrBlending/old'))).data()).toEqual({ plotCodes: ['L1'], totalWeight: 5 })
+  expect((await getDoc(doc(db, 'eudrBlending/old'))).data()).toEqual({
+    plotCodes: ['L1'],
+    allocations: [],
+    totalWeight: 5,
+  })
   const tank = { factory: 'A1', date: '2026-03-02', drc: 27.5, vehicleRefs: [], plotCodes: ['L1'] }
   const wrong: [more: object, words: string][] = [
     [{ vehicleRefs: 7 }, 'vehicleRefs: không phải là danh sách'],

@@ -60,7 +60,7 @@ import type { InternalDocument } from './internal-documents'
 import type { AuditPlan, Nonconformity } from './iso-audits'
 import type { IsoDocument, IsoFolder, IsoStep, IsoVersion, Notice, ReadAck } from './iso-documents'
 import type { IsoRecord, IsoRecordStep, IsoRecordTemplate, IsoRecordVersion } from './iso-records'
-import type { ItAccess, ItDevice, ItSettings } from './it-assets'
+import type { Inventory, ItAccess, ItDevice, ItSettings, ReportedState, SoftwareChange } from './it-assets'
 import type { LabAction } from './lab-trash'
 import type { LabAssignment } from './laboratory'
 import type { AssurancePlan, AuditRound, Evaluation, MethodValidation, PtRound } from './laboratory-assurance'
@@ -265,6 +265,9 @@ export interface Collections {
   isoSignerIdentity: SignerIdentity
   itamConfig: ItAccess & ItSettings
   itamDevices: ItDevice
+  itamInventory: Inventory
+  'itamInventory/{device}/changes': SoftwareChange
+  'itamInventory/{device}/history': ReportedState
   latexLyTamCauHinh: WorkbookSettings
   latexLyTamLo: StorageLot
   latexLyTamNgay: WorkbookDay
