@@ -48,6 +48,7 @@ function writeDevice(ask: Ask) {
   if (!doc || !mayRead(ask, () => doc.departmentId)) return false
   if (!next) return may(ask, 'device:delete')
   const fields = changed(ask)
+  if (!fields.length) return true // judged anew, or saved by two people, with the same result
   if (fields.every((one) => office.includes(one)))
     return (
       may(ask, 'device:edit') ||

@@ -38,6 +38,7 @@ test.each([
   [0.5, 'i5-1135G7', 'Lỗi thời', 'RAM <1GB (thấp)'],
   [8, 'Intel(R) Celeron(R) N4020', 'Lỗi thời', 'CPU dòng phổ thông'],
   [16, 'Intel(R) Core(TM) Ultra 5 125U', 'Tốt', '—'],
+  [16, 'Intel(R) Core(TM) 7 150U', 'Tốt', '—'],
   [0, '', 'Chưa đủ dữ liệu', 'Thiếu dữ liệu CPU/RAM'],
 ])('%s GB with "%s": %s, %s', (ram, cpu, label, note) => {
   expect(configInfo({ summary: { cpu, ramBytes: ram * GB } })).toMatchObject({ label, note })

@@ -71,7 +71,7 @@ export function _cpuTier(cpu = ''): { fam: number; gen: number } | undefined {
 function _cpuScore(cpu?: string): number | undefined {
   const tier = _cpuTier(cpu)
   if (!tier) return undefined
-  if (/core(?:\(tm\))? ultra/i.test(cpu!)) return 3 // the name no longer counts generations
+  if (/core(?:\(tm\))? (?:ultra|[3579] \d{3})/i.test(cpu!)) return 3 // their names no longer count generations
   const { fam, gen } = tier
   if (fam < 3 || gen < 4) return 0
   if (gen < 6) return 1

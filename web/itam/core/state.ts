@@ -1,6 +1,7 @@
 // What a computer's last report says about it now: online, patched, protected, and whether somebody must look after it.
 import type { ItDevice } from '#records/it-assets'
 import { instantOf, type StoredDate } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 import { osSupport } from './hardware'
 import { activationOf } from './licences'
 
@@ -13,7 +14,7 @@ const HOUR = 3_600_000
 
 const hoursSince = (time: StoredDate) => {
   const instant = instantOf(time)
-  return instant ? (Date.now() - instant.getTime()) / HOUR : Infinity
+  return instant ? (rightNow() - instant.getTime()) / HOUR : Infinity
 }
 
 export const isOnline = ({ lastSeenAt }: ItDevice) => hoursSince(lastSeenAt) <= ONLINE_HOURS
