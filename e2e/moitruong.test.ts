@@ -13,6 +13,7 @@ test('an exceedance raises an alert, somebody deals with it, and the report of t
   const path = `envReadings/${tag}_${today()}`
   const { points = [] } = documents.get<ReadingDay>(path) ?? {}
   documents.set(path, { tag, date: today(), points: [...points, { t: `${timeNow()}:30`, COD: 432.1 }] })
+  documents.set('envReadings/half', { tag: 'NT-OLD', date: today(), points: [null] })
   documents.set(`envStationStates/${tag}`, { water: {} }, { merge: true }) // all was well until now
   await runJob('waterStations')
   const alerts = () => documents.list<EnvAlert>(ENV_ALERTS, { where: [['value', '==', 432.1]] }).map(({ data }) => data)
@@ -36,4 +37,7 @@ test('an exceedance raises an alert, somebody deals with it, and the report of t
   const book = new ExcelJS.Workbook()
   await book.xlsx.load((await buffer(await (await download).createReadStream())) as never)
   expect(JSON.stringify(book.worksheets[0]!.getSheetValues())).toContain('432.1')
+
+  await page.goto('/app-moitruong?tab=map')
+  await page.locator('.leaflet-tooltip', { hasText: 'Veloa' }).waitFor()
 })

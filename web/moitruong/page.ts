@@ -43,6 +43,8 @@ export const page = {
   /** Limits, coefficients and early warning, as configured and as they hold. */
   judge: judgeBy(standardOf(null)),
   MAIL: { emails: [], enabled: true, byStation: {} } as Required<Recipients>,
+  /** Readings are judged when it has come: a link opens any tab before. */
+  settings: Promise.resolve() as Promise<unknown>,
   /** The settings could not be read: everything is judged by the defaults, and nothing is saved over what is stored. */
   configFailed: false,
   alertsCache: [] as (EnvAlert & { id: string })[],
@@ -111,11 +113,14 @@ export async function loadReadings(from: string, to: string, tag = 'all'): Promi
       ['date', '>=', day],
       ['date', '<=', last],
     ])
-    const days = piece.map(({ data }) => data)
+    // An older day may lack its readings, or hold an empty one: the other days are read all the same.
+    const timed = ({ points }: ReadingDay) => (points ?? []).filter((point) => typeof point?.t === 'string')
+    const days = piece.map(({ data }) => ({ ...data, points: timed(data) }))
     found.push(...days)
     for (; day <= last; day = addDays(day, 1))
       if (day < yesterday) kept.set(day, { at: Date.now(), days: days.filter(({ date }) => date === day) })
   }
+  await page.settings
   return found.filter((one) => one.tag && (tag === 'all' || one.tag === tag))
 }
 

@@ -2,6 +2,7 @@
 import type { LiveLink, StationCamera } from '#records/environment'
 import { absoluteMinutes, timeNow, today } from '#utils/dates'
 import { fetchFunction, functionsAddress } from '#utils/functions'
+import { rightNow } from '#utils/server-clock'
 
 async function camFetch<Answer>(query: Record<string, string>): Promise<Answer> {
   const response = await fetchFunction(`envCamSnap?${new URLSearchParams(query)}`)
@@ -29,7 +30,7 @@ export async function camImgUrl(path: string, taken = '') {
 
 /** Minutes after which a picture is marked as old. */
 const OLD = 30
-export function isOld({ date, t }: Pick<StationCamera, 'date' | 't'>, now = new Date()) {
+export function isOld({ date, t }: Pick<StationCamera, 'date' | 't'>, now = new Date(rightNow())) {
   const taken = date && t ? absoluteMinutes(date, t.slice(0, 5)) : null
   return taken !== null && absoluteMinutes(today(now), timeNow(now))! - taken > OLD
 }

@@ -39,11 +39,12 @@ function rowsOf(readings: readonly Reading[]): Row[] {
 export async function loadTrend() {
   const mine = ++run
   const period = periodOf('trend')
-  Object.assign(state, { body: 'loading', problem: '', judge: page.judge })
+  Object.assign(state, { body: 'loading', problem: '' })
   redraw()
   try {
     const byTag = flatten(await loadReadings(period.from, period.to, period.tag))
     if (mine !== run) return
+    state.judge = page.judge
     state.stations = [...byTag]
       .filter(([, list]) => list.length)
       .sort(([a], [b]) => (a < b ? -1 : 1))

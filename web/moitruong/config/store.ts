@@ -12,6 +12,7 @@ import {
 import { type DocumentData, db, doc, getDoc, runTransaction } from '#utils/db'
 import { tellOfOthers } from '#utils/met-fields'
 import { changed } from '#utils/news'
+import { rightNow } from '#utils/server-clock'
 import { judgeBy, PARAMS, standardOf } from '#moitruong/core/limits'
 import { merged } from '#moitruong/core/merge'
 import { page, stName } from '#moitruong/page'
@@ -93,7 +94,7 @@ export const save = <Stored extends DocumentData>(name: string, shown: Stored, s
 /** A change stays saved when its entry is not. */
 export async function writeAudit(action: string, detail = '') {
   const user = page.currentUser?.name ?? ''
-  const entry: AuditEntry = { ts: Date.now(), user, action, detail }
+  const entry: AuditEntry = { ts: rightNow(), user, action, detail }
   await runTransaction(db, async (transaction) => {
     const stored = ((await transaction.get(place('auditLog'))).data()?.entries ?? []) as AuditEntry[]
     transaction.set(place('auditLog'), { entries: [...stored, entry].slice(-AUDIT_KEPT) })

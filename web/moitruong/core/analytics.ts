@@ -1,5 +1,6 @@
 // What a station's readings tell: statistics, compliance, when a limit will be reached, and how it stands.
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
+import { rightNow } from '#utils/server-clock'
 import { type Judge, plausible, type Reading, tsMs } from './limits'
 
 const HOUR = 3_600_000
@@ -58,7 +59,7 @@ export function compliance(readings: readonly Reading[], { THRESHOLDS, evalParam
 }
 
 /** Hours until the parameter reaches its upper limit if it goes on as in the last three hours; null when it does not. */
-export function forecastETA(readings: readonly Reading[], p: ParamKey, { THRESHOLDS }: Judge, now = Date.now()) {
+export function forecastETA(readings: readonly Reading[], p: ParamKey, { THRESHOLDS }: Judge, now = rightNow()) {
   const max = THRESHOLDS[p]?.max ?? null
   if (max === null) return null
   const points = readings.flatMap((one) => {
@@ -84,7 +85,7 @@ export function forecastETA(readings: readonly Reading[], p: ParamKey, { THRESHO
 }
 
 /** The last 24 hours as the points of a line in a box of 100 × 22; '' when there is nothing to draw. */
-export function sparkPoints(readings: readonly Reading[], p: ParamKey, now = Date.now()) {
+export function sparkPoints(readings: readonly Reading[], p: ParamKey, now = rightNow()) {
   const all = valuesOf(
     readings.filter(({ ts }) => tsMs(ts) >= now - 24 * HOUR),
     p,
@@ -118,7 +119,7 @@ export function decimateSeries<Point extends { y: number }>(series: Point[], max
 
 export type StationStatus = 'ok' | 'danger' | 'off'
 
-export function stStatus(last: Reading | undefined, { evalParam }: Judge, now = Date.now()): StationStatus {
+export function stStatus(last: Reading | undefined, { evalParam }: Judge, now = rightNow()): StationStatus {
   if (!last || now - tsMs(last.ts) > SILENT * 60_000) return 'off'
   return PARAM_KEYS.some((p) => present(last[p]) && evalParam(p, last[p]) === 'bad') ? 'danger' : 'ok'
 }

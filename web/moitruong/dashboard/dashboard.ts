@@ -6,6 +6,8 @@ import { reasonOf } from '#utils/reason'
 import { failure, redraw, skeleton } from '#components/screens'
 import { PARAM_KEYS, type ParamKey } from '#records/environment'
 import { addDays, showDayTime, today } from '#utils/dates'
+import { changed } from '#utils/news'
+import { rightNow } from '#utils/server-clock'
 import { byText } from '#utils/text'
 import { showNumber } from '#utils/numbers'
 import { camStrip, loadCamStrips } from '#moitruong/cameras/cameras'
@@ -13,6 +15,13 @@ import { stations } from '#moitruong/constants'
 import { compliance, forecastETA, sparkPoints, type StationStatus, stStatus } from '#moitruong/core/analytics'
 import { durText, flatten, PARAMS, plausible, thText, tsMs } from '#moitruong/core/limits'
 import { callRefresh, fillStationSelects, loadReadings, page, stName, toast } from '#moitruong/page'
+
+declare module '#utils/news' {
+  interface News {
+    /** The latest readings of all stations have been read. */
+    waterReadings: void
+  }
+}
 
 interface Summary {
   tag: string
@@ -26,16 +35,15 @@ interface Summary {
 const state = { summaries: [] as Summary[], loaded: false, problem: '', days: '7' }
 let run = 0
 
-/** Reads the last 24 hours of all stations; what is shown stays when that fails. `judged`: the limits are known. */
-export async function loadDashboard(judged?: Promise<unknown>) {
+/** Reads the last 24 hours of all stations; what is shown stays when that fails. */
+export async function loadDashboard() {
   const mine = ++run
   try {
-    const [days] = await Promise.all([loadReadings(addDays(today(), -1), today()), judged])
-    const byTag = flatten(days)
+    const byTag = flatten(await loadReadings(addDays(today(), -1), today()))
     if (mine !== run) return
-    const since = Date.now() - 24 * 3_600_000
+    const since = rightNow() - 24 * 3_600_000
     // The company's own stations are there also when they send nothing.
-    const tags = [...new Set([...byTag.keys(), ...Object.keys(stations)])]
+    const tags = [...new Set([...byTag.keys(), ...Object.keys(stations), ...Object.keys(page.stationNames)])]
     page.STATIONS = tags.map((tag) => ({ tag, name: stName(tag) })).sort(byText(({ name }) => name))
     page.lastByTag = Object.fromEntries([...byTag].flatMap(([tag, list]) => (list.length ? [[tag, list.at(-1)!]] : [])))
     state.summaries = page.STATIONS.map(({ tag }) => {
@@ -51,6 +59,7 @@ export async function loadDashboard(judged?: Promise<unknown>) {
     })
     Object.assign(state, { loaded: true, problem: '' })
     fillStationSelects()
+    changed('waterReadings')
     void loadCamStrips()
   } catch (error) {
     console.error('[dashboard]', error)

@@ -1,6 +1,7 @@
 // The stations on a satellite map, coloured by how they stand.
 import type { CircleMarker } from 'leaflet'
 import { html } from 'lit-html'
+import { currentTab } from '#components/frame'
 import { drawn, type MapHolder, openMap } from '#components/map'
 import { mount } from '#components/mount'
 import { failure, redraw } from '#components/screens'
@@ -9,6 +10,7 @@ import type { StationStatus } from '#moitruong/core/analytics'
 import { statusOf, statusWords } from '#moitruong/dashboard/dashboard'
 import { page, stCoord, stName } from '#moitruong/page'
 import { showDayTime } from '#utils/dates'
+import { onChanged } from '#utils/news'
 
 const colours: Record<StationStatus, string> = { ok: '#16a34a', danger: '#dc2626', off: '#6b7280' }
 const markers = new Map<string, CircleMarker>()
@@ -75,6 +77,8 @@ function showMap() {
     map.fitBounds(places, { paddingTopLeft: [40, 60], paddingBottomRight: [210, 60], maxZoom: 15, animate: false })
   }
 }
+
+onChanged('waterReadings', () => currentTab() === 'map' && showMap()) // a link opens the map before they have come
 
 /** Opens the map, or brings it up to date. */
 export const loadMap = () => showMap()

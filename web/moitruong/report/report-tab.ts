@@ -32,12 +32,13 @@ export function rowOf({ tag, date, points }: ReadingDay): ReportRow {
 export async function loadReport() {
   const mine = ++run
   const { from, to, tag } = periodOf('report')
-  Object.assign(state, { body: 'loading', problem: '', judge: page.judge })
+  Object.assign(state, { body: 'loading', problem: '' })
   redraw()
   try {
     const docs = await loadReadings(from, to, tag)
     if (mine !== run) return
     const key = (one: ReadingDay) => one.tag + one.date
+    state.judge = page.judge
     const rows = docs.sort((a, b) => (key(a) < key(b) ? -1 : 1)).map(rowOf)
     page.reportData = rows.length ? { rows, columns: PARAM_KEYS, from, to } : null
     state.period = `${showDay(from)} → ${showDay(to)} · ${stationWords(tag)}`

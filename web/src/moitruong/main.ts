@@ -38,17 +38,22 @@ async function open(user: CurrentUser) {
         ? failure(
             'Không đọc được ngưỡng đã cài đặt.',
             'Số liệu đang được so với ngưỡng mặc định của QCVN.',
-            () => void loadDashboard(loadConfigData()),
+            () => void readAll().then(() => goTo(currentTab())), // what it shows was judged by other limits
           )
         : nothing,
     user: accountChip,
   })
   void openLinked() // before anything is read: who chooses another tab meanwhile stays there
-  await loadDashboard(loadConfigData())
+  await readAll()
   if (page.refused) return show('page', gate)
   await loadAlerts()
   clearInterval(timer)
   timer = setInterval(refresh, REFRESH_MINUTES * 60_000)
+}
+
+function readAll() {
+  page.settings = loadConfigData()
+  return loadDashboard()
 }
 
 let timer: ReturnType<typeof setInterval> | undefined
