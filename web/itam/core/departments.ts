@@ -5,7 +5,7 @@ import { byText, compareText, fold } from '#utils/text'
 
 type Named = Department & { id: string }
 
-export const departmentName = ({ name, tenDonVi }: Department) => name || tenDonVi || ''
+export const departmentName = ({ name, tenDonVi, tenPhongBan }: Department) => name || tenDonVi || tenPhongBan || ''
 
 /** By factory, in the order of their codes; first those without one. */
 export function departmentGroups(departments: readonly Named[], factoryName: (code: string) => string) {
