@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
-import { troublesOf } from '#backend/outside/water-stations'
+import { stationReadings, troublesOf } from '#backend/outside/water-stations'
 import { withBackend } from '#backend/testing'
 import { ENV_ALERTS, type EnvAlert, type ReadingDay, READINGS } from '#records/environment'
 import { collection, db, doc, getDocsFromServer, serverTimestamp, setDoc, updateDoc } from '#utils/db'
@@ -100,4 +100,19 @@ test('who opens the page deals with an alert once, in his own name, and changes 
     await expect(getDocsFromServer(collection(db, name))).rejects.toMatchObject(refused)
   expect((await fetchFunction('envCamSnap?tag=NT-VELOA')).status).toBe(403)
   expect((await fetchFunction('envCamLive?ticket=x')).status).toBe(403)
+})
+
+test('a station that is silent, or sends what nobody can read, keeps no other from being read', async () => {
+  vi.stubEnv('WATER_ADDRESS', 'http://stations.example')
+  onTestFinished(() => void vi.unstubAllEnvs())
+  const read = (...sent: unknown[]) => {
+    vi.stubGlobal('fetch', () => Promise.resolve(Response.json(sent)))
+    return stationReadings(undefined as never, '2026-03-02', '2026-03-02')
+  }
+  const day = { tag, date: '2026-03-02', points: [{ t: '10:00', COD: 50 }] }
+  expect(await read({ tag: 'NT-X', date: '2026-03-02', points: null }, null, { tag: 'NT-Y' }, day)).toEqual([
+    { tag: 'NT-X', date: '2026-03-02', points: [] },
+    day,
+  ])
+  await expect(read({ tag: 'NT-Y' })).rejects.toThrow('không đọc được')
 })

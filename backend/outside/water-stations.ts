@@ -33,12 +33,19 @@ export async function stationReadings(backend: Backend, from: string, to: string
   if (!response.ok) throw new Error(`Trạm quan trắc: HTTP ${response.status}`)
   const answer: unknown = await response.json()
   if (!Array.isArray(answer)) throw new Error('Trạm quan trắc: câu trả lời không phải danh sách')
-  return answer.map(checked)
+  const known = answer.flatMap(checked)
+  if (answer.length && !known.length) throw new Error('Trạm quan trắc: không đọc được bản ghi nào')
+  return known
 }
 
-function checked({ tag, date, points }: Partial<ReadingDay>): ReadingDay {
-  if (typeof tag !== 'string' || !tag || !isDay(date) || !Array.isArray(points))
-    throw new Error(`Trạm quan trắc: bản ghi không rõ ${String(tag)} ${String(date)}`)
+/** A station whose record cannot be read keeps no other from being read; a silent one may come without readings. */
+function checked(sent: Partial<ReadingDay> | null): ReadingDay[] {
+  const { tag, date } = sent ?? {}
+  const points = sent?.points ?? []
+  if (typeof tag !== 'string' || !tag || !isDay(date) || !Array.isArray(points)) {
+    console.error(`[environment] unknown record of a station: ${JSON.stringify(sent)?.slice(0, 200)}`)
+    return []
+  }
   const known = points.flatMap((point) => {
     if (!/^\d\d:\d\d(:\d\d)?$/.test(point?.t) || minutesOf(point.t) === null) return []
     const kept: ReadingPoint = { t: point.t }
@@ -49,7 +56,7 @@ function checked({ tag, date, points }: Partial<ReadingDay>): ReadingDay {
     }
     return [kept]
   })
-  return { tag, date, points: known }
+  return [{ tag, date, points: known }]
 }
 
 // ---- the stand-in: the same readings whenever they are asked for, and every week the same troubles
