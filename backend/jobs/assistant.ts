@@ -2,12 +2,14 @@
 import { scanAll, scanToday } from '#backend/assistant/scans'
 import { storeFindings } from '#backend/assistant/work'
 import type { Backend } from '#backend/services'
-import { today } from '#utils/dates'
+import { addDays, timeNow, today } from '#utils/dates'
 import { daily } from './index'
 
-const scan = (look: typeof scanAll) => async (backend: Backend) => {
-  const { kinds, found } = await look(backend, today())
+const scan = (look: typeof scanAll, day: () => string) => async (backend: Backend) => {
+  const { kinds, found } = await look(backend, day())
   return storeFindings(backend, kinds, found)
 }
-daily('assistant scan', '05:20', scan(scanAll))
-daily('assistant scan of hand-overs', '19:30', scan(scanToday))
+/** In the morning it is caught up for the evening before: today's vehicles are still being loaded. */
+const lastEvening = () => addDays(today(), timeNow() < '19:30' ? -1 : 0)
+daily('assistant scan', '05:20', scan(scanAll, today))
+daily('assistant scan of hand-overs', '19:30', scan(scanToday, lastEvening))
