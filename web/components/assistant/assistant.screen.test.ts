@@ -4,7 +4,7 @@ import { withBackend } from '#backend/testing'
 import { auth } from '#utils/backend'
 import { modules, publish } from '#utils/modules'
 import { datViTri, keoTha } from './button'
-import { KHOA, st } from './state'
+import { docLuu, giuGo, KHOA, KHOA_GO, resetState, st } from './state'
 import { startAssistant } from './start'
 
 const find = <Type extends Element = HTMLElement>(selector: string) => document.querySelector<Type>(selector)
@@ -32,9 +32,10 @@ test('the next person at this page sees nothing of the one before, not even an a
   await vi.waitFor(() => expect(find('.hoiai-nut')).toBeTruthy())
   modules.HoiAI!.hoiNgay('Có việc gì cần xử lý không?')
   await vi.waitFor(() => expect(find('.hoiai-ds')?.textContent).toContain('Không có việc nào cần xử lý.'))
-  await vi.waitFor(() => expect(sessionStorage.getItem(KHOA) ?? '').toContain('Có việc gì'))
-  expect(st.conLai).toBe(49)
+  await vi.waitFor(() => expect(st.conLai).toBe(49))
+  expect(sessionStorage.getItem(KHOA)).toContain('Có việc gì')
 
+  giuGo('Lương của tôi')
   modules.HoiAI!.hoiNgay('Lương của giám đốc?')
   const gone = vi.fn()
   document.addEventListener('hoiai:doinguoi', gone, { once: true })
@@ -45,12 +46,25 @@ test('the next person at this page sees nothing of the one before, not even an a
   modules.HoiAI!.hoiNgay('Sản lượng hôm qua?')
   await vi.waitFor(() => expect(st.dang).toBe(false))
   expect(st.ds.map(({ noi }) => noi).join()).not.toMatch(/việc gì|Lương/)
-  expect(sessionStorage.getItem(KHOA)).not.toMatch(/việc gì|Lương/)
+  expect(`${sessionStorage.getItem(KHOA)} ${sessionStorage.getItem(KHOA_GO)}`).not.toMatch(/việc gì|Lương/)
 
   await signIn('clerk') // the assistant is not for him
   await vi.waitFor(() => expect(find('.hoiai-nut')).toBeNull())
   await vi.waitFor(() => expect(sessionStorage.getItem('hoiai_kiem_v2')).toContain('clerk'))
   expect([find('.hoiai-khung'), sessionStorage.getItem(KHOA)]).toEqual([null, null])
+})
+
+test('a reload takes neither what is typed nor a question that waits', () => {
+  giuGo('Đội Veloa')
+  sessionStorage.setItem(KHOA, JSON.stringify([null, { vai: 'assistant' }, { vai: 'user', noi: 'Sản lượng?' }]))
+  resetState()
+  docLuu()
+  expect([st.go, st.ds.map(({ noi }) => noi)]).toEqual([
+    'Đội Veloa',
+    ['Sản lượng?', 'Mất kết nối giữa chừng — anh/chị hỏi lại giúp.'],
+  ])
+  sessionStorage.clear()
+  resetState()
 })
 
 test.each([

@@ -5,7 +5,8 @@ import { fetchFunction } from '#utils/functions'
 import { settings } from '#utils/settings'
 
 const SILENT = 'Trợ lý AI tạm thời không trả lời được — thử lại sau.'
-const BROKEN = 'Mất kết nối giữa chừng — anh/chị hỏi lại giúp.'
+/** Of a question whose answer did not come whole. */
+export const BROKEN = 'Mất kết nối giữa chừng — anh/chị hỏi lại giúp.'
 
 /** A refusal of the server; its words are fit for the person. */
 export class CallError extends Error {

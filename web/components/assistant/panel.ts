@@ -20,7 +20,7 @@ import { HoiAIBieuDo } from './charts'
 import { viTriLo } from './lot-location'
 import { boBong, daXemMoi, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './news'
 import { CAU_HOI } from './questions'
-import { APP, converse, docLuu, type Entry, luu, panel, st, type View } from './state'
+import { APP, converse, docLuu, type Entry, giuGo, luu, panel, st, type View } from './state'
 import { dungDoc, readButton } from './reading'
 import { dungGoi, goiDuoc, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
 
@@ -93,6 +93,7 @@ function fillIn(text: string) {
   const box = inputBox()
   if (!box) return
   box.value = `${text.replaceAll('…', '').replace(/\s+/g, ' ').trim()} `
+  giuGo(box.value)
   box.focus()
   box.setSelectionRange(box.value.length, box.value.length)
 }
@@ -257,6 +258,7 @@ const htmlKhung = () =>
         maxlength="4000"
         aria-label="Câu hỏi"
         placeholder="Hỏi số liệu…"
+        @input=${({ target }: Event) => giuGo((target as HTMLTextAreaElement).value)}
         @paste=${pasted}
         @keydown=${(event: KeyboardEvent) => {
           if (event.key !== 'Enter' || event.shiftKey || event.isComposing) return
@@ -303,6 +305,7 @@ function moKhung() {
   document.body.append(frame)
   release = onBack(dongKhung)
   veDs()
+  inputBox()!.value = st.go
   void demViec()
   // Reports under answers are offered in the person's own layout first.
   if (!st.dsMau.length) void modules.HoiAI?._noi.lamMoiMau(ve).catch(() => {})
@@ -339,6 +342,8 @@ async function gui(text: string, spoken = false) {
   st.ds.push(entry)
   st.dang = true
   st.xem = 'chat'
+  luu()
+  giuGo(inputBox()?.value ?? '') // a suggestion leaves there what was typed
   veDs()
   const isCurrent = () => st.tam === waiting // neither cancelled, nor another person's
   let reply: Entry

@@ -6,7 +6,7 @@ import { escapeHtml } from '#utils/html'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { callFn, type CallError } from './calls'
-import { accountId, APP, KHOA, panel, resetState, st } from './state'
+import { accountId, APP, KHOA, KHOA_GO, panel, resetState, st } from './state'
 
 const KHOA_CHU = 'hoiai_chu_v1'
 const KHOA_KIEM = 'hoiai_kiem_v2'
@@ -54,7 +54,7 @@ function doiNguoi() {
   shown?.goNut()
   resetState()
   try {
-    for (const key of [KHOA, KHOA_CHU, KHOA_KIEM]) sessionStorage.removeItem(key)
+    for (const key of [KHOA, KHOA_GO, KHOA_CHU, KHOA_KIEM]) sessionStorage.removeItem(key)
   } catch {
     // nothing was kept
   }
@@ -70,7 +70,7 @@ export async function thu() {
   if (!uid) return
   try {
     if (sessionStorage.getItem(KHOA_CHU) !== uid) {
-      sessionStorage.removeItem(KHOA)
+      for (const key of [KHOA, KHOA_GO]) sessionStorage.removeItem(key)
       sessionStorage.setItem(KHOA_CHU, uid)
     }
   } catch {

@@ -10,6 +10,7 @@ import type {
 } from '#utils/assistant/protocol'
 import { deviceText } from '#utils/device-store'
 import { auth } from '#utils/backend'
+import { BROKEN } from './calls'
 
 /** One element of the conversation, oldest first. */
 export interface Entry {
@@ -46,7 +47,8 @@ const fresh = () => ({
   tam: undefined as { buoc: string; chu: string } | undefined,
   huy: undefined as (() => void) | undefined,
   dsMau: [] as ReportTemplate[],
-  /** Files that go with the next question. */
+  /** What is typed for the next question, and the files that go with it. */
+  go: '',
   tepCho: [] as SentFile[],
   /** Content (base64) of the files attached in this page's life, by name. */
   tepMau: {} as Record<string, string>,
@@ -102,6 +104,8 @@ export async function converse(run: () => Promise<Entry | undefined>, failure: s
 // The conversation follows the person from page to page in this tab.
 
 export const KHOA = 'hoiai_hoithoai_v1'
+/** What stands in the input box: a reload, or a closed panel, does not take it. */
+export const KHOA_GO = 'hoiai_go_v1'
 const KEPT = 60
 
 export function luu() {
@@ -112,13 +116,31 @@ export function luu() {
   }
 }
 
+export function giuGo(text: string) {
+  st.go = text
+  try {
+    sessionStorage.setItem(KHOA_GO, text)
+  } catch {
+    // as above
+  }
+}
+
+/** Another edition may have kept other things. */
+function isEntry(one: unknown): one is Entry {
+  const { noi, tep = [], lk = [] } = Object(one) as Partial<Entry>
+  return typeof noi === 'string' && Array.isArray(tep) && Array.isArray(lk)
+}
+
 export function docLuu() {
   try {
+    st.go = sessionStorage.getItem(KHOA_GO) ?? ''
     const kept: unknown = JSON.parse(sessionStorage.getItem(KHOA) ?? '[]')
-    st.ds = Array.isArray(kept) ? (kept as Entry[]) : []
+    st.ds = Array.isArray(kept) ? kept.filter(isEntry) : []
   } catch {
     st.ds = []
   }
+  // The page was left before the answer came.
+  if (st.ds.at(-1)?.vai === 'user') st.ds.push({ vai: 'assistant', noi: BROKEN, loi: true })
 }
 
 export const accountId = () => (auth.currentUser?.isAnonymous === false ? auth.currentUser.uid : '')
