@@ -229,7 +229,10 @@ async function answerText(
   const notes = terms.length ? `\n\n📖 ${terms.join('\n\n📖 ')}` : ''
   const asksMeaning = /la gi|nghia la|viet tat/.test(fold(asked.question))
   const plain = (text: string, vnd = 0): Outcome => ({ text, links: [], used: [], vnd })
-  if (asked.place) return plain(`Theo vị trí của máy, anh/chị ${cell(asked.place)}.`)
+  if (asked.place) {
+    const isKnown = /^(đang ở|ngoài)/.test(asked.place)
+    return plain(`${isKnown ? 'Theo vị trí của máy, anh/chị' : 'Chưa biết anh/chị đang ở đâu:'} ${cell(asked.place)}.`)
+  }
   if (terms.length && asksMeaning) return plain(terms.join('\n\n'))
   const offer = offered(who, asked)
   if (offer) return plain(offer)
