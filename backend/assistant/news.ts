@@ -6,7 +6,7 @@ import { type Bulletin, type NewItems, type NewsItem, block } from '#utils/assis
 import { addDays, daysFrom, showDay, timeNow, today } from '#utils/dates'
 import { mean, round, showNumber, sum } from '#utils/numbers'
 import type { Asking } from './access'
-import { pointDays } from './tools'
+import { teamDays } from './tools'
 import { workFor } from './work'
 
 /** A day's yield that is so many percent off its week is worth a word. */
@@ -14,23 +14,23 @@ const REMARKABLE = 10
 
 const groupOf = ({ level, tenPhong }: Asking) => (level === 'congty' ? 'Ban lãnh đạo' : tenPhong)
 
-function yields(who: Asking) {
+async function yields(who: Asking) {
   if (!who.groups.includes('vuon')) return undefined
   const { asOf = '', computedAt } = who.backend.documents.get<YieldState>(YIELD_STATE) ?? {}
   const day = closingDay(asOf, computedAt)
   if (!day) return undefined
   const days = daysFrom(addDays(day, -7), day)
-  const records = pointDays(who, days[0]!, day)
-  const totals = days.map((one) => round(sum(records.flatMap(({ ngay, qt_qk }) => (ngay === one ? [qt_qk] : [])))))
+  const records = await teamDays(who, days[0]!, day)
+  const totals = days.map((one) => round(sum(records.flatMap(({ ngay, tong }) => (ngay === one ? [tong] : [])))))
   const before = mean(totals.slice(0, -1)) ?? 0
   const last = totals.at(-1)!
   return { day, days, totals, last, change: before ? round(((last - before) / before) * 100) : 0 }
 }
 
 /** Each line stands for one thing that is new; the key changes with them. */
-function newsFor(who: Asking) {
+async function newsFor(who: Asking) {
   const news: NewsItem[] = []
-  const found = yields(who)
+  const found = await yields(who)
   if (found?.last) {
     const { day, last, change } = found
     const versus = change ? `, ${change > 0 ? 'tăng' : 'giảm'} ${Math.abs(change)}% so với 7 ngày trước` : ''
@@ -45,8 +45,8 @@ function newsFor(who: Asking) {
 
 const slot = () => (timeNow() < '12:00' ? 'sáng' : 'chiều')
 
-export function bulletin(who: Asking): Bulletin {
-  const { diem, khoa, found } = newsFor(who)
+export async function bulletin(who: Asking): Promise<Bulletin> {
+  const { diem, khoa, found } = await newsFor(who)
   if (!diem.length) return { coBanTin: false, ly: 'Hôm nay chưa có tin mới cho nhóm của anh/chị.' }
   const chart = found?.last
     ? block('chart', {
@@ -61,9 +61,9 @@ export function bulletin(who: Asking): Bulletin {
   return { coBanTin: true, ngay: today(), nhom: groupOf(who), khung: slot(), noiDung: lines.join('\n') + chart, khoa }
 }
 
-export function newItems(who: Asking): NewItems {
+export async function newItems(who: Asking): Promise<NewItems> {
   const { documents } = who.backend
-  const { diem, khoa } = newsFor(who)
+  const { diem, khoa } = await newsFor(who)
   const [last] = documents.list<LoggedQuestion>(ASSISTANT_LOG, {
     where: [['uid', '==', who.uid]],
     orderBy: ['at', 'desc'],

@@ -22,9 +22,8 @@ const company = {
   'categoryDepartments/doi-v': { name: 'Đội sản xuất Veloa' },
   'cansanluong_workers/CN1': { idnhanvien: 'CN1', ten_nhanvien: '<img src=x onerror=alert(1)>' },
   'sanluong_lo_yield_meta/current': { asOf: '2026-11-03', wpAsOf: '2026-11-03', computedAt: new Date('2026-11-04') },
-  'sanluong_to_daily/1': { ngay: '2026-11-03', doiId: 'V', toId: 'V1', qt_qk: 1200, qt_nuoc: 1000, qt_chen: 200 },
-  'sanluong_to_daily/2': { ngay: '2026-11-02', doiId: 'V', toId: 'V1', qt_qk: 300, qt_nuoc: 300 },
-  'sanluong_to_daily/3': { ngay: '2026-11-03', doiId: 'Q', toId: 'Q1', qt_qk: 3400, qt_nuoc: 3400 },
+  'sanluong_to_daily/1': { ngay: '2026-11-03', doiId: 'V', toId: 'V1', qt_qk: 1100, qt_nuoc: 900, qt_chen: 200 },
+  'sanluong_to_daily/2': { ngay: '2026-11-03', doiId: 'V', toId: 'V2', qt_qk: 50, qt_nuoc: 50 },
   'sanluong_wp_daily/1': worker,
   'sanluong_wp_daily/2': { ...worker, ngay: '2026-11-02', phanCaoId: 'b' },
   'sanluong_lo_yield/1': {
@@ -40,6 +39,9 @@ const company = {
   'cansanluong_deliveries/2': { ...load, version: 2, nuoc: 950 },
   'harvestData/1': { importDate: '2026-11-03', source: 'WEX_PURCHASE', donVi: 'Vườn An', tongQKho: 80 },
   'harvestData/2': { importDate: '2026-11-03', source: 'WEX', donVi: 'Đội', tongQKho: 99 },
+  'harvestData/3': { importDate: '2026-11-03', donVi: 'NT Veloa', qkMuNuoc: 1000, qkMuChen: 200, tongQKho: 1200 },
+  'harvestData/4': { importDate: '2026-11-02', donVi: 'Đội sản xuất Veloa', qkMuNuoc: 300, tongQKho: 300 },
+  'harvestData/5': { importDate: '2026-11-03', donVi: 'Đội sản xuất Quenby', qkMuNuoc: 3400, tongQKho: 3400 },
 }
 const days = { tu: '2026-11-02', den: '2026-11-03' }
 const leader = { uid: 'leader', role: 'user' as const, hoTen: 'Đội trưởng', position: 'dt', department: 'doi-v' }
@@ -53,6 +55,7 @@ test('each report counts what it names', async () => {
   const team = { doi: 'Veloa' }
   expect(await lastRow('sl_doi')).toEqual(['Cộng', 4700, 200, 0, 0, 4900])
   expect(await lastRow('slcn_ngay', team)).toEqual(['Cộng', 1300, 200, 0, 0, 1500])
+  expect(await lastRow('slcn_ngay', { ...team, to: 'Điểm tiếp nhận 1' })).toEqual(['Cộng', 900, 200, 0, 0, 1100])
   expect(await lastRow('pl3_doi', team)).toEqual(['Cộng', 14, 6, 0, 0, 20])
   expect((await lastRow('sl_lo', team)).slice(0, 3)).toEqual(['Cộng', 2, 50])
   expect((await lastRow('pl2_giaonop', team)).slice(0, 2)).toEqual(['Cộng', 950]) // the correction, once

@@ -90,7 +90,7 @@ export async function exportReport(who: Asking, asked: Data): Promise<FileResult
     doi: text(asked.doi, 100),
     to: text(asked.to, 100),
   }
-  const rows = reportRows(who, nhomTheo, period)
+  const rows = await reportRows(who, nhomTheo, period)
   const when = period.tu === period.den ? showDay(tu) : `${showDay(period.tu)} – ${showDay(period.den)}`
   const made = table([ten, period.doi, period.to, when].filter(Boolean).join(' · '), nhomTheo, rows)
 

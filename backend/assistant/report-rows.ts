@@ -16,7 +16,7 @@ import { tenDiemTN } from '#utils/reception-points'
 import { byText } from '#utils/text'
 import type { Asking } from './access'
 import type { Period, Row } from './report-form'
-import { pointDays, teamsOf } from './tools'
+import { pointDays, teamDays, teamsOf } from './tools'
 
 /** These are read worker by worker, or load by load. */
 const ofOneTeam: Grouping[] = ['cong_nhan', 'xe']
@@ -44,15 +44,29 @@ const within = (field: string, { tu, den }: Period): [string, '>=' | '<=', strin
   [field, '<=', den],
 ]
 
-const readers: Record<Grouping, (who: Asking, period: Period, teams: Map<string, string>) => Row[]> = {
-  doi: (who, { tu, den, doi }) =>
-    added(pointDays(who, tu, den, doi), (one) => one.doi, pointWeights)
+type Reader = (who: Asking, period: Period, teams: Map<string, string>) => Row[] | Promise<Row[]>
+const readers: Record<Grouping, Reader> = {
+  doi: async (who, { tu, den, doi }) =>
+    added(
+      await teamDays(who, tu, den, doi),
+      (one) => one.doi,
+      (one) => one,
+    )
       .map(([name, kg]) => ({ doi: name, ...kg }))
       .sort(byText((row) => row.doi)),
-  ngay: (who, { tu, den, doi }) =>
-    added(pointDays(who, tu, den, doi), (one) => one.ngay, pointWeights)
+  async ngay(who, { tu, den, doi, to }) {
+    const point = pointNames(who.backend)
+    const days = to
+      ? pointDays(who, tu, den, doi).flatMap((one) => (point(one.toId) === to ? pointWeights(one) : []))
+      : await teamDays(who, tu, den, doi)
+    return added<(typeof days)[number]>(
+      days,
+      (one) => one.ngay,
+      (one) => one,
+    )
       .sort(byText(([day]) => day))
-      .map(([day, kg]) => ({ ngay: showDay(day), ...kg })),
+      .map(([day, kg]) => ({ ngay: showDay(day), ...kg }))
+  },
   cong_nhan({ backend }, period, teams) {
     const { documents } = backend
     const [team] = teams.keys()
@@ -127,7 +141,8 @@ const readers: Record<Grouping, (who: Asking, period: Period, teams: Map<string,
   },
 }
 
-const pointWeights = ({ qt_nuoc, qt_chen, qt_dong, qt_day, qt_qk }: ReturnType<typeof pointDays>[number]) => ({
+const pointWeights = ({ ngay, qt_nuoc, qt_chen, qt_dong, qt_day, qt_qk }: ReturnType<typeof pointDays>[number]) => ({
+  ngay,
   nuoc: qt_nuoc,
   chen: qt_chen,
   dong: qt_dong,
@@ -143,7 +158,7 @@ function pointNames({ documents }: Asking['backend']) {
 }
 
 /** A refusal has words for the person. */
-export function reportRows(who: Asking, grouping: Grouping, period: Period): Row[] {
+export async function reportRows(who: Asking, grouping: Grouping, period: Period): Promise<Row[]> {
   if (!who.groups.includes('vuon'))
     throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu vườn cây.')
   const teams = new Map(

@@ -41,7 +41,7 @@ async function template() {
   return Buffer.from(await workbookBytes(book)).toString('base64')
 }
 
-const point = { doiId: 'V', toId: 'V1' }
+const donVi = 'Đội sản xuất Veloa'
 const company = {
   'categoryPositions/dt': { name: 'Đội trưởng', level: 3 },
   'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội sản xuất Veloa' },
@@ -49,9 +49,9 @@ const company = {
   'categoryDepartments/doi-v': { name: 'Đội sản xuất Veloa' },
   'categoryDepartments/doi-q': { name: 'Đội sản xuất Quenby' },
   'sanluong_lo_yield_meta/current': { asOf: '2026-11-04', wpAsOf: '2026-11-04', computedAt: new Date('2026-11-05') },
-  'sanluong_to_daily/1': { ...point, ngay: '2026-11-02', qt_nuoc: 100, qt_chen: 10, qt_qk: 110 },
-  'sanluong_to_daily/2': { ...point, ngay: '2026-11-03', qt_nuoc: 200, qt_chen: 20, qt_qk: 220 },
-  'sanluong_to_daily/3': { ...point, ngay: '2026-11-04', qt_nuoc: 300, qt_chen: 30, qt_qk: 330 },
+  'harvestData/1': { donVi, importDate: '2026-11-02', qkMuNuoc: 100, qkMuChen: 10, tongQKho: 110 },
+  'harvestData/2': { donVi, importDate: '2026-11-03', qkMuNuoc: 200, qkMuChen: 20, tongQKho: 220 },
+  'harvestData/3': { donVi, importDate: '2026-11-04', qkMuNuoc: 300, qkMuChen: 30, tongQKho: 330 },
 }
 const leader = { uid: 'leader', role: 'user' as const, hoTen: 'An', position: 'dt', department: 'doi-v' }
 const days = { tu: '2026-11-02', den: '2026-11-04', doi: 'Veloa' }

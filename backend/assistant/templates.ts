@@ -200,9 +200,9 @@ export function changeTemplates(who: Asking, sent: Data): unknown {
 // ---- filling
 
 /** Nothing for whoever may not see what is bought: the row stays empty. */
-function purchasesOf(who: Asking, period: Period): Row {
+async function purchasesOf(who: Asking, period: Period): Promise<Row> {
   if (!who.seesTeam('')) return {}
-  const rows = reportRows(who, 'thu_mua', { ...period, doi: '', to: '' })
+  const rows = await reportRows(who, 'thu_mua', { ...period, doi: '', to: '' })
   const fields = Object.keys(TEMPLATE_FIELDS.thu_mua)
   return Object.fromEntries(
     fields.map((field) => [field, sum(rows.flatMap((row) => (typeof row[field] === 'number' ? row[field] : [])))]),
@@ -217,8 +217,8 @@ export async function exportByTemplate(who: Asking, asked: Data): Promise<FileRe
   const { nhomTheo } = dinhNghia
   const whole = nhomTheo === 'doi' || nhomTheo === 'thu_mua'
   const period: Period = { tu, den, doi: whole ? '' : text(asked.doi, 100), to: '' }
-  const rows = reportRows(who, nhomTheo, period)
-  const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? purchasesOf(who, period) : {}
+  const rows = await reportRows(who, nhomTheo, period)
+  const purchases = dinhNghia.dongDacBiet.some(({ loai }) => loai === 'thu_mua') ? await purchasesOf(who, period) : {}
   const filling = { ...period, rows, purchases, teams: teamNames(who) }
   const print = asked.dang === 'html' ? { title: data.ten, under: about(who) } : undefined
   const made = await opened(data.base64, (base64) => filledBook({ base64, definition: dinhNghia, filling, print }))

@@ -1,6 +1,7 @@
 // What the assistant can look up. Each tool reads the records that the asker may see, and gives one table.
 import { asker, FunctionError } from '#backend/functions/registry'
 import { shiftReport } from '#backend/jobs/guard-shifts'
+import { harvestByDay } from '#backend/jobs/yield-reckoning'
 import { inShort } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
 import { workFor } from './work'
@@ -11,7 +12,10 @@ import { COL } from '#records/garden'
 import { isEmployed, PERSONNEL, type Personnel } from '#records/personnel'
 import { QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
 import { isProductionTeam, type Unit } from '#records/units'
+import type { Loai } from '#records/weighings'
+import { teamOfUnit } from '#sanluong/core/unit-team'
 import { closingDay } from '#sanluong/yield/core/closing-day'
+import { PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { POINT_DAYS, type PointDay, YIELD_STATE, type YieldState } from '#records/yield-tables'
 import type { AppLink, ChartSpec, DataGroup, ReportDescriptor } from '#utils/assistant/protocol'
 import { addDays, daysFrom, showDay, timeOf, today } from '#utils/dates'
@@ -78,13 +82,40 @@ const checkFactory = (who: Asking, factory?: string) => {
   if (factory && !who.seesFactory(factory)) throw refuse(`nhà máy ${factory}`)
 }
 
-/** Dry kg that the reception points gave back, by team and day. */
+const namesOf = (who: Asking, team: string) =>
+  new Map(teamsOf(who).flatMap(({ code, name }) => (!team || name === team ? [[code, name] as const] : [])))
+
+/** Dry kg by kind. */
+export interface TeamDay extends Record<Loai | 'tong', number> {
+  ngay: string
+  doi: string
+}
+
+/** What the factories accepted, by day and team: the figures of the company's yield report. */
+export async function teamDays(who: Asking, from: string, to: string, team = ''): Promise<TeamDay[]> {
+  const names = namesOf(who, team)
+  const units = who.backend.documents
+    .list<Unit>(COL.doi)
+    .map(({ id, data }) => ({ ...data, code: data.idphongban || id }))
+  const known = new Map<string, string | undefined>([[PURCHASES, undefined]])
+  const teamOf = (unit: string) => {
+    if (!known.has(unit)) known.set(unit, names.get(teamOfUnit(unit, units)?.code ?? ''))
+    return known.get(unit)
+  }
+  const days = await harvestByDay(who.backend, { from, to })
+  return Object.keys(days)
+    .sort()
+    .flatMap((ngay) =>
+      Object.entries(days[ngay]!).flatMap(([unit, { qkn, chenQ, dongQ, dayQ, t }]) => {
+        const doi = teamOf(unit)
+        return doi ? { ngay, doi, nuoc: qkn, chen: chenQ, dong: dongQ, day: dayQ, tong: t } : []
+      }),
+    )
+}
+
+/** What the reception points gave back to their workers, by day. */
 export function pointDays(who: Asking, from: string, to: string, team = '') {
-  const teams = new Map(
-    teamsOf(who)
-      .filter(({ name }) => !team || name === team)
-      .map(({ code, name }) => [code, name]),
-  )
+  const teams = namesOf(who, team)
   return who.backend.documents
     .list<PointDay>(POINT_DAYS, {
       where: [
@@ -99,16 +130,16 @@ const yieldTool: Tool = {
   group: 'vuon',
   about: 'Sản lượng mủ quy khô của các đội trong một khoảng ngày, hoặc từng ngày của một đội.',
   step: 'Đang cộng sản lượng vườn cây',
-  run(who, { tu, den, doi }) {
+  async run(who, { tu, den, doi }) {
     if (doi && !teamsOf(who).some(({ name }) => name === doi)) throw refuse(`đội ${doi}`)
     const { asOf = '', computedAt } = who.backend.documents.get<YieldState>(YIELD_STATE) ?? {}
     const closed = closingDay(asOf, computedAt) || addDays(today(), -1)
     const last = den ?? tu ?? closed
     const first = tu ?? last
-    const records = pointDays(who, first, last, doi)
+    const records = await teamDays(who, first, last, doi)
     const byDay = !!doi || first !== last
     const teams = [...new Set(records.map((one) => one.doi))].sort(byText((name) => name))
-    const total = (list: typeof records) => sum(list.map(({ qt_qk }) => qt_qk))
+    const total = (list: typeof records) => sum(list.map(({ tong }) => tong))
     const of = (name: string) => records.filter((one) => one.doi === name)
     const all = total(records)
     const late = last > closed ? ` Số liệu mới chốt đến ${showDay(closed)}.` : ''
@@ -121,7 +152,8 @@ const yieldTool: Tool = {
     // Whoever asks for a century gets the years that were counted; a day to come is no zero.
     const begins = [...byDate.keys()].sort()[0] ?? last
     const start = addDays(first, 366) < begins ? begins : first
-    const days = daysFrom(start, start <= closed && closed < last ? closed : last)
+    const counted = [closed, records.at(-1)?.ngay ?? ''].sort().at(-1)!
+    const days = daysFrom(start, start <= counted && counted < last ? counted : last)
     const dayTotals = days.map((day) => round(total(onDay(day))))
     // A chart of a year has a point for each month.
     const inChart = days.length > 60 ? [...new Set(days.map((day) => day.slice(0, 7)))] : days
@@ -129,6 +161,12 @@ const yieldTool: Tool = {
       inChart === days
         ? dayTotals
         : inChart.map((month) => sum(dayTotals.filter((_, at) => days[at]!.startsWith(month))))
+    const points = doi ? [] : pointDays(who, first, last)
+    const tappers = (name: string) => {
+      const ofDay = new Map<string, number>()
+      for (const { doi: of, ngay, soCN = 0 } of points) if (of === name) ofDay.set(ngay, (ofDay.get(ngay) ?? 0) + soCN)
+      return Math.max(0, ...ofDay.values())
+    }
     const best = [...teams].sort((a, b) => total(of(b)) - total(of(a)))[0]
     return {
       title: `Sản lượng ${doi ? `đội ${doi} ` : ''}${span(first, last)}`,
@@ -143,7 +181,7 @@ const yieldTool: Tool = {
         : teams.map((name) => [
             name,
             round(total(of(name))),
-            Math.max(...days.map((day) => sum(onDay(day).flatMap((one) => (one.doi === name ? [one.soCN] : []))))),
+            tappers(name),
             round((total(of(name)) / (all || 1)) * 100, 1),
           ]),
       chart: records.length

@@ -22,8 +22,8 @@ const company = {
   'cansanluong_doi/Q': { idphongban: 'Q', ten_doi: 'Đội sản xuất Quenby' },
   'categoryDepartments/doi-v': { name: 'Đội sản xuất Veloa' },
   'sanluong_lo_yield_meta/current': { asOf: '2026-11-03', wpAsOf: '2026-11-03', computedAt: new Date('2026-11-04') },
-  'sanluong_to_daily/1': { ngay: '2026-11-03', doiId: 'V', toId: '1', qt_qk: 1200, soCN: 10 },
-  'sanluong_to_daily/2': { ngay: '2026-11-03', doiId: 'Q', toId: '2', qt_qk: 3400, soCN: 20 },
+  'harvestData/1': { importDate: '2026-11-03', donVi: 'NT Veloa', tongQKho: 1200 },
+  'harvestData/2': { importDate: '2026-11-03', donVi: 'Đội sản xuất Quenby', tongQKho: 3400 },
 }
 const leader = { uid: 'leader', role: 'user' as const, hoTen: 'Đội trưởng', position: 'dt', department: 'doi-v' }
 
