@@ -77,6 +77,11 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
   const named = units.filter(({ ten_doi }) => ten_doi && ten_doi === tenPhong).map(({ code }) => code)
   const teams = [...new Set([...managed, ...ownTeams(person), ...named])]
   const factory = person.factory || department?.factory
+  // Offices serve the whole company; teams and factories look at themselves.
+  const seesAll = level === 'congty' || !(teams.length || factory)
+  /** Whoever sees nothing of a group is not told that there is none. */
+  const seesAny = (group: DataGroup) =>
+    seesAll || (group === 'vuon' ? !!teams.length : !['nhamay', 'chatluong'].includes(group) || !!factory)
   const main = documents.get<Position>(`${POSITIONS}/${positionOf(person)}`)
   return {
     uid: caller.uid,
@@ -86,15 +91,16 @@ export function asking({ caller, backend }: { caller: Caller; backend: Backend }
     ten: person.hoTen || person.name || caller.email || '',
     chucVu: main ? nameOfPosition(main) : '',
     level,
-    groups: (Object.keys(DATA_GROUPS) as DataGroup[]).filter((group) => opens(ask, applicationsOf[group])),
+    groups: (Object.keys(DATA_GROUPS) as DataGroup[]).filter(
+      (group) => opens(ask, applicationsOf[group]) && seesAny(group),
+    ),
     admin,
     writes: mayWrite(ask),
     phong: office,
     tenPhong,
     teams,
-    // Offices serve the whole company; teams and factories look at themselves.
-    seesTeam: (team) => level === 'congty' || (teams.length ? teams.includes(team) : !factory),
-    seesFactory: (one) => level === 'congty' || (factory ? one === factory : !teams.length),
+    seesTeam: (team) => seesAll || teams.includes(team),
+    seesFactory: (one) => seesAll || (!!factory && one === factory),
   }
 }
 

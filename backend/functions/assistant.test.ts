@@ -37,7 +37,8 @@ test('who may ask, and whose figures he gets', async () => {
   ] as const
   for (const [as, allowed, teams] of cases) {
     await withBackend(company, { as })
-    expect((await hoi<Access>({ kiem: true })).duoc).toBe(allowed)
+    const { duoc, nhomDuLieu = [] } = await hoi<Partial<Access>>({ kiem: true })
+    expect([duoc, nhomDuLieu.includes('nhamay')]).toEqual([allowed, teams.length > 1])
     if (!allowed) {
       expect(await refused(hoi(question))).toBe('permission-denied')
       continue

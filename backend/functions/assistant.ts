@@ -30,12 +30,10 @@ function askedIn({ cauHoi, app, tep, viTri }: Data): Asked {
   return { question, app: text(app, 100), files, place: text(viTri, 1000) }
 }
 
-function suggestions({ groups, teams, level }: Asking) {
+function suggestions({ groups }: Asking) {
   return [
     ...(groups.includes('vuon') ? ['Sản lượng hôm qua theo đội?', 'Sản lượng 7 ngày qua?'] : []),
-    ...(groups.includes('nhamay') && !(level === 'donvi' && teams.length)
-      ? ['Tháng này các nhà máy ra bao nhiêu lô thành phẩm?']
-      : []),
+    ...(groups.includes('nhamay') ? ['Tháng này các nhà máy ra bao nhiêu lô thành phẩm?'] : []),
     'Có việc gì cần xử lý không?',
   ]
 }
