@@ -12,7 +12,7 @@ const unstable = []
 /** One run of vitest; `files` are those that failed. */
 function run(args) {
   const report = join(tmpdir(), `tests-${process.pid}.json`)
-  const { status } = spawnSync(
+  const { status, signal } = spawnSync(
     'node_modules/.bin/vitest',
     [
       'run',
@@ -34,6 +34,7 @@ function run(args) {
     const files = result.testResults.filter((file) => file.status === 'failed').map((file) => file.name)
     return { status, files, passed: result.numPassedTests, failed: result.numFailedTests }
   } catch {
+    console.log(`The tests ended without a report: ${signal ?? `exit status ${status}`}`)
     return { status: 1, files: [], passed: 0, failed: 1 }
   }
 }
