@@ -150,8 +150,8 @@ class Request {
   send(body?: string) {
     const { method, url, headers, control } = this
     const own = turn
-    void fetch(url, { method, headers, body, signal: control.signal }).then(
-      async (response) => {
+    void fetch(url, { method, headers, body, signal: control.signal })
+      .then(async (response) => {
         this.received = response.headers
         this.responseText = await response.text()
         this.status = response.status
@@ -162,10 +162,9 @@ class Request {
           this.responseText = JSON.stringify({ error: { status: 'PERMISSION_DENIED', message: 'of an earlier test' } })
         }
         this.response = this.responseText
-        this.done()
-      },
-      () => this.done(),
-    )
+      })
+      .catch(() => {}) // no line, or the window closes in the middle of the answer
+      .then(() => this.done())
   }
   private done() {
     this.readyState = 4
