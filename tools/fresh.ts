@@ -7,6 +7,8 @@ QCache.drop()
 taken.clear() // its page was another one
 modules._invalidateSchedDoc?.()
 Reflect.deleteProperty(modules, 'currentUser') // records would be written in the name of whom the server does not know
+// Without a window nothing is drawn, whatever pages the modules of an earlier file belong to.
+globalThis.requestAnimationFrame ??= () => 0
 afterAll(() => {
   vi.unstubAllGlobals() // later it would put a closed window's own into the next one
   vi.useRealTimers() // the next one has another day
