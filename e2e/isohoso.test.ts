@@ -55,6 +55,27 @@ test('a procedure is drafted, reviewed, issued, read and withdrawn, and opens st
   expect((await download).suggestedFilename()).toBe('TT-QLCL-03_BAN_SAO.pdf')
 })
 
+test('a draft that is saved without a line waits on the device with its file', async () => {
+  const { documents, files } = suite.backend
+  const page = await suite.open('/app-isohoso?tab=active', { as: 'kiemnghiem' })
+  await page.getByRole('button', { name: '+ Tạo tài liệu' }).click()
+  await page.locator('#docCode').fill('TT-QLCL-77')
+  await page.locator('#docTitle').fill('Lấy mẫu mủ nước')
+  await page.getByRole('button', { name: 'Tiếp →' }).click()
+  await page
+    .locator('#inputPdf')
+    .setInputFiles({ name: 'mau.pdf', mimeType: 'application/pdf', buffer: Buffer.from('%PDF') })
+  await page.context().setOffline(true)
+  await page.getByRole('button', { name: '💾 Lưu nháp' }).click()
+  await page.getByText('Bản nháp đã giữ trên máy').waitFor()
+  await page.context().setOffline(false)
+  const found = () => documents.list<IsoDocument>('isoDocuments', { where: [['docCode', '==', 'TT-QLCL-77']] })
+  await expect
+    .poll(found)
+    .toMatchObject([{ data: { status: 'draft', createdBy: 'kiemnghiem', pdfFileName: 'mau.pdf' } }])
+  expect(files.find(found()[0]!.data.pdfPath!)?.custom).toEqual({ by: 'kiemnghiem' })
+})
+
 test('three people sign one document, each in the place of his choice', async () => {
   const { documents, files } = suite.backend
   const path = 'isoDocuments/iso-nhap'

@@ -1,16 +1,18 @@
 // The document editor: four steps in one dialog, for a new document and for a stored one.
 import { html, nothing } from 'lit-html'
 import type { Dialog } from '#components/dialog'
-import { openFieldForm } from '#components/field-form'
+import { formsOpenBy, openFieldForm } from '#components/field-form'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { codeOf } from '#iso/documents/core/codes'
 import { mayEdit } from '#iso/documents/core/workflow'
 import { uploadProgress } from '#iso/documents/files'
 import { allDocs, docOf, me } from '#iso/page'
+import { lineIsAway } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { codeKey } from '#utils/text'
 import { analysePdf, citing } from './citing-step'
+import { keepDraft } from './draft-entry'
 import { files } from './files-step'
 import { type DocForm, formOf, hasPdf, isIssued, newForm } from './form'
 import { general } from './general-step'
@@ -49,9 +51,10 @@ function go(form: DocForm, step: number, dialog: Dialog, force = false) {
   dialog.element.querySelector('.modal-body')?.scrollTo(0, 0)
 }
 
+const FORM = 'iso-document/'
 /** Files are chosen anew; `shown` comes back, too, or what colleagues changed meanwhile would count as changed here. */
 const typedIn = (form: DocForm) => ({
-  name: `iso-document/${form.shown?.id ?? ''}`,
+  name: `${FORM}${form.shown?.id ?? ''}`,
   read: () => {
     const { pdf: _, soft: __, wrong: ___, ...rest } = form
     const annexes = form.annexes.map(({ file: ____, ...annex }) => annex)
@@ -127,7 +130,9 @@ function open(form: DocForm) {
           go(form, 2, one, true)
           return false
         }
-        showToast(await saveDocument(form), 'success')
+        const { name, read } = typedIn(form)
+        const waits = lineIsAway() && !form.shown && form.mode === 'draft'
+        showToast(await (waits ? keepDraft(form, { name, state: read() }) : saveDocument(form)), 'success')
       },
     },
   })
@@ -164,4 +169,5 @@ export function openAttachmentsEditor(id: string) {
   )
 }
 
+formsOpenBy(FORM, (id) => (id ? openEditDoc(id) : openCreateDocModal()))
 publish({ openCreateDocModal, openEditDoc, openAttachmentsEditor })

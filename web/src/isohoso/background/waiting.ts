@@ -1,6 +1,7 @@
 // What waits for the signed-in person: figures on the tabs and the bell. They come behind the page's first scripts, with
 // what the screens open from each other.
 import { waitingFor } from '#iso/documents/core/queues'
+import '#iso/editor/draft-entry' // what waits on the device is sent by its file
 import { countOf, gatherMyWork } from '#iso/mywork/gather'
 import { openNcrs } from '#iso/nonconformities/core/register'
 import { _labStatus, loadOnce } from '#iso/laboratory/status'
