@@ -54,6 +54,7 @@ const [from, to] = ['2026-09-28', '2026-10-10']
 /** It is ten o'clock on the season's last day. */
 function start(as?: Person, season = { from, to }) {
   vi.setSystemTime(`${season.to}T03:00:00Z`)
+  SanluongYield.forget() // an earlier test file had other factors
   return withBackend(
     {
       ...Object.fromEntries(seasonDocuments(makeSeason({ ...season, teams, panels, gardens }))),
