@@ -24,10 +24,20 @@ test('a record in which another program left null for a list, or a time for a da
   for (const name of ['material balance', 'laboratory rights', 'guard-shifts']) await runJob(name)
   const container = { containerCode: 7, lotIds: 'old', lotEntries: 'x', totalBales: 5 }
   expect(asTyped('eudrContainers', container)).toEqual({ containerCode: '7', lotIds: ['old'], totalBales: 5 })
+  const person = {
+    team: {},
+    phone: ['09'],
+    assignments: { 0: { positionId: 'p' } },
+    appRolesCache: { vpp: { roles: {} } },
+  }
+  expect(asTyped('categoryPersonnel', person)).toEqual({
+    assignments: [{ positionId: 'p' }],
+    appRolesCache: { vpp: {} },
+  })
 })
 
 test('a value of another kind than the records hold stops no page: it is not stored; an old one stays', async () => {
-  const old = { vehicleRefs: 7, plotCodes: [null, 'L1'], allocations: [null], totalWeight: 5 }
+  const old = { vehicleRefs: 7, plotCodes: { 0: null, 1: 'L1' }, allocations: [null], totalWeight: 5, note: { a: 1 } }
   const { documents } = await withBackend({ 'eudrBlending/old': old })
   // Pages get it as they can show it.
   expect((await getDoc(doc(db, 'eudrBlending/old'))).data()).toEqual({

@@ -112,6 +112,12 @@ const textOf = (time: Date) =>
 /** A list that an older edition wrote out as text is read by those who know it. */
 const isWritten = (value: string) => /^\s*[[{]/.test(value)
 
+/** A change of "rows.0.name" makes a map of the list: its rows, where it is one. */
+const rowsOf = (fields: object) => {
+  const names = Object.keys(fields)
+  return names.length && names.every((name) => /^\d+$/.test(name)) ? Object.values(fields) : undefined
+}
+
 function typed(kind: Kind, value: unknown): unknown {
   if (kind === 'any' || typeof value === 'boolean') return value
   const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
@@ -122,11 +128,15 @@ function typed(kind: Kind, value: unknown): unknown {
   }
   if (value === null) return is.includes('none') || is.includes('number') ? null : undefined
   if (value instanceof Date) return is.includes('text') && !is.includes('time') ? textOf(value) : value
+  if (!(list || map || each)) return is === 'text' ? undefined : value
   if (Array.isArray(value)) {
     if (!list) return value
     const rows = value.map((one) => typed(list, one))
     return rows.includes(undefined) ? rows.filter((one) => one !== undefined) : rows // null for a row is none
-  } else if (map || each) {
+  } else if (!(map || each)) {
+    const rows = rowsOf(value as Data)
+    return rows && typed(kind, rows)
+  } else {
     const data = value as Data
     for (const name in data) {
       const member = (map && Object.hasOwn(map, name) ? map[name] : undefined) ?? each
@@ -166,6 +176,7 @@ export const typedData = ({ path, fields }: Pick<StoredDocument, 'path' | 'field
 
 function fitting(kind: Kind, value: Value): Value | undefined {
   const { is = '', list, map, each } = typeof kind === 'string' ? { is: kind } : kind
+  if (is === 'text' && !(list || map || each) && ('arrayValue' in value || 'mapValue' in value)) return undefined
   if ('arrayValue' in value) {
     const { values = [] } = value.arrayValue
     const all = list ? values.flatMap((one) => fitting(list, one) ?? []) : values // null for a row is none
@@ -175,6 +186,10 @@ function fitting(kind: Kind, value: Value): Value | undefined {
   }
   if ('mapValue' in value) {
     const { fields = {} } = value.mapValue
+    if (list && !(map || each)) {
+      const values = rowsOf(fields) as Value[] | undefined
+      return values && fitting(kind, { arrayValue: { values } })
+    }
     const all = fittingFields(kind, fields)
     return all === fields ? value : { mapValue: { fields: all } }
   }
