@@ -2,6 +2,7 @@
 import { doiTenTat } from '#sanluong/core/names'
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
+import '#components/chart-fullscreen'
 import { NAM_CUOI } from '#sanluong/tracking/constants'
 import { MauDoi } from '#utils/team-colours'
 import type { Forecast, YearLoss } from './core/forecast'

@@ -1,6 +1,7 @@
 // Hectares by a field of the lots; the heading leads to the lots behind it.
 import { html } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
+import '#components/chart-fullscreen'
 import { narrow } from '#components/narrow'
 import { CONTRASTS } from '#sanluong/core/chart-colours'
 import { type Group, groupsOf } from '#sanluong/lot-query/core/lot-query'

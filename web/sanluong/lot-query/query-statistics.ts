@@ -1,6 +1,7 @@
 // The lots that were found, counted by the values of a field.
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
+import '#components/chart-fullscreen'
 import { CONTRASTS } from '#sanluong/core/chart-colours'
 import type { MergedLot } from '#sanluong/lots/core/merged-lots'
 import type { SchemaField } from '#sanluong/lots/lot-schema'

@@ -3,6 +3,7 @@
 import type { Chart, ChartOptions, Plugin } from 'chart.js'
 import { html, nothing, render } from 'lit-html'
 import { chart, type ChartConfig, loadCharts } from '#components/chart'
+import '#components/chart-fullscreen'
 import { empty, forget, redraw, show } from '#components/screens'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'

@@ -1,6 +1,7 @@
 // Under the year's table: how much each tapped tree gives, by team, and the lots to supervise.
 import { html, nothing } from 'lit-html'
 import { chart, type ChartConfig } from '#components/chart'
+import '#components/chart-fullscreen'
 import { busyButton } from '#components/busy-button'
 import { table } from '#components/plain-table'
 import { bands, type Band, type Judged } from '#sanluong/yield/core/collection'
