@@ -4,6 +4,7 @@ import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
 import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
+import { hasDeviceStore } from './device-store'
 import './foreign-answers'
 import { answers, lineIsSilent, noAnswer, whileLine } from './line'
 import { onChanged } from './news'
@@ -117,7 +118,8 @@ function hooked(write: Write) {
   return write
 }
 
-const cache = onPage && 'indexedDB' in globalThis
+/** The SDK's cache rests on both, and without one of them no document would come. */
+const cache = onPage && 'indexedDB' in globalThis && hasDeviceStore()
 
 /** Tests share a process: what one of them read must not turn up in the next. */
 const memory = () => sdk.memoryLocalCache(onPage ? {} : { garbageCollector: sdk.memoryEagerGarbageCollector() })

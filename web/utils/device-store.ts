@@ -1,5 +1,14 @@
 // The device's key-value store. A browser may refuse it (private windows, full disk): then keys count as absent.
 
+/** Does the browser have one for this site? Where all storage is refused, already the question fails. */
+export function hasDeviceStore() {
+  try {
+    return !!globalThis.localStorage
+  } catch {
+    return false
+  }
+}
+
 export function deviceText(key: string): string | null {
   try {
     return localStorage.getItem(key)
