@@ -17,8 +17,8 @@ import { policyKey, savePolicyConsent } from './policy-consent'
 
 const PHIEN_BAN: string = settings.policyVersion
 const APP = 'web (dữ liệu cá nhân)'
-/** Lives as long as the browser tab. */
-const LATER = 'pdpDeSau'
+/** Lives as long as the browser tab, which the next person may go on using. */
+const laterKey = (uid: string) => `pdpDeSau:${uid}`
 
 interface Item {
   ten: string
@@ -53,16 +53,16 @@ const policyLink = html`<a href="/chinh-sach-bao-mat" target="_blank" rel="noope
 >`
 
 const later = {
-  get chosen() {
+  chosen(uid: string) {
     try {
-      return sessionStorage.getItem(LATER) === PHIEN_BAN
+      return sessionStorage.getItem(laterKey(uid)) === PHIEN_BAN
     } catch {
       return false
     }
   },
-  choose() {
+  choose(uid: string) {
     try {
-      sessionStorage.setItem(LATER, PHIEN_BAN)
+      sessionStorage.setItem(laterKey(uid), PHIEN_BAN)
     } catch {
       // Then the next page asks again.
     }
@@ -75,7 +75,7 @@ function askPolicy({ uid }: User, before: Consents) {
   if (asking) return
   const answer = async (action: ConsentAction) => {
     const stored = await whenSaved(savePolicyConsent(uid, { action, app: APP }))
-    later.choose() // also where the answer still waits for the network
+    later.choose(uid) // also where the answer still waits for the network
     asking?.close()
     if (!stored) showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
     else if (action === 'agree') showToast('Đã ghi nhận. Cảm ơn bạn.', 'success')
@@ -102,14 +102,15 @@ function askPolicy({ uid }: User, before: Consents) {
     save: { label: 'Tôi đã đọc và đồng ý', run: () => answer('agree') },
     closed() {
       asking = undefined
-      later.choose()
+      later.choose(uid)
     },
   })
 }
 
 /** After a sign-in: asks whoever has not agreed to the present version. Failures stay quiet; the next page asks again. */
 async function kiem(account: User | null | undefined) {
-  if (!account || deviceText(policyKey(account.uid)) === PHIEN_BAN || later.chosen || !navigator.onLine) return
+  if (!account || deviceText(policyKey(account.uid)) === PHIEN_BAN || later.chosen(account.uid) || !navigator.onLine)
+    return
   try {
     const consents = await readConsents(account.uid)
     if (agreedNow(consents)) keepOnDevice(policyKey(account.uid), PHIEN_BAN)
