@@ -135,12 +135,12 @@ export function fitAllRoutesInView(routes: { geometry: { coordinates: LngLat[] }
   for (const at of page.currentLearnedRoute?.coordinates ?? []) bounds.extend(at)
   if (page.selectedLot) bounds.extend([page.selectedLot.center[1], page.selectedLot.center[0]])
   if (bounds.isEmpty() || !page.map) return
-  // The panel covers the lower part.
+  // The panel covers the lower part, the search the upper one: on a small phone little is left between them.
   const panel = document.getElementById('routeOptionsPanel')?.firstElementChild?.getBoundingClientRect().height ?? 0
-  const height = page.map.getContainer().clientHeight
-  const bottom = Math.min(80 + panel, Math.max(80, height - 240))
-  const top = 80 + (document.getElementById('searchBar')?.offsetHeight ?? 0)
-  page.map.fitBounds(bounds, { padding: { top, right: 80, left: 80, bottom } })
+  const search = 8 + (document.getElementById('searchBar')?.offsetHeight ?? 0)
+  const margin = Math.max(10, Math.min(80, (page.map.getContainer().clientHeight - panel - search) / 5))
+  const side = Math.min(80, 2 * margin)
+  page.map.fitBounds(bounds, { padding: { top: search + margin, right: side, left: side, bottom: panel + margin } })
 }
 
 publish({ drawAllRoutes, drawRoute, _drawLearnedRouteOnMap, _boVeThuTuyen, fitAllRoutesInView })
