@@ -72,7 +72,15 @@ test('a copied table: cells with quotes and line breaks, teams written once, lat
 
 test('teams and reception points as people write them', () => {
   const team = (cell: string) => isTeam(cell, 'Đội sản xuất Jalvo', 'DV.PB.J')
-  expect(['jalvo', 'J', 'dv.pb.j', 'JAL VO', 'Ja', ''].map(team)).toEqual([true, true, true, true, false, false])
+  expect(['jalvo', 'Đội Jalvo', 'J', 'dv.pb.j', 'JAL VO', 'Ja', ''].map(team)).toEqual([
+    true,
+    true,
+    true,
+    true,
+    true,
+    false,
+    false,
+  ])
   const point = (cell: string, code = 'DV.PB.J.BP.9') => isPoint(cell, 'Tổ SX 2_Jalvo', code)
   expect([point('Tổ 02'), point('9'), point('1'), point('12'), point('1,2', 'X.BP.1.2')]).toEqual([
     true,

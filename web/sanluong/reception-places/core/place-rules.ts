@@ -136,10 +136,12 @@ export function clipboardTable(text: string): string[][] {
   return rows.filter((cells) => cells.some(Boolean))
 }
 
+const bareTeam = (text: string) => fold(text).replace(/^doi (?:san xuat |sx )?/, '')
+
 /** Does the cell name this team? By its name, its first letters, or its code or the last part of that. */
 export function isTeam(cell: string, name: string, code: string) {
-  const written = fold(cell)
-  const word = fold(name).replace(/^doi (?:san xuat |sx )?/, '')
+  const written = bareTeam(cell)
+  const word = bareTeam(name)
   const letters = word
     .split(' ')
     .map((part) => part[0] ?? '')
