@@ -5,7 +5,7 @@ import { GPS_SETTINGS } from '#diemdanh/constants'
 import { setPace, sharing, state, stopPace, updateLive, whenOnline } from '#diemdanh/network'
 import { updateOfflineBadge } from '#diemdanh/offline/queue'
 import { offlineDB, waiting, whenStored } from '#diemdanh/offline/store'
-import { here, isSecurityGuard, me, type Place, showToast } from '#diemdanh/page'
+import { here, isSecurityGuard, me, type Place, showToast, whenOpened } from '#diemdanh/page'
 import { GUARD_POINTS, GUARD_STATUS, type GuardPoint, LIVE_GUARDS } from '#records/guards'
 import { newCode } from '#utils/codes'
 import { db, deleteField, doc, serverTimestamp, setDoc } from '#utils/db'
@@ -78,7 +78,7 @@ async function failed(error: unknown) {
   console.warn('[gps]', error)
   const { code = '' } = error as { code?: string }
   if (!guard.webViTriDongY || !/permission.denied/i.test(code)) return
-  if ((await lookAgain(me()?.uid ?? '')) !== 'agree') await initSecurityGuardGps()
+  if ((await lookAgain(me()?.uid ?? '')) !== 'agree') await decide()
 }
 
 /** What was recorded on this device after the guard's refusal goes. */
@@ -245,8 +245,11 @@ const webCard = () =>
 
 let checklist: Promise<{ start: () => Promise<boolean> }> | undefined
 
-/** At the page's start, and whenever the GPS tab opens. */
-export async function initSecurityGuardGps() {
+let starting: Promise<unknown> | undefined
+/** At the page's start, and whenever the GPS tab opens: whoever put the question off is asked again. */
+export const initSecurityGuardGps = () => (starting ??= decide().finally(() => (starting = undefined)))
+
+async function decide() {
   if (!isSecurityGuard()) return
   if (modules.NativeGps?.isNativeApp()) {
     sharing.nativeGuardMode = true
@@ -283,7 +286,8 @@ export async function initSecurityGuardGps() {
   if (!sharing.noSleepEnabled) await enableNoSleep()
 }
 
-onChanged('positionAgreement', initSecurityGuardGps) // it ends with the agreement, and begins with it
+onChanged('positionAgreement', decide) // it ends with the agreement, and begins with it
+whenOpened(['gpsTracking'], initSecurityGuardGps)
 whenOnline(20, syncGpsQueue)
 /** What an earlier page left behind: no network returns when the page opens with one. */
 whenStored(() => setTimeout(syncGpsQueue, 6000))
