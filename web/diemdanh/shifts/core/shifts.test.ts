@@ -53,6 +53,18 @@ test('an empty battery at night begins no new shift; one refusal that is told tw
   expect(shiftOf('2027-01-01', signs)).toBeNull()
 })
 
+test('a look at the page before the shift, and a point that arrives after its end, begin none', () => {
+  const signs = [
+    at('22T10:00', place(0)),
+    at('22T10:02', { event: 'denied' }),
+    at('22T22:00', place(0)),
+    at('23T06:00', { event: 'tracking_stopped' }),
+    at('23T06:01', place(100)),
+  ]
+  expect(shiftOf('2026-12-22', signs)).toMatchObject({ first: signs[2]!.time, last: signs[4]!.time, gpsOff: 0 })
+  expect(shiftOf('2026-12-23', signs)).toBeNull()
+})
+
 const report: ShiftReport = {
   date: '2026-12-22',
   chuaApp: 2,

@@ -9,6 +9,10 @@ const HOUR = 3_600_000
 const PAUSE = 4 * HOUR
 /** Within so long after its beginning it is the same shift: an empty battery may take hours to be charged. */
 const SHIFT = 8.5 * HOUR
+/** What a telephone said last may arrive so long after the end of the shift, in ms. */
+const LATE = HOUR / 6
+/** Who opens the page for less, in ms, only looks at something: on a day with a shift it is none. */
+const LOOK = HOUR / 6
 
 export interface Sign {
   /** Milliseconds. */
@@ -19,25 +23,35 @@ export interface Sign {
   why?: string
 }
 
+type Row = Omit<ShiftRow, 'id' | 'name' | 'dept'>
+const begin = (time: number): Row => ({
+  first: time,
+  last: time,
+  m: 0,
+  gpsOff: 0,
+  lyDo: [],
+  lost: 0,
+  restart: 0,
+  batt: 0,
+})
+
 /** Signs of one guard, also from the evening before and the morning after. Null: no shift began on this day. */
-export function shiftOf(day: string, signs: readonly Sign[]): Omit<ShiftRow, 'id' | 'name' | 'dept'> | null {
-  const row = { first: 0, last: 0, m: 0, gpsOff: 0, lyDo: [] as string[], lost: 0, restart: 0, batt: 0 }
-  let before: Sign | undefined
+export function shiftOf(day: string, signs: readonly Sign[]): Row | null {
+  const shifts: Row[] = []
+  let row: Row | undefined
   let place: Point | undefined
-  let counts = false
-  let began = 0
+  let endedAt = Infinity
   let isOff = false
   for (const sign of [...signs].sort((a, b) => a.time - b.time)) {
-    const isNext = before && sign.time - before.time > PAUSE && sign.time - began > SHIFT
-    if (!before || isNext || before.event === 'tracking_stopped') {
-      counts = dayOf(sign.time) === day
-      began = sign.time
+    const isNext = row && sign.time - row.last > PAUSE && sign.time - row.first > SHIFT
+    if (!row || isNext || sign.time - endedAt > (sign.event === 'tracking_started' ? 0 : LATE)) {
+      shifts.push((row = begin(sign.time)))
       place = undefined
+      endedAt = Infinity
+      isOff = false
     }
-    before = sign
-    if (!counts) continue
-    row.first ||= sign.time
     row.last = sign.time
+    if (sign.event === 'tracking_stopped') endedAt = sign.time
     if (sign.place) {
       if (place) row.m += distance(place, sign.place)
       ;({ place } = sign)
@@ -53,7 +67,21 @@ export function shiftOf(day: string, signs: readonly Sign[]): Omit<ShiftRow, 'id
     if (sign.event === 'service_restarted') row.restart++
     if (sign.event === 'battery_restricted') row.batt++
   }
-  return row.first ? { ...row, m: Math.round(row.m) } : null
+  const own = shifts.filter(({ first }) => dayOf(first) === day)
+  const stood = own.filter(({ first, last }) => last - first > LOOK)
+  const counted = stood.length ? stood : own
+  if (!counted.length) return null
+  const sum = (key: 'm' | 'gpsOff' | 'lost' | 'restart' | 'batt') => counted.reduce((all, one) => all + one[key], 0)
+  return {
+    first: counted[0]!.first,
+    last: counted.at(-1)!.last,
+    m: Math.round(sum('m')),
+    gpsOff: sum('gpsOff'),
+    lyDo: counted.flatMap(({ lyDo }) => lyDo),
+    lost: sum('lost'),
+    restart: sum('restart'),
+    batt: sum('batt'),
+  }
 }
 
 /** "12 bảo vệ có ca, 3 lần tắt GPS, 1 lần mất tín hiệu": for those who read only the notice. */
