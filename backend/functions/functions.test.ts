@@ -188,7 +188,7 @@ test('a forgotten password: an address is confirmed, then a code sets a new one,
 })
 
 test('each choice about the position is a record of its own, confirmed with the password', async () => {
-  await withBackend({}, { as: { uid: 'guard' } })
+  const { live } = await withBackend({}, { as: { uid: 'guard' } })
   const ask = <T>(thaoTac: string, more: object = {}) => callFunction<T>('camKetViTri', { thaoTac, ...more })
   interface State {
     hienTai: { luaChon: string; hopLe: boolean } | null
@@ -201,7 +201,14 @@ test('each choice about the position is a record of its own, confirmed with the 
   await expect(choose('agree', 'wrong')).rejects.toMatchObject({ code: 'functions/permission-denied' })
   await expect(choose('agree', undefined, 'old')).rejects.toMatchObject({ code: 'functions/failed-precondition' })
   await choose('agree')
+  live.set('security_gps/guard', { source: 'native', trackingState: 'tracking', latitude: 11, longitude: 106 })
   const last = await choose('withdraw')
+  // A place that his telephone sends after the end of the shift is refused.
+  expect(live.get('security_gps/guard')).toEqual({
+    source: 'native',
+    trackingState: 'offduty',
+    offDutyAt: expect.any(Number),
+  })
   expect((await ask<State>('trangThai')).hienTai).toEqual(last)
   expect(last).toMatchObject({ luaChon: 'withdraw', hopLe: true, hash: expect.stringMatching(/^[0-9a-f]{64}$/) })
   const { banGhi } = await ask<{ banGhi: { luaChon: string }[] }>('banSao')

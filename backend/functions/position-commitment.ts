@@ -5,7 +5,7 @@ import { senderOf } from '#backend/http'
 import { noticeOf, recordsOf } from '#backend/rules/position-agreement'
 import { Pace } from '#backend/pace'
 import type { Backend } from '#backend/services'
-import { GUARD_STATUS, LIVE_GUARDS } from '#records/guards'
+import { GUARD_STATUS, LIVE_GUARDS, type LiveGuard } from '#records/guards'
 import type { PositionChoice, PositionNotice, PositionRecord } from '#records/position-commitment'
 import { today } from '#utils/dates'
 import { anyAccount, callable, FunctionError, text } from './registry'
@@ -26,13 +26,21 @@ const choice = (record: PositionRecord | undefined, notice: PositionNotice): Pos
     : null
 
 const PLACE = ['latitude', 'longitude', 'accuracy', 'lastGpsUpdateAt'] as const
+/** His shift ends with it: what the application's service sends as its last word names a place, which comes too late. */
+const endOf = ({ source, trackingState }: LiveGuard) =>
+  source === 'native' && trackingState !== 'offduty' ? { trackingState: 'offduty', offDutyAt: Date.now() } : {}
+
 /** Nobody sees any more where he was last. */
 function forgetPlace({ documents, live }: Backend, uid: string) {
   const node = live.get(`${LIVE_GUARDS}/${uid}`)
-  if (node && typeof node === 'object')
-    live.set(`${LIVE_GUARDS}/${uid}`, { ...node, ...Object.fromEntries(PLACE.map((name) => [name, null])) })
-  const status = `${GUARD_STATUS}/${uid}`
-  if (documents.get(status)) documents.update(status, Object.fromEntries(PLACE.map((name) => [name, deleteField()])))
+  if (node && typeof node === 'object') {
+    const nowhere = Object.fromEntries(PLACE.map((name) => [name, null]))
+    live.set(`${LIVE_GUARDS}/${uid}`, { ...node, ...nowhere, ...endOf(node as LiveGuard) })
+  }
+  const path = `${GUARD_STATUS}/${uid}`
+  const status = documents.get<LiveGuard>(path)
+  if (status)
+    documents.update(path, { ...Object.fromEntries(PLACE.map((name) => [name, deleteField()])), ...endOf(status) })
 }
 
 /** Drivers are no staff, and anybody can make an account: so many records at once, then one in ten minutes. */
