@@ -1,4 +1,5 @@
 // The plain text of an uploaded file, by its extension.
+import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { wordText } from '#kiemsoatvanban/docx/model'
 import { pageTexts } from '#utils/pdf'
 
@@ -7,8 +8,8 @@ export const extensionOf = ({ name }: Pick<File, 'name'>) => name.slice(name.las
 /** '' for other kinds, and for scans. A damaged file is an error, and so is a Word file of before 2007. */
 export async function fileText(file: File, { betweenPages = '\n' } = {}): Promise<string> {
   const kind = extensionOf(file)
-  if (kind === 'txt') return (await file.text()).normalize('NFC')
+  if (kind === 'txt') return plainText(await file.text())
   if (kind === 'docx' || kind === 'doc') return wordText(new Uint8Array(await file.arrayBuffer()))
-  if (kind === 'pdf') return (await pageTexts(file)).join(betweenPages).normalize('NFC')
+  if (kind === 'pdf') return plainText((await pageTexts(file)).join(betweenPages))
   return ''
 }

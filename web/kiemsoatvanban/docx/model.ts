@@ -1,4 +1,5 @@
 // The text of a Word file as paragraphs and runs, with their places: what is read, checked and corrected is this one text.
+import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { docZip, type PackagePart } from './container'
 import { childOf, elements, isWord, parseXml, W, type XmlTools } from './xml'
 
@@ -64,14 +65,11 @@ function _bungRun(run: Element) {
   run.parentNode!.removeChild(run)
 }
 
-/**
- * What a reader sees of a run. Numbers of laws are often written with the hyphen that does not break, and some keyboards
- * write each accent as a sign of its own: no search and no AI would find such words.
- */
+/** What a reader sees of a run. */
 function textOf(run: Element): string {
   const [piece] = contentOf(run)
   if (!piece || piece.namespaceURI !== W) return ''
-  if (piece.localName === 't') return (piece.textContent ?? '').normalize('NFC')
+  if (piece.localName === 't') return plainText(piece.textContent ?? '')
   if (piece.localName === 'br') return /^(page|column)$/.test(piece.getAttributeNS(W, 'type') ?? '') ? '' : '\n'
   return { tab: '\t', cr: '\n', noBreakHyphen: '-' }[piece.localName] ?? ''
 }

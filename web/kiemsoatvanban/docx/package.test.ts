@@ -80,10 +80,10 @@ test('the model reads what a person sees, run by run', () => {
     `<w:p><w:pPr><w:rPr/></w:pPr><w:r w:rsidR="1"><w:rPr><w:b/></w:rPr><w:t>Số 1</w:t><w:tab/><w:t>NĐ</w:t><w:noBreakHyphen/><w:t>CP</w:t></w:r>
      <w:del><w:r><w:delText>bỏ</w:delText></w:r></w:del><w:ins><w:r><w:t> mới</w:t></w:r></w:ins>
      <w:hyperlink><w:r><w:t> nối</w:t></w:r></w:hyperlink></w:p>
-     <w:tbl><w:tr><w:tc><w:p/></w:tc><w:tc><w:p><w:r><w:t>ô</w:t></w:r></w:p></w:tc></w:tr></w:tbl>
+     <w:tbl><w:tr><w:tc><w:p/></w:tc><w:tc><w:p><w:r><w:t>ô số 5/QĐ‑HC</w:t></w:r></w:p></w:tc></w:tr></w:tbl>
      <w:p><w:r><w:t>neo</w:t></w:r><w:r><w:txbxContent><w:p><w:r><w:t>khung</w:t></w:r></w:p></w:txbxContent></w:r></w:p>`,
   )
-  expect(full).toBe('Số 1\tNĐ-CP mới nối\n\n\n\nô\n\nneo\n\nkhung')
+  expect(full).toBe('Số 1\tNĐ-CP mới nối\n\n\n\nô số 5/QĐ-HC\n\nneo\n\nkhung')
   const [first] = paras
   expect(first!.atoms.map(({ t }) => t)).toEqual(['Số 1', '\t', 'NĐ', '-', 'CP', ' mới', ' nối'])
   _cat(first!, 3)

@@ -2,6 +2,7 @@
 import { reasonOf } from '#utils/reason'
 import { withProgress } from '#components/progress'
 import { redraw } from '#components/screens'
+import { plainText } from '#kiemsoatvanban/core/plain-text'
 import { extensionOf, fileText } from '#kiemsoatvanban/file-text'
 import { endMarks } from '#kiemsoatvanban/marks'
 import { page } from '#kiemsoatvanban/page'
@@ -109,7 +110,7 @@ export async function extractPDF(file: File) {
   pdf.pdfPageTexts = []
   for (let pageNum = 1; pageNum <= opened.numPages; pageNum++) {
     const items = await pagePieces(await opened.getPage(pageNum))
-    pdf.pdfPageTexts.push({ pageNum, text: pdfItemsToText(items).normalize('NFC'), items })
+    pdf.pdfPageTexts.push({ pageNum, text: plainText(pdfItemsToText(items)), items })
   }
   return pdf.pdfPageTexts.map(({ text }) => text).join('\n')
 }

@@ -1,5 +1,6 @@
 // Where the texts of a PDF page lie over its picture, and which of them hold a citation.
 import { findNumber } from '#kiemsoatvanban/core/document-number'
+import { plainText } from '#kiemsoatvanban/core/plain-text'
 import type { TextPiece } from '#utils/pdf-text'
 
 export interface PdfPage {
@@ -20,7 +21,7 @@ export function placeOf(viewport: readonly number[], { transform = [], height = 
   }
 }
 
-const plain = (text = '') => text.normalize('NFC').toLowerCase().replace(/\s+/g, '')
+const plain = (text = '') => plainText(text).toLowerCase().replace(/\s+/g, '')
 
 /**
  * The first page with the citation and the places of the texts that it runs over, also across lines and where each letter
