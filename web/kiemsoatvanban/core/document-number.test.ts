@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { findNumber, isInSet, numberKey, shortKey } from './document-number'
+import { plainText } from './plain-text'
 
 test.each([
   ['theo Nghị định 214/2025/NĐ-CP.', undefined, '214/2025/NĐ-CP'],
@@ -19,3 +20,10 @@ test('the same document under other spellings', () => {
   expect(['14/2025/NĐ-CP', '12/QĐ-UBND', '', undefined].map((one) => isInSet(one, keys))).toEqual(Array(4).fill(false))
   expect([shortKey('05/2019/TT-BCT'), shortKey('12/QĐ')]).toEqual(['05/2019', ''])
 })
+
+test.each([
+  ['theo 24/2024/NĐ-\nCP\nngày', 'theo 24/2024/NĐ-CP\nngày'],
+  ['4353/QĐ-\nUBND, 5/2019/TTLT-BCT-\nBTC', '4353/QĐ-UBND, 5/2019/TTLT-BCT-BTC'],
+  ['22/2023/QH15\nCĂN CỨ', '22/2023/QH15\nCĂN CỨ'],
+  ['ngày 27/02-\nPhòng', 'ngày 27/02-\nPhòng'],
+])('%j: the line parts no number', (text, plain) => expect(plainText(text)).toBe(plain))
