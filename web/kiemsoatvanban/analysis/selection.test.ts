@@ -57,6 +57,8 @@ test('an expired law sends its replacement, or tells that this is missing', () =
 })
 
 test('amendments go once, amended laws and cited ones come along, other fields stay out', () => {
+  const titled = law('1/2020/TT-BTC', { title: 'Hướng dẫn thanh toán vốn đầu tư' })
+  expect(select('theo hướng dẫn thanh toán\nvốn đầu tư', [titled]).allLegalDocs, 'a title in two lines').toHaveLength(1)
   const register = [
     law('24/2024/NĐ-CP', { amendedBy: '9/2026/NĐ-CP', fullText: 'xem 50/2020/TT-BKH, 51/2020/TT-BYT, 52/2020/TT-BKH' }),
     law('17/2025/NĐ-CP', { amendedBy: '9/2026/NĐ-CP' }),

@@ -91,6 +91,8 @@ const DAY = /\d{4}-\d{2}-\d{2}/
 const known = (value: string | undefined) => (!value || value === CLEARED ? '' : value)
 const endOf = ({ expiredDate = '' }: LegalDocument) => DAY.exec(expiredDate)?.[0] ?? ''
 
+const inOneLine = (text: string) => text.toLowerCase().trim().replace(/\s+/g, ' ')
+
 interface Wanted {
   upload: string
   references: readonly LegalReference[]
@@ -101,7 +103,7 @@ interface Wanted {
 }
 
 export function selectDocuments({ upload, references, register, internal, today }: Wanted): Selection {
-  const text = upload.toLowerCase()
+  const text = inOneLine(upload) // a PDF parts long titles into lines
   const byKey = new Map<string, Law>()
   for (const law of register) {
     const key = numberKey(law.number)
@@ -271,9 +273,7 @@ export function selectDocuments({ upload, references, register, internal, today 
 function namedLaws(text: string, references: readonly LegalReference[], register: readonly Law[]) {
   const byId = new Map(register.map((law) => [law.id, law]))
   const cited = references.flatMap(({ matchedLegalDocId }) => byId.get(matchedLegalDocId) ?? [])
-  const titled = register.filter(
-    ({ title = '' }) => title.trim().length >= 10 && text.includes(title.trim().toLowerCase()),
-  )
+  const titled = register.filter(({ title = '' }) => title.trim().length >= 10 && text.includes(inOneLine(title)))
   return [...new Set([...cited, ...titled])].filter(({ number }) => numberKey(number))
 }
 
