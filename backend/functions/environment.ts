@@ -55,8 +55,10 @@ plain('envCamSnap', readers, async ({ url, backend, base }) => {
   const tag = url.searchParams.get('tag') ?? ''
   const here = (await stationCameras()).filter((one) => one.tag === tag)
   if (url.searchParams.get('live')) {
-    const links = await Promise.all(here.map((one) => liveLink(one)))
-    const cams = links.filter((one): one is LiveLink => !!one)
+    const links = await Promise.allSettled(here.map((one) => liveLink(one)))
+    const cams = links.flatMap((one): LiveLink[] => (one.status === 'fulfilled' && one.value ? [one.value] : []))
+    const lost = links.find((one) => one.status === 'rejected')
+    if (lost && !cams.length) throw lost.reason // one dead camera darkens no other
     return { cams, host: cams[0] ? new URL(cams[0].url, base).host : '' }
   }
   const oldest = addDays(today(), -RECENT)
