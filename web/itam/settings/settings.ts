@@ -225,14 +225,14 @@ const second = { look: 'btn btn-outline-secondary text-wrap' }
 
 function body() {
   if (!config.loaded) return failure('Chưa đọc được cấu hình.', 'Kiểm tra mạng rồi thử lại.', () => void loadCfgState())
-  const { enrollKeyHash, updatedAt, watchlist = [], hasVolumeLicensing = false } = config.main
+  const { enrollKeyHash, updatedAt, watchlist = [] } = config.main
   return html`<div class="d-grid gap-3">
     ${group(
       'Bản quyền',
       html`${tick(
           'cfgHasVL',
           'Công ty có hợp đồng Volume Licensing: kích hoạt qua KMS là hợp lệ',
-          hasVolumeLicensing,
+          page.volume,
           saveHasVL,
         )}
         <div>
