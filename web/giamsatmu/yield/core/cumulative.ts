@@ -4,6 +4,9 @@ import type { StoredDate } from '#records/values'
 import type { LotYieldRecord, YieldState } from '#records/yield-tables'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { addDays, instantOf } from '#utils/dates'
+import { readNumber } from '#utils/numbers'
+
+type Triple = [number, number, number]
 
 export interface CumLot {
   code: string
@@ -49,7 +52,8 @@ export function cumulative(
   const lots = new Map<string, CumLot>()
   for (const { id, data } of rows) {
     if (data.year && data.year !== year) continue
-    const { code = id, ten_lo = '', dienTich = 0, idphongban = '', qk = 0, n = 0, byLoai } = data
+    const { code = id, ten_lo = '', idphongban = '', byLoai } = data
+    const [dienTich, qk, n] = [data.dienTich, data.qk, data.n].map((value) => readNumber(value) ?? 0) as Triple
     const nangsuat = dienTich > 0 ? qk / dienTich : 0
     lots.set(code, { code, ten_lo, dienTich, idphongban, idbophan: '', qk, n, byLoai: { ...byLoai }, nangsuat })
   }

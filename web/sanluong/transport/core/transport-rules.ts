@@ -41,10 +41,10 @@ export interface MonthSource {
 
 export const acceptanceLine = (id: string, record: Partial<HarvestRecord>): AcceptanceLine => ({
   id,
-  ngay: record.importDate ?? '',
-  soXe: record.soXe ?? '',
+  ngay: record.importDate || record.ngay || record.date || '',
+  soXe: record.soXe || record.vehicleNo || '',
   soCt: record.soCt ?? '',
-  donVi: record.donVi ?? '',
+  donVi: record.donVi || record.idphongban || '',
   dvcs: (record.wexDvcs ?? '').toUpperCase(),
   mn: kgOf(record.muNuoc),
   mt: kgOf(record.muChen) + kgOf(record.muDong) + kgOf(record.muDay),
