@@ -46,21 +46,28 @@ test('a table that begins in B3 keeps the numbers of its rows', async () => {
 test('a heading in two lines, and what is merged beside several rows, is read as people see it', async () => {
   const book = await newWorkbook()
   const rows = [
-    ['Mã lô', 'Diện tích (ha)', '', 'Dự án', 'Bàn giao'],
-    ['', 'DT 2024', 'DT 2026', '', ''],
-    [1, 2, 3, 4, 5],
-    ['VA1', 9, '12,5', 'KCN', 2032],
-    ['', 9, 3, 'Đường', ''],
-    ['', '', '', '', ''],
+    ['Mã lô', 'Diện tích (ha)', '', 'Dự án', 'Bàn giao', 'Từ ngày'],
+    ['', 'DT 2024', 'DT 2026', '', '', ''],
+    [1, 2, 3, 4, 5, 6],
+    ['VA1', 9, '12,5', 'KCN', 2032, new Date('2027-01-04T17:00:00Z')],
+    ['', 9, 3, 'Đường', '', ''],
+    ['', '', '', '', '', ''],
   ]
-  const beside = [1, 4, 5].flatMap((column) => [[1, column, 2, column] as const, [4, column, 6, column] as const])
+  const beside = [1, 4, 5, 6].flatMap((column) => [[1, column, 2, column] as const, [4, column, 6, column] as const])
   const merges = [...beside.filter(([row, column]) => row === 1 || column !== 4), [4, 2, 5, 2] as const]
   addSheet(book, { name: 'Lộ trình', rows, merges: merges.map((merge) => [...merge]) })
   const [sheet] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer, { merged: true })
-  const names = { lot: ['Mã lô'], area: ['DT 2026', 'Diện tích'], old: ['DT 2024'], year: ['Bàn giao'] }
+  const names = {
+    lot: ['Mã lô'],
+    area: ['DT 2026', 'Diện tích'],
+    old: ['DT 2024'],
+    year: ['Bàn giao'],
+    from: ['Từ ngày'],
+  }
+  const from = 46392
   expect(readTable(sheet!.rows, names, ['lot', 'area'])!.records).toEqual([
-    { line: 4, lot: 'VA1', area: '12,5', old: 9, year: 2032 },
-    { line: 5, lot: 'VA1', area: 3, old: '', year: 2032 }, // the merged 9 ha count once
+    { line: 4, lot: 'VA1', area: '12,5', old: 9, year: 2032, from },
+    { line: 5, lot: 'VA1', area: 3, old: '', year: 2032, from }, // the merged 9 ha count once
   ])
 })
 

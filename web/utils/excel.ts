@@ -1,4 +1,5 @@
 // Excel: plain sheets out, sheets in with a search for the heading row. Both libraries are loaded when first needed.
+import type { WorkSheet } from '@e965/xlsx'
 import type { Workbook } from 'exceljs'
 import { readNumber } from './numbers'
 import { saveFile } from './save-file'
@@ -129,45 +130,52 @@ function plainText(bytes: ArrayBuffer | Uint8Array) {
 
 /**
  * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. The
- * errors of formulas ("#REF!") are empty too, unless they are asked for. With `merged` a text or a year that stands
- * beside several rows at once is in each of them.
+ * errors of formulas ("#REF!") are empty too, unless they are asked for. With `merged` a text, a day or a year that
+ * stands beside several rows at once is in each of them.
  */
 export async function readSheets(
   file: Blob | ArrayBuffer | Uint8Array,
   { errors = false, merged = false } = {},
 ): Promise<ReadSheet[]> {
-  const { read, utils } = await import('@e965/xlsx')
+  const { read, SSF, utils } = await import('@e965/xlsx')
   // `raw` leaves the texts of a .csv alone: else "22,5" becomes 225, and 05/01 the first of May.
   const bytes = file instanceof Blob ? await file.arrayBuffer() : file
   const text = plainText(bytes)
-  const book = read(text ?? bytes, { dense: true, raw: true, ...(text !== undefined && { type: 'string' }) })
+  const book = read(text ?? bytes, {
+    dense: true,
+    raw: true,
+    cellNF: merged,
+    ...(text !== undefined && { type: 'string' }),
+  })
   if (errors)
     for (const sheet of Object.values(book.Sheets))
       for (const cell of (sheet['!data'] ?? []).flat())
         if (cell?.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
+  if (merged) for (const sheet of Object.values(book.Sheets)) fillDown(sheet, (form) => SSF.is_date(form))
   return book.SheetNames.map((name) => {
     const sheet = book.Sheets[name]!
     // From the first row on, also where that is empty: people are told the numbers that Excel shows.
     const how = { header: 1, raw: true, defval: '', blankrows: true, range: 0 } as const
-    const rows = utils.sheet_to_json<unknown[]>(sheet, how)
-    const left = utils.decode_range(sheet['!ref'] ?? 'A1').s.c
-    const filled = rows.map((row) => row.some((cell) => cell !== '' && cell != null)) // an empty row stays one
-    for (const { s, e } of (merged && sheet['!merges']) || [])
-      if (s.c === e.c)
-        fillDown(
-          rows.slice(s.r, e.r + 1).filter((_, at) => filled[s.r + at]),
-          s.c - left,
-        )
-    return { name, rows, left }
+    return {
+      name,
+      rows: utils.sheet_to_json<unknown[]>(sheet, how),
+      left: utils.decode_range(sheet['!ref'] ?? 'A1').s.c,
+    }
   })
 }
 
-/** A measure counts once, for all rows together. */
-function fillDown([first = [], ...below]: unknown[][], column: number) {
-  const value = first[column]
-  const number = readNumber(value)
-  const isYear = number !== null && Number.isInteger(number) && number > 1900 && number < 2100
-  if (value !== '' && value != null && (number === null || isYear)) for (const row of below) row[column] = value
+/** Writes texts, days and years into each row that they stand beside; a measure counts once, for all rows together. */
+function fillDown(sheet: WorkSheet, isDate: (form: string) => boolean) {
+  const data = sheet['!data'] ?? []
+  const filled = data.map((row) => row?.some((cell) => cell && cell.t !== 'z' && cell.v !== '')) // an empty row stays one
+  for (const { s, e } of sheet['!merges'] ?? []) {
+    const cell = data[s.r]?.[s.c]
+    const number = readNumber(cell?.v)
+    const isYear = number !== null && Number.isInteger(number) && number > 1900 && number < 2100
+    if (s.c !== e.c || !cell?.v || !(number === null || isYear || isDate(String(cell.z ?? '')))) continue
+    for (let at = s.r + 1; at <= e.r; at++) if (filled[at]) data[at]![s.c] = { ...cell }
+  }
+  for (const cell of data.flat()) if (cell) delete cell.z // with it a day would come as a Date
 }
 
 export interface Table<Key extends string> {
@@ -211,7 +219,7 @@ export function readTable<Key extends string>(
 }
 
 /** 1, 2, 3 … or (1), (2), (3) …, as printed forms have them. */
-function numbersColumns(row: readonly unknown[]) {
+export function numbersColumns(row: readonly unknown[]) {
   const cells = row.map((cell) => String(cell ?? '').replace(/[\s()]/g, '')).filter(Boolean)
   return cells.length > 3 && cells.every((cell, at) => cell === String(at + 1))
 }

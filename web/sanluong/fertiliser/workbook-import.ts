@@ -60,7 +60,7 @@ async function choose(files: File[], full: boolean, dialog: Dialog) {
   const [file] = files
   if (!file) return
   try {
-    const res = docWorkbook(await readSheets(file), catalog())
+    const res = docWorkbook(await readSheets(file, { merged: true }), catalog())
     if (res.nam !== year.nam)
       throw new Error(`File là của năm ${res.nam}, màn hình đang xem năm ${year.nam}. Đổi năm rồi nạp lại.`)
     const ss = await compare(res)

@@ -100,7 +100,7 @@ async function read(chosen: File): Promise<string | undefined> {
     return 'Không tải được danh mục đội, lô hoặc công nhân. Kiểm tra mạng rồi thử lại.'
   let found: ReturnType<typeof readPanelSheet>
   try {
-    const [sheet] = await readSheets(chosen)
+    const [sheet] = await readSheets(chosen, { merged: true })
     found = readPanelSheet(sheet?.rows ?? [])
   } catch (error) {
     console.warn(error)
