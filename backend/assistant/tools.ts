@@ -5,14 +5,17 @@ import { harvestByDay } from '#backend/jobs/yield-reckoning'
 import { inShort } from '#diemdanh/shifts/core/shifts'
 import { type Asking } from './access'
 import { workFor } from './work'
+import { productName } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { DEPARTMENTS, type Department } from '#records/departments'
+import { DEPARTMENTS, type Department, FACTORIES, type FactoryRecord } from '#records/departments'
 import { FUEL_STATUS, FUEL_WALLETS, type FuelWallet, type StationSummary } from '#records/fuel'
 import { COL } from '#records/garden'
 import { isEmployed, PERSONNEL, type Personnel } from '#records/personnel'
 import { QUALITY_REPORTS, type QualityReport } from '#records/quality-reports'
 import { isProductionTeam, type Unit } from '#records/units'
 import type { Loai } from '#records/weighings'
+import { employeeOf } from '#nhansu/core/people'
+import { unitTree } from '#nhansu/core/units'
 import { teamOfUnit } from '#sanluong/core/unit-team'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { PURCHASES } from '#sanluong/yield/core/harvest-days'
@@ -233,7 +236,7 @@ const lotsTool: Tool = {
       )
     const groups = new Map<string, { factory: string; grade: string; count: number; kg: number }>()
     for (const { factory = '', product, grade, totalWeight, weightKg } of lots) {
-      const name = product || grade || '—'
+      const name = productName(product || grade) || '—'
       const key = `${factory}|${name}`
       const group = groups.get(key) ?? { factory, grade: name, count: 0, kg: 0 }
       groups.set(key, { ...group, count: group.count + 1, kg: group.kg + (totalWeight ?? weightKg ?? 0) })
@@ -306,19 +309,23 @@ const peopleTool: Tool = {
   about: 'Số người đang làm việc theo phòng, đội.',
   step: 'Đang đếm nhân sự',
   run({ backend, level, phong }) {
-    const names = new Map(
-      backend.documents.list<Department>(DEPARTMENTS).map(({ id, data }) => [id, data.name || data.tenPhongBan || id]),
-    )
-    const counts = new Map<string, number>()
-    for (const { data } of backend.documents.list<Personnel>(PERSONNEL)) {
-      const { department = '' } = data
-      if (isEmployed(data) && (level === 'congty' || department === phong))
-        counts.set(department, (counts.get(department) ?? 0) + 1)
-    }
-    const rows = [...counts].sort(([, a], [, b]) => b - a).map(([id, count]) => [names.get(id) ?? 'Chưa rõ', count])
+    const all = <One extends object>(name: string) =>
+      backend.documents.list<One>(name).map(({ id, data }) => ({ ...data, id }))
+    const people = all<Personnel>(PERSONNEL)
+      .filter((one) => isEmployed(one) && (level === 'congty' || one.department === phong))
+      .map((one) => employeeOf(one))
+    const { count, children } = unitTree(people, {
+      departments: all<Department>(DEPARTMENTS),
+      teams: [],
+      factories: all<FactoryRecord>(FACTORIES),
+    })
+    const rows = children
+      .filter((unit) => unit.count)
+      .sort((a, b) => b.count - a.count)
+      .map((unit) => [unit.label, unit.count])
     return {
       title: 'Nhân sự theo đơn vị',
-      says: `Đang làm việc${level === 'congty' ? '' : ' ở đơn vị của anh/chị'}: **${showNumber(sum(counts.values()), 0)} người** có hồ sơ trên hệ thống.`,
+      says: `Đang làm việc${level === 'congty' ? '' : ' ở đơn vị của anh/chị'}: **${showNumber(count, 0)} người** có hồ sơ trên hệ thống.`,
       heads: ['Đơn vị', 'Số người'],
       rows,
       links: [{ url: 'app-nhansu', ten: 'Nhân sự' }],
