@@ -27,13 +27,14 @@ function put(button: HTMLElement, left: number, top: number) {
   })
 }
 
+const inSight = (kind: string) =>
+  [...document.querySelectorAll<HTMLElement>(kind)].find((bar) => bar.getClientRects().length)
 /** The page's top bar; undefined while none is in sight. */
-export const topBar = () =>
-  [...document.querySelectorAll<HTMLElement>('.k-top')].find((bar) => bar.getClientRects().length)
+export const topBar = () => inSight('.k-top')
 
-/** Without a place the button goes back to the top bar, or to its corner on a page without one. */
+/** Without a place the button goes back to the top bar, or a first page's heading, or to its corner on a page without one. */
 export function datViTri(button: HTMLElement, place: Place | undefined) {
-  const home = (!place && topBar()) || document.body
+  const home = (!place && (topBar() ?? inSight('.k-hero'))) || document.body
   if (button.parentElement !== home) home.append(button)
   if (place) put(button, place.x * innerWidth, place.y * innerHeight)
   else Object.assign(button.style, { left: '', top: '', right: '', bottom: '' })
