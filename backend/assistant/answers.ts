@@ -89,7 +89,8 @@ const GUARDS = /\bbao ve\b.*\b(ca|truc)\b|\b(ca|truc)\b.*\bbao ve\b/
 const words: [RegExp, string][] = [
   [GUARDS, 'ca_truc'],
   [/viec (can|phai) (xu ly|lam)|viec gi|du lieu sai/, 'viec'],
-  [/nhien lieu|\bvi dau\b|\blit\b|xang|\bdau\b/, 'nhien_lieu'],
+  // Not "đầu tháng".
+  [/nhien lieu|\bvi dau\b|\blit\b|xang|\bdau\b(?! (tuan|thang|quy|nam|vu|mua|ngay))/, 'nhien_lieu'],
   [/kiem nghiem|chat luong|chi tieu|phieu kn/, 'kiem_nghiem'],
   [/thanh pham|nha may|\blo\b.*\bhang\b|\b(a1|a2|a3|a4)\b/, 'lo_thanh_pham'],
   [/nhan su|bao nhieu nguoi|bao nhieu nhan vien|nhan vien/, 'nhan_su'],

@@ -184,7 +184,7 @@ const yieldTool: Tool = {
         : teams.map((name) => [
             name,
             round(total(of(name))),
-            tappers(name),
+            tappers(name) || '',
             round((total(of(name)) / (all || 1)) * 100, 1),
           ]),
       chart: records.length

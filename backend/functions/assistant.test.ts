@@ -46,6 +46,9 @@ test('who may ask, and whose figures he gets', async () => {
     // Nobody takes his own team's figures for another's.
     const ofOther = refused(hoi({ ...question, cauHoi: 'Sản lượng đội Quenby ngày 3/11/2026?' }))
     expect(await ofOther).toBe(teams.length === 1 ? 'permission-denied' : 'done')
+    expect((await hoi<Answer>({ ...question, cauHoi: 'Từ đầu tháng 11 được bao nhiêu mủ?' })).traLoi).toContain(
+      'quy khô',
+    )
     const { traLoi, lk } = await hoi<Answer>(question)
     expect(['Quenby', 'Veloa'].filter((name) => traLoi.includes(`| ${name} |`))).toEqual(teams)
     expect(lk[0]?.url).toBe('app-sanluong?tab=baocao&tu=2026-11-03&den=2026-11-03')
