@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { Answer, StreamRecord } from '#utils/assistant/protocol'
 import { withBackend } from '#backend/testing'
+import { changed } from '#utils/news'
 import { callFn, hoiLuong } from './calls'
 
 const kq: Answer = { traLoi: 'Sản lượng: 12 kg', id: '1', lk: [], conLai: 49 }
@@ -20,6 +21,15 @@ function arriving(text: string, size: number, breaks = false) {
     },
   })
 }
+
+/** After these words nothing comes any more, and the page hears that the server is away. */
+const silent = (text: string) =>
+  new ReadableStream<Uint8Array>({
+    start(control) {
+      control.enqueue(new TextEncoder().encode(text))
+      setTimeout(() => changed('line', { there: false }), 50)
+    },
+  })
 
 /** Answers the stream's address like this, and the plain one with the answer. */
 function server(stream: () => Response | Promise<Response>) {
@@ -50,6 +60,7 @@ test('a stream is read however it is cut, and asked again only if it never opene
     ['no blank line at the end', () => new Response(arriving(words + done.trimEnd(), 7)), '1', '[buoc]Đội Quenby ỹ', 1],
     ['lines that are no records', () => new Response(arriving(`: hi\ndata: {oh\n\n${done}`, 9)), '1', '', 1],
     ['ends without an answer', () => new Response(arriving(words, 9)), BROKEN, '[buoc]Đội Quenby ỹ', 1],
+    ['falls silent', () => new Response(silent(words)), BROKEN, '[buoc]Đội Quenby ỹ', 1],
     ['breaks off', () => new Response(arriving(words, 9, true)), BROKEN, '[buoc]Đội Quenby ỹ', 1],
     [
       'a failure, whatever follows',

@@ -2,6 +2,8 @@
 import type { Answer, Question, StreamRecord } from '#utils/assistant/protocol'
 import { auth } from '#utils/backend'
 import { fetchFunction } from '#utils/functions'
+import { doubtLine } from '#utils/line'
+import { onChanged } from '#utils/news'
 import { settings } from '#utils/settings'
 
 const SILENT = 'Trợ lý AI tạm thời không trả lời được — thử lại sau.'
@@ -48,6 +50,21 @@ export async function callFn<Result>(name: string, data?: unknown, signal?: Abor
   return reply?.result as Result
 }
 
+const QUIET = 8000 // ms without a word
+
+/** On a dead line the browser waits for minutes: a long silence asks whether the server is still there. */
+function whileThere<Result>(waiting: Promise<Result>): Promise<Result> {
+  return new Promise((done, fail) => {
+    const unheard = onChanged('line', ({ there }) => there || fail(new Error(BROKEN)))
+    const timer = setTimeout(() => void doubtLine(), QUIET)
+    const end = () => {
+      unheard()
+      clearTimeout(timer)
+    }
+    waiting.then(done, fail).finally(end)
+  })
+}
+
 /** Gives each record of a stream of server-sent events, however the network has cut it. */
 async function readEvents(body: ReadableStream<Uint8Array>, take: (record: StreamRecord) => void) {
   const reader = body.getReader()
@@ -65,13 +82,17 @@ async function readEvents(body: ReadableStream<Uint8Array>, take: (record: Strea
       if (record) take(record)
     }
   }
-  for (;;) {
-    const { done, value } = await reader.read()
-    waiting += done ? decoder.decode() : decoder.decode(value, { stream: true })
-    const events = waiting.split('\n\n')
-    waiting = events.pop()!
-    events.forEach(event)
-    if (done) return event(waiting)
+  try {
+    for (;;) {
+      const { done, value } = await whileThere(reader.read())
+      waiting += done ? decoder.decode() : decoder.decode(value, { stream: true })
+      const events = waiting.split('\n\n')
+      waiting = events.pop()!
+      events.forEach(event)
+      if (done) return event(waiting)
+    }
+  } finally {
+    reader.cancel().catch(() => {}) // of a dead line
   }
 }
 
@@ -86,7 +107,9 @@ export async function hoiLuong(
   if (typeof ReadableStream === 'undefined' || typeof TextDecoder === 'undefined') return whole()
   let body: ReadableStream<Uint8Array> | null = null
   try {
-    const response = await post('hoiAILuong', question, signal, { Accept: 'text/event-stream' })
+    const opened = post('hoiAILuong', question, signal, { Accept: 'text/event-stream' })
+    // Files fill a slow line: nothing else gets through meanwhile.
+    const response = await (question.tep ? opened : whileThere(opened))
     if (response.ok) body = response.body
   } catch (error) {
     if (isAbort(error)) throw error
