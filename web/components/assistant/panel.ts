@@ -22,7 +22,7 @@ import { boBong, daXemMoi, demViec, hoiTinMoi, moBanTin, moViec, nhac } from './
 import { CAU_HOI } from './questions'
 import { APP, converse, docLuu, type Entry, giuGo, luu, panel, st, type View } from './state'
 import { dungDoc, readButton } from './reading'
-import { dungGoi, goiDuoc, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
+import { dungGoi, dungMic, goiDuoc, hasRecognition, henGoi, micButton, wakeSwitch } from './voice'
 
 let button: HTMLButtonElement | undefined
 let frame: HTMLElement | undefined
@@ -313,6 +313,7 @@ function moKhung() {
 
 function dongKhung() {
   st.mo = false
+  dungMic()
   release?.()
   frame?.remove()
   frame = undefined

@@ -8,7 +8,7 @@ import { pasted, themTep } from './attachments'
 import { describePlace, viTriLo } from './lot-location'
 import { chuDeDoc, tachDoc } from './reading'
 import { panel, st } from './state'
-import { batMic, timGoi, wakeSwitch } from './voice'
+import { batMic, dungMic, timGoi, wakeSwitch } from './voice'
 
 beforeEach(() => void (st.tepCho = []))
 afterEach(() => void vi.unstubAllGlobals())
@@ -138,6 +138,10 @@ test('the wake words open the panel and ask; the mic adds to what is typed', asy
   expect(document.querySelector('textarea')!.value).toBe('Đội Veloa hôm qua')
   batMic() // the second press ends it
   expect(asked.mock.calls.at(-1)).toEqual(['Đội Veloa hôm qua', true])
+  batMic()
+  made.at(-1)!.hear('giá mủ')
+  dungMic() // the panel was closed
+  expect(asked).toHaveBeenCalledTimes(2)
   turn()
   panel.gui = gui
   st.quyen = undefined

@@ -87,6 +87,15 @@ export function batMic(byWake = false, again = false) {
   panel.ve()
 }
 
+/** Nobody is listened to behind a closed panel. */
+export function dungMic() {
+  if (!mic) return
+  const open = mic
+  mic = undefined
+  open.abort()
+  henGoi(600)
+}
+
 export const micButton = (): unknown =>
   hasRecognition()
     ? html`<button
