@@ -1,5 +1,5 @@
-// The import rules of the house: floors go down only, other fields of work are entered by their face,
-// and the document SDK has one door.
+// The rules of the house: imports go down the floors only, other fields of work are entered by their face, the document
+// SDK has one door; and pages do not date by the device's clock.
 import { readdirSync } from 'node:fs'
 
 const lower = ['records', 'utils', 'components']
@@ -42,4 +42,13 @@ const imports = {
   },
 }
 
-export default { meta: { name: 'house' }, rules: { imports } }
+const clock = {
+  create: (context) => ({
+    NewExpression(node) {
+      if (node.callee.name === 'Date' && !node.arguments.length)
+        context.report({ node, message: "The device's clock may be a year wrong: `thisMoment()` of '#utils/dates'." })
+    },
+  }),
+}
+
+export default { meta: { name: 'house' }, rules: { imports, clock } }

@@ -6,6 +6,7 @@ import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import type { InstalledBuild, NativeUpdater } from '#utils/native'
 import { notify } from '#utils/notify'
+import { rightNow } from '#utils/server-clock'
 import { settings } from '#utils/settings'
 import type { Dialog, DialogOptions } from './dialog'
 
@@ -27,7 +28,7 @@ const MANDATORY_AGAIN = 3600
 const APP_NAME = 'Dorvan Hiện trường'
 
 const mebibytes = (bytes: number) => (bytes / 1_048_576).toFixed(1)
-const recently = (key: string, gap: number) => Date.now() - (deviceValue<number>(key) ?? 0) < gap
+const recently = (key: string, gap: number) => rightNow() - (deviceValue<number>(key) ?? 0) < gap
 const shell = () => modules.NativeUpdater as NativeUpdater
 
 let checking = false
@@ -149,7 +150,7 @@ async function lookForUpdate(manual: boolean) {
   try {
     const installed = await shell().getAppInfo()
     const release = await readFeed()
-    keepOnDevice(CHECKED, Date.now())
+    keepOnDevice(CHECKED, rightNow())
     const own = installed.versionCode ?? 0
     if (release.versionCode <= own) {
       if (manual) notify(`Đang dùng bản mới nhất (${installed.versionName})`, 'success')
@@ -177,7 +178,7 @@ async function report(email: string | null) {
       email: email ?? '',
       at: { '.sv': 'timestamp' },
     })
-    keepOnDevice(REPORTED, Date.now())
+    keepOnDevice(REPORTED, rightNow())
   } catch {
     // the next opening tries again
   }

@@ -1,6 +1,6 @@
 // A dialog whose typed text outlives the page: Android drops pages while the camera is open or the phone in a pocket.
 import { html, nothing } from 'lit-html'
-import { isDay, showDay, showDayTime } from '#utils/dates'
+import { isDay, showDay, showDayTime, thisMoment } from '#utils/dates'
 import { auth } from '#utils/backend'
 import { fieldStore, fieldStoreReady, type Kept, keepTyped } from '#utils/field-store'
 import { type Dialog, type DialogOptions, openDialog } from './dialog'
@@ -24,7 +24,7 @@ export function keptForm<State extends object>({ name, read, restore }: Typed<St
     keepSoon() {
       clearTimeout(timer)
       timer = setTimeout(() => {
-        void keepTyped(auth.currentUser?.uid, name, { at: new Date().toISOString(), state: read(), seen })
+        void keepTyped(auth.currentUser?.uid, name, { at: thisMoment().toISOString(), state: read(), seen })
       }, 300)
     },
     /** Saved, or dropped on purpose. */

@@ -1,5 +1,6 @@
 // An entry of the traceability change log: what changed, in values so short that the list itself tells it.
 import type { StoredDate } from '#records/values'
+import { thisMoment } from '#utils/dates'
 
 export type AuditAction = 'create' | 'update' | 'delete'
 type Fields = Record<string, unknown>
@@ -134,7 +135,7 @@ const IDENTIFYING = 'code factory materialType status grade date totalWeight tol
 /** Times become dates; so does the mark for the server's own time, and the mark for a deleted field nothing. */
 function plain(value: unknown): unknown {
   const { toDate, _methodName: mark } = Object(value) as { toDate?: () => Date; _methodName?: string }
-  if (mark === 'serverTimestamp') return new Date()
+  if (mark === 'serverTimestamp') return thisMoment()
   if (mark === 'deleteField') return undefined
   return toDate ? toDate.call(value) : value
 }

@@ -3,6 +3,7 @@ import { AUDIT_LOG } from '#records/traceability'
 import { addDoc, collection, db } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { type AuditAction, auditEntry } from './audit-entry'
 import type {} from './page'
 
@@ -26,7 +27,7 @@ export const EudrAudit = {
   async log(action: AuditAction, name: string, docId: string, before: object | null, after: object | null) {
     try {
       const what = { action, collection: name, docId: docId || '' }
-      const entry = auditEntry(what, whoIsHere(), before, after, Date.now())
+      const entry = auditEntry(what, whoIsHere(), before, after, rightNow())
       const saving = addDoc(collection(db, AUDIT_LOG), { ...entry, at: FirestoreService.serverTimestamp() })
       await saving.catch((error: { code?: string }) => console.warn('[EudrAudit] log failed:', error.code))
     } catch (error) {

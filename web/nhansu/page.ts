@@ -1,6 +1,7 @@
 // `NhansuMain`: loads people and organisation, leaves whom the person may not see, and writes the list as a workbook.
 import { redraw } from '#components/screens'
 import type { Personnel, PersonnelPrivate } from '#records/personnel'
+import { thisMoment } from '#utils/dates'
 import { saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
 import type { Employee, FactoryRow } from './core/people'
@@ -94,7 +95,7 @@ async function exportExcel() {
     'Loại HĐ': person.contractType,
     'Địa chỉ': person.permanentAddress,
   }))
-  await saveSheet(rows, 'Nhân sự', `nhansu_${new Date().toISOString().slice(0, 10)}.xlsx`)
+  await saveSheet(rows, 'Nhân sự', `nhansu_${thisMoment().toISOString().slice(0, 10)}.xlsx`)
   if (unread) NhansuState.toast(`Đã xuất Excel, nhưng không đọc được CCCD của ${unread} người`, 'warning')
   else NhansuState.toast('Đã xuất Excel')
 }

@@ -4,6 +4,7 @@ import { FACTORY_AUDIT } from '#records/factory-rights'
 import { userName } from '#utils/current-user'
 import { addDoc, collection, db, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 
 /** `after`: all of a new record, the fields that an update wrote, or a note on a deletion. */
 export async function _audit(
@@ -16,7 +17,7 @@ export async function _audit(
   try {
     const { id: userId = '', email: userEmail = '' } = modules.currentUser ?? {}
     const who = { userId, userName: userName(), userEmail, mode: '', byPartner: false, partnerId: '' }
-    const entry = auditEntry({ action, collection: name, docId }, who, before ?? null, after ?? null, Date.now())
+    const entry = auditEntry({ action, collection: name, docId }, who, before ?? null, after ?? null, rightNow())
     const note = (after as { note?: unknown } | null | undefined)?.note
     await addDoc(collection(db, FACTORY_AUDIT), {
       ...entry,

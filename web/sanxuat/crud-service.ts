@@ -5,6 +5,7 @@ import { collection as documentsOf, db, doc } from '#utils/db'
 import type { DocsQuery } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
 
 type Doc = Record<string, any>
@@ -68,7 +69,7 @@ function stored(key: string): Copy | undefined {
 
 function store(key: string, data: Doc[]) {
   try {
-    const copy: Copy = { data, timestamp: Date.now(), user: modules.currentUser?.uid }
+    const copy: Copy = { data, timestamp: rightNow(), user: modules.currentUser?.uid }
     localStorage.setItem(key, JSON.stringify(copy))
   } catch {
     // The device's storage is full: the next load asks the back end.
@@ -91,7 +92,7 @@ async function load(collection: string, options: LoadOptions = {}, day?: string)
   const key = (!day && options.cacheKey) || keyOf(collection, query, day)
   if (cache && cacheEnabled) {
     const copy = stored(key)
-    if (copy?.timestamp && copy.data.length && Date.now() - copy.timestamp < (settings.cacheTTL || DEFAULTS.cacheTTL)) {
+    if (copy?.timestamp && copy.data.length && rightNow() - copy.timestamp < (settings.cacheTTL || DEFAULTS.cacheTTL)) {
       console.debug(`[CRUDService] Cache hit: ${collection} (${copy.data.length})`)
       return copy.data
     }

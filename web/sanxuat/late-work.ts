@@ -22,11 +22,12 @@ import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
 import { type TypedForm, waiting, whileThere } from '#utils/outbox'
 import { type Circumstances, LATE_WORK, type LateWork, lateWork, type Stamps, works } from '#sanxuat/late-entry'
+import { thisMoment } from '#utils/dates'
 
 export const nguoi = () => ({ uid: modules.currentUser?.id ?? '', ten: userName() })
 /** As rows name who wrote them. */
 export const signature = () => nguoi().ten || nguoi().uid
-export const rowStamps = (): Stamps => ({ suaLuc: new Date().toISOString(), suaBoi: signature() })
+export const rowStamps = (): Stamps => ({ suaLuc: thisMoment().toISOString(), suaBoi: signature() })
 
 type Fields = Record<string, unknown>
 export const isMap = (value: unknown): value is Fields =>

@@ -3,6 +3,7 @@ import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/
 import type { FactoryRightsDocument } from '#records/factory-rights'
 import type { Personnel } from '#records/personnel'
 import type {} from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, setDoc, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -98,7 +99,7 @@ export const SxPerm = {
       else delete users[id]
     }
     keep(rights)
-    const stamps = { updatedAt: new Date().toISOString(), updatedBy: uid() }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: uid() }
     try {
       const path = new FieldPath('users', id)
       await updateDoc(rightsDocument(), path, rights ?? deleteField(), ...Object.entries(stamps).flat()).catch(

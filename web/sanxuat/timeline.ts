@@ -1,6 +1,7 @@
 // Who did what, and when: the change history of batches and line records, and their counts of bales.
 import type { CountedBy, TimelineEntry } from '#records/production-stages'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 
 /** To be appended with `arrayUnion`, in the same write as the change. */
@@ -13,13 +14,13 @@ export function timelineEntry(action: string, stage = '', details?: TimelineEntr
     userName: userName(),
     userRole: user?.role ?? '',
     userDepartment: user?.department ?? '',
-    timestamp: new Date().toISOString(),
+    timestamp: thisMoment().toISOString(),
     ...(details && { details }),
   }
 }
 
 /** Who counted bales, and when by the clock of Vietnam: "2026-02-14T07:30:05+07:00". */
-export function countedNow(now = new Date()): Required<CountedBy> {
+export function countedNow(now = thisMoment()): Required<CountedBy> {
   const local = new Date(now.getTime() + 7 * 3_600_000).toISOString().slice(0, 19)
   return { luc: `${local}+07:00`, boi: userName(), boiId: modules.currentUser?.id ?? null }
 }

@@ -1,5 +1,6 @@
 // Files that belong to records: choosing, uploading with progress, removing.
 import type { Attachment } from '#records/attachments'
+import { thisMoment } from './dates'
 import { deleteObject, fileAt, getDownloadURL, ref, storage, uploadBytesResumable } from './files'
 import { showNumber } from './numbers'
 import { pathPart } from './text'
@@ -88,7 +89,7 @@ export async function attachFile(folder: string, file: File, { limit = 25, prefi
   if (file.size > limit * MB) throw new Error(`Tệp quá ${limit} MB`)
   const duong = `${folder}/${prefix}${Date.now()}_${pathPart(file.name)}`
   const url = await uploadFile(duong, file, progress)
-  return { ten: file.name, url, duong, co: file.size, ngay: new Date().toISOString() } satisfies Attachment
+  return { ten: file.name, url, duong, co: file.size, ngay: thisMoment().toISOString() } satisfies Attachment
 }
 
 /** Removes a stored file that no record lists any more. A failure leaves only an unused file behind. */

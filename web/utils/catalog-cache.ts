@@ -32,6 +32,7 @@ import {
 import { fieldAt } from './field-at'
 import { publish } from './modules'
 import { lineIsAway } from './line'
+import { rightNow } from './server-clock'
 import { parseStored } from './stored-json'
 import { readDocuments, readWhole } from './whole-collection'
 
@@ -175,10 +176,10 @@ async function readVersions(store: Firestore): Promise<Versions> {
 
 /** One read for all catalogs. Without an answer no catalog has a stamp, and only its lifetime decides. */
 function currentVersions(store: Firestore) {
-  if (!versions || Date.now() - versions.at >= recheck) {
+  if (!versions || rightNow() - versions.at >= recheck) {
     const late = new Promise<Versions>((resolve) => setTimeout(() => resolve({}), patience))
     const whole = readVersions(store).catch(() => ({}))
-    versions = { at: Date.now(), whole, soon: Promise.race([whole, late]) }
+    versions = { at: rightNow(), whole, soon: Promise.race([whole, late]) }
   }
   return versions
 }
@@ -207,7 +208,7 @@ async function reload(store: Firestore, name: string, stamp?: string, entry?: En
     const rows = direct.map(({ id, data }) => ({ i: id, d: data }))
     for (const id of own) written.get(name)?.delete(id)
     for (const one of underWay(name)) one.read = true
-    keep(name, { v: stamp, t: Date.now(), d: rows }, account)
+    keep(name, { v: stamp, t: rightNow(), d: rows }, account)
     return rows
   }
   let snapshot
@@ -229,7 +230,7 @@ async function reload(store: Firestore, name: string, stamp?: string, entry?: En
   }
   const waiting = new Set(snapshot.docs.filter((one) => one.metadata.hasPendingWrites).map((one) => one.id))
   settle(name, own, waiting)
-  keep(name, { v: stamp, t: Date.now(), d: rows }, account)
+  keep(name, { v: stamp, t: rightNow(), d: rows }, account)
   return rows
 }
 
@@ -281,7 +282,7 @@ async function rowsOf(store: Firestore, name: string, { ttlMinutes = defaultLife
   const entry = held?.d.length ? held : undefined // an empty copy may be left from a failed load
   // A copy without a stamp would be read anew at the next visit: where there is none yet, the stamp is worth the wait.
   const stamp = (await (entry ? soon : whole))[name]
-  if (entry && Date.now() - entry.t < ttlMinutes * minute) {
+  if (entry && rightNow() - entry.t < ttlMinutes * minute) {
     const matches = stamp === undefined || stamp === entry.v
     if (matches && !changedHere(name).size) {
       memory.set(name, entry)
@@ -394,7 +395,7 @@ export const CatalogCache = {
             'Bộ dữ liệu': name,
             'Số bản ghi': d.length,
             KB: Math.round(JSON.stringify(d).length / 1024),
-            'Tuổi (phút)': Math.round((Date.now() - t) / minute),
+            'Tuổi (phút)': Math.round((rightNow() - t) / minute),
             Mốc: String(v ?? ''),
           }
         } catch {

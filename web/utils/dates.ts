@@ -16,11 +16,11 @@ const dayText = (shifted: Date) => shifted.toISOString().slice(0, 10)
 
 // ---- now
 
-/** A device may be a year ahead: what is dated by it goes by the server's clock. */
-const present = () => new Date(rightNow())
-export const today = (now = present()) => dayText(local(now))
-export const thisMonth = (now = present()) => today(now).slice(0, 7)
-export const timeNow = (now = present()) => local(now).toISOString().slice(11, 16)
+/** Instead of `new Date()`: a device may be a year ahead, so what is dated goes by the server's clock. */
+export const thisMoment = () => new Date(rightNow())
+export const today = (now = thisMoment()) => dayText(local(now))
+export const thisMonth = (now = thisMoment()) => today(now).slice(0, 7)
+export const timeNow = (now = thisMoment()) => local(now).toISOString().slice(11, 16)
 
 /**
  * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:

@@ -1,4 +1,5 @@
 // Photos from the field: made small on the device before they are sent, with the place where they were taken.
+import { thisMoment } from './dates'
 import { pathPart, uploadFile } from './attachments'
 
 interface Size {
@@ -76,7 +77,7 @@ export function takePosition({ timeout = 9000, decimals = 6, maximumAge = 0 } = 
           lat: cut(coords.latitude),
           lng: cut(coords.longitude),
           acc: Math.round(coords.accuracy || 0),
-          at: new Date().toISOString(),
+          at: thisMoment().toISOString(),
         }),
       ({ code }) => fail(new NoPosition(code === 1 ? 'denied' : code === 3 ? 'late' : 'failed')),
       { enableHighAccuracy: true, timeout, maximumAge },

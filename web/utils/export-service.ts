@@ -1,4 +1,5 @@
 // Lists as Excel files, driven by their columns; tells the outcome by itself. Named `ExportService` for every page.
+import { thisMoment } from './dates'
 import type { Cell, PlainSheet } from './excel'
 import { fieldAt } from './field-at'
 import { publish } from './modules'
@@ -44,7 +45,7 @@ function lines({ data = [], columns, title }: ExportSheet): Cell[][] {
 }
 
 // The day in the name is the UTC one.
-const dated = (name: string, ending: string) => `${name}_${new Date().toISOString().slice(0, 10)}.${ending}`
+const dated = (name: string, ending: string) => `${name}_${thisMoment().toISOString().slice(0, 10)}.${ending}`
 
 async function save(sheets: () => PlainSheet[], file: string, done: string) {
   // The writer itself comes with the first workbook: without it there is nothing to try.

@@ -9,6 +9,7 @@ import {
   MAP_COPY,
   mapDocuments,
 } from '#records/garden-map'
+import { thisMoment } from './dates'
 import { db, doc, getDoc, getDocFromServer, writeBatch } from './db'
 import { deviceText, keepOnDevice } from './device-store'
 import { keepMapCopy, parsedMap } from './map-copy'
@@ -61,7 +62,7 @@ export function readMapFile(text: string): GardenMap {
 
 /** Replaces the map for everybody; false: the server does not have it yet. */
 export async function saveGardenMap(map: GardenMap) {
-  const { document, version } = mapDocuments(map, new Date())
+  const { document, version } = mapDocuments(map, thisMoment())
   if (new Blob([document.data]).size > MOST_BYTES)
     throw new Error('bản đồ lớn hơn 1 MB — hãy đơn giản hóa polygon hoặc bỏ bớt thuộc tính')
   const batch = writeBatch(db)

@@ -7,6 +7,7 @@ import { claimCopies, dropCopy, readCopy, writeCopy } from './catalog-store'
 import { db } from './db'
 import { whenIdle } from './idle'
 import { lineIsAway } from './line'
+import { rightNow } from './server-clock'
 import { parseStored } from './stored-json'
 
 /** A weak line must not hold up somebody whose device knows the lot, ms. */
@@ -35,7 +36,7 @@ function parsed<Found>(text: string | undefined): Kept<Found> | undefined {
 
 async function keep(name: string, found: object) {
   const owner = account()
-  const at = Date.now()
+  const at = rightNow()
   const text = JSON.stringify({ at, d: found })
   await whenIdle(1000) // what was found is drawn meanwhile
   if (owner !== account()) return
@@ -92,4 +93,4 @@ export async function lastRead<Found extends Reading>(
 /** A reading of this morning serves until the evening, ms. */
 export const TODAYS = 12 * 3_600_000
 /** Whether the device has a reading that is no older, ms. */
-export const hasRead = async (name: string, age: number) => (parsed(await copyOf(name))?.at ?? 0) > Date.now() - age
+export const hasRead = async (name: string, age: number) => (parsed(await copyOf(name))?.at ?? 0) > rightNow() - age

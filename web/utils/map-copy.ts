@@ -2,6 +2,7 @@
 // documents' SDK.
 import { type GardenFeature, type GardenMap, MAP_COPY } from '#records/garden-map'
 import { keepOnDevice } from './device-store'
+import { rightNow } from './server-clock'
 
 /** Programs leave empty places in the list, and outlines without positions: one such lot must not cost all others. */
 const usable = (lot: GardenFeature | null): GardenFeature[] => {
@@ -23,7 +24,7 @@ export function parsedMap(text: string | null | undefined): GardenMap | undefine
 export function keepMapCopy(data: string, stamp: string): boolean {
   const kept =
     keepOnDevice(MAP_COPY.stamp, stamp) &&
-    keepOnDevice(MAP_COPY.at, String(Date.now())) &&
+    keepOnDevice(MAP_COPY.at, String(rightNow())) &&
     keepOnDevice(MAP_COPY.data, data)
   if (!kept) for (const key of Object.values(MAP_COPY)) keepOnDevice(key, undefined)
   return kept

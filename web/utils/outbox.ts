@@ -4,6 +4,7 @@
 //   export const diaryEntry = entryOf<Row>('bonphan', ({ id, ...row }) => create(FERTILISER_DIARY, id, row))
 //   const arrived = await diaryEntry.save(row, { title: 'Bón phân lô VA1', photos })   // false: it waits
 //   const more = await diaryEntry.waiting()   // for the list, beside what the server has
+import { thisMoment } from './dates'
 import { reasonOf } from './reason'
 import { auth } from './backend'
 import { db, doc, runTransaction, type Transaction } from './db'
@@ -191,7 +192,7 @@ export function entryOf<Data extends object>(
     await fieldStoreReady
     const by = auth.currentUser?.uid ?? ''
     const text = says.filter(Boolean).join(' · ')
-    const entry: Entry = { kind, title, text, place, data, photos, by, at: new Date().toISOString() }
+    const entry: Entry = { kind, title, text, place, data, photos, by, at: thisMoment().toISOString() }
     const id = await add(entry).catch(() => undefined)
     if (id === undefined) {
       await deliver(entry) // the device keeps nothing: only the server can

@@ -1,6 +1,7 @@
 // Where a page's time goes until it can be used: its own steps, reads of documents, web requests, slow files.
 // Loaded only when the address asks for it with `perf=1`.
 import { html, render } from 'lit-html'
+import { thisMoment } from './dates'
 import { onPage } from './backend'
 import { collection, db, getDocs, hook, type Call, type DocumentReference, type Query } from './db'
 import { keepOnDevice } from './device-store'
@@ -187,7 +188,7 @@ function report() {
   return [
     '=== ĐO THỜI GIAN MỞ APP ===',
     location.origin + location.pathname,
-    new Date().toLocaleString('vi-VN', { timeZone: 'Asia/Ho_Chi_Minh' }),
+    thisMoment().toLocaleString('vi-VN', { timeZone: 'Asia/Ho_Chi_Minh' }),
     '',
     '-- Trình duyệt tải trang --',
     ...milestones().map(([label, ms]) => `${span(ms)}  ${label}`),

@@ -26,6 +26,7 @@ import {
 } from './db'
 import { deviceText, deviceValue, keepOnDevice } from './device-store'
 import { publish } from './modules'
+import { rightNow } from './server-clock'
 import { settings } from './settings'
 import { whenSaved } from './when-saved'
 
@@ -65,7 +66,7 @@ const embeddedClient = (): PushClient => ({
       stop = () => {}
       if (!account) return
       const seen = `${SEEN}:${account.uid}`
-      let last = deviceValue<number>(seen) ?? Date.now()
+      let last = deviceValue<number>(seen) ?? rightNow()
       stop = onSnapshot(
         doc(documents, PUSH_INBOX, account.uid),
         (snapshot) => {

@@ -6,27 +6,33 @@ import { deviceValue } from './device-store'
 export const MATTERS = 30_000
 export const CLOCK = 'serverClock'
 
-/** Changes when somebody sets the device's clock. */
-const setting = () => Date.now() - performance.now()
+/**
+ * Whether the device is still wrong by so much: somebody may have put its clock right since `then`, a time of the server,
+ * which never goes back.
+ */
+const isStillWrong = (offset: number, then: number) =>
+  offset > 0 ? Date.now() < then - MATTERS : Date.now() + offset >= then - MATTERS
 
-/** Since that page somebody may have put the clock right; the server's never goes back. */
 function offsetBefore() {
   const { offset = 0, at = 0 } = deviceValue<{ offset: number; at: number }>(CLOCK) ?? {}
-  return (offset > 0 ? Date.now() < at : Date.now() + offset >= at) ? offset : 0
+  return isStillWrong(offset, at) ? offset : 0
 }
 
-let known = { offset: 'document' in globalThis ? offsetBefore() : 0, setting: setting() }
+/** `began`: the server's time when the page's own count was 0. */
+const comparison = (offset: number) => ({ offset, began: Date.now() + offset - performance.now() })
+let known = comparison('document' in globalThis ? offsetBefore() : 0)
 const hearers: (() => void)[] = []
 
 /** What is to be added to the device's clock, in ms, as the server has just said. */
 export function compareClocks(offset: number) {
   const before = known.offset
-  known = { offset: Math.abs(offset) < MATTERS ? 0 : Math.round(offset), setting: setting() }
+  known = comparison(Math.abs(offset) < MATTERS ? 0 : Math.round(offset))
   if (Math.abs(known.offset - before) >= MATTERS) for (const hear of hearers) hear()
 }
 
-/** Milliseconds. A clock that was set since the comparison counts as it is. */
-export const rightNow = () => Date.now() + (Math.abs(setting() - known.setting) < MATTERS ? known.offset : 0)
+/** Milliseconds. The page's count stands still while a telephone sleeps: it says only how late it is at least. */
+export const rightNow = () =>
+  Date.now() + (known.offset && isStillWrong(known.offset, known.began + performance.now()) ? known.offset : 0)
 
 /** Calls whenever the device turns out to be wrong, or right again. */
 export const onClock = (hear: () => void) => void hearers.push(hear)

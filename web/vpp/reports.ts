@@ -1,5 +1,5 @@
 // Excel reports of the office-supplies page: `BaoCaoExcel.xuatNhieu({ tenTep: _vppTep('DonHang'), trang: [_vppTrang(…)] })`.
-import { showDay, today, type StoredDate } from '#utils/dates'
+import { showDay, today, type StoredDate, thisMoment } from '#utils/dates'
 import type { Cell } from '#utils/excel'
 import type { ReportSheet } from '#utils/excel-report'
 import { fileName } from '#utils/text'
@@ -45,7 +45,7 @@ export function _vppExtractPeriodLabel(name = '') {
 /** The session at the head of a subtitle; most names begin with the word themselves. */
 export const _vppDot = (name?: string) => (name ? (/^đợt/i.test(name) ? name : `Đợt: ${name}`) : 'Tất cả đợt')
 /** The day, behind " · ngày lập ". */
-export const _vppNgay = (now = new Date()) => showDay(now)
+export const _vppNgay = (now = thisMoment()) => showDay(now)
 /** The day in the name of a file. */
 export const _vnDate = (date?: StoredDate) => (showDay(date ?? null) || showDay(today())).replaceAll('/', '-')
 export const _vppTep = (name: string) => fileName(/\.xlsx$/i.test(name) ? name : `${name}.xlsx`)

@@ -15,6 +15,7 @@ import {
   figuresOf,
   isReckoned,
 } from '#chatluong/assurance/core/validation-experiment'
+import { thisMoment } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { offer } from './assurance-module'
 import { entryOf, openDraft } from './validation-form'
@@ -180,7 +181,7 @@ function _mvcAp() {
     gioiHan: of.gh as ValidationComputation['gioiHan'],
     u: of.u,
     phienBan: 'TCVN 6910-2 / TCVN 10861 — QlclMvCalc',
-    luc: new Date().toISOString(),
+    luc: thisMoment().toISOString(),
     nguoi: hoTen || name || '',
     tomTat: kq.map(({ hang, dc, u }) => ({
       hang,

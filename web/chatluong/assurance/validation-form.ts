@@ -24,7 +24,7 @@ import { _currentUserCan } from '#chatluong/frame/rights'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
 import { safeUrl } from '#utils/html'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { modules } from '#utils/modules'
 import { validations } from './assurance-books'
@@ -331,7 +331,7 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   const id = version.id!
   const others = validations.rows.filter((one) => one.status === 'active' && one.id !== id)
   const updatedBy = modules.currentUser?.id ?? null
-  const approval = { approvedAt: new Date().toISOString(), approvedByUserId: updatedBy }
+  const approval = { approvedAt: thisMoment().toISOString(), approvedByUserId: updatedBy }
   const change = { status: 'active' as const, decision: { ...version.decision, ...approval }, updatedBy }
   try {
     // All at once: the laboratory is never without a version in force.

@@ -11,7 +11,7 @@ import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
 import { loadTestsSVR, sheetLists } from '#chatluong/sheets/sheets'
 import { softDeleteBatch } from '#chatluong/trash/trash'
-import { showDayTime, today } from '#utils/dates'
+import { showDayTime, thisMoment, today } from '#utils/dates'
 import { db, doc, type FirestoreError, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
@@ -44,7 +44,7 @@ async function downloadBackup(purpose = 'Sao lưu trên trang Kiểm nghiệm') 
   await readAll()
   const records = (name: BackupList) => stores[name].list.rows.filter(({ id }) => !isLocal(id))
   const lists = Object.fromEntries(backupLists.map((name) => [name, records(name)]))
-  const text = JSON.stringify({ _meta: { createdAt: new Date().toISOString(), purpose }, ...lists })
+  const text = JSON.stringify({ _meta: { createdAt: thisMoment().toISOString(), purpose }, ...lists })
   saveFile(`Sao_luu_kiem_nghiem_${today()}.json`, text, 'application/json')
   showToast(`Đã sao lưu ${backupLists.reduce((sum, name) => sum + lists[name]!.length, 0)} bản ghi`)
 }

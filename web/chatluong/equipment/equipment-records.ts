@@ -11,7 +11,7 @@ import {
   planFromRecords,
 } from '#chatluong/equipment/core/control-plan'
 import { uncertaintyFrom, uncertaintyWithout } from '#chatluong/equipment/core/devices'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -136,7 +136,7 @@ export async function changeRecord({ id, paper, fields }: Change) {
     if (!fields) {
       keepInTrash!(transaction, stored!, [old!.soGiay, old!.noiDung].filter(Boolean).join(' · '))
       transaction.delete(ref)
-    } else if (old) transaction.update(ref, { ...fields, updatedAt: new Date().toISOString(), updatedBy })
+    } else if (old) transaction.update(ref, { ...fields, updatedAt: thisMoment().toISOString(), updatedBy })
     else transaction.set(ref, { ...fields, createdAt: serverTimestamp(), createdBy: updatedBy })
     for (const [deviceId, changes] of updates)
       transaction.update(doc(db, LAB_EQUIPMENT, deviceId), { ...changes, ...stamps() })

@@ -24,6 +24,7 @@ import { _bmThuoc } from '#chatluong/frame/form-templates'
 import { equipment } from '#chatluong/frame/page'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { compareText, matches } from '#utils/text'
 import { exportEquipment } from './equipment-export'
 
@@ -51,7 +52,7 @@ const places = () =>
 
 const DAY = 86_400_000
 /** Days until the due day begins, for the last thirty. */
-export function daysLeft(due: string | undefined, now = Date.now()) {
+export function daysLeft(due: string | undefined, now = rightNow()) {
   const days = due ? Math.ceil((Date.parse(due) - now) / DAY) : 0
   return days >= 1 && days <= 30 ? days : 0
 }

@@ -19,7 +19,7 @@ import { formPage } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { copyOf } from '#chatluong/register-frame/register-book'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, type Transaction, where } from '#utils/db'
-import { following, showDay, today } from '#utils/dates'
+import { following, showDay, thisMoment, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 
 let year = thisYear()
@@ -256,7 +256,7 @@ Bản chốt giữ nguyên trạng thái hôm nay. Sửa danh mục sau này kh�
       nguoiLapTen: name,
       lyDo,
       thietBi: device,
-      createdAt: new Date().toISOString(),
+      createdAt: thisMoment().toISOString(),
     }
     const place = doc(table, `${inYear}-${lan}`)
     await runTransaction(db, async (transaction) => {

@@ -11,6 +11,7 @@ import { isLocal } from '#utils/device-list'
 import { modules } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import type { Evaluation, ListedStep, StepStatus } from '#chatluong/next-steps/core/next-steps-rules'
+import { thisMoment } from '#utils/dates'
 
 /** What the panel needs to know of a record. It is asked anew at each drawing. */
 export interface PanelRecord {
@@ -175,7 +176,7 @@ export async function unconfirm(code: string) {
 
 function tickNow(ghiChu: string): StepTick {
   const { id = '', hoTen, name, username, email } = modules.currentUser ?? {}
-  return { by: id, byName: hoTen || name || username || email || '', at: new Date().toISOString(), ghiChu }
+  return { by: id, byName: hoTen || name || username || email || '', at: thisMoment().toISOString(), ghiChu }
 }
 
 /** Writes or takes away a single tick: others may tick other steps, or save the record's form, at the same time. */

@@ -4,6 +4,7 @@ import type { FollowedName } from '#records/catalogs'
 import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { complete } from '#utils/complete'
+import { thisMoment } from '#utils/dates'
 import {
   arrayRemove,
   arrayUnion,
@@ -99,7 +100,7 @@ export function recordBook<Row extends RegisterRecord>(
   const book: RecordBook<Row> = Object.assign(body, {
     async save(row: Row, before?: Row) {
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
-      const shown = serverTimes ? Timestamp.now() : new Date().toISOString()
+      const shown = serverTimes ? Timestamp.now() : thisMoment().toISOString()
       const now = serverTimes ? serverTimestamp() : shown
       const all = collection(db, name)
       let place = doc(all, ...[known ?? newId?.(row)].filter((id) => id !== undefined))

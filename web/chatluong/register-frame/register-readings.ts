@@ -6,6 +6,7 @@ import { showToast } from '#components/toast'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { inOrder } from '#chatluong/frame/core/readings'
 import { mayInRegister } from '#chatluong/frame/rights'
+import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, getDocFromServer, runTransaction, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { isOffline, whenSaved } from '#utils/when-saved'
@@ -61,7 +62,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
   { momentOf, refusalOf }: ReadingRules<Reading, Sheet>,
 ) {
   const placeOf = ({ id }: Stored<Sheet>) => doc(db, book.name, id)
-  const stamp = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? null })
+  const stamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? null })
   const isSame = (one: Reading, other: Reading) => one.ghiLuc === other.ghiLuc && momentOf(one) === momentOf(other)
 
   function show(sheet: Stored<Sheet>, dongDo: Reading[]) {

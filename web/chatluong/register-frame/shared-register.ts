@@ -21,6 +21,7 @@ import {
 import { modules } from '#utils/modules'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
+import { thisMoment } from '#utils/dates'
 import { copyOf, DELETED, listChange, placeFor, type RecordBook, type Stored } from './register-book'
 
 export interface SharedBook<Row extends RegisterRecord> {
@@ -85,8 +86,8 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
   const userId = () => modules.currentUser?.id ?? null
 
   const common = (row: Row) => ({ domain: 'lab17025', labKind, standard: '17025', ...shared(row) })
-  const time = () => (serverTimes ? Timestamp.now() : new Date().toISOString())
-  const noted = () => ({ migratedToIsoNCRs: true, migratedAt: new Date().toISOString() })
+  const time = () => (serverTimes ? Timestamp.now() : thisMoment().toISOString())
+  const noted = () => ({ migratedToIsoNCRs: true, migratedAt: thisMoment().toISOString() })
 
   /** Moves what the older register still holds, and answers it; what could not be moved is marked. */
   async function moveOlder(known: ReadonlySet<string>) {

@@ -15,7 +15,7 @@ import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { userName } from '#utils/current-user'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { reportActions } from './report-detail'
@@ -103,7 +103,7 @@ async function _qrAutoDuyet1(report: QualityReport, agreed = changesNow(report))
     throw new Error(
       `Các lô ngày ${showDay(report.sampleDate)} đã thuộc phiếu công bố khác. Trả lại báo cáo này để bỏ nó.`,
     )
-  const approved = { by: userName(), at: new Date().toISOString() }
+  const approved = { by: userName(), at: thisMoment().toISOString() }
   const { file, signAnchors } = await _qrGenDraftPDF({ ...report, lotsSnapshot: kept }, approved)
   const standard = standardLabels[activeStandard()] // which the PDF names
   const finalPdfUrl = await storeFile(report.id, 'finalPdfUrl', file)

@@ -25,7 +25,7 @@ import { activeStandard } from '#chatluong/verdicts/standards'
 import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus, missingResults } from '#chatluong/verdicts/verdict'
 import { removeFile } from '#utils/attachments'
-import { daysFrom } from '#utils/dates'
+import { daysFrom, thisMoment } from '#utils/dates'
 import {
   collection,
   db,
@@ -198,7 +198,7 @@ export async function qrRegenDraftPdf(id: string) {
     const note = `Dựng lại PDF nháp — ${eligible.length} lô`
     await changeReport(id, { action: 'regen_draft', note }, (now) => {
       if (!_qrIsDraftLike(now)) throw new Error(ONLY_DRAFTS)
-      return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, standard, updatedAt: new Date().toISOString() }
+      return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, standard, updatedAt: thisMoment().toISOString() }
     })
     showToast(`✅ Đã dựng lại PDF (${eligible.length} lô)`, 'success')
   } catch (error) {

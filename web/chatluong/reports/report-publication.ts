@@ -19,7 +19,7 @@ import { testedLots } from '#chatluong/verdicts/tested-lots'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { collection, db, doc, getDocsFromServer, query, type Transaction, where } from '#utils/db'
 import { callFunction } from '#utils/functions'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { openQReportDetail, reportActions, reportedLotActions } from './report-detail'
 import { reportButtons } from './report-list'
@@ -78,7 +78,7 @@ export async function publishIn(transaction: Transaction, report: QualityReport)
   const changes: Partial<QualityReport> = {
     status: old ? 'AMENDED' : 'PUBLISHED',
     certNumber,
-    publishedAt: new Date().toISOString(),
+    publishedAt: thisMoment().toISOString(),
   }
   transaction.set(numbers, { last: last + 1 })
   if (place && old) {
@@ -181,7 +181,7 @@ async function qrWithdrawLot(id: string, pkn: string) {
       if (!isHeld) throw new Error('Lô này không có trong phiếu (hoặc đã rút rồi)')
       key = reportedKey(stored, { pkn })
       const { id: withdrawnBy, name: withdrawnByName } = actor()
-      const now = new Date().toISOString()
+      const now = thisMoment().toISOString()
       const marks = { withdrawn: true, withdrawnAt: now, withdrawnBy, withdrawnByName, withdrawnReason: reason }
       const lotsSnapshot = stored.lotsSnapshot.map((lot) =>
         String(lot.pkn) === String(pkn) && !lot.withdrawn ? { ...lot, ...marks } : lot,

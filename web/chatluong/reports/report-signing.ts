@@ -17,7 +17,7 @@ import {
 import { actor } from '#chatluong/trash/action-log'
 import { mayApprove, mayCompile } from './approval'
 import { userName } from '#utils/current-user'
-import { showDayTime } from '#utils/dates'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDoc, getDocFromServer } from '#utils/db'
 import { getBlob, ref, storage } from '#utils/files'
 import { modules, publish } from '#utils/modules'
@@ -159,7 +159,7 @@ async function signFile(report: QualityReport, step: 1 | 2): Promise<string> {
   if (!report[from]) throw new Error('Phiếu chưa có bản PDF để ký. Bấm "Dựng lại PDF" trước.')
   const pdf = await download(report[from])
   const pages = (await editPdf(pdf)).getPageCount()
-  const stamp = _qrMakeSignStampPng(userName(), text, showDayTime(new Date().toISOString()))
+  const stamp = _qrMakeSignStampPng(userName(), text, showDayTime(thisMoment().toISOString()))
   const hand = await _qrLoadUserSignatureBase64()
   const anchor = report.signAnchors?.find((one) => one.role === role)
   const { uid, phone, email } = modules.currentUser!
@@ -290,7 +290,7 @@ async function qrRejectReport(id: string) {
     await changeReport(id, { action: 'reject', note: `TPKN trả lại: ${reason}`, reason }, (stored) => {
       if (stored.status !== 'PENDING_APPROVAL') throw new Error(WRONG_STATE)
       const { id: rejectedBy, name: rejectedByName } = actor()
-      const rejectedAt = new Date().toISOString()
+      const rejectedAt = thisMoment().toISOString()
       return { status: 'REJECTED', rejectReason: reason, rejectedBy, rejectedByName, rejectedAt }
     })
   } catch (error) {

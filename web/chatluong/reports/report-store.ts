@@ -14,7 +14,7 @@ import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { refill } from '#chatluong/frame/page'
 import { removeFile, uploadFile } from '#utils/attachments'
 import { complete } from '#utils/complete'
-import { addMonths, monthOf, showDay, today } from '#utils/dates'
+import { addMonths, monthOf, showDay, thisMoment, today } from '#utils/dates'
 import { answered, collection, db, doc, getDocs, query, runTransaction, type Transaction, where } from '#utils/db'
 import { getDownloadURL, ref, storage } from '#utils/files'
 
@@ -85,7 +85,7 @@ export async function loadQualityReports() {
 
 export const stepOf = (action: string, note: string) => {
   const { id, name } = actor()
-  return { action, actor: id, actorName: name, timestamp: new Date().toISOString(), note }
+  return { action, actor: id, actorName: name, timestamp: thisMoment().toISOString(), note }
 }
 
 const files = { draftPdfUrl: 'draft', signedPdfUrl: 'signed-1', finalPdfUrl: 'final' } as const

@@ -35,7 +35,7 @@ import { planLoaded } from '#chatluong/sampling/sampling-loaded'
 import { materialSources, sourceName } from '#chatluong/samples/sources'
 import { activeStandard, getActiveSpecs } from '#chatluong/verdicts/standards'
 import { readPieces, writePieces } from '#utils/catalog-store'
-import { showDay, showDayTime, today } from '#utils/dates'
+import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { deviation, mean, showNumber } from '#utils/numbers'
@@ -142,7 +142,7 @@ async function readAll() {
   try {
     report.stale = !(await planLoaded({ again: true }))
     if (report.standard === usual) report.standard = activeStandard()
-    report.loadedAt = new Date()
+    report.loadedAt = thisMoment()
   } finally {
     settled = true
     report.loading = false

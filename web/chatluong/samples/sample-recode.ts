@@ -27,6 +27,7 @@ import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { firstSettled } from '#utils/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
+import { thisMoment } from '#utils/dates'
 import { _getFilteredSamples } from './sample-list'
 import { mayRearrange } from './sample-removal'
 
@@ -52,7 +53,7 @@ function moveTracking(transaction: Transaction, year: string, changes: readonly 
   const ids = new Set(moved.map(({ id }) => id))
   for (const { record, id, to } of moved) {
     const { id: old, ...fields } = record
-    transaction.set(doc(db, SAMPLING_TRACKING, id), { ...fields, lotPKN: to, updatedAt: new Date().toISOString() })
+    transaction.set(doc(db, SAMPLING_TRACKING, id), { ...fields, lotPKN: to, updatedAt: thisMoment().toISOString() })
     if (!ids.has(old)) transaction.delete(doc(db, SAMPLING_TRACKING, old))
   }
 }

@@ -15,7 +15,7 @@ import { loadSampTracking, sampTrackingData } from '#chatluong/sampling/sampling
 import { changeIn } from '#chatluong/sheets/sheet-changes'
 import { loadTestsSVR, readDay, sheetLists } from '#chatluong/sheets/sheets'
 import { keepInTrash, restoreOperational, softDeleteBatch, softDeleteOperational } from '#chatluong/trash/trash'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
@@ -37,7 +37,7 @@ export async function deleteSample(id: string) {
   const { id: deletedBy, name: deletedByName } = actor()
   const reason = `manual delete sample P.KN ${sample?.batchPKN ?? ''}`
   if (isLocal(id)) {
-    const marks = { deletedAt: new Date().toISOString(), deletedBy, deletedByName, deleteReason: reason }
+    const marks = { deletedAt: thisMoment().toISOString(), deletedBy, deletedByName, deleteReason: reason }
     await sampleList.save(marks, id)
     return
   }
@@ -59,7 +59,7 @@ export async function deleteSample(id: string) {
 export async function restoreSample(id: string) {
   if (!sampleList.byId(id)) return
   const marks = { deletedAt: undefined, deletedBy: undefined, deletedByName: undefined, deleteReason: undefined }
-  const restored = { ...marks, restoredAt: new Date().toISOString(), restoredBy: actor().id }
+  const restored = { ...marks, restoredAt: thisMoment().toISOString(), restoredBy: actor().id }
   if (isLocal(id)) await sampleList.save(restored, id)
   else {
     const { success, waiting, error } = await restoreOperational(SAMPLES, id, {

@@ -18,7 +18,7 @@ import type { AffectedLot, Candidate } from '#chatluong/sampling/core/rule-impac
 import { sheetLists } from '#chatluong/sheets/sheets'
 import { sourceOf } from '#chatluong/samples/sources'
 import { collection, db, doc, setDoc, updateDoc } from '#utils/db'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
 import { planLoaded } from './sampling-loaded'
@@ -100,7 +100,7 @@ export async function archiveQtyRule(id: string) {
   const text = 'Phiên bản liền trước sẽ có hiệu lực trở lại.\nBản ghi vẫn được lưu để truy vết.'
   if (!(await ask({ title: 'Thu hồi phiên bản này?', text, yes: 'Thu hồi', no: 'Giữ lại', danger: true }))) return
   const { id: archivedBy, name: archivedByName } = signed()
-  const marks = { archivedAt: new Date().toISOString(), archivedBy, archivedByName }
+  const marks = { archivedAt: thisMoment().toISOString(), archivedBy, archivedByName }
   let saved: boolean
   try {
     saved = await whenSaved(updateDoc(doc(db, QTY_RULES, id), marks))
@@ -228,7 +228,7 @@ Số lô đã tạo bị ảnh hưởng: ${affected.length}${
     if (!(await ask({ title: 'Ban hành số mẫu mới?', text, yes: 'Ban hành' }))) return false
     const { id: createdBy, name: createdByName } = signed()
     const { source: materialSource, ...rest } = version
-    const record = { ...rest, materialSource, reason, createdAt: new Date().toISOString(), createdBy, createdByName }
+    const record = { ...rest, materialSource, reason, createdAt: thisMoment().toISOString(), createdBy, createdByName }
     const ref = doc(collection(db, QTY_RULES))
     const saved = await whenSaved(setDoc(ref, record))
     ruleList.put(ref.id, record)

@@ -18,7 +18,7 @@ import { samples } from '#chatluong/samples/samples'
 import { countFilledSamples } from '#chatluong/sheets/sheets'
 import { materialSources, sourceName, sourceOf } from '#chatluong/samples/sources'
 import { actor } from '#chatluong/trash/action-log'
-import { isDay, showDay, today } from '#utils/dates'
+import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { collection, db, doc } from '#utils/db'
 import { inTransactions } from '#utils/batches'
 import { publish } from '#utils/modules'
@@ -229,7 +229,7 @@ async function seedQtyRulesFromCurrent() {
 
   const { id: createdBy, name } = actor()
   const createdByName = name === 'Unknown' ? '' : name
-  const createdAt = new Date().toISOString()
+  const createdAt = thisMoment().toISOString()
   const skipped = new Map<SvrFlag, number>()
   const rules: Omit<QtyRule, 'id'>[] = []
   for (const [factory, grade, materialSource] of combinations.values()) {

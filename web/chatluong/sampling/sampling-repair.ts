@@ -13,6 +13,7 @@ import { lots, sampleList, samples } from '#chatluong/samples/samples'
 import { changeSheet } from '#chatluong/sheets/sheet-changes'
 import { sheetLists, testsSVR } from '#chatluong/sheets/sheets'
 import { _isStraightReducedSource } from '#chatluong/samples/sources'
+import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
@@ -92,7 +93,7 @@ async function _trimExcessTestRows(quantities: Quantities) {
           if (!found) return row
           count++
           const archivedReason = `auto: sampleNo=${found.number} > liveQty=${found.needed}`
-          return { ...row, archived: true, archivedAt: new Date().toISOString(), archivedReason }
+          return { ...row, archived: true, archivedAt: thisMoment().toISOString(), archivedReason }
         })
         return count ? { rows } : undefined
       })

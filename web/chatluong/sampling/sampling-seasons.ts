@@ -15,7 +15,7 @@ import { SAMPLING_SEASONS, type SamplingSeason } from '#records/laboratory-plan'
 import { _getFactoryFullName, factoryChoices } from '#chatluong/frame/organisation'
 import { mayInLab } from '#chatluong/frame/rights'
 import { db, doc, setDoc } from '#utils/db'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
@@ -58,7 +58,7 @@ async function saveSeasonRecord(dialog: Dialog) {
     seasonLabel: form.seasonLabel.trim() || null,
     note: form.note.trim() || null,
     createdBy: by(),
-    createdAt: new Date().toISOString(),
+    createdAt: thisMoment().toISOString(),
   })
   form = blank()
   dialog.changed = false
@@ -99,7 +99,7 @@ async function migrateOldDataToSeasons() {
       seasonLabel: `Vụ migrated ${startDate.slice(0, 4)}`,
       note: 'Tự tạo từ record sớm nhất khi migration. Vui lòng chỉnh ngày cho khớp thực tế vụ.',
       createdBy: by() ?? 'migration',
-      createdAt: new Date().toISOString(),
+      createdAt: thisMoment().toISOString(),
     })
   if (!without.length) return showToast('Không tạo season mới — các NM đều đã có season.', 'info')
   showToast(`Đã tạo ${without.length} season. Đang cascade recompute...`)

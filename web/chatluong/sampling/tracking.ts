@@ -10,6 +10,7 @@ import {
   trackedLot,
   type TrackedLot,
 } from '#chatluong/sampling/core/sampling-chain'
+import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { sampTrackingData, trackingList } from './sampling-plan'
@@ -83,7 +84,7 @@ export async function upsertSamplingTracking(
     if (old && lotOfTracking(old) !== trackedLot(lot)) throw new Error(`Bản ghi ${id} là của lô ${old.lotPKN}`)
     if (old && actor === '_auto' && !isAutomatic(old)) return { action: 'manual', doc: old }
     if (old && says(old, fields)) return { action: 'same', doc: old }
-    const now = new Date().toISOString()
+    const now = thisMoment().toISOString()
     const record = {
       ...fields,
       factory: lot.factory,

@@ -19,7 +19,7 @@ import {
   serverTimestamp,
   type Transaction,
 } from '#utils/db'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -120,7 +120,7 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
         const { testMethod } = definitionOf(kind, indicator)!
         transaction.set(ref, { indicator, testDate, testMethod, ...fields, ...stamps, createdAt: serverTimestamp() })
       }
-      const now = { updatedAt: new Date(), createdAt: stored?.createdAt ?? new Date() }
+      const now = { updatedAt: thisMoment(), createdAt: stored?.createdAt ?? thisMoment() }
       sheets.push({ ...old, indicator, testDate, ...fields, ...now, id: ref.id })
     }
     return { sheets, conflicts }
@@ -378,7 +378,7 @@ export function changeIn(transaction: Transaction, kind: SheetKind, sheet: TestS
   if (shorter && !why) throw new Error(`Phiếu ${sheet.id}: bớt dòng phải có lý do`)
   const whole = { ...fields, ...(shorter && { trimReason: `${why}-${Date.now()}` }) }
   transaction.update(refOf(kind, sheet.id), { ...whole, updatedAt: serverTimestamp() })
-  return { ...sheet, ...whole, updatedAt: new Date() }
+  return { ...sheet, ...whole, updatedAt: thisMoment() }
 }
 
 /**

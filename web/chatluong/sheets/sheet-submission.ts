@@ -12,6 +12,7 @@ import type { SheetState } from '#chatluong/sheets/core/gathering'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { changeSheet } from './sheet-changes'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { deleteField } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { day, mayEdit, maySee, openIndicator } from './svr'
@@ -47,7 +48,7 @@ Chắc chắn?`
   const marks = {
     submittedBy: modules.currentUser?.id ?? null,
     submittedByName: userName() || 'Unknown',
-    submittedAt: new Date().toISOString(),
+    submittedAt: thisMoment().toISOString(),
   }
   try {
     const closed = await changeSheet('SVR', docId, (sheet) => {

@@ -2,6 +2,7 @@
 // holds only what happened: `logWith(batch, 'submit', TESTS_SVR, id, { metadata: { indicator } })`.
 import { AUDIT_LOG_COLLECTION, type LabAction } from '#records/lab-trash'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { collection, db, doc, setDoc, type Transaction, type WriteBatch } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 
@@ -22,7 +23,7 @@ function entryOf(action: string, name: string, docId: unknown, details: ActionDe
     action,
     collection: name,
     docId: String(docId ?? ''),
-    timestamp: new Date().toISOString(),
+    timestamp: thisMoment().toISOString(),
     userId: id,
     userName: who,
     reason,

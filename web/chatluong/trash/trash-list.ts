@@ -22,6 +22,7 @@ import {
 } from '#utils/db'
 import { compareText } from '#utils/text'
 import { reloadList } from '#chatluong/frame/lists'
+import { rightNow } from '#utils/server-clock'
 import { permanentDeleteFromTrash, Replaces, restoreFromTrash } from './trash'
 import { updateTrashBadge } from './trash-badge'
 import { trashLabel } from './trash-labels'
@@ -39,7 +40,7 @@ export const trash = {
   problem: '',
 }
 
-export const isExpired = ({ expiresAt }: TrashEntry, now = Date.now()) =>
+export const isExpired = ({ expiresAt }: TrashEntry, now = rightNow()) =>
   (instantOf(expiresAt)?.getTime() ?? Infinity) < now
 
 let reading = 0
@@ -194,7 +195,7 @@ export async function endChosen() {
 export async function purgeExpiredTrash() {
   if (!(await ask({ title: 'Xóa vĩnh viễn tất cả mục đã hết hạn 30 ngày?', ...forGood }))) return
   try {
-    const over = where('expiresAt', '<', Timestamp.now())
+    const over = where('expiresAt', '<', Timestamp.fromMillis(rightNow()))
     const { docs } = await getDocsFromServer(query(collection(db, TRASH_COLLECTION), over))
     if (!docs.length) return showToast('Không có mục hết hạn', 'info')
     await inBatches(db, docs, (batch, one) => batch.delete(one.ref), 500)

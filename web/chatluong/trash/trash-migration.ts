@@ -4,7 +4,7 @@
 import '#components/dialog'
 import { showToast } from '#components/toast'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
-import { instantOf } from '#utils/dates'
+import { instantOf, thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, runTransaction } from '#utils/db'
 import { modules } from '#utils/modules'
 import { logWith } from './action-log'
@@ -26,7 +26,7 @@ const putBack = (entry: TrashEntry) =>
     const { originalCollection, originalId, originalData, deletedBy, deletedByName, label } = entry
     transaction.set(doc(db, originalCollection, originalId), {
       ...originalData,
-      deletedAt: (instantOf(entry.deletedAt) ?? new Date()).toISOString(),
+      deletedAt: (instantOf(entry.deletedAt) ?? thisMoment()).toISOString(),
       deletedBy: deletedBy ?? null,
       deletedByName: deletedByName || 'Unknown',
       deleteReason: `[migrated from _trash] ${label ?? ''}`,

@@ -10,6 +10,7 @@ import { editKey, editsOf, fieldLabel, valueText } from '#chatluong/sheets/core/
 import { lots } from '#chatluong/samples/samples'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocs, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
@@ -154,7 +155,7 @@ export function _writeAuditLog(
   reasons: CellReasons = {},
 ) {
   const { id = null, email = '' } = modules.currentUser ?? {}
-  const timestampLocal = new Date().toISOString()
+  const timestampLocal = thisMoment().toISOString()
   for (const edit of edits)
     target.set(doc(collection(db, TEST_CHANGES)), {
       timestamp: serverTimestamp(),

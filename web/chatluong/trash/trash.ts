@@ -21,6 +21,8 @@ import { whenSaved } from '#utils/when-saved'
 import { actor, logWith } from './action-log'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { editsOf } from '#chatluong/sheets/core/edits'
+import { thisMoment } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 import { trashLabel } from './trash-labels'
 import { _writeAuditLog, type CellReasons } from './trash-reasons'
 
@@ -36,7 +38,7 @@ interface Reasoned {
   reason?: string
 }
 
-const expiry = () => Timestamp.fromMillis(Date.now() + TRASH_RETENTION_DAYS * 86_400_000)
+const expiry = () => Timestamp.fromMillis(rightNow() + TRASH_RETENTION_DAYS * 86_400_000)
 
 /** Keeps the record as the transaction has read it; answers the id of the trash entry. */
 export function keepInTrash(transaction: Transaction, record: DocumentSnapshot, label?: string, expiresAt = expiry()) {
@@ -197,7 +199,7 @@ async function mark(action: string, name: string, id: string, fields: object, re
 /** Marks a record as deleted; its lists leave it out while it has `deletedAt`. */
 export async function softDeleteOperational(name: string, id: string, { reason = '' }: Reasoned = {}) {
   if (!isTier1(name)) console.warn(`[soft_delete] ${name} có thùng rác: dùng softDelete().`)
-  const deletedAt = new Date().toISOString()
+  const deletedAt = thisMoment().toISOString()
   const { id: deletedBy, name: deletedByName } = actor()
   const fields = { deletedAt, deletedBy, deletedByName, deleteReason: reason }
   return { deletedAt, ...(await mark('soft_delete', name, id, fields, reason)) }
@@ -206,12 +208,12 @@ export async function softDeleteOperational(name: string, id: string, { reason =
 export function restoreOperational(name: string, id: string, { reason }: Reasoned = {}) {
   const gone = deleteField()
   const marks = { deletedAt: gone, deletedBy: gone, deletedByName: gone, deleteReason: gone }
-  const restored = { restoredAt: new Date().toISOString(), restoredBy: actor().id }
+  const restored = { restoredAt: thisMoment().toISOString(), restoredBy: actor().id }
   return mark('restore', name, id, { ...marks, ...restored }, reason)
 }
 
 export async function archiveConfig(name: string, id: string, { reason }: Reasoned = {}) {
-  const archivedAt = new Date().toISOString()
+  const archivedAt = thisMoment().toISOString()
   return {
     archivedAt,
     ...(await mark('archive', name, id, { archived: true, archivedAt, archivedBy: actor().id }, reason)),

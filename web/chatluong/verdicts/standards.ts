@@ -20,6 +20,7 @@ import {
   standardOf,
 } from './core/standards-rules'
 import { isUnread, labSetting, readSettings, writeSettings } from '#chatluong/frame/setting'
+import { thisMoment } from '#utils/dates'
 
 const active = labSetting<string>('qualityActiveStandard', () => 'TCCS112')
 const defaults: Record<Standard, GradeTable> = {
@@ -99,7 +100,7 @@ export async function loadStandardSpecs() {
 
 export async function saveStandardTable(standard: Standard, specs: GradeTable) {
   const { hoTen, name } = (modules.currentUser ?? {}) as { hoTen?: string; name?: string }
-  const data = { specs, updatedAt: new Date().toISOString(), updatedBy: hoTen || name || 'system' }
+  const data = { specs, updatedAt: thisMoment().toISOString(), updatedBy: hoTen || name || 'system' }
   await writeSettings(pathOf(standard), data, `Đã lưu tiêu chuẩn ${standardLabels[standard]}!`)
   tables[standard].take(specs)
   changed('standards')

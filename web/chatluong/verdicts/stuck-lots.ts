@@ -20,7 +20,7 @@ import { _canEditSampleQty, _sampleQtyDenyReason } from '#chatluong/sampling/sam
 import { testedLots } from './tested-lots'
 import { _getLotStatus, isRequired, type LotStatus, requiredResults } from './verdict'
 import { updateSVRStats } from './verdict-year'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { publish } from '#utils/modules'
@@ -123,7 +123,7 @@ async function applyTo(stuck: StuckLot, reason: string) {
     if (!stored || stored.deletedAt) throw new Error('mẫu đã bị xóa')
     const before = Object.fromEntries(Object.keys(after).map((field) => [field, stored[field as SvrQuantity] ?? null]))
     if (JSON.stringify(before) !== JSON.stringify(shown)) throw new Error('số mẫu vừa có người khác sửa')
-    const entry = { at: new Date().toISOString(), by, uid: uid ?? '', reason, before, after, tool: 'ra-soat-lo-ket' }
+    const entry = { at: thisMoment().toISOString(), by, uid: uid ?? '', reason, before, after, tool: 'ra-soat-lo-ket' }
     transaction.update(ref, { ...after, updatedAt: serverTimestamp(), qtyAdjustLog: arrayUnion(entry) })
     const metadata = { pkn: String(sample.batchPKN), before, after }
     logWith(transaction, 'sample_qty_adjust', SAMPLES, sample.id, { reason, metadata })

@@ -14,7 +14,7 @@ import {
   type UnansweredItem,
 } from '#utils/assistant/protocol'
 import { copyText } from '#utils/clipboard'
-import { showDay, showDayTime } from '#utils/dates'
+import { showDay, showDayTime, thisMoment } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
@@ -225,7 +225,7 @@ function moHopXuat(text: string) {
   }
   const download = () =>
     saveFile(
-      `tro-ly-ai-cau-chua-tra-loi-${new Date().toISOString().slice(0, 10)}.md`,
+      `tro-ly-ai-cau-chua-tra-loi-${thisMoment().toISOString().slice(0, 10)}.md`,
       text,
       'text/markdown;charset=utf-8',
     )

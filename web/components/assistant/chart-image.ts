@@ -1,5 +1,5 @@
 // A chart as a picture that stands alone: to be kept, or sent on from a phone.
-import { timeNow, today, showDay } from '#utils/dates'
+import { timeNow, today, showDay, thisMoment } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 import { saveFile } from '#utils/save-file'
 import { settings } from '#utils/settings'
@@ -17,7 +17,7 @@ interface Sheet {
 }
 
 /** With title, unit, legend and the moment in which it was made. */
-export function svgXuat(chart: ChartData, now = new Date()): Sheet {
+export function svgXuat(chart: ChartData, now = thisMoment()): Sheet {
   const drawing = draw(chart)
   const width = drawing.width + 2 * EDGE
   const parts: string[] = []

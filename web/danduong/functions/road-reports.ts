@@ -12,6 +12,7 @@ import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
 import { ROAD_REPORTS, type RoadReport, type RoadTrouble, roadTroubles } from '#records/road-reports'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
@@ -103,7 +104,7 @@ async function resolve(report: Report) {
   page.currentPopup?.remove()
   const user = page.currentUser
   if (!user) return
-  const done = { doneAt: new Date().toISOString(), doneBy: user.id, doneByName: userName(user) }
+  const done = { doneAt: thisMoment().toISOString(), doneBy: user.id, doneByName: userName(user) }
   try {
     const { db, doc, updateDoc } = await import('#danduong/documents')
     await whenSaved(updateDoc(doc(db, ROAD_REPORTS, report.id), done))
@@ -126,7 +127,7 @@ async function send(kind: RoadTrouble) {
     note: typed('roadNote'),
     lng: at[0],
     lat: at[1],
-    at: new Date().toISOString(),
+    at: thisMoment().toISOString(),
     by: user.id,
     byName: userName(user),
   }

@@ -20,9 +20,11 @@ import {
   updateTurnProgress,
 } from '#danduong/turns/card'
 import { isSpeaking, speak, speakArrival } from '#danduong/voice/speech'
+import { thisMoment } from '#utils/dates'
 import { keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { rightNow } from '#utils/server-clock'
 import { GOOD_ACCURACY, leavesRoute, onRoute } from './off-route'
 import { _distToPolylineM, arrivalIn, guide, hasArrived, onLine, stepPlaces } from './progress'
 import {
@@ -80,7 +82,7 @@ export function enterGuidance({ steps, coordinates, distance, duration }: Trip) 
   Object.assign(page, { isNavigating: true, autoFollowEnabled: true, isOverviewMode: false })
   const start = here()
   Object.assign(page, { isRecordingRoute: true, recordedRoutePoints: start ? [start] : [] })
-  driving = page.selectedLot && { lot: page.selectedLot, began: Date.now() }
+  driving = page.selectedLot && { lot: page.selectedLot, began: rightNow() }
   follow({ steps, coordinates, distance, duration })
   void requestWakeLock()
   updateMarkerStyle()
@@ -183,7 +185,7 @@ export function remaining(position: LngLat, line: LngLat[]): number {
 const lengthUpTo = (line: LngLat[]) => line.slice(1, -1).reduce((total, at, i) => total + metres(line[i]!, at), 0)
 
 function updateDynamicETA(distanceToDestination: number) {
-  const { minutes, clock } = arrivalIn(distanceToDestination, page.currentSpeed, new Date())
+  const { minutes, clock } = arrivalIn(distanceToDestination, page.currentSpeed, thisMoment())
   updateArrival(distanceToDestination, minutes, clock)
 }
 

@@ -8,6 +8,7 @@ import { menuStates } from '#danduong/menu/menu'
 import { showToast } from '#danduong/toast'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { _chonDoi, _MYDOI_KEY, _oCuaDoi } from './areas'
 
 /** The offline worker's caches. */
@@ -62,7 +63,7 @@ export async function prepareArea() {
     },
     { stoppable: true },
   )
-  if (kept) keepOnDevice(AREA, { doi: team, at: Date.now(), kept, total: tiles.length } satisfies Area)
+  if (kept) keepOnDevice(AREA, { doi: team, at: rightNow(), kept, total: tiles.length } satisfies Area)
   void kiemSanSangOffline()
   if (kept === tiles.length) showToast(`✅ Đã lưu bản đồ vùng ${areaName(team)} vào máy`, 4000)
   else if (stopped) showToast(`Đã dừng: lưu được ${kept}/${tiles.length} ảnh. Bấm lại để tải tiếp`, 5000)

@@ -5,6 +5,7 @@ import { fixes } from '#danduong/position/position'
 import { _lotCenter, getLotId } from '#danduong/map/lots'
 import { _findNearestBoundaryPoint, _pathLength, metres, simplifyRoute } from '#danduong/routing/geometry'
 import type { LngLat } from '#danduong/routing/route'
+import { thisMoment } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import { encoded, forgetAllShared, share } from './tracks'
@@ -51,7 +52,7 @@ function flushTrail() {
   const distance = Math.round(_pathLength(trail))
   if (trail.length < 5 || distance < SHORTEST) return
   const coordinates = simplifyRoute(trail, 30)
-  const segment = { coordinates, pointCount: coordinates.length, distance, savedAt: new Date().toISOString() }
+  const segment = { coordinates, pointCount: coordinates.length, distance, savedAt: thisMoment().toISOString() }
   keep([...learnedSegments(), { ...segment, cloudSynced: false }])
   void saveAutoLearnToCloud()
 }
@@ -98,7 +99,7 @@ function learnEntrances([lng, lat]: LngLat) {
     const key = getLotId(lot)
     const distance = Math.round(found?.distance ?? Infinity)
     if (!found || distance >= (all[key]?.distance ?? Infinity)) continue
-    all[key] = { coord: found.coord, distance, savedAt: new Date().toISOString() }
+    all[key] = { coord: found.coord, distance, savedAt: thisMoment().toISOString() }
     changed = true
   }
   if (changed) keepOnDevice(ENTRANCES, all)

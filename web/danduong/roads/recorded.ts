@@ -11,6 +11,7 @@ import type { LearnedRoute, Lot, LngLat, RouteStep, SavedRoute } from '#danduong
 import { showToast } from '#danduong/toast'
 import { USUAL_SPEED } from '#danduong/turns/words'
 import { speak } from '#danduong/voice/speech'
+import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { isOffline, whenSaved } from '#utils/when-saved'
@@ -27,7 +28,7 @@ function trackOf(lot: Lot, points: LngLat[], arrivalPoint: LngLat): OwnTrack {
   return {
     coordinates,
     distance: coordinates.length ? Math.round(_pathLength(points)) : 0,
-    savedAt: new Date().toISOString(),
+    savedAt: thisMoment().toISOString(),
     lotName: lot.name,
     farm: lot.farm ?? '',
     pointCount: coordinates.length,

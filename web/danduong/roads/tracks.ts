@@ -4,6 +4,7 @@ import { _pathLength, metres } from '#danduong/routing/geometry'
 import type { LngLat, SavedRoute } from '#danduong/routing/route'
 import { SHARED_ROUTES, type SharedRoute } from '#records/shared-routes'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 
 // ---- on this device
@@ -74,7 +75,7 @@ export async function share(tracks: Fields[], nobody = 'Ẩn danh'): Promise<boo
   for (const track of tracks)
     batch.set(doc(collection(db, SHARED_ROUTES)), {
       ...track,
-      savedAt: new Date().toISOString(),
+      savedAt: thisMoment().toISOString(),
       savedBy: user.id,
       savedByName: userName(user) || nobody,
       createdAt: serverTimestamp(),

@@ -1,4 +1,5 @@
 // Queries as people type and say them.
+import { rightNow } from '#utils/server-clock'
 import { fold } from '#utils/text'
 
 /** The form in which names and queries are compared: plain small letters and numbers, one blank between. */
@@ -57,7 +58,7 @@ export function normalizeVietnamese(text: string): string {
 }
 
 /** "59 phút trước" */
-export function formatTimeAgo(time: number, now = Date.now()): string {
+export function formatTimeAgo(time: number, now = rightNow()): string {
   const minutes = Math.floor((now - time) / 60_000)
   if (minutes < 1) return 'Vừa xong'
   if (minutes < 60) return `${minutes} phút trước`

@@ -5,6 +5,7 @@ import { page } from '#danduong/page'
 import type { Lot } from '#danduong/routing/route'
 import { addDays, dayOf } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { rightNow } from '#utils/server-clock'
 
 /** A destination without its outline: that is found again on the map. */
 export type Place = Pick<Lot, 'name' | 'farm' | 'center' | 'lotId' | 'kind' | '_navTarget'>
@@ -48,7 +49,7 @@ export const lotOf = (place: Place): Lot => ({
 const SHORTEST = 50
 export function noteTrip({ lot, arrived, began, distance }: Driven) {
   if (!arrived && distance < SHORTEST) return // looked at, not driven
-  const minutes = Math.round((Date.now() - began) / 60_000)
+  const minutes = Math.round((rightNow() - began) / 60_000)
   keepOnDevice(
     TRIPS,
     [{ place: placeOf(lot), at: began, minutes, metres: distance, arrived }, ...trips()].slice(0, MOST),

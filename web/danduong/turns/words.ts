@@ -1,4 +1,5 @@
 // The manoeuvres of a route in Vietnamese, as they are shown and spoken, with their icons and arrows.
+import { thisMoment } from '#utils/dates'
 
 type Table = Record<string, string>
 
@@ -179,7 +180,7 @@ export const formatDistance = (metres: number) =>
     : `${(metres / 1000).toLocaleString('vi-VN', { maximumFractionDigits: metres < 9950 ? 1 : 0 })} km`
 
 /** The device's clock after so many minutes, "HH:MM". */
-export function clockIn(minutes: number, now = new Date()) {
+export function clockIn(minutes: number, now = thisMoment()) {
   const then = new Date(now.getTime() + minutes * 60_000)
   const two = (value: number) => String(value).padStart(2, '0')
   return `${two(then.getHours())}:${two(then.getMinutes())}`

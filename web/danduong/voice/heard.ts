@@ -4,6 +4,7 @@ import { openDialog } from '#components/dialog'
 import { empty } from '#components/screens'
 import { formatTimeAgo } from '#danduong/search/words'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { rightNow } from '#utils/server-clock'
 
 const KEY = 'ddNhatKyGiongNoi'
 const MOST = 50
@@ -19,7 +20,7 @@ const heard = () => {
   return Array.isArray(kept) ? kept : []
 }
 export const noteHeard = (text: string, query: string, result: string) =>
-  keepOnDevice(KEY, [{ at: Date.now(), text, query, result }, ...heard()].slice(0, MOST))
+  keepOnDevice(KEY, [{ at: rightNow(), text, query, result }, ...heard()].slice(0, MOST))
 
 export const openVoiceLog = () =>
   openDialog({

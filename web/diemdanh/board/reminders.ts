@@ -1,7 +1,7 @@
 // The guards who must be reminded to install or update the application, as an Excel sheet.
 import type { Tracked } from '#diemdanh/watch/core/entries'
 import { saveStyled, type StyledColumn } from '#diemdanh/watch/styled-sheet'
-import { showDayTime } from '#utils/dates'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { settings } from '#utils/settings'
 import { type AppInfo, type Latest, ngay } from './core/devices'
 
@@ -26,7 +26,7 @@ const columns: readonly StyledColumn<Row>[] = [
 ]
 
 export function saveReminders(rows: readonly Row[], latest: Latest | null) {
-  const now = new Date()
+  const now = thisMoment()
   const newest = latest ? ` (bản mới nhất ${latest.v})` : ''
   return saveStyled(
     `Bao-ve-can-cai-app-${now.toISOString().slice(0, 10)}.xlsx`,

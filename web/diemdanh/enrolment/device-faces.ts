@@ -16,6 +16,7 @@ import { inBatches } from '#utils/batches'
 import { collection, db, doc, getDocFromServer } from '#utils/db'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { callFunction } from '#utils/functions'
+import { rightNow } from '#utils/server-clock'
 import { readWhole } from '#utils/whole-collection'
 import { allowedUnits, catalogue, forgetUnitFaces, loadCat, unitFaces } from './catalogue'
 import { type ListedUnit, myUnit, planSync, workerOf } from './core/roster'
@@ -69,7 +70,7 @@ export async function sync(force = false) {
     const uid = me()?.uid ?? ''
     const same = last?.unit === unit && last.uid === uid
     if (!unit && allowedUnits().length) return undefined // not chosen yet
-    if (!force && same && Date.now() - last.at < FACE_SYNC_EVERY) return undefined
+    if (!force && same && rightNow() - last.at < FACE_SYNC_EVERY) return undefined
     redraw()
     const records = unit ? [...(await unitFaces(unit, true))] : []
     if (uid && !records.some(({ id }) => id === uid)) {
@@ -80,7 +81,7 @@ export async function sync(force = false) {
     for (const { id, name = '', maNV, employeeCode = '', faceDescriptor } of plan.add)
       await saveFaceDescriptor(id, name, maNV || employeeCode, faceDescriptor!)
     for (const id of plan.remove) await deleteFaceDescriptor(id)
-    keepOnDevice(SYNC_KEY, { unit, uid, at: Date.now(), n: plan.count } satisfies LastSync)
+    keepOnDevice(SYNC_KEY, { unit, uid, at: rightNow(), n: plan.count } satisfies LastSync)
     return { add: plan.add.length, del: plan.remove.length, n: plan.count }
   } finally {
     syncing = false
@@ -90,7 +91,7 @@ export async function sync(force = false) {
 
 /** Enrolments of earlier name no unit: they get their worker's. */
 export async function fixLegacy() {
-  const due = Date.now() - Number(deviceText(FIX_KEY) ?? 0) >= FACE_FIX_EVERY
+  const due = rightNow() - Number(deviceText(FIX_KEY) ?? 0) >= FACE_FIX_EVERY
   if (!due || !isDiemdanhAdmin() || _laGiamSat() || !navigator.onLine) return
   const rules = await loadCat()
   const select = { fields: ['doiId', 'maNV', 'employeeCode', 'name'].map((fieldPath) => ({ fieldPath })) }
@@ -103,7 +104,7 @@ export async function fixLegacy() {
   await inBatches(db, placed, (batch, { id, worker: { unit: doiId, point: toId, code: maNV } }) =>
     batch.update(doc(db, FACES, id), { doiId, toId, maNV }),
   )
-  keepOnDevice(FIX_KEY, Date.now())
+  keepOnDevice(FIX_KEY, rightNow())
   if (!placed.length) return
   forgetUnitFaces()
   console.info(`[face-roster] ${placed.length} updated, ${open.length - placed.length} unmatched`)

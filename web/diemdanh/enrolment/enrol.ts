@@ -24,6 +24,7 @@ import {
   whenOpened,
 } from '#diemdanh/page'
 import { type FaceEnrolment, FACES } from '#records/faces'
+import { thisMoment } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { whenSaved } from '#utils/when-saved'
@@ -117,7 +118,7 @@ async function save(person: Selected, photos: Photo[]) {
   const faceImages: FaceEnrolment['faceImages'] = []
   for (const { angle, photo, at } of photos) {
     const url = await upload(`face_enrollments/enroll_${id}_${angle}_${at}.jpg`, photo)
-    faceImages.push({ angle, url, uploadedAt: new Date().toISOString() })
+    faceImages.push({ angle, url, uploadedAt: thisMoment().toISOString() })
   }
   showLoading('Đang lưu vào hệ thống...')
   const now = serverTimestamp() as unknown as Date

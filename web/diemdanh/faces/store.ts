@@ -1,6 +1,7 @@
 // The faces that this device can recognise: one record for each person in the page's own store.
 import { offlineDB } from '#diemdanh/offline/store'
 import { createImageFromBlob } from '#diemdanh/page'
+import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import type { FaceRecord } from './core/match'
 
@@ -48,7 +49,7 @@ export async function saveFaceDescriptor(
   descriptor: ArrayLike<number>,
   photo?: Blob,
 ) {
-  const timestamp = new Date().toISOString()
+  const timestamp = thisMoment().toISOString()
   const record: FaceRecord = { employeeId, employeeName, employeeCode, descriptor: Array.from(descriptor), timestamp }
   if (photo)
     try {

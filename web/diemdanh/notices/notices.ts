@@ -8,11 +8,12 @@ import { addToHeader, isDiemdanhAdmin, isDiemdanhManager, me, showToast } from '
 import { STRANGER_ALERTS } from '#records/checkins'
 import type { StrangerAlert } from '#records/patrols'
 import { BELL } from '#records/push'
-import { dayOf, instantOf, showDay } from '#utils/dates'
+import { dayOf, instantOf, showDay, thisMoment } from '#utils/dates'
 import { arrayUnion, collection, db, doc, onSnapshot, orderBy, limit, query, updateDoc, where } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { publish } from '#utils/modules'
 import type { PushMessage } from '#utils/push'
+import { rightNow } from '#utils/server-clock'
 
 interface Notice {
   id?: number
@@ -82,7 +83,7 @@ export function listenToStrangerAlerts() {
   const all = isDiemdanhAdmin()
   if (!user || !(all || isDiemdanhManager() || leading.test(position)) || (!all && !user.department)) return
   stopWatching()
-  const window = [where('createdAt', '>=', new Date(Date.now() - DAY)), orderBy('createdAt', 'desc'), limit(20)]
+  const window = [where('createdAt', '>=', new Date(rightNow() - DAY)), orderBy('createdAt', 'desc'), limit(20)]
   const own = all ? [] : [where('reportedByDepartment', '==', user.department)]
   stopWatching = onSnapshot(
     query(collection(db, STRANGER_ALERTS), ...own, ...window),
@@ -103,7 +104,7 @@ function takeAlert(alertId: string, alert: StrangerAlert) {
     icon: '🚨',
     title,
     text: `${locationText} - Báo bởi: ${reportedByName}`,
-    time: (instantOf(alert.createdAt) ?? new Date()).toISOString(),
+    time: (instantOf(alert.createdAt) ?? thisMoment()).toISOString(),
     unread: !alert.readBy?.includes(me()?.uid ?? ''),
     photoUrl: alert.evidencePhotoUrl ?? '',
     coordinates: alert.coordinates ?? '',
@@ -135,7 +136,7 @@ export function playAlertSound() {
 
 async function takeMessage({ notification = {}, data = {} }: PushMessage) {
   const photoUrl = data.photoUrl || data.image || ''
-  const common = { time: new Date().toISOString(), unread: true }
+  const common = { time: thisMoment().toISOString(), unread: true }
   if (data.type === 'STRANGER_ALERT')
     addNotification({
       ...common,
@@ -189,7 +190,13 @@ export async function requestNotificationPermission() {
     }
     void tryToRegister()
     const text = 'Bạn sẽ nhận được thông báo khi có sự kiện mới'
-    addNotification({ title: 'Thông báo đã được bật', text, icon: '✅', time: new Date().toISOString(), unread: false })
+    addNotification({
+      title: 'Thông báo đã được bật',
+      text,
+      icon: '✅',
+      time: thisMoment().toISOString(),
+      unread: false,
+    })
     return true
   } catch (error) {
     console.warn('[push]', error)
@@ -213,12 +220,12 @@ export async function initNotifications() {
 export function sendLocalNotification(title: string, text: string, icon = '🔔') {
   let left = MOST_CHECKINS
   notices = notices.filter(({ type }) => type !== 'CHECKIN' || --left > 0)
-  addNotification({ type: 'CHECKIN', title, text, icon, time: new Date().toISOString(), unread: false })
+  addNotification({ type: 'CHECKIN', title, text, icon, time: thisMoment().toISOString(), unread: false })
 }
 
 // ---- the panel
 
-export function formatNotificationTime(time: string | Date, now = Date.now()) {
+export function formatNotificationTime(time: string | Date, now = rightNow()) {
   const minutes = Math.floor((now - new Date(time).getTime()) / 60_000)
   if (minutes < 1) return 'Vừa xong'
   if (minutes < 60) return `${minutes} phút trước`

@@ -1,7 +1,7 @@
 // The shift report of a day as an Excel sheet.
 import { type StyledColumn, saveStyled, styledBook } from '#diemdanh/watch/styled-sheet'
 import type { ShiftReport, ShiftRow } from '#records/guards'
-import { showDay, showDayTime, timeOf } from '#utils/dates'
+import { showDay, showDayTime, thisMoment, timeOf } from '#utils/dates'
 import { round } from '#utils/numbers'
 
 const alarm = {
@@ -24,7 +24,7 @@ const columns: readonly StyledColumn<ShiftRow>[] = [
   { title: 'Giới hạn pin (lần)', width: 11, value: ({ batt }) => batt },
 ]
 
-export function shiftSheet({ date, chuaApp, rows }: ShiftReport, now = new Date()) {
+export function shiftSheet({ date, chuaApp, rows }: ShiftReport, now = thisMoment()) {
   const without = chuaApp ? ` · ${chuaApp} bảo vệ chưa dùng app ca trực` : ''
   const head = [`BÁO CÁO CA TRỰC BẢO VỆ NGÀY ${showDay(date)}`, `Xuất lúc ${showDayTime(now)}${without}`] as const
   return ['Ca truc', head, columns, rows] satisfies Parameters<typeof styledBook<ShiftRow>>

@@ -12,6 +12,7 @@ import { xemBaoCaoCa } from '#diemdanh/shifts/report-card'
 import { today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
+import { rightNow } from '#utils/server-clock'
 import { alertsOf, getSecurityWarningStatus, guardCounts } from './core/alerts'
 import { showEmployeeGpsDetail } from './detail'
 import { startGpsTracking } from './live'
@@ -106,7 +107,7 @@ export function alertsCard() {
                       >${detail}</small
                     ></span
                   >
-                  <small class="text-nowrap">${formatTimeAgo(timestamp ?? Date.now())}</small>
+                  <small class="text-nowrap">${formatTimeAgo(timestamp ?? rightNow())}</small>
                 </button>`,
             )
           : empty('Không có cảnh báo nào', nothing, '✅')

@@ -11,6 +11,7 @@ import { type GuardPoint, OWN_POINTS } from '#records/guards'
 import { showDayTime, timeOf, today } from '#utils/dates'
 import { answered, collection, db, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { fixAt } from './core/entries'
 import { focusGuard } from './focus'
 import { gps } from './map-state'
@@ -104,7 +105,7 @@ function facts({ isOffline, zoneStatus, distance, location }: Tracked) {
       `${latitude.toFixed(6)}, ${longitude.toFixed(6)}`,
       zoneStatus?.zoneName || '--',
       distance ? formatDistance(distance) : '--',
-      showDayTime(timestamp || Date.now()),
+      showDayTime(timestamp || rightNow()),
       accuracy ? `±${Math.round(accuracy)}m` : '--',
     ],
   } as const

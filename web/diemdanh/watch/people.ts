@@ -9,6 +9,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { today } from '#utils/dates'
 import { answered, collection, db, documentId, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { type Fix, fixAt, isSeenBy, msOf, type Person, placeOf, trackedOf } from './core/entries'
 import { employeeLocations, judgePlace, judgeSignal, rtdbGuardCache, trackedBy, viewer } from './state'
 
@@ -96,7 +97,7 @@ async function readPositions(ids?: readonly string[]) {
 const looked = { until: 0, at: new Set<string>() }
 
 /** A telephone whose clock runs ahead would hide what all others send until then. */
-const readUntil = (...times: number[]) => Math.min(Date.now(), Math.max(0, ...times))
+const readUntil = (...times: number[]) => Math.min(rightNow(), Math.max(0, ...times))
 
 /** Of whom the viewer reads positions, undefined: of everybody; and who hears that it changed. */
 export const watched = { ids: [] as readonly string[] | undefined, changed: () => {} }

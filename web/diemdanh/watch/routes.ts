@@ -8,6 +8,7 @@ import { GUARD_POINTS, type GuardPoint, type LiveGuard } from '#records/guards'
 import { showDayTime, timeOf, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { readRows } from '#utils/whole-collection'
 import { RELOAD_MS } from './constants'
 import { fixAt, fixOf, msOf } from './core/entries'
@@ -212,7 +213,7 @@ export function scheduleHistoryReload(id: string) {
 export function updateSecurityPolyline(id: string, record: LiveGuard) {
   const fix = fixOf(record)
   if (!gps.map || !fix || !showPolylines || id !== focus.id || focus.date !== today()) return
-  const point = { lat: fix.latitude, lng: fix.longitude, time: Number(fix.timestamp) || Date.now() }
+  const point = { lat: fix.latitude, lng: fix.longitude, time: Number(fix.timestamp) || rightNow() }
   const step = stepTo(liveTrackLast[id], point)
   if (step === 'old') return
   liveTrackLast[id] = point

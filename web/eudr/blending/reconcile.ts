@@ -7,6 +7,7 @@ import { contentOf } from '#eudr/blending/core/fills'
 import { reconcile, type Reconciled } from '#eudr/blending/core/reconcile-weights'
 import { aggregate } from '#eudr/blending/core/tanks'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { type Doc, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -138,7 +139,7 @@ export const reconciliation = {
           drc,
           vehicleRefs,
           _tinhLai: {
-            at: new Date().toISOString(),
+            at: thisMoment().toISOString(),
             by: userName() || modules.currentUser?.id || '',
             freshTruoc: Number(now.totalWeight) || 0,
             freshSau: fresh,

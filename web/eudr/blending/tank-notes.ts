@@ -7,7 +7,7 @@ import { BLENDING, type Tank } from '#records/blending'
 import { binLabel, categories } from '#eudr/blending/core/compartments'
 import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
-import { showDayTime } from '#utils/dates'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -63,7 +63,7 @@ export const notes = {
     const user = modules.currentUser
     const fields = {
       note: field?.value.trim() ?? '',
-      noteUpdatedAt: new Date().toISOString(),
+      noteUpdatedAt: thisMoment().toISOString(),
       noteBy: user?.id ?? null,
       noteByName: user?.hoTen || user?.name || '',
     } satisfies Partial<Tank>

@@ -13,6 +13,7 @@ import { applyOverride, classify, overrideKey } from './plot-records'
 import { EudrPlots, overrides } from './plots'
 import { mayEdit, saving } from '#eudr/toll/toll-parts'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
+import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
@@ -103,7 +104,7 @@ async function save() {
     ...(tollPartnerId && { tollPartnerId }),
     code: code || id,
     ...typedAnew,
-    updatedAt: new Date().toISOString(),
+    updatedAt: thisMoment().toISOString(),
     updatedBy: modules.currentUser?.name || modules.currentUser?.username || '',
   } satisfies PlotOverride
   const arrived = await whenSaved(setDoc(doc(db, PLOT_OVERRIDES, key), fields, { merge: true }))

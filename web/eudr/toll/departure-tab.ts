@@ -26,7 +26,7 @@ import {
 } from './toll-parts'
 import { categoryLabel, planShipment, removeShipment, saveShipment } from './toll-saves'
 import { SHIPMENT_HELD, CATEGORY, SUBTYPE, type TollCategory, type TollShipment } from '#records/toll'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { saveFile } from '#utils/save-file'
 import { normCode } from '#utils/text'
@@ -217,7 +217,7 @@ export function openShipModal(id?: string) {
     const { vehicleNo: vehicle, ngay } = typedForm()
     const file = {
       type: 'FeatureCollection',
-      generatedAt: new Date().toISOString(),
+      generatedAt: thisMoment().toISOString(),
       vehicle,
       exportType: 'external_sale',
       netMassKg: freshKg,

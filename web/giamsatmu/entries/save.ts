@@ -6,6 +6,7 @@ import { complete } from '#utils/complete'
 import { showDay, today } from '#utils/dates'
 import { answered, collection, db, getDocs, limit, orderBy, query } from '#utils/db'
 import { modules } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { findingEntry } from './finding-entry'
 
 export interface Place {
@@ -31,7 +32,7 @@ export const common = ({ day, team, point, worker }: Place) => ({
 /** True once the server has it, false while it waits on the device. */
 export const addEntry = (entry: NewEntry) =>
   findingEntry.save(
-    { ...entry, id: newCode(), createdAtMs: Date.now() },
+    { ...entry, id: newCode(), createdAtMs: rightNow() },
     {
       title: `Giám sát ${entry.congNhan || entry.toTen || entry.doiTen} · ${showDay(entry.ngay)}`,
       says: [entry.lo && `Lô ${entry.lo}`, ...('viPham' in entry ? entry.viPham : []), entry.ghiChu],

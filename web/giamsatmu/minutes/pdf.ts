@@ -4,6 +4,7 @@ import { type MinutesPdf, SUPERVISION_MINUTES, type SupervisionMinutes } from '#
 import { db, doc, getDocFromServer, type Timestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytesResumable } from '#utils/files'
 import { sheetPdf } from '#utils/pdf'
+import { rightNow } from '#utils/server-clock'
 import { signatureBox } from './core/signature-box'
 import { form } from './minutes'
 import { BbDaHuy, bbBanBuoc, bbBanThoi, type OverlayTask } from './overlay'
@@ -72,7 +73,7 @@ export async function newVersion(version: number, task: OverlayTask): Promise<Ve
   const { id } = form
   await readLots() // the tables name them
   const data = await readAgain(id)
-  const pdfLuc = Date.now()
+  const pdfLuc = rightNow()
   bbBanThoi(task)
   const { file, pdfPages, oKy } = await bbTaoPDFBlob(task)
   bbBanBuoc(task, 'Đang đẩy bản PDF lên hệ thống…')

@@ -4,6 +4,7 @@ import { redraw } from '#components/screens'
 import { DOIS, doiName, toast, toName, toNameHT } from '#giamsatmu/page'
 import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 import { BB_KHOI, BB_TO_GS } from './core/blocks'
 import { _bbMaDiem, _bbMaDoi, codeStart } from './core/code'
 import { isFilled } from './core/entered'
@@ -57,13 +58,13 @@ function first() {
     trangThai: 'nhap' as const,
     nguoiLap: name,
     uid,
-    createdAtMs: Date.now(),
+    createdAtMs: rightNow(),
   }
 }
 
 /** An entry is known by its time: two of one second would be one. */
 let last = 0
-const nextStamp = () => stamp((last = Math.max(Date.now(), last + 1000)))
+const nextStamp = () => stamp((last = Math.max(rightNow(), last + 1000)))
 
 /** Sends the blocks as one entry. False: they wait on the device. Fails with what was refused. */
 export async function write(blocks: readonly string[]): Promise<boolean> {

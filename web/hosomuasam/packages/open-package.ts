@@ -8,7 +8,7 @@ import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
 import { C_GOI, type Goi } from '#records/procurement'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, serverTimestamp } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { modules } from '#utils/modules'
@@ -33,7 +33,7 @@ openGoi.events = {
   stamps: () => ({ sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '', sua_boi_ten: userName() }),
   state: redraw,
   saved(id, stored) {
-    const row = { ...stored, id, sua_luc: new Date() }
+    const row = { ...stored, id, sua_luc: thisMoment() }
     S.dsGoi = [...S.dsGoi.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])].sort(byChange)
     if (!row.tap) S.chiMuc = [...S.chiMuc.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
     redraw()

@@ -9,7 +9,7 @@ import type { Statement, Voucher } from '#records/payment-statements'
 import { C_BK } from '#records/procurement'
 import { removeFile } from '#utils/attachments'
 import { userName } from '#utils/current-user'
-import { instantOf } from '#utils/dates'
+import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDocFromServer, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { getMetadata, ref, storage } from '#utils/files'
 import { modules } from '#utils/modules'
@@ -53,7 +53,7 @@ openBk.events = {
 function keepRow(id: string, stored: Statement) {
   const rows = B.dsBk ?? []
   const before = rows.find((one) => one.id === id)
-  const row = { ...stored, id, tao_luc: before?.tao_luc ?? stored.tao_luc, sua_luc: new Date() }
+  const row = { ...stored, id, tao_luc: before?.tao_luc ?? stored.tao_luc, sua_luc: thisMoment() }
   if (B.dsBk) B.dsBk = rows.flatMap((one) => (one.id === id ? (row.da_xoa ? [] : [row]) : [one]))
   redraw()
   // A colleague may be about to pay the same invoice.

@@ -9,6 +9,7 @@ import { ISO_DOCUMENTS, ISO_FOLDERS, ISO_READ_ACKS, ISO_STEPS, ISO_VERSIONS } fr
 import { ISO_RECORD_STEPS, ISO_RECORD_TEMPLATES, ISO_RECORD_VERSIONS, ISO_RECORDS } from '#records/iso-records'
 import { ISO_NCRS } from '#records/shared-register'
 import { inTransactionsThatGo } from '#utils/batches'
+import { thisMoment } from '#utils/dates'
 import { collection, db, doc, Timestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
@@ -62,7 +63,7 @@ export async function backupIsoData() {
   if (!(await showConfirm(question.join('\n\n')))) return
   showToast('Đang sao lưu, vui lòng chờ...', 'info')
   try {
-    const now = new Date()
+    const now = thisMoment()
     const errors: Record<string, string> = {}
     const found = await Promise.all(
       ISO_BACKUP_COLLECTIONS.map(async (name): Promise<[string, Entry[]]> => {

@@ -13,6 +13,7 @@ import { me } from '#iso/page'
 import { rememberPerson } from '#iso/pickers/people'
 import { getPersonName } from '#iso/names'
 import { type Annex, ISO_DOCUMENTS, ISO_VERSIONS, type IsoDocument } from '#records/iso-documents'
+import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { type DocForm, formOf, hasPdf, isIssued } from './form'
@@ -137,7 +138,7 @@ export async function saveDocument(form: DocForm): Promise<string> {
   const place = doc(all, id)
   const by = { updatedAt: serverTimestamp(), updatedBy: actor.uid }
   const stamped = (list: Annex[]) =>
-    list.map((annex) => ({ ...annex, uploadedAt: new Date().toISOString(), uploadedBy: actor.uid }))
+    list.map((annex) => ({ ...annex, uploadedAt: thisMoment().toISOString(), uploadedBy: actor.uid }))
   const sent = mode === 'submit' && !form.requireSign
   await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(place)).data() as IsoDocument | undefined

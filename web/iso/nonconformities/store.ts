@@ -14,7 +14,7 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
-import { dayOf, type StoredDate, today } from '#utils/dates'
+import { dayOf, type StoredDate, thisMoment, today } from '#utils/dates'
 import { lostRows } from '#utils/lost-numbers'
 import { FIELD_LABELS, keptIn, mayChange, nextNcrCode, statusOf, type Step } from './core/register'
 
@@ -32,7 +32,7 @@ export interface Source {
   sourceItemIdx: number
 }
 
-const entry = (action: string, note = ''): NcrStep => ({ at: new Date().toISOString(), action, by: me(), note })
+const entry = (action: string, note = ''): NcrStep => ({ at: thisMoment().toISOString(), action, by: me(), note })
 
 const lost = lostRows<Nonconformity>(ISO_NCRS)
 

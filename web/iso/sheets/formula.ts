@@ -1,5 +1,5 @@
 // The formulas of a spreadsheet, as spreadsheet programs work them out: what forms of the management system use of them.
-import { dayOf } from '#utils/dates'
+import { today } from '#utils/dates'
 
 /** An error in a cell disturbs only what uses that cell. */
 export type One = number | string | boolean | null | SheetError
@@ -286,7 +286,7 @@ const functions: Record<string, (...values: Value[]) => Value> = {
   YEAR: (day) => dateOf(number(day!)).getUTCFullYear(),
   MONTH: (day) => dateOf(number(day!)).getUTCMonth() + 1,
   DAY: (day) => dateOf(number(day!)).getUTCDate(),
-  TODAY: () => serialOf(new Date(`${dayOf(new Date())}T00:00:00Z`)),
+  TODAY: () => serialOf(new Date(`${today()}T00:00:00Z`)),
 }
 const same: Record<string, string> = { 'STDEV.S': 'STDEV', 'STDEV.P': 'STDEVP', 'VAR.S': 'VAR', CONCAT: 'CONCATENATE' }
 

@@ -18,6 +18,7 @@ import { fetchSigned, KySo, waitForSigning } from '#utils/signing'
 import { type SignContext, tell } from './context'
 import { redrawSignOverlay } from './pages'
 import { rememberPerson } from '#iso/pickers/people'
+import { thisMoment } from '#utils/dates'
 import { SignTimer } from './sign-timer'
 import { signatureImages } from './turned-pages'
 import { editSignerIdentity, forgetIdentity, identity, openUserSignatureModal } from './signature'
@@ -108,7 +109,7 @@ async function signFile(context: SignContext): Promise<SignedFile> {
   const file = new File([signed], `${name}_signed.pdf`, { type: 'application/pdf' })
   const { url, path } = await storeFile(file, `iso/${shown.id}`)
   SignTimer.mark('Lưu file vào hệ thống')
-  const sigMeta = { signedBy: me(), signedAt: new Date().toISOString(), jobId }
+  const sigMeta = { signedBy: me(), signedAt: thisMoment().toISOString(), jobId }
   return { pdfUrl: url, pdfPath: path, pdfSize: file.size, sigMeta, data: answer }
 }
 

@@ -1,6 +1,7 @@
 // Where a signing run spends its time, stage by stage, as a report that can be copied into a message.
 import { html, render } from 'lit-html'
 import { copyText } from '#utils/clipboard'
+import { thisMoment } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 
@@ -99,7 +100,7 @@ export const SignTimer = {
   begin(info: Meta = {}) {
     start = last = clock()
     stages = []
-    meta = { ...info, batDau: new Date() }
+    meta = { ...info, batDau: thisMoment() }
     running = true
     drawForStaff()
     clearInterval(tick)

@@ -1,6 +1,7 @@
 // What the console reads out of a full inventory into the list's summary: after each report, and when all are judged anew.
 import type { DeviceSummary, InventoryGroups, Program, Threat } from '#records/it-assets'
 import { instantOf } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 import { biosYearOf } from './hardware'
 import { _classifyLic, itamCrackSignals } from './licences'
 
@@ -18,7 +19,7 @@ export function _parsePatchDate(typed: unknown): number {
 
 /** A clock that ran ahead once would count as patched for ever. */
 function lastPatch(patches: { installed_on?: string }[]) {
-  const tomorrow = Date.now() + 86_400_000
+  const tomorrow = rightNow() + 86_400_000
   const times = patches.map(({ installed_on }) => _parsePatchDate(installed_on))
   return times.reduce((last, time) => (time > last && time < tomorrow ? time : last), 0)
 }

@@ -8,7 +8,7 @@ import { amber, configLabel, green, red } from '#itam/devices/cells'
 import { exCard } from '#itam/devices/executive'
 import { type Device, deviceName, devDeptLabel, page } from '#itam/page'
 import { IT_INVENTORY, type Inventory, type ItDevice } from '#records/it-assets'
-import { showDayTime, today } from '#utils/dates'
+import { showDayTime, thisMoment, today } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { saveSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -25,7 +25,7 @@ export async function renderLinux() {
   const candidates = page.devices.filter(_isLinuxCandidate)
   rows = []
   Object.assign(state, {
-    at: showDayTime(new Date()),
+    at: showDayTime(thisMoment()),
     failed: false,
     text: candidates.length
       ? `Đang đọc inventory & phân tích phần mềm trên ${candidates.length} máy…`

@@ -1,4 +1,5 @@
 // The XML of Word files: names, text that may stand in it, and the few steps through its tree.
+import { thisMoment } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
 
 export const W = 'http://schemas.openxmlformats.org/wordprocessingml/2006/main'
@@ -23,7 +24,10 @@ export const xmlText = (text: string) =>
 export const escapeXml = (value: unknown) => escapeHtml(xmlText(String(value ?? '')))
 
 /** The current time as marks and comments carry it. */
-export const markTime = () => new Date().toISOString().replace(/\.\d+Z$/, 'Z')
+export const markTime = () =>
+  thisMoment()
+    .toISOString()
+    .replace(/\.\d+Z$/, 'Z')
 
 export function parseXml(text: string, { DOMParser: Parser = DOMParser }: XmlTools): Document | null {
   try {

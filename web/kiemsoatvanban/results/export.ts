@@ -2,14 +2,14 @@
 import { drawNow } from '#components/screens'
 import { page } from '#kiemsoatvanban/page'
 import { showToast } from '#kiemsoatvanban/ui'
-import { showDayTime, today } from '#utils/dates'
+import { showDayTime, thisMoment, today } from '#utils/dates'
 import { sheetsOf } from './core/workbook'
 
 export let printedAt = ''
 
 export function exportPDF() {
   if (!page.currentAnalysis) return showToast('Chưa có kết quả', 'warning')
-  printedAt = showDayTime(new Date())
+  printedAt = showDayTime(thisMoment())
   drawNow()
   window.print()
   printedAt = ''

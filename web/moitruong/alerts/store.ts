@@ -4,6 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { page, toast } from '#moitruong/page'
 import { ENV_ALERTS, type EnvAlert } from '#records/environment'
+import { thisMoment } from '#utils/dates'
 import {
   collection,
   db,
@@ -61,7 +62,7 @@ export async function ackAlert(id: string) {
     return toast(`Lỗi: ${reasonOf(error)}`, 'error')
   }
   const alert = page.alertsCache.find((one) => one.id === id)
-  if (alert) Object.assign(alert, handled, { resolvedAt: new Date() })
+  if (alert) Object.assign(alert, handled, { resolvedAt: thisMoment() })
   void loadAlerts()
   toast('Đã ghi nhận xử lý', 'success')
 }

@@ -1,6 +1,7 @@
 // When a station passes from normal to a violation: what the server's check finds in the readings that are new to it.
 import { type AlertKind, type EnvAlert, PARAM_KEYS, type ParamKey, type ReadingPoint } from '#records/environment'
 import { showNumber } from '#utils/numbers'
+import { rightNow } from '#utils/server-clock'
 import { SILENT } from './analytics'
 import { durText, type Judge, PARAMS, plausible, tsMs, unitOf } from './limits'
 
@@ -22,7 +23,7 @@ const rank = { exceed: 2, prealarm: 1 }
 const iso = (ts: string) => new Date(tsMs(ts)).toISOString()
 
 /** `fresh`: all readings since the last check, in the order of their times. */
-export function checkStation(before: StationState, fresh: readonly RawReading[], judge: Judge, now = Date.now()) {
+export function checkStation(before: StationState, fresh: readonly RawReading[], judge: Judge, now = rightNow()) {
   const found: Finding[] = []
   const water = { ...before.water }
   const fault = new Set(before.fault)

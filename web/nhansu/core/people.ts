@@ -1,7 +1,7 @@
 // Who somebody is and where he belongs, from the stored records; searching and sorting people.
 import type { Department, FactoryRecord, Position, Team } from '#records/departments'
 import type { Assignment, EmployeePosition, Personnel, PersonnelPrivate } from '#records/personnel'
-import { dayOf, type StoredDate, today } from '#utils/dates'
+import { dayOf, type StoredDate, thisMoment, today } from '#utils/dates'
 import { compareText, matches } from '#utils/text'
 
 export type Row<Fields> = Fields & { id: string }
@@ -61,7 +61,7 @@ export function orderIn(person: Personnel | undefined, department: string | unde
 }
 
 /** Whole years. */
-export function ageFrom(born: StoredDate, now = new Date()): number | undefined {
+export function ageFrom(born: StoredDate, now = thisMoment()): number | undefined {
   const [birthday, day] = [dayOf(born), today(now)]
   if (!birthday) return undefined
   return Number(day.slice(0, 4)) - Number(birthday.slice(0, 4)) - Number(day.slice(5) < birthday.slice(5))

@@ -6,6 +6,7 @@ import type { Employee } from '#nhansu/core/people'
 import { NhansuState } from '#nhansu/state'
 import { instantOf } from '#utils/dates'
 import { mean } from '#utils/numbers'
+import { rightNow } from '#utils/server-clock'
 
 const isMan = ({ gender }: Employee) => ['male', 'Nam'].includes(gender ?? '')
 const isWoman = ({ gender }: Employee) => ['female', 'Nữ'].includes(gender ?? '')
@@ -65,7 +66,7 @@ function about() {
 export function statistics() {
   const people = NhansuState.filterBySelection(NhansuState.allPersonnel).filter(({ disabled }) => !disabled)
   const ages = people.map(({ dateOfBirth }) => NhansuState.ageFrom(dateOfBirth)).filter((age) => age && age > 0)
-  const since = Date.now() - NEW_DAYS * 86_400_000
+  const since = rightNow() - NEW_DAYS * 86_400_000
   const { type, id } = NhansuState.selection
   const age = mean(ages as number[])
   return html`${tiles([

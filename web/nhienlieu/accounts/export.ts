@@ -1,6 +1,6 @@
 // The balances of all wallets as a workbook.
 import { hanMucVi } from '#records/fuel'
-import { showDayTime, today } from '#utils/dates'
+import { showDayTime, thisMoment, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { round } from '#utils/numbers'
 import { loaiTrongVi, tongLoai, trangThaiVi } from '#nhienlieu/core/wallets'
@@ -11,7 +11,7 @@ export async function xuatExcelVi() {
   await docDsVi() // balances as they are now, not as the page first saw them
   const { dsVi, cfgVi } = page
   const types = loaiTrongVi(dsVi)
-  const now = new Date()
+  const now = thisMoment()
   await BaoCaoExcel.xuatNhieu({
     tenTep: `SoDuViNhienLieu_${today(now)}.xlsx`,
     trang: [

@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { empty } from '#components/screens'
 import { NO_CARD } from '#records/fuel'
-import { instantOf } from '#utils/dates'
+import { instantOf, thisMoment } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { dsTheDayDu } from '#nhienlieu/catalogue/cards'
@@ -46,7 +46,7 @@ export function view() {
   const column = (key: string) => {
     const nozzle = voi[key]
     const lastReport = Object.values(dsTram).find(({ stationId }) => stationId === nozzle?.tram)?.lanCuoiTT
-    const live = isLive(instantOf(lastReport), new Date())
+    const live = isLive(instantOf(lastReport), thisMoment())
     const silent = nozzle && !live
     const last = cotBom[key]
     const sum = totals.get(key)

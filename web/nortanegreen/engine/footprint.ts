@@ -1,5 +1,6 @@
 // The carbon footprint of a period's products, with an audit trail in which each figure leads back to its source line.
 // Quantities are in the line's unit, emissions in kgCO2e, `cfp` in kgCO2e per kg of product. Nothing is rounded.
+import { thisMoment } from '#utils/dates'
 import { BoPhanBo, type Ratios, type Share } from './allocation'
 import { type ByOrigin, loaiCFP, theoNguon } from './carbon-origin'
 import { LOAI_DONG, PHAM_VI, TEN_LOP } from './constants'
@@ -136,7 +137,7 @@ export function tinhCFP(data: EngineInput): FootprintResult {
     chong_trung,
     meta: {
       phien_ban_engine: PHIEN_BAN_ENGINE,
-      tinh_luc: new Date().toISOString(),
+      tinh_luc: thisMoment().toISOString(),
       so_dong_nguon: lines.length,
       so_dong_phan_bo: trail.length,
       don_vi_cong_bo: period?.don_vi_cong_bo || '1 kg sản phẩm',

@@ -1,9 +1,11 @@
 // Ids, times and log entries as all editions store them: for the page's store and the server's functions.
 import type { CarbonLogEntry } from '#records/carbon'
+import { thisMoment } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 
 let last = 0
 /** A whole number that desktop databases can keep as a key. Microseconds: two people do not meet, and one never does. */
-export const maMoi = () => (last = Math.max(last + 1, Date.now() * 1000 + Math.floor(Math.random() * 1000)))
+export const maMoi = () => (last = Math.max(last + 1, rightNow() * 1000 + Math.floor(Math.random() * 1000)))
 
 /** The same number for the same text, on every device: the id of what may exist once. */
 export function idOf(text: string) {
@@ -24,7 +26,7 @@ export const numbered = <Stored extends { id: string }>(records: readonly Stored
   records.map((record) => ({ ...record, id: maId(record.id) })).sort((one, other) => one.id - other.id || 0)
 
 /** UTC, "2025-12-31 23:59:59". */
-export const timeText = (at = new Date()) => at.toISOString().slice(0, 19).replace('T', ' ')
+export const timeText = (at = thisMoment()) => at.toISOString().slice(0, 19).replace('T', ' ')
 
 /** Desktop databases keep a list as its JSON text, and yes and no as 1 and 0. */
 function plain(value: unknown): string {
@@ -53,7 +55,7 @@ interface Change {
 
 /** The entry with the id of its document. */
 export function logEntry({ bang, id, hanh_dong, truoc, sau, nguoi, ghi_chu }: Change): [string, CarbonLogEntry] {
-  const now = new Date()
+  const now = thisMoment()
   const random = Math.floor(Math.random() * 36 ** 6)
   const entry: CarbonLogEntry = {
     bang,

@@ -11,6 +11,7 @@ import {
 } from '#records/carbon'
 import { engineInput, factorsOf, lineList, type PeriodData, productList } from '#nortanegreen/engine-input'
 import { isLocked, LOCKED } from '#nortanegreen/rights'
+import { rightNow } from '#utils/server-clock'
 import { compareText } from '#utils/text'
 import type { Bridge, Cung, StoredRecord } from './bridge'
 import { logEntry, maMoi, numbered, same, timeText } from './entries'
@@ -329,7 +330,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
             (one) =>
               String(one.bieu_mau_id) === String(template) &&
               String(one.uid) !== uid &&
-              one.luc > Date.now() - HAN_CO_MAT_MS,
+              one.luc > rightNow() - HAN_CO_MAT_MS,
           ),
         ),
       ),
@@ -338,7 +339,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
     baoCoMat: (uid: string, template: number | string | null, ten = '') =>
       template === null
         ? bridge.xoaDoc(pathOf('dang_nhap'), uid)
-        : bridge.ghiDoc(pathOf('dang_nhap'), uid, { bieu_mau_id: template, uid, ten, luc: Date.now() }),
+        : bridge.ghiDoc(pathOf('dang_nhap'), uid, { bieu_mau_id: template, uid, ten, luc: rightNow() }),
 
     khiDoiDuLieu: (callback: () => void) => void listeners.add(callback),
   }

@@ -8,6 +8,7 @@ import { type AlertRouting, COL } from '#records/garden'
 import { SanluongAlerts } from './alerts'
 import { _permName, _permPos, _permUsers, isActive, loadPermMeta, loadPermUsers } from '#sanluong/people'
 import { _isAdminRole } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { byText, fold } from '#utils/text'
@@ -47,7 +48,7 @@ export async function openAlRoute() {
 
   async function saveAlRoute() {
     if (!_isAdminRole()) throw new Error('Chỉ admin.')
-    const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
     try {
       // Another administrator may have routed other kinds since the table was opened.
       await runTransaction(db, async (transaction) => {

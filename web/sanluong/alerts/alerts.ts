@@ -16,7 +16,7 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
-import { instantOf, showDay, today } from '#utils/dates'
+import { instantOf, showDay, thisMoment, today } from '#utils/dates'
 import { newCode } from '#utils/codes'
 import { photoPath, shrinkPicture, uploadPhoto } from '#utils/evidence'
 import { modules, publish } from '#utils/modules'
@@ -27,6 +27,7 @@ import { whenSaved } from '#utils/when-saved'
 import { alertEntry, forgetRouting, optional, type Report } from './alert-entry'
 import { AUTO_KINDS, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
 import { _myDois, _myTos } from '#sanluong/rights'
+import { rightNow } from '#utils/server-clock'
 
 export type Alert = GardenAlert & { id: string }
 interface Head {
@@ -94,7 +95,7 @@ async function photo(file: File | null | undefined, key: string, prefix = '') {
   }
 }
 
-const activity = ({ updatedAt, createdAt }: Alert) => instantOf(updatedAt ?? createdAt)?.getTime() ?? Date.now()
+const activity = ({ updatedAt, createdAt }: Alert) => instantOf(updatedAt ?? createdAt)?.getTime() ?? rightNow()
 
 /** Reported here, and not sent yet. */
 const asAlert = ({ photos: _photos, at, ...report }: Report): Alert => ({ ...report, status: 'active', createdAt: at })
@@ -198,7 +199,7 @@ export function may(step: Step, alert: GardenAlert) {
   return !modules.__RO_ACTIVE__ && mayTake(step, alert, { id: me().id, person: modules.currentUser, inCharge })
 }
 
-const now = () => new Date().toISOString()
+const now = () => thisMoment().toISOString()
 const assignment = ({ toId, name }: Head) => ({
   assignedToId: toId,
   assignedToName: name,

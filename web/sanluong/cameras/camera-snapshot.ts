@@ -5,7 +5,7 @@ import { type Dialog, openDialog, showAlert } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { CameraPicture } from '#records/cameras'
 import { copyText } from '#utils/clipboard'
-import { showDayTime } from '#utils/dates'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { callFunction } from '#utils/functions'
 import { safeUrl } from '#utils/html'
 import { notify } from '#utils/notify'
@@ -65,7 +65,7 @@ export async function chupAnh(id: string) {
     const picture = await callFunction<CameraPicture | null>('sanluongCamSnap', { camId: id }, settings.plainRegion)
     if (turn !== counter) return
     if (!picture?.url) throw new Error('Camera không trả về ảnh')
-    mine.picture = { ...picture, chupLuc: picture.chupLuc || new Date().toISOString() }
+    mine.picture = { ...picture, chupLuc: picture.chupLuc || thisMoment().toISOString() }
   } catch (error) {
     if (turn !== counter) return
     mine.trouble = reasonOf(error)

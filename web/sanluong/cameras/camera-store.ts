@@ -2,6 +2,7 @@
 import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { keepsPlaces } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { collection, db, getDocsFromCache, getDocsFromServer } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/evidence'
 import { callFunction } from '#utils/functions'
@@ -76,7 +77,7 @@ export function lotAt({ lat, lng }: Point): Pick<Camera, 'loCode' | 'loName'> {
 export function stamps() {
   const user = modules.currentUser
   return {
-    updatedAt: new Date().toISOString(),
+    updatedAt: thisMoment().toISOString(),
     updatedBy: user?.id || user?.uid || '',
     updatedByName: user?.hoTen || user?.name || '',
   }

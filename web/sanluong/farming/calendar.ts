@@ -16,7 +16,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, toName } from '#sanluong/core/names'
 import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
 import { userName } from '#utils/current-user'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { collection, db } from '#utils/db'
 import { hasRead, lastRead, TODAYS } from '#utils/last-read'
@@ -205,7 +205,7 @@ export const mayReport = ({ idphongban, idbophan }: FarmingPlan) =>
 
 export function stamp() {
   const user = modules.currentUser
-  return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 
 /** `storeTask`, and the page's own list. */

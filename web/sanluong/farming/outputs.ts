@@ -5,7 +5,7 @@ import { printInFrame } from '#components/print-frame'
 import { showToast } from '#components/toast'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { SanluongMap } from '#sanluong/map/lot-map'
-import { showDay, showShortDay, today } from '#utils/dates'
+import { showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { PAGE_NUMBERS } from '#utils/page-numbers'
 import { settings } from '#utils/settings'
@@ -120,7 +120,7 @@ export async function xuatExcel() {
     phuDe: [place, ...narrowed].join(' · '),
     donVi: '',
     ky: ['PHÒNG KỸ THUẬT NÔNG NGHIỆP', 'NGƯỜI LẬP BIỂU'],
-    ngay: new Date(),
+    ngay: thisMoment(),
     cot: [
       { ten: 'STT', rong: 5, kieu: 'stt' },
       { ten: 'Đội', rong: 12, kieu: 'chu' },

@@ -29,7 +29,7 @@ import {
   where,
 } from '#utils/db'
 import { _loKeyOf } from '#sanluong/core/lot-key'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { canDoi, dlRow, dtBon, duyetDT, isFertilised, khacDanhMuc, some } from './calculations'
 import { GROUP_NAMES, TEN, TRANG_THAI } from './constants'
 import {
@@ -133,7 +133,7 @@ async function _datTT(
 }
 
 const telling = (work: Promise<unknown>) => work.catch((error: unknown) => showAlert(`Lỗi: ${reasonOf(error)}`))
-const now = () => new Date().toISOString()
+const now = () => thisMoment().toISOString()
 const who = () => {
   const { updatedBy, updatedByName } = stamp()
   return [updatedBy, updatedByName] as const

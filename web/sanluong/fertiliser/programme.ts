@@ -25,7 +25,7 @@ import { DOIS, generation, LOS } from '#sanluong/page'
 import { _isSlAdmin, _myDois, _myTos } from '#sanluong/rights'
 import { collection, db, doc, type DocumentReference, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -279,7 +279,7 @@ export function _chanGhi(): boolean {
 
 export const stamp = () => {
   const user = modules.currentUser
-  return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 
 /** What takes the writes: a batch, or a transaction. */

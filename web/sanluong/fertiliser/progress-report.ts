@@ -1,7 +1,7 @@
 // The progress tables as a workbook in the form of the company's paper reports.
 import { notify } from '#utils/notify'
 import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { TEN } from './constants'
 import { isDone, tienDo, totalOf } from './progress'
 import { SanluongBonPhan, shown, teamName, year } from './programme'
@@ -50,7 +50,7 @@ function progressSheets(day: string, team: string): ReportSheet[] {
       ]),
       tong: { nhan: 'CỘNG', gia: ['', '', '', '', total.khHa, total.thHa, rate(total), ...kilos(total), ''] },
       ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
-      ngay: new Date(),
+      ngay: thisMoment(),
     } satisfies ReportSheet
   })
 }

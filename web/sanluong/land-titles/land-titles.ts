@@ -5,7 +5,7 @@ import { complete } from '#utils/complete'
 import { collection, db, doc, runTransaction } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { faultsOf } from '#utils/declared'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
@@ -64,7 +64,7 @@ function drop() {
 
 function stamps() {
   const user = modules.currentUser
-  return { at: new Date().toISOString(), by: user?.id ?? '', byName: userName(user) }
+  return { at: thisMoment().toISOString(), by: user?.id ?? '', byName: userName(user) }
 }
 
 /** The lots that a title may cover: all of the catalog, and those that only the map has. */

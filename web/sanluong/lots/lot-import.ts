@@ -4,7 +4,7 @@ import { CONDITIONS, type LotCondition } from '#records/lot-conditions'
 import { inTransactions } from '#utils/batches'
 import { userName } from '#utils/current-user'
 import { collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
-import { isDay, today } from '#utils/dates'
+import { isDay, thisMoment, today } from '#utils/dates'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { type InventoryFile, readInventory } from './core/lot-inventory'
@@ -93,7 +93,7 @@ async function commit(progress?: (done: number, total: number) => void, { force,
   const held = asOf ? (file.kyDaCo ?? (await scanPeriod())) : null
   if (replace && asOf && !held) throw new Error('chưa đọc được kỳ kiểm kê này nên không thay thế được. Thử lại sau.')
 
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   const updatedBy = modules.currentUser?.id ?? ''
   const lots = rows
     .filter((row) => force || !row.lotId || Object.keys(row.changes).length)

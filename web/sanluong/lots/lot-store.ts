@@ -9,12 +9,13 @@ import { LOS, PCS, unread, type Row } from '#sanluong/page'
 import { _isMasterAdmin } from '#sanluong/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
+import { thisMoment } from '#utils/dates'
 import { collection, db, deleteDoc, doc, getDocsFromServer, limit, query, runTransaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
 
 export const lotAt = (id: string) => doc(db, COL.lo, id)
 
-export const stamp = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+export const stamp = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
 
 /** After a write: the catalog, and the pieces of the map, which are matched to it. */
 export async function reloadLots() {

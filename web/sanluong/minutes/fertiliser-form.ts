@@ -11,7 +11,7 @@ import type { FertiliserMinutes } from '#records/field-minutes'
 import { evidenceForm, type Held } from '#sanluong/evidence-form'
 import { _arr4, dtBon, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN } from '#sanluong/fertiliser/constants'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
@@ -176,7 +176,7 @@ export async function gui(): Promise<void> {
   )
     return
 
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   const ghiChu = mine.ghiChu.trim()
   const entries = {
     loai: 'bonphan' as const,

@@ -12,7 +12,7 @@ import { VISITS } from '#records/lot-visits'
 import { _arr4, lanOf } from '#sanluong/fertiliser/calculations'
 import { TEN, TEN_NGAN } from '#sanluong/fertiliser/constants'
 import { resultOf } from '#sanluong/visits/core/results'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
 import { showNumber } from '#utils/numbers'
 import { whenSaved } from '#utils/when-saved'
@@ -53,7 +53,7 @@ export async function xuatExcel(): Promise<void> {
     phuDe: teamName(filter.team) || 'Toàn công ty',
     donVi: 'Đơn vị tính: bao (50 kg), ha',
     ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
-    ngay: new Date(),
+    ngay: thisMoment(),
     cot: [
       { ten: 'STT', rong: 5, kieu: 'stt' },
       { ten: 'Ngày', rong: 10, kieu: 'ma' },

@@ -10,7 +10,7 @@ import { showToast } from '#components/toast'
 import type { WorkKind, WorkMinutes, WorkValues } from '#records/field-minutes'
 import { VISITS } from '#records/lot-visits'
 import { evidenceForm, type Held } from '#sanluong/evidence-form'
-import { isDay, showDay, today } from '#utils/dates'
+import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
@@ -127,7 +127,7 @@ export async function gui(): Promise<void> {
   )
     return
 
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   const ghiChu = mine.ghiChu.trim()
   const entries = {
     loai: 'nongvu' as const,

@@ -7,7 +7,7 @@ import { printInFrame } from '#components/print-frame'
 import { redraw } from '#components/screens'
 import type { WorkMinutes } from '#records/field-minutes'
 import { resultOf } from '#sanluong/visits/core/results'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
 import { settings } from '#utils/settings'
 import { _loai, hienThi, KINDS, oExcel, tinh, tong, type WorkField } from './core/work-kinds'
@@ -53,7 +53,7 @@ export async function xuatExcel(): Promise<void> {
     phuDe: `${place} · ${minutes.length} biên bản · ${lotsOf(minutes).length} lô`,
     donVi: '',
     ky: ['ĐẠI DIỆN ĐỘI SẢN XUẤT', 'TỔ GIÁM SÁT', 'NGƯỜI LẬP BIỂU'],
-    ngay: new Date(),
+    ngay: thisMoment(),
     ghiChu: rates ? ['Tỉ lệ ở dòng tổng cộng tính lại từ các số đã cộng, không cộng các tỉ lệ từng lô.'] : [],
     cot: [
       { ten: 'TT', rong: 5, kieu: 'stt' },

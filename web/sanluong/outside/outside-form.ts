@@ -23,6 +23,7 @@ import {
 } from '#sanluong/outside/core/outside-codes'
 import { DOIS, LOS, TOS } from '#sanluong/page'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -277,7 +278,7 @@ function body() {
 function stamps() {
   const user = modules.currentUser
   return {
-    updatedAt: new Date().toISOString(),
+    updatedAt: thisMoment().toISOString(),
     updatedBy: user?.uid ?? user?.id ?? '',
     updatedByName: userName(user),
   }

@@ -6,7 +6,7 @@ import type { Panel } from '#records/panels'
 import type { Worker } from '#records/workers'
 import { inTransactions } from '#utils/batches'
 import { CatalogCache } from '#utils/catalog-cache'
-import { addDays, dayOf, showDay, today } from '#utils/dates'
+import { addDays, dayOf, showDay, thisMoment, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -82,7 +82,7 @@ export interface PairedTransfer extends Move {
 type Line = AssignmentLine & { id: string }
 
 let store: Firestore = db
-const now = () => new Date().toISOString()
+const now = () => thisMoment().toISOString()
 const lineRef = (id: string) => doc(store, ASSIGNMENTS, id)
 const panelRef = (id: string) => doc(store, COL.phancao, id)
 

@@ -10,6 +10,7 @@ import { whenSaved } from '#utils/when-saved'
 import { readWhole } from '#utils/whole-collection'
 import { SanluongAssign } from './assign'
 import { auditEntry, slAudit } from '#sanluong/audit'
+import { thisMoment } from '#utils/dates'
 import { importSteps, type Mark, sourceOf, type Step, type Undo, undoSteps } from './core/panel-import-changes'
 import type { Period, Plan } from './core/panel-plan'
 
@@ -85,7 +86,7 @@ export interface ImportOf {
 export function prepareImport({ plan, catalog, fileName, toNames }: ImportOf) {
   const mark: Mark = {
     importId: newCode('pc').slice(0, 12),
-    importAt: new Date().toISOString(),
+    importAt: thisMoment().toISOString(),
     by: modules.currentUser?.id ?? '',
   }
   const { importId, importAt } = mark

@@ -3,7 +3,7 @@
 import { COL } from '#records/garden'
 import type { Panel } from '#records/panels'
 import { WEIGHINGS } from '#records/weighings'
-import { addDays, showDay } from '#utils/dates'
+import { addDays, showDay, thisMoment } from '#utils/dates'
 import {
   collection,
   db,
@@ -43,7 +43,7 @@ const refuse = (reason: string): never => {
   throw new Error(reason)
 }
 const by = () => modules.currentUser?.id ?? ''
-const now = () => new Date().toISOString()
+const now = () => thisMoment().toISOString()
 const stamps = () => ({ updatedAt: now(), updatedBy: by() })
 const refOf = (id: string) => doc(db, COL.phancao, id)
 

@@ -20,7 +20,7 @@ import { _canBaoCaoExcel, _isSlAdmin, guardEdit, mayWrite } from '#sanluong/righ
 import { NGUON_LABEL, NGUON_QUY, QUY_LABEL } from '#sanluong/workers/core/latex-sources'
 import { waitingTotal } from '#sanluong/yield/core/yield-allocate'
 import { SanluongYield } from '#sanluong/yield/yield'
-import { monthRange, showDay, showMonth, thisMonth } from '#utils/dates'
+import { monthRange, showDay, showMonth, thisMoment, thisMonth } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { saveSheet } from '#utils/excel'
@@ -108,7 +108,7 @@ export async function saveDongia(typed: TypedPrices) {
   if (!(await mayStand(typed))) return false
   const change = Object.fromEntries(Object.entries(typed).map(([kind, price]) => [kind, price ?? 0]))
   try {
-    const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined
       tab.prices = { ...withPrices(stored, month, change), ...stamps }
@@ -141,7 +141,7 @@ export async function saveDgNguon(typed: TypedPrices) {
         const { dongia = {} } = stored ?? {}
         const prices = withPrices(dongia[source]?.[team], month, typed, team !== ALL_TEAMS)
         tab.funds = { ...dongia, [source]: { ...dongia[source], [team]: prices } }
-        transaction.set(priceRef(FUND_PRICES), { ...stored, dongia: tab.funds, updatedAt: new Date().toISOString() })
+        transaction.set(priceRef(FUND_PRICES), { ...stored, dongia: tab.funds, updatedAt: thisMoment().toISOString() })
       })
     const whose = team === ALL_TEAMS ? 'Chung' : doiName(team) || team
     showToast(`✅ Đã lưu đơn giá ${NGUON_LABEL[source] ?? source} · ${whose}.`)

@@ -6,6 +6,7 @@ import { inTransactions } from '#utils/batches'
 import { collection, db, doc } from '#utils/db'
 import { readSheets, saveSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
+import { rightNow } from '#utils/server-clock'
 import { readMany } from '#utils/whole-collection'
 import {
   byYear,
@@ -101,7 +102,7 @@ export const SanluongQhImport = {
 /** Now, but never before what is stored: the clock of another device may have been ahead. */
 function timeAfter(stored: readonly { data: Stamped }[]) {
   const times = stored.map(({ data }) => Date.parse(data.updatedAt ?? '') || 0)
-  return new Date(times.reduce((latest, time) => Math.max(latest, time + 1), Date.now())).toISOString()
+  return new Date(times.reduce((latest, time) => Math.max(latest, time + 1), rightNow())).toISOString()
 }
 
 async function isOvertaken(mine: string, source: string) {

@@ -22,6 +22,7 @@ import {
   QUIET,
   UNREADABLE,
 } from '#sanluong/reception-places/core/place-rules'
+import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { NoPosition, takePosition } from '#utils/evidence'
 import { modules } from '#utils/modules'
@@ -232,7 +233,7 @@ async function save({ blocks }: Table) {
 
   const user = modules.currentUser
   const stamps = {
-    updatedAt: new Date().toISOString(),
+    updatedAt: thisMoment().toISOString(),
     updatedBy: user?.id || user?.uid || '',
     updatedByName: user?.hoTen || user?.name || '',
   }

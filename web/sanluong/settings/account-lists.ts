@@ -7,6 +7,7 @@ import { redraw, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import type { Flag, PurchaseAccount, StationAccount } from '#records/stations'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, setDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -54,7 +55,7 @@ export function accountList<One extends Account>(list: AccountList<One>) {
 
   async function change(docId: string, fields: { active: Flag; deleted?: Flag }) {
     try {
-      const updatedAt = new Date().toISOString()
+      const updatedAt = thisMoment().toISOString()
       await setDoc(doc(db, collection, docId), { ...fields, updatedAt }, { merge: true })
     } catch (error) {
       return notify(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -163,7 +164,7 @@ export async function saveAccount(
   { isNew, password, fields }: { isNew: boolean; password: string; fields: object },
 ): Promise<string> {
   const hash = password && (await (await import('bcryptjs')).default.hash(password, 10))
-  const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+  const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
   return runTransaction(db, async (transaction) => {
     const ref = doc(db, collection, docId)
     const stored = (await transaction.get(ref)).data() as Account | undefined

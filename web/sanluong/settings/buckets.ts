@@ -9,6 +9,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { type Bucket, type Buckets, DEFAULT_BUCKETS } from '#records/coefficients'
 import { COL } from '#records/garden'
 import { _isHsAdmin } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, setDoc } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
@@ -61,7 +62,7 @@ async function saveThung() {
   const problem = bucketProblem(list.rows)
   if (problem) return notify(problem, 'warning')
   const items = JSON.stringify(list.rows)
-  const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+  const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
   try {
     await setDoc(ref(), { items, ...stamps } satisfies Buckets)
   } catch (error) {

@@ -29,7 +29,7 @@ import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
 import { _isHsAdmin, _isSlAdmin } from '#sanluong/rights'
-import { showDay, showDayTime, today } from '#utils/dates'
+import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
 import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, setDoc, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { askBeforeLeaving } from '#utils/leaving'
@@ -59,7 +59,7 @@ const page = {
 
 askBeforeLeaving(() => page.drcTyped || page.tscTyped)
 
-const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
 const tscRef = () => doc(db, COL.config, 'heso_tsc_drc')
 const teams = () => [...DOIS].sort(byText((team) => team.ten_doi))
 

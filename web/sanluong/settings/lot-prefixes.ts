@@ -10,6 +10,7 @@ import { COL } from '#records/garden'
 import { doiPrefix } from '#sanluong/core/names'
 import { ALLDOIS, DOIS, LOS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -20,7 +21,7 @@ import { prefixOf, unitFault } from './core/unit-rules'
 export async function savePrefix(id: string, typed: string, field?: HTMLInputElement) {
   if (!guardEdit()) return
   const team = DOIS.find((one) => one.id === id)
-  const change = { prefix: typed.trim().toUpperCase(), updatedAt: new Date().toISOString() }
+  const change = { prefix: typed.trim().toUpperCase(), updatedAt: thisMoment().toISOString() }
   const [before, name] = [prefixOf(team ?? {}), team?.ten_doi || team?.idphongban || id]
   if (change.prefix === before) return
   const fault = unitFault(

@@ -12,6 +12,7 @@ import { loadLo, loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalo
 import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
 import { ALLDOIS, LOS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { unitFault } from './core/unit-rules'
 import { ownPart } from './own-part'
 import {
@@ -132,7 +133,7 @@ async function saveDoi(dialog: Dialog) {
     idphongban: teamId,
     ...ownPart({ ten_doi }, shown),
     ...ownPart({ loai_donvi, prefix }, shown),
-    updatedAt: new Date().toISOString(),
+    updatedAt: thisMoment().toISOString(),
   }
   try {
     const former = 'ten_doi' in record && shown?.ten_doi
@@ -222,7 +223,7 @@ async function saveTo(dialog: Dialog) {
     idbophan: pointId,
     ...ownPart({ idphongban }, shown),
     ...ownPart({ ten_to }, shown),
-    updatedAt: new Date().toISOString(),
+    updatedAt: thisMoment().toISOString(),
   }
   try {
     await store(COL.to, point?.id ?? pointId, record)
@@ -251,7 +252,7 @@ const deleteAll = (gone: DocumentReference[], team?: Unit) =>
     for (const one of gone) transaction.delete(one)
     if (!team) return
     const { idphongban, ten_doi = '', prefix = '', tenCu = [] } = team
-    const stamps = { deletedAt: new Date().toISOString(), deletedBy: modules.currentUser?.id ?? '' }
+    const stamps = { deletedAt: thisMoment().toISOString(), deletedBy: modules.currentUser?.id ?? '' }
     const map = { [idphongban]: { ten_doi, prefix, tenCu, ...stamps } }
     transaction.set(doc(db, COL.config, FORMER_UNITS), { map }, { merge: true })
   })

@@ -8,7 +8,7 @@ import { printInFrame } from '#components/print-frame'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { bareTeam, host, pointName, teamName } from '#sanluong/minutes/host'
-import { lastDay, showDay, today } from '#utils/dates'
+import { lastDay, showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { settings } from '#utils/settings'
@@ -223,7 +223,7 @@ export async function xuatExcel(): Promise<void> {
     tieuDe: `BÁO CÁO KẾT QUẢ SẢN XUẤT THÁNG ${month} NĂM ${year}`,
     phuDe: `Đội sản xuất ${bareTeam(team)}`,
     donVi: '',
-    ngay: new Date(),
+    ngay: thisMoment(),
     ky: ['', sheet.entries.kyCd || SIGNER],
     ghiChu: [
       'Kính đề nghị Hội đồng nghiệm thu Công ty nghiệm thu khối lượng công việc như trên. Các hạng mục công việc khối lượng trên đều có chi tiết kèm theo.',

@@ -11,7 +11,7 @@ import { type TeamEntries, type TeamFigures, type TeamMonth, TEAM_MONTHS } from 
 import { host, isOwnWork, mayWrite, teamName } from '#sanluong/minutes/host'
 import { harvestYear } from '#sanluong/yield/harvest-summary'
 import { userName } from '#utils/current-user'
-import { lastDay } from '#utils/dates'
+import { lastDay, thisMoment } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { readRows, type Where } from '#utils/whole-collection'
@@ -132,7 +132,7 @@ export function choose(choice: { month?: string; team?: string }) {
 
 const stamp = () => {
   const user = host.getCurrentUser()
-  return { updatedAt: new Date().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
+  return { updatedAt: thisMoment().toISOString(), updatedBy: user?.id ?? null, updatedByName: userName(user) }
 }
 
 /** Rows that hold nothing go. */

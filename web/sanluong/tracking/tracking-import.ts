@@ -2,6 +2,7 @@
 import { type StoredTracking, TRACKING } from '#records/yield-tracking'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { LOS } from '#sanluong/page'
+import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
@@ -43,7 +44,7 @@ export const SanluongTdImport = {
       lo: JSON.stringify(lo),
       soNgay: ngay.length,
       soLo: lo.length,
-      updatedAt: new Date().toISOString(),
+      updatedAt: thisMoment().toISOString(),
       updatedBy: modules.currentUser?.id ?? '',
       nguon: 'theodoi-sl',
     }

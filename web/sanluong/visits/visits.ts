@@ -4,7 +4,7 @@ import { LOT_VISITS, type LotVisit, VISITS } from '#records/lot-visits'
 import { newCode } from '#utils/codes'
 import { complete } from '#utils/complete'
 import { userName } from '#utils/current-user'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { photoPath, shrinkPicture, takePosition, uploadPhoto } from '#utils/evidence'
 import { modules, publish } from '#utils/modules'
@@ -35,7 +35,7 @@ const TOPICS = [
 
 /** The day on the device's own clock: a visit is dated as the visitor reads it. */
 const deviceDay = () => {
-  const now = new Date()
+  const now = thisMoment()
   return [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
 }
 
@@ -53,7 +53,7 @@ export async function storeVisit(
   if (!loCode) throw new Error('Thiếu mã lô')
   if (!noiDung) throw new Error('Nhập nội dung kiểm tra')
   const user = modules.currentUser
-  const createdAt = new Date().toISOString()
+  const createdAt = thisMoment().toISOString()
   const visit: Visit = {
     id: newCode(),
     loCode,

@@ -12,6 +12,7 @@ import { about, grantees, openGrants } from '#sanluong/grant-dialog'
 import { ALLDOIS, TOS } from '#sanluong/page'
 import { _permName } from '#sanluong/people'
 import { _canGrantTeams, _doiManagers, _toManagers } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
@@ -92,7 +93,7 @@ async function grant(grants: Grants, uid: string, code: string, ticked: boolean)
   try {
     // Single codes, so that two people who change one entry do not undo each other.
     const entry = ticked ? arrayUnion(code) : arrayRemove(code)
-    const change = { map: { [uid]: entry }, updatedAt: new Date().toISOString() }
+    const change = { map: { [uid]: entry }, updatedAt: thisMoment().toISOString() }
     await setDoc(doc(db, COL.config, stored), change, { merge: true })
   } catch (error) {
     put(!ticked) // the box must not show a right that nobody has

@@ -9,7 +9,7 @@ import { redraw } from '#components/screens'
 import { bounds, stands } from '#components/stands'
 import { type Worker, WORKER_DAYS } from '#records/workers'
 import { refill, type Row, unread, WORKERS } from '#sanluong/page'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { tenDiemTN } from '#utils/reception-points'
 import { isDocumentId } from '#utils/text'
@@ -213,7 +213,7 @@ async function saveNewWorker(dialog: Dialog, form: Form) {
     return refuse(`Chưa kiểm tra được mã ${code}: ${reasonOf(error)}`)
   }
   busy('Đang lưu…')
-  const at = new Date().toISOString()
+  const at = thisMoment().toISOString()
   const section = form.point.startsWith(OF_FILE) ? form.point.slice(OF_FILE.length) : ''
   const worker: Worker = {
     idnhanvien: code,

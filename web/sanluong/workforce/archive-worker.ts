@@ -9,6 +9,7 @@ import { _isMasterAdmin, guardEdit, mayWrite } from '#sanluong/rights'
 import { db, deleteDoc, doc, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { redraw } from '#components/screens'
+import { thisMoment } from '#utils/dates'
 import { changeInRegister, workerById } from './move-worker'
 import { hasWeighings } from './new-codes'
 
@@ -57,7 +58,7 @@ Không xóa cứng (sẽ mất truy vết lương/qui trả). Thay vào đó s�
 const me = () => modules.currentUser?.id ?? ''
 
 async function archiveWorker(worker: Row<Worker>, archiveReason: string) {
-  const change = { la_archived: true, archivedAt: new Date().toISOString(), archivedBy: me(), archiveReason }
+  const change = { la_archived: true, archivedAt: thisMoment().toISOString(), archivedBy: me(), archiveReason }
   try {
     await updateDoc(doc(db, COL.workers, worker.id), change)
   } catch (error) {
@@ -78,7 +79,7 @@ export async function restoreWorker(id: string) {
     la_archived: false,
     archivedAt: '',
     archiveReason: '',
-    restoredAt: new Date().toISOString(),
+    restoredAt: thisMoment().toISOString(),
     restoredBy: me(),
   }
   try {

@@ -12,7 +12,7 @@ import { unread, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { inTransactions, inTransactionsThatGo } from '#utils/batches'
-import { dayOf, isDay } from '#utils/dates'
+import { dayOf, isDay, thisMoment } from '#utils/dates'
 import { db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
@@ -72,7 +72,7 @@ async function _batchWritePii(rows: readonly { maNV: string }[]): Promise<number
 export async function importOrg(catalog: Catalog, file: File) {
   if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import danh mục.')
   try {
-    const units = readUnits(await rowsOf(file), catalog, new Date().toISOString())
+    const units = readUnits(await rowsOf(file), catalog, thisMoment().toISOString())
     if (!units) return await showAlert('Không thấy cột Mã/Tên')
     await _batchWrite(COL_HR[catalog], units, ({ ma }) => ma)
     say('')
@@ -111,7 +111,7 @@ export async function importHoso(file: File) {
 }
 
 export async function storeFiles(read: readonly FileRecord[]) {
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   const workerOf = known()
   const people = read.map((record) => {
     const worker = workerOf(record.maNV)

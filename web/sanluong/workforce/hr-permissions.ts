@@ -11,6 +11,7 @@ import { auditEntry } from '#sanluong/audit'
 import { about, grantees, openGrants } from '#sanluong/grant-dialog'
 import { DOIS } from '#sanluong/page'
 import { _permName, type PermUser } from '#sanluong/people'
+import { thisMoment } from '#utils/dates'
 import { arrayRemove, collection, db, deleteField, doc, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -40,7 +41,7 @@ async function _persistHrGrant(uid: string, action: string, change: Change) {
       const next = change(grantsOf(access)[uid])
       // The older list grants everything: whoever is taken out must not stay in it.
       const older = access?.uids?.includes(uid) && { uids: arrayRemove(uid) }
-      const entry = { grants: { [uid]: next ?? deleteField() }, updatedAt: new Date().toISOString(), ...older }
+      const entry = { grants: { [uid]: next ?? deleteField() }, updatedAt: thisMoment().toISOString(), ...older }
       transaction.set(accessRef(), entry, { merge: true })
       transaction.set(doc(collection(db, AUDIT_LOG)), auditEntry(action, { target: uid, grant: next ?? null }))
       return next
@@ -56,7 +57,7 @@ async function _persistHrGrant(uid: string, action: string, change: Change) {
 
 export const toggleHrGrant = (uid: string, on: boolean) =>
   _persistHrGrant(uid, on ? 'hr_grant' : 'hr_revoke', () =>
-    on ? { scope: '*', pii: false, by: modules.currentUser?.id ?? '', at: new Date().toISOString() } : undefined,
+    on ? { scope: '*', pii: false, by: modules.currentUser?.id ?? '', at: thisMoment().toISOString() } : undefined,
   )
 
 const granted =

@@ -12,7 +12,7 @@ import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
 import { ALLDOIS, TOS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
@@ -176,7 +176,7 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
   try {
     state.used = await highestUsed(state.kind)
     const codes = codesOf(state)
-    const at = new Date().toISOString()
+    const at = thisMoment().toISOString()
     const workers = state.rows.map(({ ten, gt, ngaySinh, ngayVao, que }, row): Worker => ({
       idnhanvien: codes[row]!,
       ten_nhanvien: ten,

@@ -13,7 +13,7 @@ import { doiName, toName } from '#sanluong/core/names'
 import { refill, type Row, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { handOverFault } from '#sanluong/panels/core/hand-over-day'
-import { dayOf, showDay, today } from '#utils/dates'
+import { dayOf, showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, getDocFromServer, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { unitOptions } from './add-worker'
@@ -104,7 +104,7 @@ async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
   const place = { idphongban: form.unit, idbophan: form.point }
   try {
     if (!isToOtherUnit && form.point === oldPoint) {
-      const change = { ...place, updatedAt: new Date().toISOString(), updatedBy: by }
+      const change = { ...place, updatedAt: thisMoment().toISOString(), updatedBy: by }
       await updateDoc(doc(db, COL.workers, worker.id), change)
       changeInRegister(worker, change)
       return true

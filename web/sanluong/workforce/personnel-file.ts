@@ -13,7 +13,7 @@ import { PCS, type Row } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { uploadFile } from '#utils/attachments'
-import { dayOf, isDay, showDay, today } from '#utils/dates'
+import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
 import {
   collection,
   db,
@@ -153,7 +153,7 @@ export async function saveFile(file: OpenFile) {
       }),
       ...noPrivateFields(),
       ...(!now?.maNV && { maNV, idphongban, idbophan }),
-      updatedAt: new Date().toISOString(),
+      updatedAt: thisMoment().toISOString(),
       updatedBy: me(),
     }
     transaction.set(refOf(worker), change, { merge: true })
@@ -173,7 +173,7 @@ export async function saveFile(file: OpenFile) {
 export async function followFile({ worker: opened, values, leftBefore }: OpenFile) {
   const worker = workerById(opened.id) ?? opened
   const code = worker.idnhanvien
-  const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: me() })
+  const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: me() })
   const ref = doc(db, COL.workers, worker.id)
   const left = isDay(values.ngayNghi) ? values.ngayNghi : ''
   if ((worker.ngay_nghi_viec ?? '').trim() !== left)
@@ -227,7 +227,7 @@ export const extensionOf = (name: string) =>
 async function storePhoto({ worker, stored }: OpenFile, photoUrl: unknown) {
   const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
   const place = stored.maNV ? {} : { maNV, idphongban, idbophan }
-  await setDoc(refOf(worker), { photoUrl, ...place, updatedAt: new Date().toISOString() }, { merge: true })
+  await setDoc(refOf(worker), { photoUrl, ...place, updatedAt: thisMoment().toISOString() }, { merge: true })
 }
 
 export async function uploadHosoPhoto(file: OpenFile, photo: File) {

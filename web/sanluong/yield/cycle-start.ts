@@ -6,7 +6,7 @@ import { showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, show, typed } from '#components/screens'
 import { COL, type CycleStart } from '#records/garden'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDoc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -45,7 +45,7 @@ KHÔNG xóa dữ liệu — đổi lại được bất cứ lúc nào.`
     : 'Bỏ ngày bắt đầu chu kỳ → tính lại TẤT CẢ dữ liệu từ trước đến nay?'
   if (!(await showConfirm(question))) return
   try {
-    const stamps = { updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+    const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
     await setDoc(ref(), { date, ...stamps }, { merge: true })
   } catch (error) {
     return notify(`Lỗi lưu mốc: ${reasonOf(error)}`, 'error')

@@ -19,6 +19,7 @@ import { byText } from '#utils/text'
 import { doiName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { mayWrite } from '#sanluong/rights'
+import { thisMoment } from '#utils/dates'
 import { body, card, head, load, mayNot, monthNow, months, yearNow, yearSelect } from './year-card'
 
 type Returned = ReturnedRubber & { id: string }
@@ -46,7 +47,7 @@ export async function addQuiTra() {
     tenDoi: doiName(team),
     amount,
     note: note.trim(),
-    createdAt: new Date().toISOString(),
+    createdAt: thisMoment().toISOString(),
     createdBy: modules.currentUser?.id ?? '',
   }
   try {

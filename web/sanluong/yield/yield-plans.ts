@@ -6,7 +6,7 @@ import { numberField } from '#components/number-field'
 import { redraw, show } from '#components/screens'
 import { bounds } from '#components/stands'
 import { PLAN_FIGURES, PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
-import { showDayTime } from '#utils/dates'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -20,7 +20,7 @@ import { merge } from '#utils/merge'
 
 const kilograms = { amount: true, decimals: 0 }
 const tonnes = { amount: true, decimals: 2 }
-const stamps = () => ({ updatedAt: new Date().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
+const stamps = () => ({ updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' })
 
 const planOf = async (year: number) =>
   ((await getDocFromServer(doc(db, PLANS, String(year)))).data() ?? {}) as Partial<YearPlan>

@@ -20,6 +20,7 @@ import { stageLabels } from '#sanxuat/core/stages'
 import * as organisation from '#sanxuat/organisation'
 import { SxPerm } from '#sanxuat/perm'
 import { CatalogCache } from '#utils/catalog-cache'
+import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
 import { notify } from '#utils/notify'
@@ -119,7 +120,7 @@ export async function toggleFactoryPerm(id: string, code: string, on: boolean) {
   const own = (organisation.managers[id] ?? []).filter((one) => one !== code)
   const map = { [id]: on ? [...own, code] : own }
   Object.assign(organisation.managers, map)
-  const entry = { map, updatedAt: new Date().toISOString(), updatedBy: me() }
+  const entry = { map, updatedAt: thisMoment().toISOString(), updatedBy: me() }
   try {
     await setDoc(doc(db, FACTORY_SETTINGS, FACTORY_MANAGERS), entry, { merge: true })
   } catch (error) {

@@ -21,7 +21,7 @@ import { lateSheet } from '#sanxuat/processing/table-saving'
 import { whileThere } from '#utils/outbox'
 import { collection, db, deleteField, doc, FieldPath, getDocs, query, serverTimestamp, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
-import { showShortDay } from '#utils/dates'
+import { showShortDay, thisMoment } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
 import { _defaultBT, _hoBalCfg, groupsOf, tankChanged, tankName, tankOf, tanksOfWeek, tooManyBales } from './day-tanks'
@@ -190,7 +190,7 @@ ${after}
 
 Tiếp tục?`
   if (!(await showConfirm(question))) return
-  const cleared = { at: new Date().toISOString(), by: modules.currentUser?.id ?? null, value: total }
+  const cleared = { at: thisMoment().toISOString(), by: modules.currentUser?.id ?? null, value: total }
   const saved = await write(id, { soBanhThucTe: undefined, soBanhManualCleared: cleared }, 'Lỗi xoá số bành nhập tay: ')
   if (saved) notify(`Đã xoá số bành nhập tay (${total}) của hồ ${tankName(batch)}`, 'success')
 }
@@ -339,7 +339,7 @@ export async function saveHoChot(id: string, close: boolean) {
     return notify('Chưa có danh mục loại bành — vào Quản Trị khai báo trước khi chốt hồ.', 'error')
   const fields = {
     hoChot: true,
-    hoChotAt: new Date(),
+    hoChotAt: thisMoment(),
     hoChotBy: modules.currentUser?.email ?? '',
     ...(type && { baleTypeId: type.id }),
   }

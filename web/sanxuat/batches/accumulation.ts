@@ -10,7 +10,7 @@ import { timelineEntry } from '#sanxuat/timeline'
 import { positive } from '#sanxuat/processing/form-state'
 import { mes, workspace } from '#sanxuat/processing/processing-state'
 import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
-import { showDay, today } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -117,7 +117,7 @@ export async function createSVR5FromAccum() {
         createdBy: by,
         updatedBy: by,
       })
-      transaction.update(ref, { totalKl: 0, status: 'tich_luy', updatedAt: new Date().toISOString(), updatedBy: by })
+      transaction.update(ref, { totalKl: 0, status: 'tich_luy', updatedAt: thisMoment().toISOString(), updatedBy: by })
     })
   } catch (error) {
     console.error('[coagulum storage]', error)

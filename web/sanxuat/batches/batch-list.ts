@@ -16,6 +16,7 @@ import { liveList, type LiveList } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
+import { rightNow } from '#utils/server-clock'
 import { readWhole } from '#utils/whole-collection'
 
 declare module '#utils/news' {
@@ -127,7 +128,7 @@ async function readOlder() {
 /** What becomes of them while the page is open, here and elsewhere. */
 function followOlder(list: LiveList) {
   if (lists.batches !== list) return // stopped meanwhile
-  const since = Timestamp.fromMillis(Date.now() - MINUTE)
+  const since = Timestamp.fromMillis(rightNow() - MINUTE)
   const changes = query(all(), where('factory', '==', factory()), where('updatedAt', '>=', since))
   const stopList = list.stop
   const stop = onSnapshot(

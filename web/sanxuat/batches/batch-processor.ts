@@ -25,7 +25,7 @@ import {
   updateDoc,
   where,
 } from '#utils/db'
-import { dayOf, isDay, showDay, today } from '#utils/dates'
+import { dayOf, isDay, showDay, thisMoment, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { mean, round, sum } from '#utils/numbers'
@@ -252,7 +252,7 @@ export const BatchProcessor = {
     const { processStage: stage, techParams = {}, shiftData, ovenData } = values
     const entry = {
       params: techParams,
-      updatedAt: new Date().toISOString(),
+      updatedAt: thisMoment().toISOString(),
       updatedBy: by,
       ...shiftData,
       ...ovenData,

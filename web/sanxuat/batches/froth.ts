@@ -1,5 +1,6 @@
 // Froth and tank bottoms that a batch gives to the accumulation channel of its line group, or takes back. No screens in it.
 import { COAGULUM_STORAGE, coagulumStorageId } from '#records/coagulum-storage'
+import { thisMoment } from '#utils/dates'
 import { db, doc, increment, type Transaction } from '#utils/db'
 
 export type Person = { id?: string | null } | null | undefined
@@ -17,7 +18,7 @@ export async function accumulate(
   if (!factory || !lineGroup || !kg) return () => {}
   const ref = refOf(factory, lineGroup)
   const stored = await transaction.get(ref)
-  const now = new Date().toISOString()
+  const now = thisMoment().toISOString()
   const changed = { updatedAt: now, updatedBy: user?.id ?? null }
   return () => {
     if (stored.exists()) transaction.update(ref, { totalKl: increment(kg), ...changed })

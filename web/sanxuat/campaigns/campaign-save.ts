@@ -20,7 +20,7 @@ import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
-import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay } from '#utils/dates'
+import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { whileLine } from '#utils/line'
 import { modules } from '#utils/modules'
@@ -277,7 +277,7 @@ export async function saveCampaigns(): Promise<void> {
       return say(returned.length ? '' : 'Không có gì mới để lưu.', 'info')
     }
     const now = newNumbers()
-    const updatedAt = new Date().toISOString()
+    const updatedAt = thisMoment().toISOString()
     let done = true
     try {
       const packed = mine.leaving.size ? await whileLine(packedMeanwhile()) : ''

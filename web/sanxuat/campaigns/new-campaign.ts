@@ -29,6 +29,7 @@ import { openCampaigns } from './campaign-block'
 import { chooseTarget } from './campaign-steps'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { gradeOfScrap } from '#sanxuat/stages'
+import { thisMoment } from '#utils/dates'
 import { changed } from '#utils/news'
 
 const suggested = (compartment: string) => gradeOfScrap(_getStorageBinData(compartment)?.binCategory) ?? ''
@@ -118,7 +119,7 @@ async function createCampaign(line: string, day: string, { bin, product }: { bin
   }
   const ref = doc(db, BLENDING, bin)
   const id = newRecordId()
-  const at = new Date().toISOString()
+  const at = thisMoment().toISOString()
   try {
     // Two machines write the compartment, so that only one of them opens it.
     const found = await runTransaction(db, async (transaction) => {

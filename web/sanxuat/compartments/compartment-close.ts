@@ -14,6 +14,7 @@ import { notify } from '#utils/notify'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { coagulumLines } from '#sanxuat/stages'
+import { thisMoment } from '#utils/dates'
 import { changed } from '#utils/news'
 
 const firstLine = () => coagulumLines()[0]?.id
@@ -36,7 +37,7 @@ interface Change {
 /** Compartment and campaigns change together or not at all. Answers how many campaigns did. */
 async function move({ compartment, next, change }: Change): Promise<number> {
   const ref = doc(db, BLENDING, compartment)
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   const done = await runTransaction(db, async (transaction) => {
     const stored = (await transaction.get(ref)).data() as BlendingTank | undefined
     if (!stored || stored.deletedAt) throw new Error('ngăn này đã bị xóa trên máy khác.')
@@ -72,7 +73,7 @@ export async function closeCompartment(compartment: string): Promise<void> {
     'Đóng ngăn này? Ngăn "Đã xong" sẽ KHÔNG còn hiện để tạo đợt mới. Chỉ đóng khi đã rút hết nguyên liệu (phần còn dư sẽ tính là hao hụt).'
   if (!(await showConfirm(question))) return
   try {
-    const nganClosedAt = new Date().toISOString()
+    const nganClosedAt = thisMoment().toISOString()
     await move({
       compartment,
       next: () => 'done',
@@ -93,7 +94,7 @@ export async function reopenCompartment(compartment: string): Promise<void> {
     'Mở lại ngăn này? Ngăn quay về "Đầy", các đợt của ngăn hiện lại ở bước Gia Công & Sấy để sửa/thêm thùng. Lô đã chốt KHÔNG bị ảnh hưởng.'
   if (!(await showConfirm(question))) return
   try {
-    const nganMoLaiAt = new Date().toISOString()
+    const nganMoLaiAt = thisMoment().toISOString()
     const line = firstLine()
     const count = await move({
       compartment,

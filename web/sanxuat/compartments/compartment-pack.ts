@@ -19,6 +19,7 @@ import { planAutoLots } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
 import { isTaken, makeLots } from '#sanxuat/bales/packing-groups'
 import { _baleWeightOf, _defaultBT, _hoBalCfg } from '#sanxuat/bales/day-tanks'
+import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -227,7 +228,7 @@ export async function pack(key: string): Promise<void> {
   const own = new Set<string>()
   const told: string[] = []
   const extras = [...state.extras]
-  const packedAt = new Date().toISOString()
+  const packedAt = thisMoment().toISOString()
   for (const line of wanted) {
     const run: typeof left = []
     for (let need = line.banh; need > 0;) {

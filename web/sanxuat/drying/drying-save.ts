@@ -20,7 +20,7 @@ import { coagulationDay } from '#sanxuat/processing/shift-windows'
 import { mineStays } from '#utils/both-told'
 import { mergeRows } from '#sanxuat/lines/line-save'
 import { userName } from '#utils/current-user'
-import { absoluteMinutes, completeTime, fromAbsoluteMinutes } from '#utils/dates'
+import { absoluteMinutes, completeTime, fromAbsoluteMinutes, thisMoment } from '#utils/dates'
 import { arrayUnion, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -278,7 +278,7 @@ async function ovenDays(transaction: Transaction, jobs: readonly Job[]) {
 
 /** True once the server has it; false while it waits on the device. */
 async function write(jobs: readonly Job[]): Promise<boolean> {
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   let said: string[] = []
   const written = await whileThere(async (transaction) => {
     said = []

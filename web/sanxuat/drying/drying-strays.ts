@@ -7,6 +7,7 @@ import { strayTrolleys } from '#sanxuat/drying/core/drying-days'
 import { STRAY_DAYS } from '#sanxuat/rolling/core/rolling-windows'
 import { SxPerm } from '#sanxuat/perm'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { arrayUnion, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -41,7 +42,7 @@ export async function purgeStrays(line: string) {
   if (!(await showConfirm(question))) return
 
   const user = modules.currentUser
-  const at = new Date().toISOString()
+  const at = thisMoment().toISOString()
   try {
     // Others may have entered trolleys meanwhile: only those that were shown go.
     await runTransaction(db, async (transaction) => {

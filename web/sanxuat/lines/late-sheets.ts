@@ -6,6 +6,7 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { lotsOfRecord } from '#sanxuat/processing/record-uses'
+import { thisMoment } from '#utils/dates'
 import {
   arrayUnion,
   collection,
@@ -95,7 +96,7 @@ const heldElsewhere = ({ trough, time, by }: TakenTrough): Clash => ({
 
 /** By its time the record tells whether it has this. */
 const sentAnew = (sheet: LateSheet): LateSheet => {
-  const timestamp = new Date().toISOString()
+  const timestamp = thisMoment().toISOString()
   return { ...sheet, history: sheet.history.map((one) => ({ ...one, timestamp })) }
 }
 
@@ -110,7 +111,7 @@ function overStored(stored: LineRecord, sheet: LateSheet, typed: readonly Cell[]
       clashes.push({ isOf, said: inWords(rowName(row, name), mine, other) })
     return other
   }
-  const now = new Date().toISOString()
+  const now = thisMoment().toISOString()
   const fields = { ...sheet.fields, ...laidOver(stored, next, theirs) }
   for (const field of Object.keys(fields)) if (field.endsWith('.updatedAt')) fields[field] = now
   if (!clashes.length) return { fields, clashes }

@@ -7,7 +7,7 @@ import { CATEGORY } from '#records/toll'
 import { selectInput } from '#sanxuat/processing/form-fields'
 import { gradeChoices, proposeAnew } from '#sanxuat/processing/stage-parameters'
 import { follow, form, put, text } from '#sanxuat/processing/form-state'
-import { daysBetween, today } from '#utils/dates'
+import { daysBetween, thisMoment, today } from '#utils/dates'
 import { answered, collection, db, doc, getDocs, query, type Transaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
@@ -135,7 +135,7 @@ export async function takeCompartment(transaction: Transaction, id: string) {
   if (!stored || stored.deletedAt) throw new Error('Ngăn lưu trữ này đã bị xóa trên máy khác.')
   return () => {
     if (stored.status !== 'full') return
-    transaction.update(ref, { status: 'processing', updatedAt: new Date().toISOString() })
+    transaction.update(ref, { status: 'processing', updatedAt: thisMoment().toISOString() })
   }
 }
 

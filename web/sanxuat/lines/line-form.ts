@@ -54,6 +54,7 @@ import './line-stages'
 import { LINE_FORM, openLineRecordTrace } from '#sanxuat/processing/forms'
 import { _revertMuTapCompartment, deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { getStageLabel } from '#sanxuat/stages'
+import { thisMoment } from '#utils/dates'
 import { changed } from '#utils/news'
 
 let dialog: Dialog | undefined
@@ -191,7 +192,7 @@ async function putBack(kept: TypedSheet) {
     const entry = entryOf(sheet.record, one)
     const now = stored.get(name)!
     const all = typedOver(rows, kept.were?.[name] ?? now, typed, now, (words) => said.push(words))
-    const updatedAt = new Date().toISOString()
+    const updatedAt = thisMoment().toISOString()
     await rows.load({ ...entry, ...all, params: { ...entry?.params, ...all.params }, updatedAt } as Entry)
   }
   takeBack(fields) // the tables have filled their fields anew

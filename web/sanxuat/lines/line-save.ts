@@ -14,6 +14,7 @@ import { whileThere } from '#utils/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { lateSheet } from '#sanxuat/processing/table-saving'
 import { typedEntry } from '#sanxuat/own-records'
+import { thisMoment } from '#utils/dates'
 import { arrived, changesTo, inWords, laidOver, put } from './core/late-changes'
 import { trolleyFault } from './core/late-trolleys'
 import { follows, lateSheets, rowName } from './late-sheets'
@@ -180,7 +181,7 @@ export async function storeLineRecord(
 ): Promise<boolean> {
   const user = modules.currentUser
   const ref = doc(db, LINE_RECORDS, id)
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   const entryOf = (record: LineRecord | undefined, stage: string) =>
     (record?.stageData as Record<string, Entry> | undefined)?.[stage]
   const dataOver = (stored: LineRecord | undefined, both: Both) => {

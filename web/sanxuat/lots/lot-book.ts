@@ -26,6 +26,7 @@ import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { rightNow } from '#utils/server-clock'
 import {
   beside,
   counterId,
@@ -182,7 +183,7 @@ async function takeTurn<Result>(
       const stored = await Promise.all(counters.map(async (one) => (await transaction.get(one)).data()))
       if (stored.some((counter, at) => stampOf(counter) !== before[at])) return undefined
       const held = stored.map((counter) =>
-        ((counter as LotCounter | undefined)?.held ?? []).filter(({ until }) => until > Date.now()),
+        ((counter as LotCounter | undefined)?.held ?? []).filter(({ until }) => until > rightNow()),
       )
       const firsts = wanted.map((series, at) => {
         const highest = Math.max(highestNumber(known[at]!, series), ...held[at]!.map(({ to }) => to))
@@ -191,7 +192,7 @@ async function takeTurn<Result>(
       const done = await work(transaction, firsts)
       for (const [at, { factory, year, count, hold }] of wanted.entries()) {
         const next = firsts[at]! + count
-        if (hold) held[at]!.push({ from: firsts[at]!, to: next - 1, until: Date.now() + HOLD })
+        if (hold) held[at]!.push({ from: firsts[at]!, to: next - 1, until: rightNow() + HOLD })
         const counter = { factory, year, next, held: held[at], updatedAt: serverTimestamp() }
         transaction.set(counters[at]!, counter, { merge: true })
       }

@@ -14,7 +14,7 @@ import {
   type Transaction,
   where,
 } from '#utils/db'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -231,7 +231,7 @@ class Moved extends Error {
  * do so at the same moment. Answers the lots as they are then.
  */
 export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot[]> {
-  const options = { ...wanted, packedAt: wanted.packedAt ?? new Date().toISOString() }
+  const options = { ...wanted, packedAt: wanted.packedAt ?? thisMoment().toISOString() }
   if (!bookRead) await loadLots()
   const factory = modules.currentFactory ?? ''
   const { rows } = options

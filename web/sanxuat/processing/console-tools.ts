@@ -15,7 +15,7 @@ import { recordsBefore } from '#sanxuat/drying/earlier-records'
 import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { batches, lineRecords, mes } from './processing-state'
-import { addDays, isDay, showShortDay } from '#utils/dates'
+import { addDays, isDay, showShortDay, thisMoment } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -252,7 +252,7 @@ export async function _recoverMovedPhieu(coagulated?: string, day?: string) {
         action: 'date_restored',
         from: stored.date ?? null,
         to: day,
-        at: new Date().toISOString(),
+        at: thisMoment().toISOString(),
         by: modules.currentUser?.id ?? null,
         note: 'khôi phục phiếu bị dời do bug carry-save',
       }),
@@ -318,7 +318,7 @@ export async function _fixMeNgaySanXuat(coagulated?: string) {
           })),
           timeline: arrayUnion({
             action: 'fix_ngaysanxuat',
-            at: new Date().toISOString(),
+            at: thisMoment().toISOString(),
             note: `chia lại ngày ra lò FIFO mẻ ${coagulated}`,
           }),
         }

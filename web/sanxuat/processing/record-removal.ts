@@ -21,6 +21,7 @@ import { showStage } from './stage-in-view'
 import { changed } from '#utils/news'
 import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
 import { showConfirm } from '#components/dialog'
+import { thisMoment } from '#utils/dates'
 
 /** Null when it cannot be known. */
 async function known<Answer>(reading: Promise<Answer>): Promise<Answer | null> {
@@ -168,7 +169,7 @@ export async function _revertMuTapCompartment(compartment: string, deleted: stri
     runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(ref)).data() as BlendingTank | undefined
       if (stored?.status === 'processing')
-        transaction.update(ref, { status: 'full', updatedAt: new Date().toISOString() })
+        transaction.update(ref, { status: 'full', updatedAt: thisMoment().toISOString() })
     }),
   )
   changed('tanks')

@@ -4,6 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { show, type View } from '#components/screens'
+import { rightNow } from '#utils/server-clock'
 
 export interface Replay {
   mode: 'live' | 'replay'
@@ -39,7 +40,7 @@ export function simulatorCard(view: View, second: () => boolean) {
 export function minuteTurned() {
   let last = 0
   return () => {
-    const minute = Math.floor(Date.now() / 60_000)
+    const minute = Math.floor(rightNow() / 60_000)
     const turned = minute !== last
     last = minute
     return turned

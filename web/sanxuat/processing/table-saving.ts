@@ -9,6 +9,7 @@ import { changesTo, inWords } from '#sanxuat/lines/core/late-changes'
 import type { LateSheet } from '#sanxuat/lines/late-sheets'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { userName } from '#utils/current-user'
+import { thisMoment } from '#utils/dates'
 import { collection, db, doc, listChanges } from '#utils/db'
 import { modules } from '#utils/modules'
 import { type MessageType, notify } from '#utils/notify'
@@ -21,7 +22,7 @@ export function stageWith(record: LineRecord | undefined, stage: LineStage, chan
   const stored = record?.stageData?.[stage]
   const params: StageParams = { ...stored?.params, ...changes }
   for (const [key, value] of Object.entries(changes)) if (value === null) delete params[key]
-  const updatedAt = new Date().toISOString()
+  const updatedAt = thisMoment().toISOString()
   return { ...stored, params, updatedAt, updatedBy: modules.currentUser?.id ?? null, updatedByName: userName() }
 }
 
@@ -88,7 +89,7 @@ export async function storeSheets<Plan extends { writes: readonly SheetWrite[] }
   let both: readonly string[] = []
   let now = plan()
   if (!now.writes.length) return { plan: now, done: true }
-  const since = new Date().toISOString()
+  const since = thisMoment().toISOString()
   const freshId = () => doc(collection(db, LINE_RECORDS)).id
   const written = await whileThere(async (transaction) => {
     const read = async (id: string): Promise<[string, LineRecord | undefined]> => {

@@ -19,7 +19,7 @@ import { changesTo, put } from '#sanxuat/lines/core/late-changes'
 import { readDays } from '#sanxuat/lytam/days'
 import { holdRecord } from '#sanxuat/own-records'
 import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { collection, db, deleteField, doc, type FirestoreError, onSnapshot, query, where } from '#utils/db'
 import { withWaiting } from '#utils/live-list'
@@ -178,7 +178,7 @@ export function choose(changes: Partial<Pick<typeof TabVatTu, '_nam' | '_thang' 
 // ---- writing a month
 
 export const stamps = () => ({
-  suaLuc: new Date().toISOString(),
+  suaLuc: thisMoment().toISOString(),
   suaBoi: userName() || (modules.currentUser?.id ?? ''),
 })
 

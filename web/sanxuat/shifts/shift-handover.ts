@@ -11,7 +11,7 @@ import type { ShiftEntry } from '#records/shift-schedules'
 import { carriedOver, type HandoverState, handoverState, lastShift } from '#sanxuat/shifts/core/handover'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { knownShifts, shiftDefinitions, shiftName, shiftsOfLine, userShift } from './shift-plans'
-import { addDays, showDayTime } from '#utils/dates'
+import { addDays, showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -81,7 +81,7 @@ const entryOf = (action: ShiftHandover['action'], shiftCode: string): ShiftHando
     shiftCode,
     userId: user?.id ?? null,
     userName: user?.hoTen || user?.name || '',
-    at: new Date().toISOString(),
+    at: thisMoment().toISOString(),
   }
 }
 

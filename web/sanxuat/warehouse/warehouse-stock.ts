@@ -16,6 +16,7 @@ import { withWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { isWaiting } from '#utils/outbox'
+import { rightNow } from '#utils/server-clock'
 import { readMany } from '#utils/whole-collection'
 
 export type Voucher = WarehouseVoucher & { id: string }
@@ -43,7 +44,7 @@ let turn = 0
 /** The lots of the factory in view were read. */
 let booked = false
 
-const written = ({ id, createdAt }: Voucher) => instantOf(createdAt)?.getTime() ?? (isWaiting(id) ? Date.now() : 0)
+const written = ({ id, createdAt }: Voucher) => instantOf(createdAt)?.getTime() ?? (isWaiting(id) ? rightNow() : 0)
 
 /** As the server has them, of all factories. */
 let read: Voucher[] = []

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { openDialog } from '#components/dialog'
 import { SUPPLY_ORDERS, SUPPLY_SESSIONS, type SupplyOrder, type SupplySession } from '#records/supplies'
-import { instantOf } from '#utils/dates'
+import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDoc, getDocs, limit, orderBy, type Query, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
@@ -21,7 +21,7 @@ export async function compareWithPrevious(id: string) {
     const current = order.sessionId
       ? ((await getDoc(doc(sessions, order.sessionId))).data() as SupplySession | undefined)
       : undefined
-    const before = where('createdAt', '<', instantOf(current?.createdAt ?? null) ?? new Date())
+    const before = where('createdAt', '<', instantOf(current?.createdAt ?? null) ?? thisMoment())
     const previous = await firstOf<SupplySession>(query(sessions, before, orderBy('createdAt', 'desc'), limit(1)))
     if (!previous) return showToast('warning', 'Không có đợt trước để so sánh')
     const theirs = [where('sessionId', '==', previous.id), where('requesterId', '==', order.requesterId)]

@@ -2,7 +2,7 @@
 import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
@@ -34,7 +34,7 @@ export function letterMarkup(
   order: Pick<SupplyOrder, 'department' | 'items' | 'maDK' | 'requesterName' | 'sessionName' | 'createdAt'>,
 ) {
   const { department, items, maDK, requesterName, sessionName, createdAt } = order
-  const [day, month, year] = showDay(createdAt || new Date()).split('/')
+  const [day, month, year] = showDay(createdAt || thisMoment()).split('/')
   const rows = items.map(
     ({ name, unit, quantity }, at) =>
       `<tr><td class="mid">${at + 1}</td><td>${e(name)}</td><td class="mid">${e(unit)}</td><td class="mid">${e(quantity)}</td><td></td></tr>`,

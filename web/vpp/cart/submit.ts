@@ -4,6 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { OrderLine, SupplyOrder } from '#records/supplies'
 import { newCode } from '#utils/codes'
+import { thisMoment } from '#utils/dates'
 import { lineIsAway } from '#utils/line'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -64,7 +65,7 @@ const letterOf = ({ id, order }: SentOrder): SupplyOrder => ({
   ...order,
   id,
   maDK: codes.get(id)!,
-  createdAt: new Date(),
+  createdAt: thisMoment(),
 })
 onChanged('outbox', ({ arrived }) => {
   for (const [entry, page] of awaited) {

@@ -1,6 +1,6 @@
 // What the executives see of a session's orders, and how long orders have waited for an approval.
 import type { OrderStatus, SupplyOrder } from '#records/supplies'
-import { instantOf } from '#utils/dates'
+import { instantOf, thisMoment } from '#utils/dates'
 import { DEADLINE_HOURS, NEAR_HOURS } from '#vpp/constants'
 import { countOf } from './lines'
 
@@ -92,7 +92,7 @@ function waitsSince({ status, approvals = {}, createdAt }: Order) {
 export type Punctuality = 'onTime' | 'near' | 'overdue'
 
 /** How many of the waiting orders are in time: in total, and by level as "LĐĐV: 2, LĐ: 1". */
-export function deadlines(orders: readonly Order[], now = new Date(), hours = DEADLINE_HOURS) {
+export function deadlines(orders: readonly Order[], now = thisMoment(), hours = DEADLINE_HOURS) {
   const counts = {
     onTime: new Map<string, number>(),
     near: new Map<string, number>(),

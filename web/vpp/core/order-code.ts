@@ -1,9 +1,9 @@
 // The code of an order, by which its signed letter finds it again.
 import { KY_TU_MA } from '#vpp/constants'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 
 /** "VPP-2702-A7KD": year and month in Vietnam, four signs by chance. */
-export function taoMaDK(now = new Date(), random: () => number = Math.random) {
+export function taoMaDK(now = thisMoment(), random: () => number = Math.random) {
   const signs = Array.from({ length: 4 }, () => KY_TU_MA[Math.floor(random() * KY_TU_MA.length) % KY_TU_MA.length])
   return `VPP-${today(now).slice(2, 7).replace('-', '')}-${signs.join('')}`
 }

@@ -3,6 +3,7 @@ import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { thisMoment } from '#utils/dates'
 import { arrayUnion, db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { fold } from '#utils/text'
@@ -35,7 +36,7 @@ function acceptedLines({ dong }: Pick<Letter, 'dong'>): OrderLine[] {
 
 function signedLetter({ kq, ten, model }: Letter) {
   const { id: nhanBoi, name: nhanBoiTen } = me()
-  return { ...keptOf(kq!), tep: ten, model, nhanLuc: new Date().toISOString(), nhanBoi, nhanBoiTen }
+  return { ...keptOf(kq!), tep: ten, model, nhanLuc: thisMoment().toISOString(), nhanBoi, nhanBoiTen }
 }
 
 /** Who drew the letter up, when only one colleague of the department has that name. */

@@ -5,7 +5,7 @@ import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { askAi } from '#utils/ai-gateway'
 import { fileToBase64 } from '#utils/base64'
 import { newCode } from '#utils/codes'
-import { dayOf } from '#utils/dates'
+import { today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { sha256 } from '#utils/digest'
 import { publish } from '#utils/modules'
@@ -191,7 +191,7 @@ export async function findDuplicates(letter: Letter) {
   const inBatch = earlier.some((one) => one.hash === hash) ? 'trong lô này' : ''
   letter.trungTep = codeIn(files[0]) || inBatch
   letter.trungMa = codeIn(codes.find(({ vanBanKy }) => vanBanKy))
-  const year = (docNgayVN(kq?.ngay_van_ban ?? '') || dayOf(new Date())).slice(0, 4)
+  const year = (docNgayVN(kq?.ngay_van_ban ?? '') || today()).slice(0, 4)
   letter.cungSo = numbers.filter((order) => yearOfLetter(order) === year)
 }
 

@@ -9,7 +9,7 @@ import {
   type SupplyOrder,
   type SupplySession,
 } from '#records/supplies'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import {
   collection,
   db,
@@ -82,7 +82,7 @@ export async function notifyGoodsArrived() {
     batch.update(place, { notifiedAt: serverTimestamp(), notifiedBy, notifiedByName })
     await batch.commit()
     const copy = allSessions.find(({ id }) => id === sessionId)
-    if (copy) copy.notifiedAt = new Date()
+    if (copy) copy.notifiedAt = thisMoment()
     showToast('success', `Đã gửi thông báo đến ${userIds.length} người dùng`)
     await loadSessions()
   } catch (error) {

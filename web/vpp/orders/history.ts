@@ -1,7 +1,7 @@
 // The history of an order: who did what, and what an edit changed.
 import { html, nothing } from 'lit-html'
 import { type HistoryEntry, type LineChanges, SUPPLY_ORDERS } from '#records/supplies'
-import { instantOf, showDay, showDayTime, timeOf } from '#utils/dates'
+import { instantOf, showDay, showDayTime, thisMoment, timeOf } from '#utils/dates'
 import { arrayUnion, db, doc, updateDoc } from '#utils/db'
 import { me } from '#vpp/page'
 
@@ -11,7 +11,7 @@ type Details = Partial<Pick<HistoryEntry, 'level' | 'notes' | 'changes' | 'oldSt
 export function historyEntry(action: string, details: Details = {}): HistoryEntry {
   const { level = '', notes = '', changes = null, oldStatus = '', newStatus = '' } = details
   const { id: userId, name } = me()
-  const timestamp = new Date().toISOString()
+  const timestamp = thisMoment().toISOString()
   return { action, timestamp, userId, userName: name || 'Hệ thống', level, notes, changes, oldStatus, newStatus }
 }
 

@@ -10,6 +10,7 @@ import { printInFrame } from '#components/print-frame'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSelect, selectField } from '#components/select-field'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import { thisMoment } from '#utils/dates'
 import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { READY } from '#vpp/constants'
@@ -122,7 +123,7 @@ async function confirmIssueDept(group?: DepartmentGroup, print = false) {
     return false
   }
   const notes = typed('issueDeptNotes')
-  const issuedAt = new Date()
+  const issuedAt = thisMoment()
   const loaded = new Map(orders.map((order) => [order.id, order]))
   let taken: Taken
   try {

@@ -2,7 +2,7 @@
 import { reasonOf } from '#utils/reason'
 import { printInFrame } from '#components/print-frame'
 import { type StageEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
-import { showDay } from '#utils/dates'
+import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
@@ -42,7 +42,7 @@ interface Note {
 
 function note({ title, heading, code, facts, goods, receiver, issued, more = '' }: Note) {
   const { issuedAt, issuedByName = '', notes } = issued
-  const [day, month, year] = showDay(issuedAt || new Date()).split('/')
+  const [day, month, year] = showDay(issuedAt || thisMoment()).split('/')
   const rows = goods.map(
     ({ name, unit, quantity }, at) =>
       `<tr><td class="mid">${at + 1}</td><td>${e(name)}</td><td class="mid">${e(unit)}</td><td class="mid">${e(quantity)}</td><td></td></tr>`,

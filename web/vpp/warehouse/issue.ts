@@ -7,7 +7,7 @@ import { table } from '#components/plain-table'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { type RecallEntry, SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
-import { instantOf } from '#utils/dates'
+import { instantOf, thisMoment } from '#utils/dates'
 import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
@@ -202,7 +202,7 @@ export async function recallIssuedOrder(id: string) {
       const { id: recalledBy, name: recalledByName } = me()
       const { issuedAt, issuedByName } = stored.approvals?.warehouse ?? {}
       const entry: RecallEntry = {
-        recalledAt: new Date().toISOString(),
+        recalledAt: thisMoment().toISOString(),
         recalledBy: recalledBy || null,
         recalledByName,
         previousIssuedAt: issuedAt ? (instantOf(issuedAt)?.toISOString() ?? JSON.stringify(issuedAt)) : null,

@@ -17,7 +17,7 @@ import { oldCopy } from '#chatluong/register-frame/register-list'
 import { printRegister, printTable } from '#chatluong/register-frame/register-print'
 import { _currentUserCan } from '#chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
@@ -108,7 +108,7 @@ async function savePlanItem(of: number, shown: PlanItem, item: PlanItem) {
     const at = planItems.findIndex(({ indicator }) => indicator === item.indicator)
     if (at < 0) planItems.push(item)
     else planItems[at] = mergedMembers(shown, item, planItems[at]!)
-    const whole = { ...(before ?? { year: of, createdAt: new Date().toISOString(), createdBy: by }), planItems }
+    const whole = { ...(before ?? { year: of, createdAt: thisMoment().toISOString(), createdBy: by }), planItems }
     transaction.set(place, { ...whole, updatedAt: serverTimestamp(), updatedBy: by })
     return whole
   })

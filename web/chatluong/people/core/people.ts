@@ -2,6 +2,7 @@
 import type { LabProfile } from '#records/laboratory-people'
 import type { Personnel } from '#records/personnel'
 import { addDays, isDay } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 
 type Person = Personnel & { id: string; departmentName?: string }
 
@@ -41,7 +42,7 @@ export interface Supervision {
 
 export function getSupervisionStatus(
   profile: Partial<Pick<LabProfile, 'supervisedFrom' | 'supervisedUntil'>> | null | undefined,
-  now = Date.now(),
+  now = rightNow(),
 ): Supervision {
   const { supervisedFrom: from, supervisedUntil } = profile ?? {}
   if (!isDay(from))
@@ -76,7 +77,7 @@ export function checkAccuracyTestCompliance(profile: Partial<Pick<LabProfile, 'a
 }
 
 /** Of the profiles with a supervision: those that end soon, and active people without a passed accuracy test. */
-export function supervisionAlerts<One extends Partial<LabProfile>>(profiles: readonly One[], now = Date.now()) {
+export function supervisionAlerts<One extends Partial<LabProfile>>(profiles: readonly One[], now = rightNow()) {
   const supervised = profiles.filter(({ supervisedFrom }) => supervisedFrom)
   return {
     ending: supervised.filter((one) => {

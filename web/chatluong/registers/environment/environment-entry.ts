@@ -15,7 +15,7 @@ import { personnelList } from '#chatluong/frame/page'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { userName } from '#utils/current-user'
-import { timeNow, today } from '#utils/dates'
+import { thisMoment, timeNow, today } from '#utils/dates'
 
 /** The first slot of the day that is still open, from the present part of the day on. */
 function nextSlot({ dongDo }: EnvSheet, day: string) {
@@ -93,7 +93,7 @@ export function readingEntry(now: () => EnvSheet): ReadingEntry<EnvReading> {
       ...quyDoi(sheet, row),
       nguoiGhi: row.nguoiGhi.trim(),
       xuLy: row.xuLy.trim(),
-      ghiLuc: new Date().toISOString(),
+      ghiLuc: thisMoment().toISOString(),
     }),
   }
 }

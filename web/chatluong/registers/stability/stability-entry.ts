@@ -16,7 +16,7 @@ import { personChoices } from '#chatluong/frame/organisation'
 import { draft } from '#chatluong/register-frame/register-form'
 import type { ReadingEntry } from '#chatluong/register-frame/reading-sheets'
 import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 
 export const ruleLines = (all: readonly RunRule[]) =>
   all.map(({ muc, chu }) => html`<div class=${muc === 'do' ? 'text-danger' : 'text-warning-emphasis'}>⚠ ${chu}</div>`)
@@ -70,7 +70,7 @@ export function controlEntry(now: () => ControlSheet): ReadingEntry<ControlReadi
       giaTri: row.soDoc === null ? Number.NaN : correctedValue(row.soDoc, ts),
       nguoiKiem: row.nguoiKiem.trim(),
       xuLy: row.xuLy.trim(),
-      ghiLuc: new Date().toISOString(),
+      ghiLuc: thisMoment().toISOString(),
     }),
   }
 }

@@ -1,4 +1,5 @@
 // Values of the form as they are stored.
+import { rightNow } from '#utils/server-clock'
 
 /** "7" → 07:00, "730" → 07:30, "12:5" → 01:25. '' for nothing typed, undefined for what is no time. */
 export function bbGio(typed: string) {
@@ -14,7 +15,7 @@ export const ticked = (list: string, value: string, on: boolean) =>
   [...list.split('|').filter((one) => one && one !== value), ...(on ? [value] : [])].join('|')
 
 /** Vietnam's time to the second, without a zone. */
-export const stamp = (now = Date.now()) => new Date(now + 7 * 3_600_000).toISOString().slice(0, 19)
+export const stamp = (now = rightNow()) => new Date(now + 7 * 3_600_000).toISOString().slice(0, 19)
 export const stampMs = (text = '') => Date.parse(`${text}Z`) - 7 * 3_600_000
 /** As screens show it. */
 export const showStamp = (text = '') => text.slice(0, 16).replace('T', ' ')

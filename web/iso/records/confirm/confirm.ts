@@ -9,7 +9,7 @@ import { checkCode } from '#iso/records/core/check-code'
 import { noteInTrail, recordPlace } from '#iso/records/trail/entries'
 import type { IsoRecord } from '#records/iso-records'
 import { arrayUnion, db, serverTimestamp, writeBatch } from '#utils/db'
-import { showDayTime } from '#utils/dates'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { whenSaved } from '#utils/when-saved'
@@ -24,7 +24,7 @@ export function storeConfirmation({ id, formData }: IsoRecord, role: string): Pr
   const name = _rpMyName()
   const batch = writeBatch(db)
   batch.update(recordPlace(id), {
-    signatures: arrayUnion({ uid: me(), name, role, at: new Date().toISOString(), dataHash: checkCode(formData) }),
+    signatures: arrayUnion({ uid: me(), name, role, at: thisMoment().toISOString(), dataHash: checkCode(formData) }),
     updatedAt: serverTimestamp(),
     updatedBy: me(),
   })

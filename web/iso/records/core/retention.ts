@@ -1,6 +1,7 @@
 // How long a record is kept: its last day from a typed period, and where it stands today.
 import type { IsoRecord } from '#records/iso-records'
 import { today } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 
 const PERIOD = /(\d+(?:[.,]\d+)?)\s*(năm|nam|year|y|tháng|thang|month|mon|m|ngày|ngay|day|d)/
 const YEARS = ['năm', 'nam', 'year', 'y']
@@ -28,7 +29,7 @@ export type RecordStatus = 'active' | 'warn' | 'expired' | 'pending_disposal' | 
 const WARN_DAYS = 30
 
 /** `warn` and `expired` are never stored: they follow from the last day. */
-export function _recordStatus({ status, expiryDate }: Partial<IsoRecord>, now = Date.now()): RecordStatus {
+export function _recordStatus({ status, expiryDate }: Partial<IsoRecord>, now = rightNow()): RecordStatus {
   if (status === 'disposed' || status === 'pending_disposal') return status
   const left = (Date.parse(expiryDate ?? '') - now) / 86_400_000
   if (left < 0) return 'expired'

@@ -1,7 +1,7 @@
 // Who had a panel since before the ledger began, and loses it now: without a line of its own nothing would tell of it.
 import type { AssignmentLine } from '#records/assignments'
 import type { Panel } from '#records/panels'
-import { dayOf } from '#utils/dates'
+import { dayOf, thisMoment } from '#utils/dates'
 
 export const joinedId = (...parts: unknown[]) => parts.map((part) => String(part ?? '').replace(/\W+/g, '_')).join('__')
 
@@ -30,7 +30,7 @@ export function formerLine(
     trangThai: 'closed',
     lyDo,
     source: 'seed',
-    createdAt: new Date().toISOString(),
+    createdAt: thisMoment().toISOString(),
     createdBy: '',
   }
   return [joinedId(phanCaoId, phien, idnhanvien, since), line]

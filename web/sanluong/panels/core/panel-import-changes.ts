@@ -2,7 +2,7 @@
 import type { PanelImport } from '#records/audit-log'
 import type { Panel } from '#records/panels'
 import type { NewAssignment } from '#sanluong/panels/assign'
-import { addDays, showDay, today } from '#utils/dates'
+import { addDays, showDay, thisMoment, today } from '#utils/dates'
 import { workerName } from '#sanluong/core/names'
 import { _pcDateStr, panelKey, periodId, sessionOf } from './panel-code'
 import { endOf, type Period, type Plan, type PlanItem, type PlanKind } from './panel-plan'
@@ -167,7 +167,7 @@ export function undoSteps(
   { importId, importAt }: Pick<PanelImport, 'importId' | 'importAt'>,
   parse: (json: string) => Panel,
 ): Undo {
-  const now = new Date().toISOString()
+  const now = thisMoment().toISOString()
   const panels = new Map<string, { id: string; panel: Panel }[]>()
   for (const [id, panel] of stored) {
     const key = panelKey(panel.idvc_phancao) || id

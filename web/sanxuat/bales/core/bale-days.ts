@@ -3,7 +3,7 @@
 import type { ProductionBatch } from '#records/production-batches'
 import type { BaleCounts, CountedBy, ExtraBales } from '#records/production-stages'
 import type { BaleClosing, DayClosing, ShiftEntry } from '#records/shift-schedules'
-import { absoluteMinutes, addDays } from '#utils/dates'
+import { absoluteMinutes, addDays, thisMoment } from '#utils/dates'
 import { isShiftOver, UNTIL_USED_UP } from '#sanxuat/shifts/core/shifts'
 import { type ShiftGroup, splitKey } from './tank-balance'
 import type { TankTrolleys } from './tank-trolleys'
@@ -37,7 +37,7 @@ export const tankPlace = (
 })
 
 /** Trolleys that went in on the day or the one before, and should have left long ago. */
-export function hangingTrolleys(tanks: readonly TankTrolleys[], day: string, now = new Date()): number {
+export function hangingTrolleys(tanks: readonly TankTrolleys[], day: string, now = thisMoment()): number {
   const minute = Math.floor(now.getTime() / 60_000) + VIETNAM
   const hanging = tanks.flatMap(({ thungs }) =>
     Object.entries(thungs).flatMap(([key, { raLo, dateIn, timeIn }]) => {
@@ -76,7 +76,7 @@ export function closingOfDay(
   expected: readonly ShiftEntry[],
   places: readonly CountedPlace[],
   hanging: number,
-  now = new Date(),
+  now = thisMoment(),
 ): ClosingOfDay {
   const bales = new Map<string, number>()
   const counted = places.map(({ counts, extra = [] }) => {

@@ -3,7 +3,7 @@
 import type { ProductionBatch } from '#records/production-batches'
 import type { BaleCounts, ExtraBales } from '#records/production-stages'
 import type { ShiftEntry } from '#records/shift-schedules'
-import { addDays, minutesOf, today } from '#utils/dates'
+import { addDays, minutesOf, thisMoment, today } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { wholeNumber } from './bales'
 import { dayNumber } from '#sanxuat/core/clock'
@@ -114,7 +114,7 @@ export const withoutShift = (lines: readonly ExtraBales[] | undefined) =>
 const VIETNAM = 7 * 3600
 
 /** Has it left the oven, as seen on the day in view? Exits are also entered ahead of time. */
-export function hasLeft({ raLo, raLoAbs, dateOut }: TankTrolley, viewed: string, now = new Date()): boolean {
+export function hasLeft({ raLo, raLoAbs, dateOut }: TankTrolley, viewed: string, now = thisMoment()): boolean {
   if (!raLo) return false
   if (viewed && viewed < today(now)) return dateOut <= viewed
   return (raLoAbs ?? 0) <= now.getTime() / 1000 + VIETNAM

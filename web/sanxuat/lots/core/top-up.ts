@@ -1,6 +1,6 @@
 // An unfinished lot takes more bales, and with them the origin of what they were made of.
 import type { FinishedLot, PackedTrolley, TopUp } from '#records/finished-lots'
-import { instantOf } from '#utils/dates'
+import { instantOf, thisMoment } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { gradeKey, lotBales, lotDay, lotGrade, lotPlots, lotWeight } from './finished-lots'
@@ -55,7 +55,7 @@ export function filledUp(lot: FinishedLot, added: Added) {
     totalWeight: lotWeight(lot),
     packedTrolleys: lot.packedTrolleys ?? [],
   }
-  const topUp: TopUp = { addBales: bales, prev, at: new Date().toISOString(), by }
+  const topUp: TopUp = { addBales: bales, prev, at: thisMoment().toISOString(), by }
   return {
     totalBales: total,
     soBanh: total,

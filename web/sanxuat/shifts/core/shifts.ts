@@ -1,6 +1,6 @@
 // Which shift a time belongs to. A shift begins with its first minute and ends before its last; it may run past midnight.
 import type { ShiftEntry, ShiftSchedule } from '#records/shift-schedules'
-import { minutesOf, timeNow, today } from '#utils/dates'
+import { minutesOf, thisMoment, timeNow, today } from '#utils/dates'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
 
 /** How an open-ended shift shows its end. */
@@ -72,7 +72,11 @@ export function windowAt(windows: readonly ShiftWindow[] | null | undefined, tim
 }
 
 /** Is a shift over that is listed under the day on which it ends? */
-export function isShiftOver(day: string, shift: { start?: string; end?: string } | null | undefined, now = new Date()) {
+export function isShiftOver(
+  day: string,
+  shift: { start?: string; end?: string } | null | undefined,
+  now = thisMoment(),
+) {
   if (day !== today(now)) return day < today(now)
   if (!shift?.start || !shift.end || shift.end === UNTIL_USED_UP) return false
   const end = minutesOf(shift.end)
