@@ -40,13 +40,15 @@ function run(args) {
 }
 
 let { status, files, passed, failed } = run(process.argv.slice(2))
-// Test files share modules, and a busy machine keeps some waiting: a few that failed get another go by themselves.
+// Test files share modules, and a busy machine keeps some waiting: a few that failed get another go, each by itself.
 if (status && files.length && files.length <= 8) {
   console.log(`\nOnce more, alone:\n${files.join('\n')}\n`)
-  const again = run([...files, '--maxWorkers=1'])
-  unstable.push(...files.filter((file) => !again.files.includes(file)))
-  passed += failed - again.failed
-  ;({ status, failed } = again)
+  const again = files.map((file) => run([file]))
+  unstable.push(...files.filter((_, at) => !again[at].status))
+  const left = again.reduce((sum, one) => sum + one.failed, 0)
+  passed += failed - left
+  failed = left
+  status = again.some((one) => one.status) ? 1 : 0
 }
 if (status && !failed) failed = 1
 if (check.status) failed += 1
