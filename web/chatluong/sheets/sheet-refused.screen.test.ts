@@ -107,6 +107,6 @@ test('typed on the open page while the lot was published: the locked row shows w
   await saveSVRSheet()
   if (stored()[1]!.m0 !== 11) await saveSVRSheet()
   expect(stored()).toMatchObject([{ m0: 9.9 }, { m0: 11 }])
-  expect([rowOf('57').m0, rowOf('58').m0, day.unsaved('CB')]).toEqual([9.9, 11, 0])
+  await vi.waitFor(() => expect([rowOf('57').m0, rowOf('58').m0, day.unsaved('CB')]).toEqual([9.9, 11, 0]))
   expect(await notice()).toContain(both)
 }, 30_000)
