@@ -1,4 +1,4 @@
-import { doc, getDoc, setDoc, updateDoc } from 'firebase/firestore'
+import { Bytes, doc, getDoc, setDoc, updateDoc } from 'firebase/firestore'
 import { expect, test } from 'vitest'
 import { fromFields } from '#backend/documents/plain'
 import { withBackend } from '#backend/testing'
@@ -48,6 +48,7 @@ test('a value of another kind than the records hold stops no page: it is not sto
   const tank = { factory: 'A1', date: '2026-03-02', drc: 27.5, vehicleRefs: [], plotCodes: ['L1'] }
   const wrong: [more: object, words: string][] = [
     [{ vehicleRefs: 7 }, 'vehicleRefs: không phải là danh sách'],
+    [{ vehicleRefs: Bytes.fromUint8Array(new Uint8Array(2)) }, 'vehicleRefs: không phải là danh sách'],
     [{ vehicleRefs: [null] }, 'vehicleRefs 1: không phải là nhóm mục'],
     [{ allocations: [{ deliveryId: { a: 1 } }] }, 'allocations 1.deliveryId: không phải là chữ'],
     [{ totalWeight: Number.NaN }, 'totalWeight: không phải là số'],

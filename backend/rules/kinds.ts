@@ -75,7 +75,8 @@ function misfit(kind: Kind, value: Value, at: string): string | undefined {
   const fits = is.split('|')
   // An emptied field for a number is stored as null.
   if ('nullValue' in value && fits.includes('number')) return undefined
-  return fits.includes(OF_VALUE[Object.keys(value)[0]!] ?? '') ? undefined : wrong
+  const own = OF_VALUE[Object.keys(value)[0]!] // bytes, places and links to documents have none
+  return own && fits.includes(own) ? undefined : wrong
 }
 
 /** Letters of one member, as it is sent: lists bring their records to all who open them, and one fills no telephone. */

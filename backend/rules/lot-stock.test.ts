@@ -82,6 +82,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       },
       'harvestData/late': { importDate: day, muNuoc: 900, drc: 30, soXe: '60C-1' },
       'harvestData/hand': { importDate: day, muNuoc: 900, drc: 30, soXe: '60C-2' },
+      'harvestData/water': { importDate: day, muNuoc: 900, drc: 1, soXe: '60C-3' },
       'eudrBlending/hand': {
         factory: 'A1',
         date: day,
@@ -251,6 +252,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
           allocations: [{ deliveryId: 'hand', soXe: '60C-2', ngay: day, allocatedKg: 900 }],
           inputDryKg: 270,
         }),
+      'its latex exchanged for water under the same plate': () =>
+        updateDoc(at('eudrBlending/hand'), {
+          allocations: [{ deliveryId: 'water', soXe: '60C-2', ngay: day, allocatedKg: 900 }],
+        }),
       'a lot of a tank whose truck brought next to nothing': make(
         'z',
         lot({ blendingRefs: ['trace'], batchNM: '12', code: '12' }),
@@ -322,6 +327,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'then a little latex, whose gardens all of it would have':
       'Đã làm lô 14: ghi đủ xe cho các lô này trong một lần lưu.',
     'an older tank whose trucks get their weigh records': 'ok',
+    'its latex exchanged for water under the same plate': 'Đã làm lô 31: mủ còn lại không đủ cho các lô này.',
     'a lot of a tank whose truck brought next to nothing':
       '3.500 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 0 kg: chọn đủ hồ / ngăn.',
     'the store takes in a lot to come, which could leave twice': 'refused',
@@ -379,6 +385,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     {
       ...rights,
       'harvestData/w': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, muChen: 5, source: 'WEX' },
+      'harvestData/next': { importDate: '2026-12-02', soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, source: 'WEX' },
+      'harvestData/sum': { importDate: day, soXe: 'Tổng cộng', muChen: 30_000 },
       'harvestData/typed': { importDate: day, soXe: 'K1', manual: true, source: 'WEX_PURCHASE', createdBy: 'lan' },
       'harvestData/heavy': { importDate: day, soXe: 'heavy', donVi: 'Veloa', muChen: 20_000, source: 'WEX' },
       'harvestData/light': { importDate: day, soXe: 'light', donVi: 'Veloa', muChen: 10, source: 'WEX' },
@@ -441,6 +449,16 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a truck of packed lumps exchanged for one of ten kilograms': change('eudrBlending/lumps', lumps('light', 10)),
       'a truck that nobody weighed': pour('copy', 5, { deliveryId: 'x' }),
       'a truck of another week': pour('copy', 5, { ngay: '2026-11-01' }),
+      'a truck under the day of another one, where nobody looks for it': pour('copy', 5, { deliveryId: 'next' }),
+      'and with that one beside it': () =>
+        setDoc(at('eudrBlending/copy'), {
+          ...tank,
+          totalWeight: 900,
+          allocations: [
+            { ...truck, deliveryId: 'next', allocatedKg: 899 },
+            { ...truck, ngay: '2026-12-02', allocatedKg: 1 },
+          ],
+        }),
       'a total of its own': change('eudrBlending/t', { totalWeight: 900 }),
       'its trucks taken out, not their weight': change('eudrBlending/t', { allocations: [] }),
       'latex of pure rubber': change('eudrBlending/t', { inputDryKg: 600 }),
@@ -461,6 +479,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a partner’s vehicle into a second one, days later': () =>
         setDoc(at('eudrBlending/m'), brought('v#0', '2026-12-09')),
       'the same by another spelling': () => setDoc(at('eudrBlending/m'), brought('v#00', day)),
+      'the row that adds up the day’s trucks': () =>
+        setDoc(at('eudrBlending/m'), { ...compartment, ...lumps('sum', 9) }),
       'more than its trucks brought': () =>
         setDoc(at('eudrBlending/m'), {
           ...compartment,
@@ -550,6 +570,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a truck of packed lumps exchanged for one of ten kilograms': 'Đã làm lô 8: mủ còn lại không đủ cho các lô này.',
     'a truck that nobody weighed': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'a truck of another week': 'Xe 1-10A: không phải xe của ngày này.',
+    'a truck under the day of another one, where nobody looks for it':
+      'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
+    'and with that one beside it': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'a total of its own': 'refused',
     'its trucks taken out, not their weight': 'refused',
     'latex of pure rubber': 'refused',
@@ -563,6 +586,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'and under another plate': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',
     'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
     'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
+    'the row that adds up the day’s trucks': 'Xe sum (Mủ chén): không có trong số cân của ngày, tải lại danh sách xe.',
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
     'a weighed truck taken out as well, not its weight': 'Đợt nhập 180 kg, mà xe chỉ chở 100 kg.',
     'one whose record is gone, of which nobody knows the weight': 'ok',

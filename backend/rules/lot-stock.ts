@@ -3,6 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { joinPath } from '#backend/documents/values'
 import { dryOf } from '#eudr/blending/core/allocations'
+import { vehicleKey } from '#eudr/blending/core/tanks'
 import { unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { lacksTruck } from '#eudr/settled'
 import { type Allocation, BLENDING, type BlendingTank, type Fill } from '#records/blending'
@@ -231,11 +232,23 @@ export function weighsLessThanTanks(ask: Ask): boolean {
 }
 
 type Fills = [was: BlendingTank['fills'], is: BlendingTank['fills']]
-/** Latex that a vehicle brought on a day: older tanks name its hand-over, of which nobody knows how rich it was. */
-const latexFrom = ({ allocations = [] }: Partial<BlendingTank>, { soXe, ngay }: Allocation) =>
-  sum(allocations.map((one) => (one.soXe === soXe && one.ngay === ngay ? Number(one.allocatedKg) || 0 : 0)))
-const keepsLatex = (was: Partial<BlendingTank>, is: Partial<BlendingTank>) =>
-  !!was.allocations?.length && was.allocations.every((one) => latexFrom(is, one) >= latexFrom(was, one) - 1)
+/** The same trucks. Older tanks name their hand-overs, of which nobody knows how rich they were: the truck of that plate stays. */
+function keepsLatex({ get }: Ask, { allocations: was = [] }: Partial<BlendingTank>, is: Partial<BlendingTank>) {
+  const truckOf = ({ deliveryId }: Allocation) =>
+    isDocumentId(deliveryId) ? (get(`${HARVEST}/${deliveryId}`) as HarvestRecord | null) : null
+  /** What is written beside a weighed truck counts for nothing. */
+  const plateOf = (one: Allocation) => {
+    const truck = truckOf(one)
+    return truck ? vehicleKey(truck.soXe, truck.importDate) : vehicleKey(one.soXe, one.ngay)
+  }
+  const latexOf = (allocations: Allocation[] = [], old: Allocation) => {
+    const same = truckOf(old)
+      ? allocations.filter(({ deliveryId }) => deliveryId === old.deliveryId)
+      : allocations.filter((one) => plateOf(one) === plateOf(old))
+    return sum(same.map(({ allocatedKg }) => Number(allocatedKg) || 0))
+  }
+  return was.length > 0 && was.every((one) => latexOf(is.allocations, one) >= latexOf(was, one) - 1)
+}
 /** The rubber of its lots stays in a tank: its trucks are not taken out, and made into lots once more. */
 export function feedsItsLots(ask: Ask): boolean {
   const { id, doc, next } = ask
@@ -243,7 +256,7 @@ export function feedsItsLots(ask: Ask): boolean {
   const [had, now] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
   // A truck lies in one compartment, whatever it weighs there.
   if (had && next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
-  if (had && next.materialType !== 'coagulum' && keepsLatex(doc, next)) return true
+  if (had && next.materialType !== 'coagulum' && keepsLatex(ask, doc, next)) return true
   // Lots that were made of it while nothing told what it held would have the gardens of whatever little comes first.
   const before = isTold(doc) ? had : isTold(next) ? Infinity : 0
   const lots = before > now ? madeAround(ask, [id]) : []

@@ -4,7 +4,7 @@ import { feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/a
 import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
 import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks, vehicleKey } from '#eudr/blending/core/tanks'
 import { KG_MAX } from '#eudr/constants'
-import { hasGardens, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
+import { hasGardens, isTotal, readTruck, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
 import {
   type Allocation,
   BLENDING,
@@ -31,6 +31,12 @@ function trucksOf({ find }: Ask, days: readonly string[]): Truck[] {
     const [harvest, handovers] = [find(HARVEST, 'importDate', '==', day), find(HANDOVERS, 'ngay', '==', day)]
     return truckList({ harvest, handovers } as never, teams).rows
   })
+}
+/** One that a day's list leaves out was weighed all the same; rows that add up others were not. */
+function weighedTruck({ get }: Ask, trucks: readonly Truck[], id = ''): Truck | undefined {
+  const record = isDocumentId(id) && !trucks.some((truck) => truck.id === id) ? get(`${HARVEST}/${id}`) : null
+  const truck = record ? readTruck({ ...record, id }) : trucks.find((one) => one.id === id)
+  return truck && !isTotal(truck) ? truck : undefined
 }
 const daysOf = (parts: readonly { ngay?: string }[]) =>
   [...new Set(parts.map(({ ngay = '' }) => ngay.slice(0, 10)))].filter((day) => isDay(day))
@@ -69,8 +75,9 @@ function fillsOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   const centrifuge = days.flatMap((day) => feedsOf(ask.after(`${CENTRIFUGE_DAYS}/A2_${day}`), day))
   const wanted = trucks.filter(({ id }) => more.some(({ deliveryId }) => deliveryId === id))
   const held = heldElsewhere(wanted, { tanks, except: ask.id, trucks, centrifuge })
-  return more.every(({ deliveryId, soXe }) => {
-    const truck = wanted.find(({ id }) => id === deliveryId)
+  return more.every(({ deliveryId, soXe, ngay }) => {
+    // By its day others find what this tank took of it.
+    const truck = wanted.find((one) => one.id === deliveryId && one.ngay === ngay)
     insist(truck, `Xe ${soXe}: không có trong số cân của ngày, tải lại danh sách xe.`)
     const free = freeKg(truck!, held.get(deliveryId))
     return insist(kgOf(is, deliveryId) <= free + TOLERANCE, `Xe ${soXe} chỉ còn ${showNumber(free)} kg.`)
@@ -105,11 +112,7 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   const trucks = trucksOf(ask, days)
   const used = usedTrucks(others, { id: '', fills: [] }, new Set(trucks.map(({ id }) => id)))
   const isWeighed = ({ deliveryId = '', ngay, kind }: Ref) =>
-    kind in SUBTYPE &&
-    kind !== 'dongchen' &&
-    isDay(ngay) &&
-    (trucks.some((truck) => truck.id === deliveryId && truck.ngay === ngay) ||
-      String((isDocumentId(deliveryId) && ask.get(`${HARVEST}/${deliveryId}`)?.importDate) || '').slice(0, 10) === ngay)
+    kind in SUBTYPE && kind !== 'dongchen' && isDay(ngay) && weighedTruck(ask, trucks, deliveryId)?.ngay === ngay
   return refs.every((ref) => {
     const name = `Xe ${ref.vehicleNo || ref.soXe || ''} (${SUBTYPE[ref.kind] ?? ref.kind})`
     insist(isWeighed(ref), `${name}: không có trong số cân của ngày, tải lại danh sách xe.`)
@@ -153,7 +156,7 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
       return false
     insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
     const brought = vehicleRefs.map((ref) => {
-      const truck = trucks.find(({ id }) => id === ref.deliveryId)
+      const truck = weighedTruck(ask, trucks, ref.deliveryId)
       return truck && !ref.manual && subtype !== 'dongchen' ? kgOfKind(truck, subtype) : { fresh: KG_MAX, dry: KG_MAX }
     })
     // Without a DRC yet nothing tells the dry weight; one that was corrected meanwhile differs a little.

@@ -56,6 +56,9 @@ const SMALLHOLDERS = 'Thu mua tiểu điền'
 /** Rows that add up others: "Tổng", "Cộng ngày 12/3", "Tổng cộng nhà máy". */
 const TOTAL = /^(tong|cong|tong cong)( (ngay|thang|nha may|nm|khu vuc)\b.*)?$/
 
+export const isTotal = ({ soXe, donVi }: Pick<Truck, 'soXe' | 'donVi'>) =>
+  [soXe, donVi].some((one) => TOTAL.test(fold(one)))
+
 const number = (value: unknown) => Number(value) || 0
 const text = (value: unknown) => String(value ?? '').trim()
 
@@ -137,7 +140,7 @@ export function truckList({ harvest, handovers }: DayRecords, teams: TeamCatalog
       const ownRow = truck.manual || (seller && (!seller.startsWith('N') || ONE_BY_ONE.has(truck.wexDvcs)))
       if (!purchases || !ownRow) addSmall(truck)
       else list.rows.push({ ...truck, ...soldBy(truck, teams), _isThuMua: true, _noCanSL: true })
-    } else if ([truck.soXe, truck.donVi].some((one) => TOTAL.test(fold(one)))) continue
+    } else if (isTotal(truck)) continue
     else if (!vehicleOf(truck as unknown as HarvestRecord).plate) addSmall(truck)
     else {
       const own = carried.get(record.id) ?? []
