@@ -82,9 +82,11 @@ export function _selectLotMatch(result: SearchResult) {
 
 /** A lot without outline and place: the lots beside it by number. */
 function _goiYLoKeBen({ so = '', doi = '', label }: SearchResult) {
-  const n = parseInt(so, 10)
-  const beside = (n ? [n - 1, n + 1, n - 2, n + 2] : []).flatMap((number) => {
-    const one = searchLots(`${doi.toLowerCase()} ${number}`).find(({ f, so: its }) => f && its === String(number))
+  const [, block = '', last] = /^(\d+\.)?(\d+)/.exec(so) ?? [] // "3.10" lies between "3.9" and "3.11"
+  const n = Number(last)
+  const beside = (n ? [n - 1, n + 1, n - 2, n + 2] : []).flatMap((at) => {
+    const number = `${block}${at}`
+    const one = searchLots(`${doi.toLowerCase()} ${number}`).find(({ f, so: its }) => f && its === number)
     return one ?? []
   })
   _showLotList(
