@@ -64,12 +64,14 @@ export async function lotYear(lotKey: string) {
                 {
                   label: 'Thời gian',
                   show: (row) => html`${showShortDay(row.task.tu)} – ${showShortDay(row.task.den)}`,
+                  phone: 'bare',
                 },
                 {
                   label: 'Trạng thái',
                   show: (row) => html`<span class=${STATUSES[row.status].look}>${STATUSES[row.status].n}</span>`,
+                  phone: 'first',
                 },
-                { label: 'Chi tiết', show: (row) => said(row), long: true },
+                { label: 'Chi tiết', show: (row) => said(row), long: true, phone: 'bare' },
               ],
               rows: tasks,
             })}
