@@ -32,10 +32,14 @@ afterEach(() => [ALLDOIS, TOS, LOS].forEach((list) => refill(list as unknown[], 
 
 async function workbook(...rows: Cell[][]) {
   const book = await newWorkbook()
-  const head = ['Mã lô', 'Đội', 'Tổ', 'DT 01/01/2026', 'Cây cạo', 'Cây chưa cạo', 'Tổng cây']
+  const head = [
+    ['Mã lô', 'Đội', 'Tổ', 'DT 01/01/2026', 'Số cây'],
+    [null, null, null, null, 'Cây cạo', 'Cây chưa cạo', 'Tổng cây'],
+  ]
   addSheet(book, {
     name: 'KKVC',
-    rows: [['KIỂM KÊ VƯỜN CÂY'], head, ['(1)', '(2)', '(3)'], ...rows, ['Tổng cộng 2026']],
+    rows: [['KIỂM KÊ VƯỜN CÂY'], ...head, ['(1)', '(2)', '(3)'], ...rows, ['Tổng cộng 2026']],
+    merges: [...[1, 2, 3, 4].map((column) => [2, column, 3, column] as [number, number, number, number]), [2, 5, 2, 7]],
   })
   return new Blob([await workbookBytes(book)])
 }
@@ -60,7 +64,7 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
   )
   const parsed = await SanluongLoImport.parse(file)
   expect(parsed).toMatchObject({ asOf: day, asOfSua: false, boQua: 2, stat: { moi: 1, doi: 1, hienTrangSe: 3 } })
-  expect(parsed.loi).toEqual(['dòng 5, cột "Đội": #REF!', 'dòng 5, cột "Cây cạo": x'])
+  expect(parsed.loi).toEqual(['dòng 6, cột "Đội": #REF!', 'dòng 6, cột "Cây cạo": x'])
 
   expect(await SanluongLoImport.commit()).toEqual({ written: 2, hienTrang: 3, asOf: day, xoa: 0 })
   expect(stored('cansanluong_lo/VA1')).toMatchObject({
@@ -91,6 +95,6 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
 })
 
 test('two lines for one lot are refused, and nothing is held', async () => {
-  await expect(SanluongLoImport.parse(await workbook(['VA1'], ['va-1']))).rejects.toThrow('VA1 (dòng 4, 5)')
+  await expect(SanluongLoImport.parse(await workbook(['VA1'], ['va-1']))).rejects.toThrow('VA1 (dòng 5, 6)')
   expect(SanluongLoImport.parsed()).toBeNull()
 })

@@ -29,7 +29,7 @@ let file: Inventory | null = null
 
 async function parse(chosen: Blob): Promise<Inventory> {
   file = null
-  const read = readInventory(await readSheets(chosen, { errors: true }), LOS)
+  const read = readInventory(await readSheets(chosen, { errors: true, merged: true }), LOS)
   const changed = read.rows.filter((row) => row.lotId && Object.keys(row.changes).length)
   file = {
     ...read,
