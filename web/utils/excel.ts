@@ -209,19 +209,26 @@ export function readTable<Key extends string>(
     if (more > 0 || (!more && place === heading + 1)) [best, heading] = [found, place]
   })
   if (heading < 0) return undefined
+  const first = belowHeading(rows, heading)
   const records = rows.flatMap((row, place) => {
-    if (place <= heading || row.every((cell) => cell === '' || cell == null)) return []
-    if (place === heading + 1 && numbersColumns(row)) return []
+    if (place < first || row.every((cell) => cell === '' || cell == null)) return []
     const cells = keys.map((key) => [key, best[key] === undefined ? '' : (row[best[key]] ?? '')])
     return [{ line: place + 1, ...Object.fromEntries(cells) } as Table<Key>['records'][number]]
   })
   return { heading, columns: best, records }
 }
 
-/** 1, 2, 3 … or (1), (2), (3) …, as printed forms have them. */
-export function numbersColumns(row: readonly unknown[]) {
-  const cells = row.map((cell) => String(cell ?? '').replace(/[\s()]/g, '')).filter(Boolean)
-  return cells.length > 3 && cells.every((cell, at) => cell === String(at + 1))
+/** The first row below the headings that is no more of them, nor 1, 2, 3 … or (1), (2), (3) … as printed forms have it. */
+export function belowHeading(rows: readonly (readonly unknown[])[], heading: number) {
+  const names = (rows[heading] ?? []).map(fold)
+  const belongs = (row: readonly unknown[]) => {
+    if (row.some((cell, at) => fold(cell) && fold(cell) === names[at])) return true
+    const cells = row.map((cell) => String(cell ?? '').replace(/[\s()]/g, '')).filter(Boolean)
+    return cells.length > 3 && cells.every((cell, at) => cell === String(at + 1))
+  }
+  let first = heading + 1
+  while (rows[first] && belongs(rows[first]!)) first++
+  return first
 }
 
 function headings<Key extends string>(row: readonly unknown[], names: Record<Key, readonly string[]>) {

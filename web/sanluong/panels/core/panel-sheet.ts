@@ -5,7 +5,7 @@ import type { Worker } from '#records/workers'
 import { LOS, PHIEN_SET, type Row } from '#sanluong/page'
 import { addDays, isDay, showDay, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
-import { numbersColumns } from '#utils/excel'
+import { belowHeading } from '#utils/excel'
 import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { _loKeyOf } from '#sanluong/core/lot-key'
@@ -90,9 +90,7 @@ function cellsOf(sheet: readonly (readonly unknown[])[]) {
   const heads = sheet.slice(0, 40).map(_pcImpCol)
   const [best = {}] = [...heads].sort((one, other) => missing(one).length - missing(other).length)
   if (missing(best).length) throw new Error(`thiếu cột ${missing(best).join(', ')} (xem 📄 Tải mẫu Excel).`)
-  let first = heads.indexOf(best) + 1
-  while (heads[first] && missing(heads[first]!).length <= missing(best).length) first++ // a heading in two lines
-  if (numbersColumns(sheet[first] ?? [])) first++
+  const first = belowHeading(sheet, heads.indexOf(best))
   const lines = sheet.slice(first).map((row, at) => {
     const cells = Object.entries(best).map(([key, column]) => [key, row[column] ?? ''])
     return { line: first + at + 1, ...Object.fromEntries(cells) } as Cells
