@@ -54,7 +54,7 @@ test('first seen 25 metres before a turn: announced and moved on at the same fix
 test('arrival at the target or in the middle of the lot; when one will be there', () => {
   expect(hasArrived(at(0), at(70), at(45))).toBe(true)
   expect(hasArrived(at(0), at(55), at(200))).toBe(false)
-  const now = new Date(2026, 11, 31, 23, 50)
+  const now = new Date('2026-12-31T23:50:00+07:00')
   expect([arrivalIn(12_500, 5, now), arrivalIn(200, 0, now).minutes]).toEqual([{ minutes: 25, clock: '00:15' }, 0])
 })
 

@@ -1,5 +1,5 @@
 // The manoeuvres of a route in Vietnamese, as they are shown and spoken, with their icons and arrows.
-import { thisMoment } from '#utils/dates'
+import { thisMoment, timeOf } from '#utils/dates'
 
 type Table = Record<string, string>
 
@@ -179,12 +179,8 @@ export const formatDistance = (metres: number) =>
     ? `${Math.round(metres < 100 ? metres : metres / 10) * (metres < 100 ? 1 : 10)} m`
     : `${(metres / 1000).toLocaleString('vi-VN', { maximumFractionDigits: metres < 9950 ? 1 : 0 })} km`
 
-/** The device's clock after so many minutes, "HH:MM". */
-export function clockIn(minutes: number, now = thisMoment()) {
-  const then = new Date(now.getTime() + minutes * 60_000)
-  const two = (value: number) => String(value).padStart(2, '0')
-  return `${two(then.getHours())}:${two(then.getMinutes())}`
-}
+/** The time of day after so many minutes, "HH:MM". */
+export const clockIn = (minutes: number, now = thisMoment()) => timeOf(new Date(now.getTime() + minutes * 60_000))
 
 /** "< 1 phút", "12 phút", "1h 5 phút". */
 export function formatMinutes(seconds: number) {

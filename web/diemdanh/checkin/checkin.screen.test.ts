@@ -4,7 +4,7 @@ import { type Checkin, CHECKINS, NO_FACE_REASON } from '#records/checkins'
 import { type FaceEnrolment, FACES } from '#records/faces'
 import { COL } from '#records/garden'
 import { PERSONNEL } from '#records/personnel'
-import { dayOf } from '#utils/dates'
+import { dayOf, timeOf } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { deleteObject, fileAt, uploadBytes } from '#utils/files'
 import { publish } from '#utils/modules'
@@ -101,7 +101,7 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   compareClocks(5 * HOUR)
   await saveCheckin(lanh, 'FACE_ID_OFFLINE', photo, 77)
   compareClocks(0)
-  const hour = new Date(Date.now() + 5 * HOUR).getHours()
+  const hour = Number(timeOf(new Date(Date.now() + 5 * HOUR)).slice(0, 2))
   expect(stored().find(({ confidence }) => confidence === 77)?.checkinHour).toBe(hour)
   publish({ currentUser: undefined })
 })

@@ -2,7 +2,7 @@
 import { jpegOf } from '#diemdanh/camera/camera'
 import { createImageFromBlob, formatDistance, here, type Place } from '#diemdanh/page'
 import { findNearestLot } from '#diemdanh/place/lots'
-import { showDay } from '#utils/dates'
+import { showDay, timeOf } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
 import { lotNameOf } from './core/record'
@@ -18,7 +18,7 @@ export function describePlace({ latitude, longitude }: Place, alone = (coordinat
 
 /** "05:42:10 24/12/2026" */
 export const clockText = (now = new Date(rightNow())) =>
-  `${[now.getHours(), now.getMinutes(), now.getSeconds()].map((part) => String(part).padStart(2, '0')).join(':')} ${showDay(now)}`
+  `${timeOf(now)}:${String(now.getSeconds()).padStart(2, '0')} ${showDay(now)}`
 
 /** The same picture with a dark bar below. */
 export async function addWatermark(picture: Blob | HTMLCanvasElement): Promise<Blob> {

@@ -4,7 +4,7 @@ import { LOT_VISITS, type LotVisit, VISITS } from '#records/lot-visits'
 import { newCode } from '#utils/codes'
 import { complete } from '#utils/complete'
 import { userName } from '#utils/current-user'
-import { showDay, thisMoment } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { photoPath, shrinkPicture, takePosition, uploadPhoto } from '#utils/evidence'
 import { modules, publish } from '#utils/modules'
@@ -33,12 +33,6 @@ const TOPICS = [
   { k: 'khac', n: 'Khác', i: '📌' },
 ] as const
 
-/** The day on the device's own clock: a visit is dated as the visitor reads it. */
-const deviceDay = () => {
-  const now = thisMoment()
-  return [now.getFullYear(), now.getMonth() + 1, now.getDate()].map((part) => String(part).padStart(2, '0')).join('-')
-}
-
 export type VisitEntries = Partial<
   Pick<LotVisit, 'loCode' | 'ngay' | 'topics' | 'noiDung' | 'ketLuan' | 'deXuat' | 'gps' | 'photos'>
 >
@@ -58,7 +52,7 @@ export async function storeVisit(
     id: newCode(),
     loCode,
     loKey: _loKeyOf(loCode),
-    ngay: ngay || deviceDay(),
+    ngay: ngay || today(),
     topics,
     noiDung,
     ketLuan: isResult(ketLuan) ? ketLuan : 'dat',
@@ -85,7 +79,7 @@ export const SanluongMonitoring = {
   topicOf: (key: string) => TOPICS.find(({ k }) => k === key) ?? { k: key, n: key || 'Khác', i: '📌' },
   results: () => RESULTS,
   resultOf,
-  today: deviceDay,
+  today,
   /** Null when the device does not say where it is. */
   async currentGps(ms = 8000): Promise<LotVisit['gps']> {
     const found = takePosition({ timeout: ms, maximumAge: 30_000 }).then(

@@ -1,7 +1,7 @@
 // What a check-in is stored as, and whether it counts at once or waits for a reviewer.
 import type { FoundLot } from '#diemdanh/place/core/lots'
 import { type Checkin, type CheckinMethod, NO_FACE_REASON } from '#records/checkins'
-import { dayOf } from '#utils/dates'
+import { dayOf, timeOf } from '#utils/dates'
 
 /** Who is checked in. */
 export interface Person {
@@ -53,7 +53,7 @@ export function checkinRecord({ person, method, confidence, reason, manager, at,
     employeeName: String(person.name ?? ''), // a number of an older list would be refused
     employeeCode: String(person.employeeCode ?? ''),
     checkinDate: dayOf(at),
-    checkinHour: at.getHours(),
+    checkinHour: Number(timeOf(at).slice(0, 2)),
     checkinMethod: method,
     confidence: confidence ?? null,
     location: place ?? null,

@@ -1,5 +1,6 @@
 // What a telephone must have before a shift, and how the shift card reads the service's state.
 import type { DeviceStatus, ShiftStatus } from '#diemdanh/native'
+import { timeOf } from '#utils/dates'
 
 export type ItemKey = 'gps' | 'fine' | 'bg' | 'battery' | 'notif' | 'autostart'
 export interface Item {
@@ -88,8 +89,7 @@ export function buildItems(device: DeviceStatus): Item[] {
 
 // ---- the shift card
 
-export const clockText = (at: number | undefined) =>
-  at ? new Date(at).toLocaleTimeString('vi-VN', { hour: '2-digit', minute: '2-digit' }) : ''
+export const clockText = (at: number | undefined) => (at ? timeOf(at) : '')
 
 /** "45 phút", "1 giờ 05". */
 export function onDuty(since: number, now: number) {

@@ -1,6 +1,6 @@
 // What the report says of a period's check-ins: figures, methods, hours, and who is on time.
 import type { Checkin } from '#records/checkins'
-import { addDays, dayOf, instantOf, today } from '#utils/dates'
+import { addDays, dayOf, timeOf, today } from '#utils/dates'
 
 export type Range = 'today' | 'week' | 'month' | 'all'
 /** Business days, both included. */
@@ -34,8 +34,7 @@ export interface Figures {
   top: Performer[]
 }
 
-const hourOf = ({ checkinHour, checkinTime }: Checkin) =>
-  checkinHour ?? (checkinTime ? instantOf(checkinTime)?.getHours() : undefined) ?? 0
+const hourOf = ({ checkinHour, checkinTime }: Checkin) => checkinHour ?? Number(timeOf(checkinTime).slice(0, 2))
 
 /** Only check-ins of these people count, and none that was rejected. */
 export function figuresOf(records: readonly Checkin[], people: ReadonlySet<string>): Figures {

@@ -1,5 +1,6 @@
 // What the last sign of life of a guard's telephone says: on duty, off duty, lost, and why.
 import type { LiveGuard } from '#records/guards'
+import { timeOf } from '#utils/dates'
 import { rightNow } from '#utils/server-clock'
 
 /** So long may a telephone be silent, in ms. */
@@ -36,8 +37,7 @@ export function durationText(minutes: number | null) {
   return minutes < 60 ? `${minutes} phút` : `${Math.floor(minutes / 60)} giờ ${minutes % 60} phút`
 }
 
-const timeText = (at: number | undefined) =>
-  at ? new Date(at).toLocaleTimeString('vi-VN', { hour: '2-digit', minute: '2-digit' }) : ''
+const timeText = (at: number | undefined) => (at ? timeOf(at) : '')
 
 const levelOf = ({ battery }: LiveGuard) => (typeof battery === 'number' ? battery : null)
 
