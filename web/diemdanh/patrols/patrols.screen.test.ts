@@ -15,6 +15,7 @@ const before = modules.currentUser
 test('a stranger is logged with his photo and told once; nobody writes or removes patrols of others', async () => {
   const { documents, files } = await withBackend({}, { as: { uid: 'p', role: 'user', department: 'doi-veloa' } })
   publish({ currentUser: { uid: 'p', id: 'p', name: 'Kiểm', role: 'user', department: 'doi-veloa' } })
+  here.position = null // an earlier test file may have stood somewhere
   try {
     const saved = await savePatrolLog('UNKNOWN', undefined, photo)
     await sendStrangerAlert(saved)
@@ -33,7 +34,6 @@ test('a stranger is logged with his photo and told once; nobody writes or remove
     await expect(deleteDoc(doc(db, PATROLS, one!.id))).rejects.toMatchObject(refused)
   } finally {
     publish({ currentUser: before })
-    here.position = null
   }
 })
 
