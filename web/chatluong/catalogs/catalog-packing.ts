@@ -33,7 +33,7 @@ async function save(list: LabList<any>, typed: Record<string, unknown>, id: stri
   const key = codeKey(record.code)
   const twin = key !== codeKey((shown as PackingType).code) && list.rows.find((one) => codeKey(one.code) === key)
   if (twin) throw new Error(`Đã có mã ${twin.code} (${twin.name ?? ''}).`)
-  if (id) await list.save({ ...typedChanges(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!')
+  if (id) await list.save({ ...typedChanges(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!', shown)
   else await list.save({ ...record, updatedBy: user(), createdBy: user() }, undefined, 'Thêm thành công!')
 }
 

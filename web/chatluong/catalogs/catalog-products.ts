@@ -192,7 +192,7 @@ async function save(dialog: Dialog) {
   if (!mine.id) await productList.save({ ...record, updatedBy }, undefined, 'Thêm sản phẩm thành công!')
   else {
     const changes = { ...typedChanges(record, mine.shown), updatedBy }
-    await productList.save(changes, mine.id, 'Cập nhật sản phẩm thành công!')
+    await productList.save(changes, mine.id, 'Cập nhật sản phẩm thành công!', mine.shown)
   }
 }
 

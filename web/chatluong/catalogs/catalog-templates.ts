@@ -221,6 +221,7 @@ async function save(dialog: Dialog) {
     { ...changes, ...(earlier && { earlier }) },
     isDefault(id) ? now?.id : id,
     'Đã cập nhật biểu mẫu!',
+    now && shown,
   )
 }
 

@@ -38,7 +38,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
       volume: (typed.volume as number | null) || null,
       updatedBy,
     }
-    if (id) await latexReceiptList.save(typedChanges(record, shown!), id, 'Cập nhật nhận mẫu latex thành công!')
+    if (id) await latexReceiptList.save(typedChanges(record, shown!), id, 'Cập nhật nhận mẫu latex thành công!', shown)
     else await latexReceiptList.save({ ...record, createdBy: updatedBy }, undefined, 'Lưu nhận mẫu latex thành công!')
   },
 })
