@@ -30,7 +30,7 @@ const SAMPLES: Declaration<Sample> = {
 test('only the server writes its fields; what stood there, also in the bin, is no reason to refuse a record', () => {
   const document = (data: Data) => ({ path: 'samples/a', fields: toFields(data), created: 1, updated: 1 })
   const passed = { kg: -2, verdict: 'Đạt' }
-  const bin = [{ originalCollection: 'samples', originalId: 'a', originalData: passed }]
+  const bin = [{ id: 't', originalCollection: 'samples', originalId: 'a', originalData: passed }]
   const late = 'createdAt: không phải là giờ của máy chủ'
   const lot = (kg: number) => ({ lot: kg > 5 ? 7 : '7', kg })
   const ways: [what: string, before: Data | null, after: Data, bin: Data[], offence?: string][] = [
@@ -64,7 +64,7 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     const at = {
       after: (path: string) => (path === 'boxes/x' ? {} : null),
       earlier: () => entries,
-      inStore: () => null,
+      inStore: () => (entries[0] ? document(entries[0]) : null),
     }
     const offence = new Holdings([change], at).offenceOf(SAMPLES, change)
     expect(offence && Object.values(offence)[0], what).toBe(expected)

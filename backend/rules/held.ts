@@ -3,7 +3,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { Condition } from '#backend/documents/admin'
 import type { Change, Fields, StoredDocument, Value } from '#backend/documents/contract'
-import { fromFields, toFields } from '#backend/documents/plain'
+import { fromFields } from '#backend/documents/plain'
 import type { Declaration, Held } from '#records/declaration'
 import { EQUIPMENT_PLANS } from '#records/equipment-sheets'
 import { ISO_DOCUMENTS, ISO_VERSIONS } from '#records/iso-documents'
@@ -17,7 +17,7 @@ import { addDays, today } from '#utils/dates'
 import { faultsOf, isOther, repeatedIn, withoutOld } from '#utils/declared'
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
-import { typedData } from './kinds'
+import { shownFields } from './kinds'
 import { isNotAhead } from './people'
 import { folderOf } from './commit-view'
 
@@ -53,12 +53,13 @@ const COPY_OF: Partial<Record<string, readonly [from: string, field: string]>> =
   [ISO_RECORD_VERSIONS]: [ISO_RECORDS, 'parentRecordId'],
 }
 
-/** A record that comes back, by its fields: what it brings as it was, a null or a time, is its own, whatever its type says. */
-function asItStood(record: Data, after: StoredDocument | null): Fields {
-  const now = after ? typedData(after) : {}
-  const same = Object.entries(after?.fields ?? {}).filter(([name]) => isDeepStrictEqual(now[name], record[name]))
-  return { ...toFields(record), ...Object.fromEntries(same) }
+/** A record that comes back: as it lies there, or as pages were shown it. */
+function asItStood(fields: Fields, after: StoredDocument): Fields {
+  const shown = shownFields(after.path, fields)
+  const same = Object.entries(after.fields).filter(([name, value]) => isDeepStrictEqual(value, shown[name]))
+  return { ...fields, ...Object.fromEntries(same) }
 }
+const fieldsIn = (value: Value | undefined): Fields => (value && 'mapValue' in value && value.mapValue.fields) || {}
 
 /** Next steps are judged where they are confirmed. */
 const namesOf = ({ holds, texts = [], lists = [], maps = [], tables = [], server = [] }: Declaration) =>
@@ -90,15 +91,26 @@ export class Holdings {
    * lies in either. Nor does anybody type anew what a copy takes over.
    */
   broughtAlong({ path, after }: Pick<Change, 'path' | 'after'>): Fields | undefined {
-    const copied = after && this.copiedBy(after)
+    if (!after) return undefined
+    const copied = this.copiedBy(after)
     if (copied) return copied
     const folder = folderOf(path)
-    const older = movedFrom(path.slice(folder.length + 1), plain(after?.fields.migratedFrom))
-    const moved = older && this.at.after(older)
-    if (moved) return asItStood(moved, after)
+    const older = movedFrom(path.slice(folder.length + 1), plain(after.fields.migratedFrom))
+    const moved = older && this.at.inStore(older)
+    if (moved) return asItStood(moved.fields, after)
     const entries = this.at.earlier(TRASH_COLLECTION, 'originalId', '==', path.slice(folder.length + 1))
     const entry = entries.find(({ originalCollection }) => originalCollection === folder)
-    return entry && asItStood(entry.originalData as Data, after)
+    const stored = entry && this.at.inStore(`${TRASH_COLLECTION}/${String(entry.id)}`)
+    return stored ? asItStood(fieldsIn(stored.fields.originalData), after) : undefined
+  }
+
+  /** What an entry of the bin makes of its record: another shape would come back from there, and be found by no question. */
+  binned({ path, after }: Change): Change[] {
+    if (!after || folderOf(path) !== TRASH_COLLECTION) return []
+    const { originalCollection, originalId, originalData } = after.fields
+    const record = `${String(plain(originalCollection))}/${String(plain(originalId))}`
+    const binned = { ...after, path: record, fields: fieldsIn(originalData) }
+    return [{ path: record, before: this.at.inStore(record), after: binned }]
   }
 
   private copiedBy({ path, fields }: StoredDocument): Fields | undefined {

@@ -372,7 +372,9 @@ export class Judge {
   private checkKinds(changes: Change[], holdings: Holdings) {
     for (const change of changes) {
       const kind = pattern(folderOf(change.path))
-      const faultOf = (one: Change) => ofOtherKind(kind, one) ?? this.foreignFileIn(kind, one) ?? this.othersMark(one)
+      const [odd] = holdings.binned(change).flatMap((one) => ofOtherKind(pattern(folderOf(one.path)), one) ?? [])
+      const faultOf = (one: Change) =>
+        odd ?? ofOtherKind(kind, one) ?? this.foreignFileIn(kind, one) ?? this.othersMark(one)
       const fault = faultOf(change)
       if (!fault || holdings.earlierOnes(change).some((before) => !faultOf({ ...change, before }))) continue
       noted(false, fault)

@@ -309,6 +309,10 @@ test('a device is calibrated until the day that its certificate says', async () 
   ])
   await expect(setDoc(device, old)).rejects.toThrow('không đạt ở lần hiệu chuẩn')
   backend.documents.commit([{ delete: later }, { delete: said }])
+  // Nor does it come back with a time for its day, or lie there so: no question by the day would find it.
+  const odd = { ...old, calibDate: new Date('2025-05-01') }
+  for (const anew of [setDoc(device, odd), setDoc(doc(db, later), { ...gone, originalData: odd })])
+    await expect(anew).rejects.toThrow('calibDate: không phải là chữ')
   await setDoc(device, old)
   const batch = writeBatch(db)
   const paper = { equipId: 'can', loai: 'hieuchuan', ngay: '2026-04-20', hanKeTiep: '2027-04-20', ketQua: 'Đạt' }
