@@ -62,8 +62,10 @@ function isHonest(ask: Ask) {
 }
 
 /** A lot may have gone to another team or point since: its people of now go on with what there is of it. */
-const inheritsLot = (ask: Ask, { loCode, idphongban, idbophan }: NonNullable<Ask['doc']>) =>
-  ask.doc?.idphongban === idphongban && ask.doc?.idbophan === idbophan && inCharge(ask, lotOf(ask, loCode))
+const inheritsLot = (ask: Ask, record: NonNullable<Ask['doc']>) =>
+  !!ask.doc &&
+  ['idphongban', 'idbophan', 'doi'].every((name) => record[name] === ask.doc![name]) &&
+  inCharge(ask, lotOf(ask, record.loCode))
 
 /** All teams, or what both the stored and the new record name as one's own. */
 const ownLot = (ask: Ask) =>
@@ -126,7 +128,7 @@ function isPossibleWork(ask: Ask) {
   if (!next || admin(ask) || !changed(ask).some((name) => /^(dtBon|loCode|loKey|lan|nam|bao)$/.test(name))) return true
   const lot = fertilisedLot(ask, next)
   insist(doc ? !doc.loKey || !!next.loKey : !!next.loKey && !!lot, 'Lô không có trong danh mục.')
-  const key = next.loKey ?? _loKeyOf(next.loCode) // rows of before have none
+  const key = next.loKey || _loKeyOf(next.loCode) // rows of before have none
   const rows = find(FERTILISER_DIARY, 'loKey', '==', key).filter(({ nam }) => nam === next.nam)
   const most = (row: typeof next) => {
     const lots = thucHien([...rows, row] as unknown as DiaryRow[])

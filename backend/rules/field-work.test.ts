@@ -73,6 +73,20 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, loai: 'dieuchuyen', tuDoi: 'SV', kg: [900, 0, 0, 0] }),
     ],
     [
+      'a receipt of another team, by a lot of one’s own',
+      /permission/,
+      () =>
+        setDoc(at('sanluong_bonphan_nhap/a'), {
+          ...mine,
+          nam: year,
+          loai: 'nhap',
+          doi: 'SV',
+          loCode: place.loCode,
+          ngay: day,
+          kg: [9, 0, 0, 0],
+        }),
+    ],
+    [
       'a receipt in another name',
       /permission/,
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, createdBy: 'binh' }),

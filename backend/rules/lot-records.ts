@@ -72,6 +72,7 @@ function addsUp(ask: Ask) {
 /** The year's fertiliser plan keeps the team that it was made for. */
 const isPlannedFor = (ask: Ask, { loai, loKey, nam, idphongban }: NonNullable<Ask['doc']>) =>
   loai === 'bonphan' &&
+  !!idphongban &&
   ask.get(`${FERTILISER_PLANS}/${planId(nam as number, loKey as string)}`)?.idphongban === idphongban
 
 /** Older minutes name their lot by its code alone. */
