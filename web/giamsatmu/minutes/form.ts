@@ -48,7 +48,7 @@ export function bbFillTo() {
 }
 
 function placeBar() {
-  const offered = pointChoices(form.team)
+  const offered = pointChoices(form.team, form.point)
   const first = !form.team
     ? '— Chọn đội trước —'
     : offered.length

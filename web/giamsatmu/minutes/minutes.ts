@@ -73,9 +73,9 @@ export const readOnly = () => !!modules.__RO_ACTIVE__
 export const place = () => ({ day: dates.bbNgay || today(), group: form.group, team: form.team, point: form.point })
 export const placeChosen = () => !!(form.group && form.team && form.point)
 
-/** Reception points of a team, or all, in the order of their names. */
-export const pointChoices = (team: string) =>
-  TOS.filter(({ idphongban }) => !team || idphongban === team)
+/** Reception points of a team, or all, in the order of their names; `own` may have gone to another team since. */
+export const pointChoices = (team: string, own = '') =>
+  TOS.filter(({ idphongban, idbophan }) => !team || idphongban === team || idbophan === own)
     .sort(byText(({ ten_to, idbophan }) => ten_to || idbophan))
     .map(({ idbophan, ten_to }) => ({ value: idbophan, label: _dtn(ten_to || idbophan) }))
 
