@@ -9,7 +9,8 @@ import { type Personnel, PERSONNEL } from '#records/personnel'
 import { today } from '#utils/dates'
 import type { Rights } from '#utils/rights'
 import { decisive, follows, gained, type Hand, leads, same } from './rights-given'
-import { type Reader, rightsOf, within } from './rights-of'
+import type { Reader } from './place-ids'
+import { rightsOf, within } from './rights-of'
 
 interface Book {
   rights: Map<string, Rights>

@@ -19,6 +19,7 @@ import {
   writeBatch,
 } from '#utils/db'
 import { loadFolder, openRules, type Rule } from './index'
+import { rightsIn } from './kept-rights'
 import { asked } from './refusal'
 
 const at = (documents: Record<string, Data>) => (path: string) => documents[path] ?? null
@@ -210,4 +211,31 @@ test('a record brings no foreign address or long text to everybody’s list; a t
   })
   await expect(deleteDoc(doc(db, 'categoryTeams/t'))).rejects.toThrow('Còn người')
   await deleteDoc(doc(db, 'categoryTeams/u'))
+})
+
+test('older records that name their department or position belong there like all others', async () => {
+  const old = (place: Data) => ({ hoTen: 'Điểu Krứt', ...place })
+  const backend = await withBackend({
+    'categoryDepartments/kt': { tenPhongBan: 'Phòng Kỹ thuật' },
+    'categoryDepartments/a1-ca-1': { name: 'Ca 1', factory: 'A1' },
+    'categoryDepartments/a2-ca-1': { name: 'Ca 1', factory: 'A2' },
+    'categoryPositions/dt': { name: 'Đội trưởng', level: 3 },
+    'appPermissions/hosomuasam_department_access': { appId: 'hosomuasam', departments: ['kt'] },
+    'categoryPersonnel/named': old({ department: 'PHÒNG KỸ THUẬT ', position: 'Đội trưởng' }),
+    'categoryPersonnel/factory': old({ department: 'Ca 1', factory: 'A2' }),
+    'categoryPersonnel/nobody’s': old({ department: 'Ca 1' }),
+    'categoryPersonnel/assigned': old({ assignments: [{ isPrimary: true, departmentId: 'kt' }] }),
+    'categoryPersonnel/none': old({ department: '', assignments: [{ isPrimary: true, departmentId: 'kt' }] }),
+  })
+  await backend.runJob('places of people')
+  const people = backend.documents.list('categoryPersonnel').filter(({ data }) => data.hoTen)
+  expect(Object.fromEntries(people.map(({ id, data }) => [id, [data.department, data.position]]))).toEqual({
+    named: ['kt', 'dt'],
+    factory: ['a2-ca-1', undefined],
+    'nobody’s': ['Ca 1', undefined],
+    assigned: ['kt', undefined],
+    none: ['', undefined],
+  })
+  const opening = people.filter(({ id }) => rightsIn(backend.store, id).has('open.hosomuasam'))
+  expect(opening.map(({ id }) => id).sort()).toEqual(['assigned', 'named'])
 })

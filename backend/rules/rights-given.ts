@@ -16,7 +16,8 @@ import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { positionOf } from './people'
-import { ofDepartment, ofPosition, type Reader, rightsOf } from './rights-of'
+import type { Reader } from './place-ids'
+import { ofDepartment, ofPosition, rightsOf } from './rights-of'
 import { folderOf } from './commit-view'
 
 /** What a place in the company brings: who keeps people or the organisation gives it. */

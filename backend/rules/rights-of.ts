@@ -1,6 +1,5 @@
 // What somebody may do, gathered from every place that rights follow from. Everything that asks for rights asks here, by
 // `ask.may` or, for anybody, `rightsIn` of `./kept-rights`. What may be given to whom: `./rights-given`.
-import type { Data } from '#backend/contract'
 import { levelByName } from '#backend/assistant/levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from '#backend/assistant/records'
 import { administersAttendance, guards, leads, managesAttendance, reviews, seesEverybody } from '#diemdanh/core/roles'
@@ -37,12 +36,7 @@ import { today } from '#utils/dates'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { documentId, plainCode } from '#utils/text'
 import { positionOf } from './people'
-
-/** The documents as they stand, or as a commit leaves them. */
-export interface Reader {
-  get: (path: string) => Data | null
-  find: (collection: string, field: string, operator: '==' | '>', value: unknown) => Data[]
-}
+import { placeIds, type Reader } from './place-ids'
 
 const LOWEST = 9
 /** The place of who belongs to no department, in rights and in records. */
@@ -256,7 +250,7 @@ const text = (value: unknown) => (typeof value === 'string' || typeof value === 
 /** Older records hold fields of other kinds: one of them must not take all rights away. */
 const sound = (person: Personnel): Personnel => ({
   ...person,
-  department: text(person.department),
+  ...(person.department !== undefined && { department: text(person.department) }),
   email: text(person.email),
   username: text(person.username),
   assignments: (list(person.assignments) as Assignment[]).flatMap((one) =>
@@ -279,7 +273,8 @@ export function rightsOf(
   const rights = new Set<string>()
   const add = (more: readonly string[]) => more.forEach((right) => rights.add(right))
   if (!record || !isEmployed(record)) return rights
-  const person = sound(record)
+  const known = sound(record)
+  const person = { ...known, ...placeIds(reader, known) }
   rights.add('staff')
   const role = roleOf(person)
   if (role === 'admin') return rights.add(ALL)

@@ -9,7 +9,8 @@ import { hasLeft, type Worker } from '#records/workers'
 import { isSameUnit, up } from '#diemdanh/enrolment/core/roster'
 import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
-import { NOWHERE, type Reader } from './rights-of'
+import type { Reader } from './place-ids'
+import { NOWHERE } from './rights-of'
 
 type Get = Reader['get']
 

@@ -1,5 +1,5 @@
 // The people of the company as the garden page names them: in permission dialogs, alert routing, access grants.
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -67,10 +67,7 @@ export const departmentOf = (user: PermUser) => placeOf(user).department
 export const levelOf = (user: PermUser) => _posLevelMap[placeOf(user).position]
 
 /** Works here now. */
-export const isActive = ({ status = 'active', disabled, ...rest }: PermUser) =>
-  !disabled &&
-  status === 'active' &&
-  !('ngay_nghi_viec' in rest && rest.ngay_nghi_viec) &&
-  !('ngayNghi' in rest && rest.ngayNghi)
+export const isActive = (user: PermUser) =>
+  isEmployed(user) && !('ngay_nghi_viec' in user && user.ngay_nghi_viec) && !('ngayNghi' in user && user.ngayNghi)
 
 publish({ _permUsers, _posMap, _posLevelMap, _deptMap, loadPermMeta })

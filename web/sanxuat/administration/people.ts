@@ -6,7 +6,7 @@ import { type Form, ModalForm } from '#components/modal-form'
 import { redraw, typed as textIn } from '#components/screens'
 import { assignmentsOf } from '#nhansu/core/people'
 import { factories } from '#records/factories'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import * as organisation from '#sanxuat/organisation'
 import { answered, collection, db, doc, getDocs, limit, query, serverTimestamp, setDoc } from '#utils/db'
 import { updateDoc, where } from '#utils/db'
@@ -43,11 +43,11 @@ export async function loadPersonnel() {
   redraw()
   try {
     await catalogs()
-    const active = query(collection(db, PERSONNEL), where('status', '==', 'active'))
-    const { docs } = answered(await getDocs(active))
+    const { docs } = answered(await getDocs(collection(db, PERSONNEL)))
     if (factory !== here()) return
     people.rows = docs
       .map((one) => ({ ...(one.data() as Personnel), id: one.id }))
+      .filter(isEmployed)
       .filter((person) => (!!person.factory && person.factory === factory) || !!departmentOf(person.department))
       .sort((a, b) => compareText(a.hoTen, b.hoTen))
     people.state = 'ready'
