@@ -63,8 +63,8 @@ test('buttons of a tab run its actions; Esc belongs to an open dialog first', as
 
   openDialog({ title: 'Above', body: () => '' })
   press('Escape')
-  await tick()
-  expect([SanluongDossier.isOpen(), !!document.querySelector('#dialogs .modal')]).toEqual([true, false])
+  await vi.waitFor(() => expect(document.querySelector('#dialogs .modal')).toBeNull())
+  expect(SanluongDossier.isOpen()).toBe(true)
   press('Escape')
   expect(SanluongDossier.isOpen()).toBe(false)
 })

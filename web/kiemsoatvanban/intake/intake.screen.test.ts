@@ -1,5 +1,5 @@
 import { DOMParser as XmlParser } from '@xmldom/xmldom'
-import { afterEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { taoDocx } from '#kiemsoatvanban/docx/build'
 import { page } from '#kiemsoatvanban/page'
 import { findPieces, placeOf } from './core/pdf-text'
@@ -10,6 +10,7 @@ import { displayDocument, documentViewer } from './text-view'
 const said = () => document.getElementById('toasts')?.textContent ?? ''
 const word = (text: string, name: string) => new File([taoDocx([{ loai: 'giu', text, sua: -1 }], {}) as BlobPart], name)
 
+beforeEach(() => removeFile()) // an earlier test file may have left one
 afterEach(() => {
   removeFile()
   vi.unstubAllGlobals()
