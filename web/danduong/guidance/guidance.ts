@@ -6,9 +6,8 @@ import { removeFromMap } from '#danduong/map/map'
 import { page } from '#danduong/page'
 import { _navZoom, belowCard, cardHeight, here, metresToTurn, updateMarkerStyle } from '#danduong/position/marker'
 import { fixes } from '#danduong/position/position'
-import { fetchMapboxDirections } from '#danduong/routing/directions'
 import { _pathLength, calculateBearing, metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
-import { appendLotEdgeTail, buildOfflineRoutes } from '#danduong/routing/offline'
+import { appendLotEdgeTail, buildOfflineRoutes, directionsSoon } from '#danduong/routing/offline'
 import type { Lot, LngLat, Route, RouteStep } from '#danduong/routing/route'
 import { showToast } from '#danduong/toast'
 import {
@@ -158,7 +157,7 @@ export async function recalculateRoute() {
   try {
     const edge = lot._navTarget ? undefined : nearestLotEdgeCoord(lot, start)
     const target = lot._navTarget ?? edge ?? centreOf(lot)
-    let { routes } = await fetchMapboxDirections(String(start), String(target))
+    let { routes } = await directionsSoon(start, target)
     if (of !== trip) return
     if (!routes.length) ({ routes } = await buildOfflineRoutes(start, target, []))
     const route = routes[0] && (await appendLotEdgeTail(routes[0], target))

@@ -23,3 +23,23 @@ test('whoever chooses another destination is not led to the one before', async (
   showNavigationPanel('VA-2', 'Veloa', [11.25, 106.7])
   expect([page.optionsOpen, page.routeAlternatives, page.selectedLot.name]).toEqual([false, [], 'VA-2'])
 })
+
+test('who sees bars where nothing passes is offered the roads of the device at once, and better ones when they come', async () => {
+  document.body.innerHTML = '<div id="toast"></div>'
+  const line: LngLat[] = [11.21, 11.214, 11.217, 11.22].map((lat) => [106.78, lat])
+  const edges = [0, 1, 2].map((from) => [from, from + 1, 400, []])
+  const late = { answer: undefined as ((found: Response) => void) | undefined }
+  const found = new Promise<Response>((done) => (late.answer = done))
+  vi.stubGlobal('fetch', (address: string) =>
+    address.includes('roads-graph') ? Promise.resolve(new Response(JSON.stringify({ nodes: line, edges }))) : found,
+  )
+  vi.stubGlobal('requestAnimationFrame', () => 0)
+  page.currentPosition = { longitude: 106.78, latitude: 11.21, accuracy: 5, heading: null }
+  page.selectedLot = { name: 'VA-1', center: [11.22, 106.78], lotId: 'VA1', _navTarget: line[3] }
+  const asked = startNavigation()
+  await vi.waitFor(() => expect(page.routeAlternatives).toMatchObject([{ offlineKind: 'osm' }]), 3000)
+  const { offlineKind: _, ...better } = _routeFromCoords([line[0]!, line[3]!], 'osm')
+  late.answer!(new Response(JSON.stringify({ routes: [better, better] })))
+  await asked
+  expect(page.routeAlternatives).toEqual([better, better])
+})

@@ -10,8 +10,8 @@ import { getSmartDestination } from '#danduong/roads/smart'
 import { fetchAllCloudRoutesForNetwork, getCloudRoutesForLot, getSavedRoutesForLot } from '#danduong/roads/tracks'
 import { fetchMapboxDirections } from '#danduong/routing/directions'
 import { metres, nearestLotEdgeCoord } from '#danduong/routing/geometry'
-import { appendLotEdgeTail, buildOfflineRoutes } from '#danduong/routing/offline'
-import type { Lot, LngLat, Route, SavedRoute } from '#danduong/routing/route'
+import { appendLotEdgeTail, buildOfflineRoutes, ownRoads, SOON } from '#danduong/routing/offline'
+import type { Lot, LngLat, Route, SavedRoute, SmartDestination } from '#danduong/routing/route'
 import { _ganThongTinLo } from '#danduong/search/lot-line'
 import { showToast } from '#danduong/toast'
 import { formatDistance, formatMinutes, USUAL_SPEED } from '#danduong/turns/words'
@@ -48,22 +48,34 @@ const isChosen = (kind: Choice['kind'], index = 0) =>
 /** The route's start: the chosen place, else the position. */
 const startOf = (): LngLat | undefined => (page._diemDi ? [page._diemDi.lng, page._diemDi.lat] : here())
 
-/** Where the road should end. Tapped places have no entrance that colleagues could know: they share one key. */
-async function destinationOf(lot: Lot, start: LngLat): Promise<LngLat> {
-  if (lot._navTarget) return lot._navTarget
-  if (lot.lotId === 'custom') return centreOf(lot)
+/** The point of its edge that lies nearest, if it has one: known at once. */
+function edgeOf(lot: Lot, start: LngLat): SmartDestination | undefined {
+  const coord = nearestLotEdgeCoord(lot, start)
+  return coord && { coord, type: 'lot_edge' }
+}
+/** Where a lot is entered. Tapped places have no entrance that colleagues could know: they share one key. */
+async function entranceOf(lot: Lot, start: LngLat): Promise<SmartDestination | undefined> {
+  if (isPlace(lot)) return undefined
   try {
-    const smart = await getSmartDestination(lot)
-    if (smart) {
-      lot._smartDest = smart
-      return smart.coord
-    }
+    return await getSmartDestination(lot)
   } catch (error) {
     console.warn('[Điểm vào lô]', error)
   }
-  const coord = nearestLotEdgeCoord(lot, start)
-  if (coord) lot._smartDest = { coord, type: 'lot_edge' }
-  return coord ?? centreOf(lot)
+  return edgeOf(lot, start)
+}
+const isPlace = (lot: Lot) => !!lot._navTarget || lot.lotId === 'custom'
+/** Where the road should end. */
+const endAt = (lot: Lot, entrance: SmartDestination | undefined) => lot._navTarget ?? entrance?.coord ?? centreOf(lot)
+
+/** In the list and on the map, the best one chosen; `entrance` is where guidance steers to then. */
+function offer(lot: Lot, entrance: SmartDestination | undefined, routes: Route[], isOld: () => boolean) {
+  if (entrance) lot._smartDest = entrance
+  page.routeAlternatives = routes.slice(0, MOST_ROUTES)
+  page.selectedRouteIndex = 0
+  chosen = routes.length ? { kind: 'route', index: 0 } : undefined
+  redraw()
+  drawAllRoutes(page.routeAlternatives, 0)
+  requestAnimationFrame(() => isOld() || fitAllRoutesInView(page.routeAlternatives)) // the panel has its height then
 }
 
 /** Computes the ways to `page.selectedLot` and offers them. */
@@ -88,8 +100,14 @@ export async function startNavigation() {
   chosen = undefined
   offered = lot
   redraw()
+  const waiting = setTimeout(async () => {
+    const edge = isPlace(lot) ? undefined : edgeOf(lot, start)
+    const own = await ownRoads(start, endAt(lot, edge))
+    if (own && finding && !isOld()) offer(lot, edge, [own], isOld)
+  }, SOON)
   try {
-    const end = await destinationOf(lot, start)
+    const entrance = await entranceOf(lot, start)
+    const end = endAt(lot, entrance)
     let { routes } = await fetchMapboxDirections(String(start), String(end))
     if (isOld()) return
     if (!routes.length) {
@@ -99,18 +117,15 @@ export async function startNavigation() {
     }
     if (routes[0]) await appendLotEdgeTail(routes[0], end)
     if (isOld()) return
-    page.routeAlternatives = routes.slice(0, MOST_ROUTES)
-    chosen = routes.length ? { kind: 'route', index: 0 } : undefined
     finding = false
-    redraw()
+    offer(lot, entrance, routes, isOld)
     void _ganThongTinLo(lot)
-    drawAllRoutes(page.routeAlternatives, 0)
-    requestAnimationFrame(() => isOld() || fitAllRoutesInView(page.routeAlternatives)) // the panel has its height then
     await offerDriven(lot, start, end, isOld)
   } catch (error) {
     console.error('[Tìm đường]', error)
     if (!isOld()) showToast('Chưa tìm được đường. Thử lại.')
   } finally {
+    clearTimeout(waiting)
     if (!isOld()) {
       finding = false
       redraw()
@@ -296,7 +311,13 @@ function panelView() {
     <div class="dd-to">${_diemDi ? html`Từ <b>${_diemDi.ten}</b> đến` : 'Đến'} <b>${selectedLot?.name}</b></div>
     <div id="routeLotInfo"></div>
     <div id="routeOptionsList">
-      ${finding ? html`<p class="m-0" role="status">Đang tìm đường…</p>` : nothing}
+      ${
+        finding
+          ? html`<p class="m-0" role="status">
+              ${routeAlternatives.length ? 'Đi được ngay; đang hỏi thêm đường qua mạng…' : 'Đang tìm đường…'}
+            </p>`
+          : nothing
+      }
       ${none ? html`<p class="m-0">Chưa tìm được đường tới đây.</p>` : nothing} ${routeAlternatives.map(routeCard)}
       ${allSavedRoutesForPanel.map(savedCard)}
       ${

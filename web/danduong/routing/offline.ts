@@ -3,6 +3,7 @@ import { showToast } from '#danduong/toast'
 import { formatDistance } from '#danduong/turns/words'
 import { publish } from '#utils/modules'
 import { _routeFromCoords, turnAt } from './from-line'
+import { fetchMapboxDirections } from './directions'
 import { _pathLength, metres } from './geometry'
 import { routeOnRoadGraph } from './road-graph'
 import type { DirectionsAnswer, LngLat, Route } from './route'
@@ -11,6 +12,25 @@ import { buildSegmentGraph, findSegmentRoute } from './segments'
 export { _routeFromCoords, turnAt }
 
 const TAIL_SPEED = 5 // metres per second
+/** A phone among the trees shows bars where nothing passes: so long the service has before the device's roads answer, ms. */
+export const SOON = 1500
+/** Further from a road than this, metres, the device's roads are only a way out. */
+const BESIDE_ROAD = 300
+
+/** The way by the device's roads, where they lead all of it. */
+export async function ownRoads(start: LngLat, end: LngLat): Promise<Route | undefined> {
+  const path = await routeOnRoadGraph(start, end).catch(() => undefined)
+  const leads = path && path.coordinates.length > 2 && Math.max(path.snapStart, path.snapEnd) <= BESIDE_ROAD
+  return leads ? _routeFromCoords(path.coordinates, 'osm') : undefined
+}
+
+/** For who is driving: nobody goes on along a wrong road until a silent service is given up. */
+export async function directionsSoon(start: LngLat, end: LngLat): Promise<DirectionsAnswer> {
+  const asked = fetchMapboxDirections(String(start), String(end))
+  const late = new Promise((done) => setTimeout(done, SOON)).then(() => ownRoads(start, end))
+  const own = await Promise.race([asked.then(() => undefined), late])
+  return own ? { routes: [own] } : asked
+}
 
 /** Leads a route on from its end, over the device's roads, to the point at the lot's edge. Changes the route itself. */
 export async function appendLotEdgeTail(route: Route, destCoord: LngLat | null | undefined): Promise<Route> {
