@@ -86,14 +86,17 @@ export class Holdings {
     return known ? this.judge(declaration, known, after) : found
   }
 
+  /** What a new record takes over: nobody types anew what a copy, or one that was there before, has. */
+  private broughtAlong({ path, after }: Pick<Change, 'path' | 'after'>): Fields | undefined {
+    return after ? (this.cameBack({ path, after }) ?? this.copiedBy(after)) : undefined
+  }
+
   /**
    * A record that comes back from the bin, or moves over from an older register, was there before: nobody changes what
-   * lies in either. Nor does anybody type anew what a copy takes over.
+   * lies in either.
    */
-  broughtAlong({ path, after }: Pick<Change, 'path' | 'after'>): Fields | undefined {
+  cameBack({ path, after }: Pick<Change, 'path' | 'after'>): Fields | undefined {
     if (!after) return undefined
-    const copied = this.copiedBy(after)
-    if (copied) return copied
     const folder = folderOf(path)
     const older = movedFrom(path.slice(folder.length + 1), plain(after.fields.migratedFrom))
     const moved = older && this.at.inStore(older)

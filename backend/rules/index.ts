@@ -350,7 +350,7 @@ export class Judge {
   private checkNames(changes: Change[], holdings: Holdings) {
     const odd = changes.find(({ path, before, after }) => {
       const isNew = !before && !!after && !isPlainId(path.slice(path.lastIndexOf('/') + 1))
-      return isNew && !holdings.broughtAlong({ path, after })
+      return isNew && !holdings.cameBack({ path, after })
     })
     if (!odd || isAdmin({ caller: this.caller, get: this.get, may: this.may(false) })) return
     this.why = `Mã "${odd.path.slice(odd.path.lastIndexOf('/') + 1)}" có dấu cách hoặc dấu ẩn thừa: gõ lại.`

@@ -10,6 +10,7 @@ import {
   TESTS_LATEX,
   TESTS_SVR,
 } from '#records/laboratory'
+import { EQUIPMENT_PLANS } from '#records/equipment-sheets'
 import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { QTY_RULES } from '#records/laboratory-plan'
 import { MATERIAL_SOURCES } from '#records/material-sources'
@@ -161,6 +162,7 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   for (const id of ['x ', 'x\u200b', 'ｘ', 'o\u0302'])
     await expect(setDoc(doc(db, COMPLAINTS, id), { so: 'KHN-2026-004' })).rejects.toThrow('gõ lại')
+  await expect(setDoc(doc(db, EQUIPMENT_PLANS, '2026 '), { thietBi: [] }), 'a copy').rejects.toThrow('gõ lại')
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })
 
