@@ -479,6 +479,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a partner’s vehicle into a second one, days later': () =>
         setDoc(at('eudrBlending/m'), brought('v#0', '2026-12-09')),
       'the same by another spelling': () => setDoc(at('eudrBlending/m'), brought('v#00', day)),
+      'that vehicle taken out of the first one, not its weight': change('eudrBlending/toll', {
+        fills: [{ date: day, subtype: 'dong', freshKg: 900, dryKg: 450 }],
+      }),
       'the row that adds up the day’s trucks': () =>
         setDoc(at('eudrBlending/m'), { ...compartment, ...lumps('sum', 9) }),
       'more than its trucks brought': () =>
@@ -586,6 +589,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'and under another plate': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',
     'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
     'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
+    'that vehicle taken out of the first one, not its weight': 'Đợt nhập 900 kg, mà xe chỉ chở 0 kg.',
     'the row that adds up the day’s trucks': 'Xe sum (Mủ chén): không có trong số cân của ngày, tải lại danh sách xe.',
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',
     'a weighed truck taken out as well, not its weight': 'Đợt nhập 180 kg, mà xe chỉ chở 100 kg.',

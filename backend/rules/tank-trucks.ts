@@ -129,12 +129,13 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
   const before = added(is.fills, was?.fills)
   const trucks = fresh.length ? trucksOf(ask, daysOf(refsOf([...before, ...fresh]))) : []
   /** What an intake that lost some of its trucks weighs without them. Those whose records are gone take nothing along. */
-  const rest = ({ date, subtype, vehicleRefs: left = [] }: Partial<Fill>) => {
+  const rest = ({ date, subtype, vehicleRefs: left = [], shipmentRefs = [] }: Partial<Fill>) => {
     const isOf = (ref: VehicleRef, one: VehicleRef) => keyOfRef(ref) === keyOfRef(one)
     const at = before.findIndex(
       (old) =>
         old.date === date &&
         old.subtype === subtype &&
+        isDeepStrictEqual(old.shipmentRefs ?? [], shipmentRefs) &&
         !!left.length === !!old.vehicleRefs?.length &&
         left.every((ref) => old.vehicleRefs?.some((one) => isOf(ref, one))),
     )
