@@ -6,6 +6,7 @@ import { LOI_DAN_AI, LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-in
 import { docNgay } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
 import { fold } from '#utils/text'
+import { wholeRows } from './printed-rows'
 
 const app = 'hosomuasam'
 
@@ -20,8 +21,9 @@ const details: [string, RegExp][] = [
   ['ghi_chu', /^ghi chu$/],
 ]
 const NUMBER = '[\\d.]+(?:,\\d+)?'
-/** Number, name, unit, quantity, price, amount; perhaps the rate. */
-const ROW = new RegExp(`^\\d+ (.+) (\\S+) (${NUMBER}) (${NUMBER}) (${NUMBER})(?: (${NUMBER}) ?%)?$`)
+/** Unit, quantity, price, amount; perhaps the rate. */
+const CELLS = `(\\S+) (${NUMBER}) (${NUMBER}) (${NUMBER})(?: (${NUMBER}) ?%)?`
+const ROW = new RegExp(`^\\d+ (.+) ${CELLS}$`)
 const TAX = new RegExp(`(${NUMBER}) ?%(?:.*tren (${NUMBER}))?.* (${NUMBER})$`)
 
 /** Where a further detail begins in the same line: "Mã số thuế: … Điện thoại: …", "Số tài khoản: … tại Ngân hàng …". */
@@ -35,7 +37,8 @@ const LONGEST = 2000
 
 /** Of one quotation; undefined where the text has no table of prices. */
 export function printedQuotation(text: string) {
-  const lines = text.split('\n').map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').trim())
+  const printed = text.split('\n').map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').trim())
+  const lines = wholeRows(printed, CELLS)
   const items: object[] = []
   const vat_nhom: object[] = []
   const found: Record<string, unknown> = {

@@ -25,10 +25,11 @@ const PLAN: [key: string, label: string][] = [
 
 const oneLine = (text: string) => text.replace(/\s+/g, ' ').trim()
 
-/** Cells of several lines break a row apart. */
-function rowAt(lines: string[], at: number) {
-  if (!/^\d+ \p{L}/u.test(lines[at]!)) return null
-  for (let to = at + 1; to <= at + 5; to++) {
+/** Cells of several lines break a row apart; its number may stand alone. */
+function rowAt(lines: string[], at: number, next: number) {
+  const isAlone = lines[at] === String(next) && /^\p{L}/u.test(lines[at + 1] ?? '')
+  if (!isAlone && !/^\d+ \p{L}/u.test(lines[at]!)) return null
+  for (let to = at + 1; to <= at + 6; to++) {
     const found = ROW.exec(lines.slice(at, to).join(' '))
     if (found || /^(\d+[. ]|-|Cộng)/.test(lines[to] ?? '-')) return found
   }
@@ -60,11 +61,13 @@ export function printedCopy(pages: string, told: string) {
   const known = [...told.matchAll(/^\d+\. (.+) — \S+ .*$/gm)].map(([, name]) => oneLine(name!))
 
   let isGoods = false
+  let rows = 0
   const items = lines.flatMap((line, at) => {
     if (line.startsWith('STT')) isGoods = line.includes('Tên hàng')
     if (!isGoods) return []
-    const [, name = '', dvt = '', quantity, prices = ''] = rowAt(lines, at) ?? []
+    const [, name = '', dvt = '', quantity, prices = ''] = rowAt(lines, at, rows + 1) ?? []
     if (!/\p{L}/u.test(dvt)) return []
+    rows++
     const [don_gia, thanh_tien, ...more] = prices.trim().split(' ').filter(Boolean).map(so)
     const priced = thanh_tien !== undefined && !more.length // else they are those of the quotations
     const ten = fullName(name, known)

@@ -2,10 +2,12 @@
 // "Ký số: Tổng Giám đốc Lê Văn A" stands for a signature. Scans are pictures, and are refused as unread.
 import { scriptAnswers } from '#backend/outside/ai'
 import { opening } from '#backend/threads/index'
+import { wholeRows } from './printed-rows'
 
 const units =
   'ram|gram|cây|cái|chiếc|hộp|cuốn|quyển|xấp|cuộn|thỏi|lọ|vỉ|chai|bình|bịch|gói|bộ|tờ|thùng|túi|lít|kg|đôi|bản|trang'
-const row = new RegExp(`^(\\d+)\\s+(.+)\\s+(${units})\\s+([\\d.,]+)(?:\\s+(.*))?$`, 'i')
+const cells = `(${units}) ([\\d.,]+)(?: (.*))?`
+const row = new RegExp(`^(\\d+) (.+) ${cells}$`, 'i')
 const title =
   /^(phó tổng giám đốc|tổng giám đốc|chánh văn phòng|trưởng (?:phòng|đơn vị)|phó phòng|đội trưởng|quản đốc)\s*/i
 
@@ -14,7 +16,8 @@ export function printedRequest(pages: string) {
   const text = pages.normalize('NFC')
   const after = (name: RegExp) => name.exec(text)?.[1]?.trim() ?? ''
   const day = /ngày\s+(\d+)\s+tháng\s+(\d+)\s+năm\s+(\d{4})/i.exec(text)?.slice(1) ?? []
-  const lines = text.split('\n').map((line) => line.replace(/\s+/g, ' ').trim())
+  const printed = text.split('\n').map((line) => line.replace(/\s+/g, ' ').trim())
+  const lines = wholeRows(printed, cells)
   const items = lines.flatMap((line) => {
     const [, stt, ten_hang, dvt, so_luong, ghi_chu = ''] = row.exec(line) ?? []
     return stt ? [{ stt, ten_hang, dvt, so_luong, ghi_chu }] : []

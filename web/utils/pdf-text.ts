@@ -1,6 +1,7 @@
 // The text of a PDF page from its pieces. Many files keep each accented letter as a piece of its own: joined by blanks,
 // words would fall apart and no search would find them.
 import { publish } from './modules'
+import { typedText } from './text'
 
 /** As the PDF reader gives them, in reading order; entries without a text are marks. */
 export interface TextPiece {
@@ -36,7 +37,7 @@ export function pdfItemsToText(items?: readonly TextPiece[] | null): string {
       before = undefined
     }
   }
-  return text
+  return typedText(text)
 }
 
 publish({ pdfItemsToText })

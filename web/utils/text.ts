@@ -30,6 +30,19 @@ export const foldWords = (text: unknown) =>
     .replace(/[^a-z0-9]+/g, ' ')
     .trim()
 
+/**
+ * The text of a file as people type it: some programs write each accent as a sign of its own, and many a hyphen that does
+ * not break.
+ */
+export const typedText = (text: string) => text.normalize('NFC').replace(/[\u2010\u2011]/g, '-')
+
+/** What a file cuts where its line or cell is full: "Máy in" and "laser", "12/BG-" and "AP". */
+export const oneLine = (text: unknown) =>
+  typedText(String(text ?? ''))
+    .replace(/(?<=[\p{L}\p{N}]-)\s*\n\s*(?=[\p{L}\p{N}])/gu, '')
+    .replace(/\s+/g, ' ')
+    .trim()
+
 /** A cell of a CSV file, in quotes. No text becomes a formula there: table programs would run it. */
 export function csvCell(value: unknown) {
   const written = String(value ?? '')

@@ -1,7 +1,7 @@
 // A quotation as the AI read it: brought into form, its rates and sums checked, its rows matched with the package's goods.
 import type { Contractor, GoodsLine } from '#records/procurement'
 import { round, sum } from '#utils/numbers'
-import { codeKey } from '#utils/text'
+import { codeKey, oneLine } from '#utils/text'
 import { boDau, doGiongTen } from './names'
 import { dinhDangSo, lamTron, pct, so } from './numbers'
 
@@ -46,6 +46,7 @@ type Raw = Record<string, unknown>
 const listOf = (value: unknown): Raw[] =>
   Array.isArray(value) ? value.filter((one): one is Raw => !!one && typeof one === 'object') : []
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '')
+const line = (value: unknown) => oneLine(text(value))
 const isBlank = (value: unknown) => value === '' || value == null
 
 export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
@@ -53,17 +54,17 @@ export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
   const amount = (value: unknown) => (value == null ? null : so(value))
   const code = (value: unknown) => codeKey(text(value))
   return {
-    donVi: text(raw.don_vi),
-    so: text(raw.so),
-    ngay: text(raw.ngay),
+    donVi: line(raw.don_vi),
+    so: line(raw.so),
+    ngay: line(raw.ngay),
     gomVat: includesTax,
     items: listOf(raw.items)
       .map((row) => {
         const vat = pct(row.vat_pct)
         const price = so(row.don_gia)
         return {
-          ten: text(row.ten),
-          dvt: text(row.dvt),
+          ten: line(row.ten),
+          dvt: line(row.dvt),
           sl: so(row.sl),
           dg: includesTax && vat !== null ? lamTron(price / (1 + vat / 100)) : price,
           dgGom: includesTax ? price : null,
@@ -73,19 +74,19 @@ export function chuanHoaBaoGia(raw: Raw): ReadQuotation {
         }
       })
       .filter(({ ten }) => ten),
-    vatNhom: listOf(raw.vat_nhom).map((line) => ({
-      pct: pct(line.pct) ?? 0,
-      coSo: isBlank(line.co_so) ? null : so(line.co_so),
-      tien: so(line.tien),
+    vatNhom: listOf(raw.vat_nhom).map((tax) => ({
+      pct: pct(tax.pct) ?? 0,
+      coSo: isBlank(tax.co_so) ? null : so(tax.co_so),
+      tien: so(tax.tien),
     })),
     ncc: {
-      dc: text(raw.dia_chi),
+      dc: line(raw.dia_chi),
       mst: code(raw.mst),
-      dt: text(raw.dien_thoai),
-      dd: text(raw.nguoi_dai_dien),
-      cv: text(raw.chuc_vu),
+      dt: line(raw.dien_thoai),
+      dd: line(raw.nguoi_dai_dien),
+      cv: line(raw.chuc_vu),
       tk: code(raw.so_tai_khoan),
-      nh: text(raw.ngan_hang),
+      nh: line(raw.ngan_hang),
     },
     tienHang: amount(raw.tien_hang),
     tongCong: amount(raw.tong_cong),

@@ -2,6 +2,7 @@
 import { NHAN_NCC } from '#hosomuasam/constants'
 import type { Contractor, Goi, PlanCell, SignedReading } from '#records/procurement'
 import { isDay } from '#utils/dates'
+import { oneLine } from '#utils/text'
 import { duLieuVanBan } from './document-data'
 import type { PackageDocument } from './document-sets'
 import { dinhDangSo, so } from './numbers'
@@ -41,6 +42,7 @@ const isRecord = (value: unknown): value is Answer => !!value && typeof value ==
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
 const recordsOf = (value: unknown) => listOf(value).filter(isRecord)
 const text = (value: unknown) => (typeof value === 'string' || typeof value === 'number' ? String(value).trim() : '')
+const line = (value: unknown) => oneLine(text(value))
 const number = (value: unknown) => (text(value) ? so(value) : null)
 const day = (value: unknown) => (isDay(text(value)) ? text(value) : null)
 const texts = (value: unknown) => listOf(value).map(text).filter(Boolean)
@@ -52,7 +54,7 @@ export const O_KHLCNT: PlanCell[] = ['ht', 'pt', 'tg_tc', 'bat_dau', 'loai_hd', 
 
 function contractor(value: unknown): SignedReading['ncc'] {
   if (!isRecord(value)) return null
-  const read = Object.fromEntries(O_NCC.map((key) => [key, text(value[key])]))
+  const read = Object.fromEntries(O_NCC.map((key) => [key, line(value[key])]))
   return Object.values(read).some(Boolean) ? read : null
 }
 
@@ -62,29 +64,29 @@ export function chuanHoaDaKy(answer: unknown): SignedReading {
   const plan = a.khlcnt
   return {
     khop_loai: a.khop_loai !== false,
-    loai: text(a.loai),
-    so: text(a.so),
+    loai: line(a.loai),
+    so: line(a.so),
     ngay: day(a.ngay),
     co_chu_ky: a.co_chu_ky !== false,
     co_dau: a.co_dau !== false,
     nguoi_ky: recordsOf(a.nguoi_ky)
-      .map(({ chuc_danh, ten }) => ({ chuc_danh: text(chuc_danh), ten: text(ten) }))
+      .map(({ chuc_danh, ten }) => ({ chuc_danh: line(chuc_danh), ten: line(ten) }))
       .filter(({ ten }) => ten),
     tong_tien: number(a.tong_tien),
     items: recordsOf(a.items)
-      .map((line) => ({
-        ten: text(line.ten),
-        dvt: text(line.dvt),
-        sl: so(line.sl),
-        dg: number(line.don_gia),
-        tt: number(line.thanh_tien),
+      .map((row) => ({
+        ten: line(row.ten),
+        dvt: line(row.dvt),
+        sl: so(row.sl),
+        dg: number(row.don_gia),
+        tt: number(row.thanh_tien),
       }))
       .filter(({ ten }) => ten),
     ncc: contractor(a.ncc),
     tg: number(a.tg_thuc_hien_ngay),
     bh: number(a.bh_thang),
     khlcnt: isRecord(plan)
-      ? (Object.fromEntries(O_KHLCNT.map((key) => [key, plan[key] == null ? null : text(plan[key])])) as Record<
+      ? (Object.fromEntries(O_KHLCNT.map((key) => [key, plan[key] == null ? null : line(plan[key])])) as Record<
           PlanCell,
           string | null
         >)

@@ -1,5 +1,6 @@
 // Codes of management-system standards in typed lists, and clauses of the standards.
 import { STANDARDS } from '#iso/constants'
+import { oneLine } from '#utils/text'
 
 /** The column of a spreadsheet: "ISO 9001; 14001", or "IMS" for all. What the page does not know is left out. */
 export function parseStandardsCSV(text: unknown): string[] {
@@ -34,7 +35,7 @@ export interface Cited {
 
 /** What the text of a document cites: others by their code, clauses after their word, outside standards. */
 export function citedIn(text: string, docs: readonly { id: string; docCode?: string }[]): Cited {
-  const hay = ` ${text.normalize('NFC').replace(/\s+/g, ' ')} `
+  const hay = ` ${oneLine(text)} `
   const upper = hay.toUpperCase()
   const stands = (code: string) => {
     for (let at = upper.indexOf(code); at >= 0; at = upper.indexOf(code, at + 1))

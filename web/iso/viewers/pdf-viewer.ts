@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { openPdf, drawPage, pageText } from '#utils/pdf'
+import { oneLine } from '#utils/text'
 import { fetchStored, type StoredAt } from './stored-file'
 
 type Pdf = Awaited<ReturnType<typeof openPdf>>
@@ -93,14 +94,19 @@ export class PdfViewer {
 
   private async search(text: string) {
     const { pdf } = this
-    const query = text.trim().toLowerCase()
+    const query = oneLine(text).toLowerCase()
     this.found = []
     this.said = query ? 'Đang tìm...' : nothing
     redraw()
     if (!pdf || !query) return
     const found: number[] = []
     for (let number = 1; number <= pdf.numPages; number++)
-      if ((await pageText(await pdf.getPage(number))).toLowerCase().includes(query)) found.push(number)
+      if (
+        oneLine(await pageText(await pdf.getPage(number)))
+          .toLowerCase()
+          .includes(query)
+      )
+        found.push(number)
     if (this.pdf !== pdf) return
     this.found = found
     this.said = found.length ? html`<b>${found.length}</b> trang khớp · ` : `Không thấy "${query}"`

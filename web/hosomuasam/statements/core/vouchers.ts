@@ -3,6 +3,7 @@ import { docNgay } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
 import type { Payer, Statement, StatementLine } from '#records/payment-statements'
 import { daysBetween } from '#utils/dates'
+import { oneLine } from '#utils/text'
 import { gonSo, tachDs, tienTe } from './statement'
 
 export const LOI_DAN_CHUNG_TU = `Bạn đọc chứng từ thanh toán bằng thẻ của Công ty: hoá đơn (invoice) và biên nhận (receipt) của các dịch vụ trả theo tháng, tiếng Anh hoặc tiếng Việt, có thể là PDF hoặc ảnh chụp. Một tệp có thể chứa nhiều chứng từ.
@@ -24,7 +25,7 @@ QUY TẮC: chép đúng như chứng từ, không bịa số nào; ô không đ�
 /** One voucher as the AI answers it; anything may be missing or of another kind. */
 type Read = Partial<Record<string, unknown>>
 
-const text = (value: unknown) => (value === null || value === undefined ? '' : String(value).trim())
+const text = oneLine
 const day = (value: unknown) => docNgay(text(value).slice(0, 10)) ?? ''
 const last4 = (value: unknown) => text(value).replace(/\D/g, '').slice(-4)
 

@@ -72,7 +72,7 @@ test('a letter is compared with its order by the sums of each product', () => {
 test('an answer is read whatever its form, and nothing is taken for a signature', () => {
   const items = ['2.330', '1,5', '2.33', '5 ram', 7].map((so_luong) => ({ ten_hang: 'Giấy', so_luong }))
   const answer = {
-    ghi_chu_ai: 'mã vpp-2612-ab2c',
+    ghi_chu_ai: 'mã vpp–2612-\nab2c',
     loai_de_nghi: '?',
     co_duyet_lanh_dao: 'true',
     mat_hang: [...items, {}],

@@ -13,7 +13,7 @@ export const khoaTen = (name: unknown) =>
     .replace(/(\d)\s*[*×x]\s*(?=\d)/g, '$1x')
     .replace(/(\d)\s+(?=(?:mm|cm|ml|m|gsm|kg|g)\b)/g, '$1')
     .replace(/[()[\]{},;:"“”']/g, ' ')
-    .replace(/\s*-\s*/g, ' ')
+    .replace(/\s*\p{Pd}\s*/gu, ' ') // Word makes a dash of a hyphen between blanks
     .trim()
     .split(/\s+/)
     .map((word) => DONG_NGHIA[word] ?? word)

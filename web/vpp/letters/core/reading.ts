@@ -1,6 +1,7 @@
 // What the AI is asked about a signed letter, and how its answer is read.
 import type { SupplyOrder } from '#records/supplies'
 import { dayOf, isDay } from '#utils/dates'
+import { oneLine } from '#utils/text'
 
 export const LOI_DAN_AI_VPP = `Bạn đọc một GIẤY ĐỀ NGHỊ của một đơn vị trong công ty, xin cấp hoặc mua văn phòng phẩm. Bản gửi kèm có thể là bản ký số từ hệ thống eOffice, bản quét có chữ ký tay, hoặc tệp PDF bị lỗi phông chữ.
 
@@ -56,9 +57,12 @@ export function jsonInText({ text, finishReason }: { text: string; finishReason?
   return JSON.parse(text.slice(from, to + 1))
 }
 
-/** The first registration code in a text. */
+/** The first registration code in a text, whose lines and hyphens are the letter's. */
 const timMaDK = (text: unknown) =>
-  /VPP-\d{4}-[A-Z0-9]{4}(?![A-Z0-9])/i.exec(String(text ?? ''))?.[0].toUpperCase() ?? ''
+  /VPP ?\p{Pd} ?\d{4} ?\p{Pd} ?[A-Z0-9]{4}(?![A-Z0-9])/iu
+    .exec(oneLine(text))?.[0]
+    .replace(/ ?\p{Pd} ?/gu, '-')
+    .toUpperCase() ?? ''
 
 /** "2.330" is 2330, "1,5" is 1.5; what is no number is 0. */
 export function soLuong(value: unknown) {
@@ -67,7 +71,7 @@ export function soLuong(value: unknown) {
   return Number(/^\d{1,3}(\.\d{3})+$/.test(text) ? text.replaceAll('.', '') : text.replace(',', '.')) || 0
 }
 
-const text = (value: unknown) => (typeof value === 'object' ? '' : String(value ?? '').trim())
+const text = (value: unknown) => (typeof value === 'object' ? '' : oneLine(value))
 const list = (value: unknown) =>
   (Array.isArray(value) ? value : []).filter((one): one is Record<string, unknown> => !!one && typeof one === 'object')
 
@@ -75,7 +79,7 @@ export function chuanHoaKetQuaAI(answer: unknown): Reading {
   const read = answer && typeof answer === 'object' && !Array.isArray(answer) ? (answer as Record<string, unknown>) : {}
   const kind = read.loai_de_nghi
   return {
-    ma_dk: timMaDK(read.ma_dk) || timMaDK(JSON.stringify(read)),
+    ma_dk: timMaDK(read.ma_dk) || timMaDK(JSON.stringify(read).replaceAll('\\n', '\n')),
     don_vi: text(read.don_vi),
     so_van_ban: text(read.so_van_ban),
     ngay_van_ban: text(read.ngay_van_ban),
