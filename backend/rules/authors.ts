@@ -1,9 +1,6 @@
 // Whose name a record bears, and who may judge a team's work.
 import { type Department, DEPARTMENTS } from '#records/departments'
-import { COL } from '#records/garden'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
-import type { Unit } from '#records/units'
-import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
 import { fold } from '#utils/text'
@@ -12,6 +9,7 @@ import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
+import { unitsOf } from './rights-of'
 
 const isOfAnother = ({ earlier }: Ask, uid: unknown, name: unknown) =>
   ['hoTen', 'name'].some((field) => earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== uid))
@@ -76,20 +74,18 @@ interface Place {
 }
 
 /** The production teams, or departments of that name, that the caller belongs to. */
-function unitsOf(ask: Ask) {
+function ownUnits(ask: Ask) {
   const department = ask.get(`${DEPARTMENTS}/${staff(ask)?.department || '-'}`) as Department | null
-  const name = department?.name || department?.tenPhongBan || ''
-  const units = ask.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
-  return units.filter(({ ten_doi }) => isSameUnit(ten_doi, name))
+  return unitsOf(ask, department?.name || department?.tenPhongBan)
 }
 
 /** Leaders, tappers and guards find the supervisors' page in their menu, to sign there: some are chosen to judge other teams. */
 function supervises(ask: Ask) {
   const { teams, points } = chargesOf(ask)
-  const isOfTeam = teams.length > 0 || points.length > 0 || unitsOf(ask).some((unit) => unit.loai_donvi !== 'phongban')
+  const isOfTeam = teams.length > 0 || points.length > 0 || ownUnits(ask).some((unit) => unit.loai_donvi !== 'phongban')
   return !isOfTeam || ask.may('supervision.see')
 }
-const isOfUnit = (ask: Ask, code: unknown) => unitsOf(ask).some((unit) => (unit.idphongban || unit.id) === code)
+const isOfUnit = (ask: Ask, code: unknown) => ownUnits(ask).some((unit) => (unit.idphongban || unit.id) === code)
 
 /** Who may write down what a team's tappers did wrong: supervisors, and who leads them, also by his position alone. */
 export const mayCheck = (ask: Ask, place: Place) =>

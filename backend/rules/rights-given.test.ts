@@ -28,7 +28,9 @@ import { APPROVAL_SETTINGS, REPORT_NUMBERS } from '#records/quality-reports'
 import { FACTORY_SETTINGS } from '#records/shift-schedules'
 import { app } from '#utils/backend'
 import { settings } from '#utils/settings'
+import { readerOf } from './kept-rights'
 import { rightsOf } from './rights-of'
+import { departmentOf } from './workplace'
 
 let backend: Backend
 const PASSWORD = 'a known password'
@@ -347,4 +349,17 @@ test('older lists of ISO roles count only without an entry of the rights adminis
   expect(owner({ appRolesCache: { 'iso-hoso': { roles: ['iso_owner'] } } })).toBe(true)
   expect(owner({ roles: [], isoRoles: ['iso_owner'] })).toBe(false)
   expect(owner({ isoRoles: ['iso_owner'] })).toBe(true)
+})
+
+test('a team that is renamed in the gardens keeps its department, its faces and its check-ins', async () => {
+  backend.documents.set(`${COL.workers}/NV1`, { idphongban: 'VA' })
+  const reader = () => readerOf(backend.store)
+  const [before, place] = [[...rightsOf(reader(), 'doitruong')], departmentOf(reader(), 'nv_NV1')]
+  expect([before.includes('faces:VA'), place]).toEqual([true, 'doi-veloa'])
+  backend.documents.update(`${COL.doi}/VA`, { ten_doi: 'Đội Hòa Bình', tenCu: ['Đội sản xuất Veloa'] })
+  expect([...rightsOf(reader(), 'doitruong')]).toEqual(before)
+  expect(departmentOf(reader(), 'nv_NV1')).toBe(place)
+  // Another one with the name of old takes its place.
+  backend.documents.set(`${COL.doi}/VB`, { idphongban: 'VB', ten_doi: 'Đội sản xuất Veloa' })
+  expect([...rightsOf(reader(), 'doitruong')].filter((right) => right.startsWith('faces:'))).toEqual(['faces:VB'])
 })

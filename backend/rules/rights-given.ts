@@ -1,7 +1,6 @@
 // Nobody brings about a right that he may not give. The judge compares what people may do before and after a commit,
 // wherever it touches what rights follow from; server functions that write past the judge ask the same.
 import type { Data } from '#backend/contract'
-import { isSameUnit } from '#diemdanh/enrolment/core/roster'
 import { HEADS } from '#nhansu/core/rights'
 import { type Department, DEPARTMENTS, POSITIONS, TEAMS } from '#records/departments'
 import { FACTORY_RIGHTS, type FactoryRightsDocument } from '#records/factory-rights'
@@ -17,7 +16,7 @@ import type { Worker } from '#records/workers'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { positionOf } from './people'
 import type { Reader } from './place-ids'
-import { ofDepartment, ofPosition, rightsOf } from './rights-of'
+import { ofDepartment, ofPosition, rightsOf, unitsOf } from './rights-of'
 import { folderOf } from './commit-view'
 
 /** What a place in the company brings: who keeps people or the organisation gives it. */
@@ -188,12 +187,12 @@ const ways: Record<string, Way> = {
   [POSITIONS]: ({ id }, before, after) => ({ places: [ofPosition(before, id), ofPosition(after, id)] }),
   [DEPARTMENTS]: ({ id }, before, after) => ({ places: [ofDepartment(before, id), ofDepartment(after, id)] }),
   /** A unit that gets the name of a department opens its faces there. */
-  [COL.doi]: ({ id, before: old, after: next }, _, after) => {
-    const [was, is] = [old, next].map((unit) => (unit as Unit | null)?.ten_doi)
-    if (!is || was === is) return {}
+  [COL.doi]: ({ id, before: old, after: next }, before, after) => {
+    if (!next || (same(old?.ten_doi, next.ten_doi) && same(old?.tenCu, next.tenCu))) return {}
     const departments = after.find(DEPARTMENTS, 'name', '>', '') as Department[]
-    const isNew = departments.some(({ name = '' }) => isSameUnit(is, name) && !isSameUnit(was, name))
-    return isNew ? { places: [[], [`faces:${(next as Unit | null)?.idphongban || id}`]] } : {}
+    const isOf = (reader: Reader, name?: string) => unitsOf(reader, name).some((unit) => unit.id === id)
+    const isNew = departments.some(({ name }) => isOf(after, name) && !isOf(before, name))
+    return isNew ? { places: [[], [`faces:${(next as Partial<Unit>).idphongban || id}`]] } : {}
   },
   [TEAMS]: ({ before: old, after: next }) => ({ people: [old?.managerId, next?.managerId] }),
   [EMPLOYEE_POSITIONS]: ({ before: old, after: next }) => ({

@@ -3,7 +3,7 @@
 import { levelByName } from '#backend/assistant/levels'
 import { ASSISTANT_RIGHTS, type AssistantRights } from '#backend/assistant/records'
 import { administersAttendance, guards, leads, managesAttendance, reviews, seesEverybody } from '#diemdanh/core/roles'
-import { isSameUnit } from '#diemdanh/enrolment/core/roster'
+import { unitsNamed } from '#diemdanh/enrolment/core/roster'
 import { ISO_APP } from '#iso/core/roles'
 import { EDIT, HEADS, ORGANISE, positionsOf, scopeOf } from '#nhansu/core/rights'
 import { type CarbonRole, isClosed, RIGHTS_OF } from '#nortanegreen/rights'
@@ -81,11 +81,11 @@ export const ofPosition = (reader: Reader, id: string, department = '') => [
 
 // ---- what comes with a department
 
-/** The production unit that has the name of a department; a former one may have it, too. */
-function unitsNamed(reader: Reader, name: string | undefined) {
-  const units = name ? (reader.find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]) : []
-  return units.flatMap(({ id, idphongban, ten_doi }) => (isSameUnit(ten_doi, name!) ? idphongban || id : []))
-}
+/** The production units behind the name of a department. */
+export const unitsOf = ({ find }: Pick<Reader, 'find'>, department: string | undefined) =>
+  department ? unitsNamed(find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[], department) : []
+const codesOf = (reader: Reader, department: string | undefined) =>
+  unitsOf(reader, department).map(({ id, idphongban }) => idphongban || id)
 
 const nameOf = (department: Department | null) => department?.name || department?.tenPhongBan || department?.tenDonVi
 
@@ -99,7 +99,7 @@ export function ofDepartment(reader: Reader, id: string, granted: string[] = [])
       rights.push(`open.${application.id}`)
   }
   if (department?.code) rights.push(`procurement.defaults:${department.code}`)
-  return [...rights, ...unitsNamed(reader, nameOf(department)).map((unit) => `faces:${unit}`)]
+  return [...rights, ...codesOf(reader, nameOf(department)).map((unit) => `faces:${unit}`)]
 }
 
 // ---- what roles mean in the applications
@@ -303,7 +303,7 @@ export function rightsOf(
   const number = numberOf(person)
   const own = number && (reader.get(`${COL.workers}/${documentId(number)}`) as Worker | null)?.idphongban
   const named = assignments.find(({ isPrimary }) => isPrimary)
-  const units = own ? [own] : named && !named.departmentId ? unitsNamed(reader, named.departmentName) : []
+  const units = own ? [own] : named && !named.departmentId ? codesOf(reader, named.departmentName) : []
   add(units.length ? here.filter((right) => !right.startsWith('faces:')) : here)
   add(units.map((unit) => `faces:${unit}`))
   const isPlaced = units.length > 0 || here.some((right) => right.startsWith('faces:'))

@@ -6,7 +6,7 @@ import { COL } from '#records/garden'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
-import { isSameUnit, up } from '#diemdanh/enrolment/core/roster'
+import { unitsNamed, up } from '#diemdanh/enrolment/core/roster'
 import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
 import type { Reader } from './place-ids'
@@ -49,11 +49,11 @@ function placeIn({ get, find }: Reader, id: unknown): string {
   const account = accountAt(get, id)
   if (account) return account.department ?? ''
   const unit = workerAt(get, id)?.idphongban
-  const name = unit && (find(COL.doi, 'idphongban', '==', unit)[0] as Partial<Unit> | undefined)?.ten_doi
-  if (!name) return ''
+  if (!unit) return ''
+  const units = find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
   const same = names.flatMap((field) =>
     (find(DEPARTMENTS, field, '>', '') as unknown as (Department & { id: string })[]).filter((one) =>
-      isSameUnit(one[field], name),
+      unitsNamed(units, one[field]).some(({ id: own, idphongban }) => (idphongban || own) === unit),
     ),
   )
   // One that was made twice counts where people work: the other has no head.

@@ -13,6 +13,7 @@ type Stored<Row> = Partial<Row> & { id: string }
 export interface ListedUnit {
   id: string
   name: string
+  tenCu?: string[]
   production: boolean
 }
 export interface Point {
@@ -50,9 +51,10 @@ export interface Catalogs {
 
 /** `pointName`: how a reception point is called on the pages. */
 export function catalogueOf(stored: Catalogs, pointName: (name: string) => string): Catalogue {
-  const units = stored.units.map(({ id, idphongban, ten_doi, loai_donvi }) => ({
+  const units = stored.units.map(({ id, idphongban, ten_doi, tenCu, loai_donvi }) => ({
     id: idphongban || id,
     name: ten_doi || idphongban || id,
+    tenCu,
     production: isProductionTeam({ loai_donvi }),
   }))
   const points = stored.points.map(({ id, idbophan, idphongban, ten_to }) => ({
@@ -113,10 +115,21 @@ const unitKey = (name: string | undefined) => fold(extractKeyName(name))
 export const isSameUnit = (one: string | undefined, other: string) =>
   !!unitKey(other) && unitKey(one) === unitKey(other)
 
+/** A department is its unit's by name alone, and keeps the former one when the team is renamed in the gardens. */
+export function unitsNamed<One extends { ten_doi?: string; name?: string; tenCu?: readonly string[] }>(
+  units: readonly One[],
+  department = '',
+): One[] {
+  const named = units.filter(({ ten_doi, name }) => isSameUnit(ten_doi ?? name, department))
+  return named.length
+    ? named
+    : units.filter(({ tenCu }) => Array.isArray(tenCu) && tenCu.some((one) => isSameUnit(one, department)))
+}
+
 export function myUnit({ byCode, units, workers }: Catalogue, { employeeCode, departmentName }: Person) {
   const own = byCode.get(up(employeeCode))?.unit
   if (own) return own
-  const named = units.filter(({ name }) => isSameUnit(name, departmentName ?? ''))
+  const named = unitsNamed(units, departmentName)
   return (named.find(({ id }) => workers.some(({ unit }) => unit === id)) ?? named[0])?.id // a former one has nobody
 }
 
