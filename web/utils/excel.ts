@@ -147,10 +147,10 @@ export async function readSheets(
     cellNF: merged,
     ...(text !== undefined && { type: 'string' }),
   })
-  if (errors)
-    for (const sheet of Object.values(book.Sheets))
-      for (const cell of (sheet['!data'] ?? []).flat())
-        if (cell?.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
+  for (const sheet of Object.values(book.Sheets))
+    for (const cell of (sheet['!data'] ?? []).flat())
+      if (typeof cell?.v === 'string') cell.v = cell.v.normalize('NFC') // some devices write letters and accents apart
+      else if (errors && cell?.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
   if (merged) for (const sheet of Object.values(book.Sheets)) fillDown(sheet, (form) => SSF.is_date(form))
   return book.SheetNames.map((name) => {
     const sheet = book.Sheets[name]!
@@ -230,6 +230,33 @@ export function belowHeading(rows: readonly (readonly unknown[])[], heading: num
   while (rows[first] && belongs(rows[first]!)) first++
   return first
 }
+
+/**
+ * The headings of each column, folded, with their lines ("dia chi\nthon"), and the first row below them. For who looks for
+ * words in a heading; the sheet was read with `merged`.
+ */
+export function headingTexts(rows: readonly (readonly unknown[])[], heading: number) {
+  const first = belowHeading(rows, heading)
+  const lines = rows.slice(heading, first).map((row) => row.map(fold))
+  const width = Math.max(0, ...lines.map((line) => line.length))
+  const heads = Array.from({ length: width }, (_, at) => {
+    const texts = lines.map((line) => line[at] ?? '').filter((text) => /[a-z]/.test(text))
+    return [...new Set(texts)].join('\n')
+  })
+  return { heads, first }
+}
+
+/**
+ * Does the text name a row that adds up others? "Tổng cộng", "Cộng (1 + 2)", "TỔNG ĐỘI 3". By its accents: "Tống Văn An"
+ * is a person, "Công tơ" and "Tổng đài" are goods.
+ */
+export const isTotal = (text: unknown) =>
+  /^\P{L}*((tổng cộng|tổng số|tong cong|tong so|grand total)(?!\p{L})|(tổng|cộng|total)(\P{L}*$| *[:(]| +(toàn|đội|nhóm|trang|tháng|ngày|mục|phần|cả)(?!\p{L})))/u.test(
+    String(text ?? '')
+      .normalize('NFC')
+      .trim()
+      .toLowerCase(),
+  )
 
 function headings<Key extends string>(row: readonly unknown[], names: Record<Key, readonly string[]>) {
   const texts = row.map(fold)

@@ -17,10 +17,11 @@ import { db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { fold } from '#utils/text'
 import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
-import { impossibleDays, notStored } from './core/worker-sheet'
+import { impossibleDays, notStored, someOf } from './core/worker-sheet'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 
@@ -35,7 +36,7 @@ const say = (text: string) => {
 
 export const _hrCanImport = () => _hrFullScope() && mayWrite()
 
-const rowsOf = async (file: File) => (await readSheets(file))[0]?.rows ?? []
+const rowsOf = async (file: File) => (await readSheets(file, { merged: true }))[0]?.rows ?? []
 export const noPrivateFields = () => Object.fromEntries(NEVER_IN_FILE.map((key) => [key, deleteField()]))
 
 async function writeAll<Row>(rows: readonly Row[], what: string, write: (batch: WriteBatch, row: Row) => void) {
@@ -98,9 +99,17 @@ export async function importHoso(file: File) {
   if (unread.has('workers') || unread.has('doi') || unread.has('to'))
     return showAlert('Chưa tải được danh mục công nhân và đơn vị. Kiểm tra mạng rồi thử lại.')
   try {
-    const read = readFiles(await rowsOf(file))
+    const notes: string[] = []
+    const read = readFiles(await rowsOf(file), notes)
     if (!read) return await showAlert('Không thấy cột "Mã NV"')
-    const text = `• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
+    const workerOf = known()
+    // A file whose codes have slipped by a row would give everybody another one's data.
+    const others = read.flatMap(({ maNV, hoTen }) => {
+      const before = workerOf(maNV)?.ten_nhanvien
+      return hoTen && before && fold(before) !== fold(hoTen) ? [`${maNV}: ${before} → ${hoTen}`] : []
+    })
+    if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))
+    const text = `${notes.length ? `⚠ ${someOf(notes)}\n` : ''}• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
 • Danh sách công nhân (cansanluong_workers: đội từ Phòng ban, điểm tiếp nhận từ Bộ phận) — dùng chung cho phần cạo + zid Oze.`
     if (!(await ask({ title: `Import ${read.length} nhân sự?`, text, yes: '📥 Import hồ sơ' }))) return
     await storeFiles(read)

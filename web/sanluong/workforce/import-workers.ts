@@ -10,9 +10,9 @@ import { uploadZone } from '#components/upload-zone'
 import { COL } from '#records/garden'
 import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
-import { ALLDOIS, TOS } from '#sanluong/page'
+import { ALLDOIS, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
-import { showDay, thisMoment } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
@@ -21,7 +21,7 @@ import { tenDiemTN } from '#utils/reception-points'
 import { fold } from '#utils/text'
 import { addToRegister, kindChoices, unitOptions } from './add-worker'
 import { dropFromRegister } from './archive-worker'
-import { type ImportRow, impossibleDays, readWorkers } from './core/worker-sheet'
+import { alreadyHere, type ImportRow, impossibleDays, readWorkers, someOf } from './core/worker-sheet'
 import { _genMaBatch, CodeTaken, createWorkers, hasWeighings, highestUsed } from './new-codes'
 import { _doiOptGroups, pointChoices } from './register'
 
@@ -38,6 +38,8 @@ interface Import {
   unit: string
   point: string
   hint: unknown
+  /** What of the workbook could not be read, by row. */
+  notes: string[]
   /** Highest codes that are in use somewhere, though nobody in the register has them. */
   used: string[]
   read: boolean
@@ -53,6 +55,7 @@ export function openImportWorkers() {
     unit: '',
     point: '',
     hint: nothing,
+    notes: [],
     used: [],
     read: false,
     codes: [],
@@ -78,6 +81,11 @@ export function openImportWorkers() {
           pick: ([file]) => onImpFile(dialog, state, file!),
         })}
         ${state.hint === nothing ? nothing : html`<p class="alert alert-info my-3">${state.hint}</p>`}
+        ${
+          state.notes.length
+            ? html`<p class="alert alert-warning my-3 k-lines" id="impWkNotes">⚠ ${someOf(state.notes)}</p>`
+            : nothing
+        }
         <div class="row g-3 my-1">
           ${select('imp_loai', 'Loại', choices(kindChoices(), state.kind), 'kind')}
           ${select('imp_doi', 'Đơn vị', unitOptions(_doiOptGroups(), state.unit, '— Chọn đơn vị —'), 'unit')}
@@ -107,9 +115,13 @@ async function askUsed(state: Import) {
 
 async function onImpFile(dialog: Dialog, state: Import, file: File) {
   try {
-    const [sheet] = await readSheets(file)
-    const { workers, department, section } = readWorkers(sheet?.rows ?? [])
-    Object.assign(state, { rows: workers, read: true, hint: nothing })
+    const sheets = (await readSheets(file, { merged: true })).map(({ name, rows }) => ({ name, ...readWorkers(rows) }))
+    const [found = sheets[0], ...others] = sheets.filter(({ workers }) => workers.length)
+    const { workers = [], department = '', section = '', notes = [] } = found ?? {}
+    const more = others.map(
+      ({ name, workers }) => `Sheet "${name}" còn ${workers.length} người: tách ra file riêng để nhập`,
+    )
+    Object.assign(state, { rows: workers, read: true, hint: nothing, notes: [...more, ...notes] })
     dialog.changed = true
     dialog.problem = ''
     if (department || section) suggest(state, department, section)
@@ -172,6 +184,17 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
   if (!state.rows.length) return refuse('Chưa có dữ liệu.')
   if (!state.unit) return refuse('Chọn đội.')
   if (!state.point) return refuse('Chọn điểm tiếp nhận.')
+  // By an empty register everybody would be new.
+  if (unread.has('workers')) return refuse('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi nhập sau.')
+  const here = new Set(alreadyHere(state.rows, state.unit, WORKERS, today()))
+  if (here.size === state.rows.length) return refuse('Mọi người trong file đã có trong danh sách công nhân.')
+  if (here.size) {
+    const title = `${here.size} người trong file đã có trong danh sách công nhân`
+    const text = someOf([...here].map(({ ten, ngaySinh }) => [ten, showDay(ngaySinh)].filter(Boolean).join(' · ')))
+    if (!(await ask({ title, text, yes: `Bỏ qua họ, nhập ${state.rows.length - here.size} người còn lại` })))
+      return false
+    state.rows = state.rows.filter((row) => !here.has(row))
+  }
   let written: Worker[] = []
   try {
     state.used = await highestUsed(state.kind)

@@ -7,7 +7,8 @@ import { setCurrentUser } from '#utils/current-user'
 import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { codesAfter } from './core/worker-codes'
-import { _xlSerialToDate, readWorkers } from './core/worker-sheet'
+import { readFiles } from './core/file-sheet'
+import { _xlSerialToDate, alreadyHere, readWorkers } from './core/worker-sheet'
 import { _genMaCN, _genMaCNUnique, createWorkers, highestUsed } from './new-codes'
 
 const company = {
@@ -74,6 +75,40 @@ test('codes go on behind the highest of their kind, and workbooks are read as pe
     department: 'Đội Veloa',
     section: '',
   })
+})
+
+test('lists of people are read as offices make them, and what could not be read is told with its row', () => {
+  const [head, below] = [
+    ['STT', 'Họ và tên', '', 'Ngày, tháng, năm sinh', 'Mã nhân viên', 'CCCD'],
+    ['STT', 'Họ và tên', '', 'Ngày, tháng, năm sinh', 'Mã nhân viên', 'Số'],
+  ]
+  const rows = [
+    ['CÔNG TY CAO SU'],
+    head,
+    below,
+    [1, 2, 3, 4, 5, 6],
+    [1, 'Tống Văn', 'An', 33_000, 'CN1', 1_234_567_890],
+    [2, 'Lê', 'Bình', '12/25/1990', 'CN2', 123_456_789],
+    ['', 'Tổng cộng', '', 2, '', ''],
+    [3, 'Tống Văn', 'An', '07/05/1990', '', ''],
+    ['', 'Người lập biểu', '', '', '', ''],
+  ]
+  const { workers, notes } = readWorkers(rows)
+  expect(workers).toMatchObject([
+    { ten: 'Tống Văn An', ngaySinh: '1990-05-07' },
+    { ten: 'Lê Bình', ngaySinh: '' },
+  ])
+  expect(notes.map((note) => /\d+/.exec(note)?.[0])).toEqual(['9', '6', '8'])
+  const here = { idnhanvien: 'CN7', ten_nhanvien: 'Tống Văn An', ngay_sinh: '1990-05-07' }
+  expect(alreadyHere(workers, 'V', [here], '2026-03-01')).toEqual([workers[0]])
+  expect(alreadyHere(workers, 'V', [{ ...here, ngay_nghi_viec: '2026-02-01' }], '2026-03-01')).toEqual([])
+
+  const unread: string[] = []
+  const files = readFiles(rows, unread)!
+  expect(files).toMatchObject([{ hoTen: 'Tống Văn An', cccd: '001234567890' }, { cccd: '123456789' }])
+  expect(files[1]).not.toHaveProperty('ngaySinh') // what is stored stays
+  expect(unread.map((note) => /\d+/.exec(note)?.[0])).toEqual(['6', '8', '9'])
+  expect(() => readFiles([...rows, [4, 'Võ', 'Chi', '', 'cn1', '']])).toThrow('Dòng 5 và 10')
 })
 
 test('a new worker never lands on somebody, nor on the weighings of somebody who is gone', async () => {

@@ -1,30 +1,101 @@
 // The personnel office's workbooks: people, departments, sections. Only what has a column is known.
 import type { HrUnit } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
-import { fold } from '#utils/text'
-import { HOSO_FIELDS } from './file-fields'
-import { _xlSerialToDate } from './worker-sheet'
+import { headingTexts, isTotal } from '#utils/excel'
+import { codeKey, fold } from '#utils/text'
+import { _HOSO_LABEL, HOSO_FIELDS } from './file-fields'
+import { _xlSerialToDate, doubtfulDays, nameReader } from './worker-sheet'
 
 type Rows = readonly (readonly unknown[])[]
 const textOf = (cell: unknown) => String(cell ?? '').trim()
 
 export type FileRecord = { maNV: string } & Record<string, string>
 
-/** Nothing when no column holds the code. */
-export function readFiles([head = [], ...rows]: Rows): FileRecord[] | undefined {
-  const heads = head.map(fold)
+/** Other names of the columns, folded. */
+const alsoCalled: Record<string, readonly string[]> = {
+  maNV: ['ma nhan vien', 'ma so nv', 'ma so nhan vien'],
+  hoTen: ['ho ten'],
+  ngaySinh: ['ngay, thang, nam sinh', 'ngay thang nam sinh'],
+  dienThoai: ['so dien thoai', 'sdt'],
+  ngayChinhThuc: ['ngay vao lam'],
+  cccd: ['cccd', 'so can cuoc', 'can cuoc'],
+}
+/** Figures of numbers that begin with zeros, which a number cell drops, and the fewest that are left. Older cards have nine. */
+const FIGURES: Record<string, readonly [all: number, least: number]> = {
+  cccd: [12, 10],
+  dienThoai: [10, 9],
+  soBHXH: [10, 8],
+  maSoThue: [10, 9],
+}
+
+function numberText(cell: unknown, key: string) {
+  const text = textOf(cell)
+  const [all, least] = FIGURES[key] ?? [0, 0]
+  return typeof cell === 'number' && /^\d+$/.test(text) && text.length >= least ? text.padStart(all, '0') : text
+}
+
+/**
+ * Nothing when no column holds the code. `notes` gets what could not be read, by row: such a field is not in the record, so
+ * that what is stored stays.
+ */
+export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | undefined {
+  const isCode = (head: string) => ['ma nv', ...alsoCalled.maNV!].some((name) => head.startsWith(name))
+  const at = rows.slice(0, 40).findIndex((row) => row.map(fold).some(isCode))
+  if (at < 0) return undefined
+  const { heads, first } = headingTexts(rows, at)
+  const taken = new Set<number>()
   const columns = HOSO_FIELDS.flatMap(([heading, key, isDay]) => {
-    const column = heads.findIndex((one) => one.startsWith(heading))
-    return column < 0 ? [] : [{ key, column, isDay }]
+    const names = [heading, ...(alsoCalled[key] ?? [])]
+    const fits = (head: string) => head.split('\n').some((line) => names.some((name) => line.startsWith(name)))
+    const column = heads.findIndex((head, place) => !taken.has(place) && fits(head))
+    if (column < 0) return []
+    taken.add(column)
+    return [{ key, column, isDay }]
   })
-  if (!columns.some(({ key }) => key === 'maNV')) return undefined
-  return rows
-    .map((row) =>
-      Object.fromEntries(
-        columns.map(({ key, column, isDay }) => [key, isDay ? _xlSerialToDate(row[column]) : textOf(row[column])]),
-      ),
-    )
-    .filter((record): record is FileRecord => !!record.maNV)
+  const names = columns.find(({ key }) => key === 'hoTen')
+  const nameOf = names && nameReader(heads, names.column)
+  const ignored = heads.filter((head, place) => {
+    const isGiven = names && place === names.column + 1 && head === 'ten'
+    return head && !taken.has(place) && !isGiven && !['stt', 'tt', 'so tt'].includes(head)
+  })
+  if (ignored.length) notes.push(`Cột không nhập: ${ignored.map((head) => head.replaceAll('\n', ' ')).join(', ')}`)
+
+  const lines = new Map<string, { line: number; name?: string }>()
+  const records = rows.slice(first).flatMap((row, place) => {
+    const line = first + place + 1
+    const record: Record<string, string> = {}
+    const unread: string[] = []
+    for (const { key, column, isDay } of columns) {
+      const text = key === 'hoTen' ? nameOf!(row) : numberText(row[column], key)
+      const value = isDay ? _xlSerialToDate(row[column]) : text
+      if (isDay && text && !value)
+        unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} "${text}" không phải ngày, giữ nguyên`)
+      // Of longer numbers a table program has dropped the last figures.
+      else if (typeof row[column] === 'number' && row[column] > 1e15)
+        unread.push(`Dòng ${line}: ${_HOSO_LABEL[key]} ghi dạng số nên Excel đã làm tròn, giữ nguyên`)
+      else record[key] = value
+    }
+    const { maNV, hoTen } = record
+    if (!maNV || isTotal(maNV)) {
+      if (hoTen && !isTotal(hoTen)) notes.push(`Dòng ${line} (${hoTen}): không có mã NV, không nhập`)
+      return []
+    }
+    notes.push(...unread)
+    const before = lines.get(codeKey(maNV))
+    if (before && fold(before.name) !== fold(hoTen))
+      throw new Error(`Dòng ${before.line} và ${line}: hai người cùng mã ${maNV}. Sửa trong file rồi nhập lại.`)
+    lines.set(codeKey(maNV), { line, name: hoTen })
+    return [record as FileRecord]
+  })
+  for (const { key, column, isDay } of columns)
+    if (isDay)
+      notes.push(
+        ...doubtfulDays(
+          _HOSO_LABEL[key]!,
+          rows.slice(first).map((row) => row[column]),
+        ),
+      )
+  return records
 }
 
 /** Code of a unit by its name, and of a reception point of it; '' when none matches. */
@@ -46,7 +117,7 @@ export function placeIn({ phongBan, boPhan }: FileRecord, find: Finder, now?: Wo
 /** What the register of workers takes over from a file. */
 export function inRegister(record: FileRecord): Partial<Worker> {
   const { hoTen, ngayChinhThuc, tvTu, ngayNghi, chucVu } = record
-  const begins = ngayChinhThuc === undefined && tvTu === undefined ? undefined : ngayChinhThuc || tvTu || ''
+  const begins = ngayChinhThuc || tvTu || (ngayChinhThuc === undefined ? undefined : '')
   const known = { ten_nhanvien: hoTen, ngay_vao_lam: begins, ngay_nghi_viec: ngayNghi, chuc_vu: chucVu }
   return Object.fromEntries(Object.entries(known).filter(([, value]) => value !== undefined))
 }
@@ -58,8 +129,12 @@ const unitHeadings = {
 export type Catalog = keyof typeof unitHeadings
 
 /** Departments or sections; nothing when codes or names have no column. */
-export function readUnits([head = [], ...rows]: Rows, catalog: Catalog, updatedAt: string): HrUnit[] | undefined {
-  const heads = head.map(fold)
+export function readUnits(rows: Rows, catalog: Catalog, updatedAt: string): HrUnit[] | undefined {
+  // Above the table may stand the company and a title.
+  const named = (row: readonly unknown[], word: string) => row.findIndex((cell) => fold(cell).includes(word))
+  const isHeading = (row: readonly unknown[]) => named(row, 'ma') >= 0 && named(row, 'ten') >= 0
+  const start = rows.slice(0, 40).findIndex((row) => isHeading(row) && named(row, 'ma') !== named(row, 'ten'))
+  const { heads, first } = headingTexts(rows, Math.max(0, start))
   const columnOf = (...keys: string[]) => heads.findIndex((one) => keys.some((key) => one.includes(key)))
   const [code, name, order, above] = [
     columnOf('ma'),
@@ -68,8 +143,8 @@ export function readUnits([head = [], ...rows]: Rows, catalog: Catalog, updatedA
     columnOf(...unitHeadings[catalog]),
   ]
   if (code < 0 || name < 0) return undefined
-  return rows.flatMap((row) => {
-    const ma = textOf(row[code])
+  return rows.slice(first).flatMap((row) => {
+    const ma = isTotal(row[code]) ? '' : textOf(row[code])
     const parent = above < 0 ? '' : textOf(row[above])
     const stt = order < 0 ? '' : textOf(row[order])
     const unit = { ma, ten: textOf(row[name]), stt, updatedAt }

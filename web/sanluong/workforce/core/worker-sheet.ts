@@ -1,7 +1,9 @@
 // New workers from the personnel office's workbook, found by its headings wherever the table begins.
-import { type Worker, WORKER_DAYS } from '#records/workers'
+import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
 import { faultsOf } from '#utils/declared'
-import { fold } from '#utils/text'
+import { dayOf } from '#utils/dates'
+import { headingTexts, isTotal } from '#utils/excel'
+import { fold, plainCode } from '#utils/text'
 
 export interface ImportRow {
   ten: string
@@ -12,22 +14,35 @@ export interface ImportRow {
   que: string
 }
 
-const DAY = 86_400_000
-
-/** A cell as a day: a serial number of Excel, day first with slashes or hyphens, or year first. */
+/** A cell as a day: a serial number of Excel, day first or year first; '' for what is none, a year alone too. */
 export function _xlSerialToDate(cell: unknown): string {
-  if (typeof cell === 'number' && cell > 20_000 && cell < 80_000)
-    return new Date(Date.UTC(1899, 11, 30) + Math.round(cell) * DAY).toISOString().slice(0, 10)
+  const serial = typeof cell === 'string' && /^\d{5}$/.test(cell.trim()) ? Number(cell) : cell
+  if (typeof serial === 'number') return serial > 9_000 && serial < 80_000 ? dayOf(Math.floor(serial)) : ''
   const text = String(cell ?? '').trim()
-  const [, day, month, year] = /^(\d{1,2})[/-](\d{1,2})[/-](\d{4})$/.exec(text) ?? []
-  if (day && month) return `${year}-${month.padStart(2, '0')}-${day.padStart(2, '0')}`
-  return /^\d{4}-\d{2}-\d{2}/.exec(text)?.[0] ?? ''
+  // Of "5/1/90" nobody can tell the century.
+  return /^\d{1,2}[-/.]\d{1,2}[-/.]\d{4}(?!\d)|^\d{4}-/.test(text) ? dayOf(text) : ''
+}
+
+/**
+ * What a column of days leaves open, in words: a table program with American settings takes 05/01 for the first of May,
+ * and leaves 25/12 as a text.
+ */
+export function doubtfulDays(label: string, cells: readonly unknown[]): string[] {
+  const days = (kind: string) =>
+    cells.filter((cell) => typeof cell === kind).flatMap((cell) => Number(_xlSerialToDate(cell).slice(8)) || [])
+  const [numbers, texts] = [days('number'), days('string')]
+  const isSwapped =
+    numbers.length > 2 && texts.length > 2 && numbers.every((day) => day < 13) && texts.every((day) => day > 12)
+  return isSwapped
+    ? [`Cột ${label}: có vẻ Excel đã đảo ngày và tháng ở ${numbers.length} ô (05/01 thành 1 tháng 5). Kiểm lại.`]
+    : []
 }
 
 const headings = {
+  stt: ['stt', 'so tt'],
   ten: ['ho va ten', 'ho ten'],
   gt: ['gioi tinh'],
-  ngaySinh: ['sinh nhat', 'ngay sinh'],
+  ngaySinh: ['sinh nhat', 'ngay sinh', 'nam sinh'],
   ngayVao: ['ngay lam viec chinh thuc', 'ngay vao lam', 'ngay vao'],
   thuViec: ['thu viec tu'],
   que: ['que quan'],
@@ -45,32 +60,108 @@ const columnOf = (heads: readonly string[], keys: readonly string[]) => {
   return -1
 }
 
+/** A person's name, whose last part may stand beside it, under a heading of its own or under theirs. */
+export function nameReader(heads: readonly string[], column: number) {
+  const given = column >= 0 && ['', 'ten'].includes(heads[column + 1] ?? '-') ? column + 1 : -1
+  return (row: readonly unknown[]) => {
+    const parts = [row[column], given < 0 || /\d/.test(String(row[given])) ? '' : row[given]]
+    return parts
+      .map((part) => String(part ?? '').trim())
+      .filter(Boolean)
+      .join(' ')
+      .replace(/\s+/g, ' ')
+  }
+}
+
+/** `notes`: rows and cells that could not be read, for whoever chose the file. */
 export function readWorkers(rows: readonly (readonly unknown[])[]) {
   const isHeading = (row: readonly unknown[]) =>
     row.map(fold).some((head) => head.includes('ho va ten') || head === 'ho ten')
-  const at = Math.max(0, rows.findIndex(isHeading))
-  const heads = (rows[at] ?? []).map(fold)
+  const { heads, first } = headingTexts(rows, Math.max(0, rows.findIndex(isHeading)))
   const columns = Object.fromEntries(
     Object.entries(headings).map(([name, keys]) => [name, columnOf(heads, keys)]),
   ) as Record<Heading, number>
-  const named = rows.slice(at + 1).flatMap((row) => {
+  if (columns.stt < 0) columns.stt = heads.indexOf('tt')
+  const nameOf = nameReader(heads, columns.ten)
+  const notes: string[] = []
+  const seen = new Set<string>()
+  const people = rows.slice(first).flatMap((row, at) => {
     const cell = (name: Heading) => (columns[name] < 0 ? '' : row[columns[name]])
     const text = (name: Heading) => String(cell(name) ?? '').trim()
-    return text('ten') ? [{ cell, text }] : []
+    const ten = nameOf(row)
+    const line = `Dòng ${first + at + 1}`
+    const isPerson = (['gt', 'ngaySinh', 'ngayVao', 'thuViec'] as const).some(text)
+    if (!ten && isPerson) notes.push(`${line}: thiếu họ tên, không nhập`)
+    if (!ten || isTotal(ten)) return []
+    const day = (name: Heading, label: string) => {
+      const read = _xlSerialToDate(cell(name))
+      if (text(name) && !read) notes.push(`${line} (${ten}): ${label} "${text(name)}" không phải ngày, để trống`)
+      return read
+    }
+    return [{ ten, text, cell, day, line, isPerson }]
   })
-  const first = (name: Heading) => named.map(({ text }) => text(name)).find(Boolean) ?? ''
+  const isNumbered = people.some(({ text }) => /^\d+$/.test(text('stt')))
+  const isFilled = people.some(({ isPerson }) => isPerson)
+  // Below a list stand those who sign it.
+  const named = people.filter(({ ten, text, line, isPerson }) => {
+    const stays = isPerson || (isNumbered ? !!text('stt') : !isFilled)
+    if (!stays) notes.push(`${line} (${ten}): chỉ có tên, không nhập`)
+    return stays
+  })
+  const firstOf = (name: Heading) => named.map(({ text }) => text(name)).find(Boolean) ?? ''
+  const workers = named.flatMap(({ ten, text, day, line }): ImportRow[] => {
+    const ngaySinh = day('ngaySinh', 'ngày sinh')
+    const key = `${ten.toLowerCase()}|${ngaySinh}`
+    if (ngaySinh && seen.has(key)) {
+      notes.push(`${line} (${ten}): đã có ở dòng trên, không nhập lần nữa`)
+      return []
+    }
+    seen.add(key)
+    return [
+      {
+        ten,
+        gt: text('gt'),
+        ngaySinh,
+        ngayVao: day(text('ngayVao') ? 'ngayVao' : 'thuViec', 'ngày vào làm'),
+        que: text('que'),
+      },
+    ]
+  })
+  for (const [name, label] of [
+    ['ngaySinh', 'Ngày sinh'],
+    ['ngayVao', 'Ngày vào làm'],
+  ] as const)
+    notes.push(
+      ...doubtfulDays(
+        label,
+        named.map(({ cell }) => cell(name)),
+      ),
+    )
   return {
-    workers: named.map(({ cell, text }): ImportRow => ({
-      ten: text('ten'),
-      gt: text('gt'),
-      ngaySinh: _xlSerialToDate(cell('ngaySinh')),
-      ngayVao: _xlSerialToDate(text('ngayVao') ? cell('ngayVao') : cell('thuViec')),
-      que: text('que'),
-    })),
+    workers,
     /** Department and section that the workbook names, to propose a unit and a reception point. */
-    department: first('phongBan'),
-    section: first('boPhan'),
+    department: firstOf('phongBan'),
+    section: firstOf('boPhan'),
+    notes,
   }
+}
+
+/**
+ * Who of the workbook works here already, by name and birthday; without a birthday by name and unit. Seasonal workers who
+ * have left come back under a new code.
+ */
+export function alreadyHere(rows: readonly ImportRow[], unit: string, register: readonly Worker[], day: string) {
+  const nameOf = (name: string | undefined) => plainCode(name).toLowerCase()
+  const names = new Set(rows.map(({ ten }) => nameOf(ten)))
+  const alike = register.filter(({ ten_nhanvien }) => names.has(nameOf(ten_nhanvien)))
+  return rows.filter(({ ten, ngaySinh, ngayVao }) =>
+    alike.some(
+      (one) =>
+        nameOf(one.ten_nhanvien) === nameOf(ten) &&
+        !hasLeft(one, ngayVao || day) &&
+        (ngaySinh && one.ngay_sinh ? ngaySinh === one.ngay_sinh.slice(0, 10) : one.idphongban === unit),
+    ),
+  )
 }
 
 /** What the server would refuse of a workbook, by person; '' for none. `known`: what is stored of him stays, right or not. */
@@ -86,8 +177,11 @@ export function impossibleDays(workers: readonly { now: Partial<Worker>; known?:
   return notStored(faults)
 }
 
+/** Lines for a person to read, the first eight of them. */
+export const someOf = (lines: readonly string[]) =>
+  lines.slice(0, 8).join('\n') + (lines.length > 8 ? `\n… và ${lines.length - 8} chỗ nữa` : '')
+
 export function notStored(faults: readonly string[]): string {
   if (!faults.length) return ''
-  const more = faults.length > 8 ? `\n… và ${faults.length - 8} chỗ nữa` : ''
-  return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${faults.slice(0, 8).join('\n')}${more}`
+  return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${someOf(faults)}`
 }
