@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ExportService } from './export-service'
-import { freeSheetName, newWorkbook, addSheet, readSheets, readTable } from './excel'
+import { freeSheetName, newWorkbook, addSheet, isTotal, readSheets, readTable } from './excel'
 import * as files from './save-file'
 import { dayOf, timeOf } from './dates'
 
@@ -52,6 +52,7 @@ test('a heading in two lines, and what is merged beside several rows, is read as
     ['VA1', 9, '12,5', 'KCN', 2032, new Date('2027-01-04T17:00:00Z')],
     ['', 9, 3, 'Đường', '', ''],
     ['', '', '', '', '', ''],
+    ['Mã lô', 'DT 2024', 'DT 2026', 'Dự án', 'Bàn giao', 'Từ ngày'], // of the next page
   ]
   const beside = [1, 4, 5, 6].flatMap((column) => [[1, column, 2, column] as const, [4, column, 6, column] as const])
   const merges = [...beside.filter(([row, column]) => row === 1 || column !== 4), [4, 2, 5, 2] as const]
@@ -69,6 +70,12 @@ test('a heading in two lines, and what is merged beside several rows, is read as
     { line: 4, lot: 'VA1', area: '12,5', old: 9, year: 2032, from },
     { line: 5, lot: 'VA1', area: 3, old: '', year: 2032, from }, // the merged 9 ha count once
   ])
+})
+
+test('sums are told from names that begin alike', () => {
+  const sums = ['Tổng cộng', 'TỔNG CỘNG:'.normalize('NFD'), 'Cộng (1 + 2)', 'II. Tổng', 'tong cong', 'Tổng đội 3']
+  expect(sums.filter((text) => !isTotal(text))).toEqual([])
+  expect(['Tống Văn An', 'Công tơ điện', 'Tổng đài', 'Cộng hòa', '', 5].filter(isTotal)).toEqual([])
 })
 
 test('texts of a .csv stay as they stand there', async () => {

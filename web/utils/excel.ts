@@ -210,8 +210,9 @@ export function readTable<Key extends string>(
   })
   if (heading < 0) return undefined
   const first = belowHeading(rows, heading)
+  const heads = rows[heading]!.map(fold)
   const records = rows.flatMap((row, place) => {
-    if (place < first || row.every((cell) => cell === '' || cell == null)) return []
+    if (place < first || row.every((cell) => cell === '' || cell == null) || isHeadAgain(row, heads)) return []
     const cells = keys.map((key) => [key, best[key] === undefined ? '' : (row[best[key]] ?? '')])
     return [{ line: place + 1, ...Object.fromEntries(cells) } as Table<Key>['records'][number]]
   })
@@ -229,6 +230,13 @@ export function belowHeading(rows: readonly (readonly unknown[])[], heading: num
   let first = heading + 1
   while (rows[first] && belongs(rows[first]!)) first++
   return first
+}
+
+/** Long lists have their headings on each page. `heads`: folded, as `headingTexts` gives them. */
+export function isHeadAgain(row: readonly unknown[], heads: readonly string[]) {
+  const texts = row.map(fold)
+  const same = texts.filter((text, at) => text && heads[at]?.split('\n').includes(text)).length
+  return same > 0 && same * 2 >= texts.filter(Boolean).length
 }
 
 /**
@@ -251,7 +259,7 @@ export function headingTexts(rows: readonly (readonly unknown[])[], heading: num
  * is a person, "Công tơ" and "Tổng đài" are goods.
  */
 export const isTotal = (text: unknown) =>
-  /^\P{L}*((tổng cộng|tổng số|tong cong|tong so|grand total)(?!\p{L})|(tổng|cộng|total)(\P{L}*$| *[:(]| +(toàn|đội|nhóm|trang|tháng|ngày|mục|phần|cả)(?!\p{L})))/u.test(
+  /^\P{L}*([ivx]+(?!\p{L})\P{L}*)?((tổng cộng|tổng số|tong cong|tong so|grand total)(?!\p{L})|(tổng|cộng|total)(\P{L}*$| *[:(]| +(toàn|đội|nhóm|trang|tháng|ngày|mục|phần|cả)(?!\p{L})))/u.test(
     String(text ?? '')
       .normalize('NFC')
       .trim()

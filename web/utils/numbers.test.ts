@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { deviation, mean, readAmount, readNumber, round, showNumber, sum } from './numbers'
+import { amountsOf, deviation, mean, readAmount, readNumber, round, showNumber, sum } from './numbers'
 
 test.each([
   ['22,5', 22.5, 22.5],
@@ -24,6 +24,13 @@ test.each([
 ])('"%s" is %s, as an amount %s', (typed, number, amount) => {
   expect(readNumber(typed)).toBe(number)
   expect(readAmount(typed)).toBe(amount)
+})
+
+test('in a column one cell tells the decimal sign of all', () => {
+  const read = (...cells: unknown[]) => cells.map(amountsOf(cells))
+  expect(read('12,125', '2,5', '1.500')).toEqual([12.125, 2.5, 1500])
+  expect(read('12.125', '2.5', '1,500', 7)).toEqual([12.125, 2.5, 1500, 7])
+  expect(read('12,125', '1,500')).toEqual([12125, 1500])
 })
 
 test('halves go up as on paper', () => {

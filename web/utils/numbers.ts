@@ -18,6 +18,20 @@ export function readShown(value: unknown): number | null {
   return readNumber(pointed ? value.replaceAll('.', '') : value)
 }
 
+/**
+ * Like `readAmount`, for the cells of one column: what one of them shows about the decimal sign holds for all. Beside
+ * "12,5" a "12,125" is 12.125 and no twelve thousand.
+ */
+export function amountsOf(column: readonly unknown[]): (value: unknown) => number | null {
+  const texts = column.filter((cell) => typeof cell === 'string').map((cell) => cell.trim())
+  const shows = (form: RegExp) => texts.some((text) => form.test(text))
+  const commas = shows(/^[+-]?[\d.]+,(\d{1,2}|\d{4,})$|\.\d{3},\d+$/)
+  const points = shows(/^[+-]?[\d,]+\.(\d{1,2}|\d{4,})$|,\d{3}\.\d+$/)
+  if (commas === points) return readAmount
+  const decimal = commas ? /^[+-]?\d{1,3},\d{3}$/ : /^[+-]?\d{1,3}\.\d{3}$/
+  return (value) => (typeof value === 'string' && decimal.test(value.trim()) ? readNumber(value) : readAmount(value))
+}
+
 function read(value: unknown, grouped: boolean): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
   if (typeof value !== 'string') return null

@@ -105,7 +105,7 @@ export async function importHarvest(file: Blob) {
   const day = await askDay()
   if (!day) return
   try {
-    const [sheet] = await readSheets(file)
+    const [sheet] = await readSheets(file, { merged: true })
     const rows = readAcceptanceSheet(sheet?.rows ?? [], day)
     if (!rows.length) return await showAlert('Không có dòng dữ liệu hợp lệ')
     if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?`))) return

@@ -1,7 +1,7 @@
 // The personnel office's workbooks: people, departments, sections. Only what has a column is known.
 import type { HrUnit } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
-import { headingTexts, isTotal } from '#utils/excel'
+import { headingTexts, isHeadAgain, isTotal } from '#utils/excel'
 import { codeKey, fold } from '#utils/text'
 import { _HOSO_LABEL, HOSO_FIELDS } from './file-fields'
 import { _xlSerialToDate, doubtfulDays, nameReader } from './worker-sheet'
@@ -63,6 +63,7 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
   const lines = new Map<string, { line: number; name?: string }>()
   const records = rows.slice(first).flatMap((row, place) => {
     const line = first + place + 1
+    if (isHeadAgain(row, heads)) return []
     const record: Record<string, string> = {}
     const unread: string[] = []
     for (const { key, column, isDay } of columns) {

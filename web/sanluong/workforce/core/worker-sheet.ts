@@ -2,7 +2,7 @@
 import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
 import { faultsOf } from '#utils/declared'
 import { dayOf } from '#utils/dates'
-import { headingTexts, isTotal } from '#utils/excel'
+import { headingTexts, isHeadAgain, isTotal } from '#utils/excel'
 import { fold, plainCode } from '#utils/text'
 
 export interface ImportRow {
@@ -92,7 +92,7 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     const line = `Dòng ${first + at + 1}`
     const isPerson = (['gt', 'ngaySinh', 'ngayVao', 'thuViec'] as const).some(text)
     if (!ten && isPerson) notes.push(`${line}: thiếu họ tên, không nhập`)
-    if (!ten || isTotal(ten)) return []
+    if (!ten || isTotal(ten) || isHeadAgain(row, heads)) return []
     const day = (name: Heading, label: string) => {
       const read = _xlSerialToDate(cell(name))
       if (text(name) && !read) notes.push(`${line} (${ten}): ${label} "${text(name)}" không phải ngày, để trống`)

@@ -1,7 +1,8 @@
 // The factory's acceptance spreadsheet of one day: one line for each unit, with the fresh weight, the DRC and the dry
 // rubber. It stands in for the weighbridge system when that cannot supply a day.
 import type { HarvestRecord } from '#records/harvest'
-import { readAmount, readNumber, round } from '#utils/numbers'
+import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
+import { belowHeading, isHeadAgain } from '#utils/excel'
 import { fold, normCode } from '#utils/text'
 
 export type SheetRecord = Required<
@@ -34,8 +35,10 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
   const texts = rows.slice(0, HEADING_ROWS).map((row) => row.map(fold))
   const isUnit = (text: string) => text.includes('don vi')
   const isDrc = (text: string) => text.includes('drc')
-  const heading = texts.findIndex((row) => row.some(isUnit) && row.some(isDrc))
+  const isHeading = (row: readonly string[] = []) => row.some(isUnit) && row.some(isDrc)
+  let heading = texts.findIndex(isHeading)
   if (heading < 0) throw new SheetError('Không thấy dòng tiêu đề (cần cột "Đơn vị" + "DRC")')
+  while (isHeading(texts[heading + 1])) heading++ // of two lines the lower one names the columns
   const column = (fits: (text: string) => boolean) => texts[heading]!.findIndex(fits)
   const unit = column(isUnit)
   const fresh = column((text) => text.includes('mu nuoc'))
@@ -44,22 +47,30 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
   const dry = named < 0 ? DRY_COLUMN : named
   const all = column((text) => text.includes('tong') && text.includes('kho'))
 
+  const first = belowHeading(rows, heading)
+  const amounts = new Map([fresh, dry, all].map((at) => [at, amountsOf(rows.slice(first).map((row) => row[at]))]))
   return rows.flatMap((row, at) => {
     const unitName = String(row[unit] ?? '')
       .normalize('NFC')
       .trim()
-    if (at <= heading || !unitName || /tổng|cộng/i.test(unitName)) return []
+    if (at < first || !unitName || isHeadAgain(row, texts[heading]!) || /tổng|cộng/i.test(unitName)) return []
     const where = `Dòng ${at + 1} (${unitName})`
-    const kg = (place: number) => (place < 0 ? 0 : numberIn(row[place], readAmount, where))
+    const kg = (place: number) => (place < 0 ? 0 : numberIn(row[place], amounts.get(place)!, where))
     let drc = numberIn(row[drcAt], readNumber, where)
     // A cell formatted as percent holds 0.225 where people see 22,5%.
     if (typeof row[drcAt] === 'number' && drc > 0 && drc < 1) drc = round(drc * 100, 6)
     if (drc < 0 || drc > 100) throw new SheetError(`${where}: DRC ${String(row[drcAt]).trim()} phải từ 0 đến 100%.`)
-    const qkMuNuoc = kg(dry)
+    const [muNuoc, qkMuNuoc] = [kg(fresh), kg(dry)]
+    // Cup lump may stand in the dry weight too; a figure whose thousands were misread is further off.
+    const times = (muNuoc * drc) / 100 / qkMuNuoc
+    if (muNuoc && drc && qkMuNuoc && (times > 50 || times < 1 / 50))
+      throw new SheetError(
+        `${where}: mủ nước ${showNumber(muNuoc)} kg, DRC ${showNumber(drc)}% không hợp với quy khô ${showNumber(qkMuNuoc)} kg.`,
+      )
     return [
       {
         donVi: unitName,
-        muNuoc: kg(fresh),
+        muNuoc,
         drc,
         qkMuNuoc,
         qkMuChen: 0,

@@ -22,6 +22,11 @@ test('an acceptance sheet: figures as people write them, sums left out', () => {
 test.each([
   ['a DRC above 100', () => read([1, 'A', 1, 225, 1]), 'Dòng 3 (A): DRC 225'],
   ['a figure that is none', () => read([1, 'A', '1.2.3', 22, 1]), '"1.2.3"'],
+  [
+    'a weight a thousand times too small',
+    () => read([1, 'A', '12,125', '25,5', '3.091,9'], [2, 'B', '9,5']),
+    'không hợp',
+  ],
   ['headings too far below', () => readAcceptanceSheet([...Array(12).fill([]), heading], ''), 'dòng tiêu đề'],
 ])('%s is refused', (_, work, words) => {
   expect(work).toThrow(words)
