@@ -1,8 +1,8 @@
 // Inventory lines from a spreadsheet: its structure with a suggested mapping, and what each row would become.
 import { dayOf } from '#utils/dates'
-import { readTable, readSheets, type ReadSheet } from '#utils/excel'
-import { readAmount } from '#utils/numbers'
-import { fold, normCode } from '#utils/text'
+import { belowHeading, isTotal, readTable, readSheets, type ReadSheet } from '#utils/excel'
+import { amountsOf } from '#utils/numbers'
+import { normCode } from '#utils/text'
 import type { ImportAnalysis, ImportField, ImportLine, ImportRequest, ImportSheet } from './contract'
 
 /** Field, its label, and the headings under which workbooks have it. */
@@ -51,7 +51,7 @@ function structure({ name, rows, left = 0 }: ReadSheet): ImportSheet {
     chu_cai: letters(left + index),
     tieu_de: textOf(rows[heading]?.[index]),
   }))
-  const filled = rows.slice(heading + 1).filter((row) => row.some((cell) => textOf(cell)))
+  const filled = rows.slice(belowHeading(rows, heading)).filter((row) => row.some((cell) => textOf(cell)))
   return {
     ten: name,
     so_dong: rows.length,
@@ -65,16 +65,13 @@ function structure({ name, rows, left = 0 }: ReadSheet): ImportSheet {
 }
 
 /** A formula that failed is no empty cell: its line must not come in without its quantity. */
-const sheetsOf = (file: Blob) => readSheets(file, { errors: true })
+const sheetsOf = (file: Blob) => readSheets(file, { errors: true, merged: true })
 
 export const docCauTruc = async (file: Blob) => ({
   sheet: (await sheetsOf(file))
     .filter(({ rows }) => rows.some((row) => row.some((cell) => textOf(cell))))
     .map(structure),
 })
-
-/** Rows of a table that only add up others. */
-const isTotal = (name: string) => /^(tong|tong cong|cong|total)( |:|$)/.test(fold(name))
 
 /** "31/12/2025", or a spreadsheet's number of days; a small number is a year that somebody typed. */
 const ngay = (cell: unknown) =>
@@ -87,8 +84,10 @@ export function analyse(rows: readonly (readonly unknown[])[], request: ImportRe
   const products = new Map(request.ma_san_pham.map((code) => [normCode(code), code]))
   const problems: ImportAnalysis['loi'] = []
   const lines: ImportLine[] = []
+  const first = request.dong_tieu_de ? belowHeading(rows, request.dong_tieu_de - 1) : 0
+  const readAmount = amountsOf(rows.slice(first).map((row) => row[anh_xa.so_luong!]))
   for (const [at, row] of rows.entries()) {
-    if (at < (request.dong_tieu_de ?? 0)) continue
+    if (at < first) continue
     const cell = (field: string) => (anh_xa[field] === undefined ? '' : row[anh_xa[field]])
     const read = (field: string) => textOf(cell(field)) || null
     const [dong_nguon, material, amount] = [at + 1, read('ten_vat_tu'), cell('so_luong')]
