@@ -28,7 +28,7 @@ import {
   vehicleOf,
   vehicles,
 } from './accounts'
-import { codeOf, driversOf, newAddress } from './core/fleet'
+import { codeOf, driversOf, newAddress, sameDriver } from './core/fleet'
 import { readyPassword } from './first-password'
 
 type Pane = 'add' | 'vehicles' | 'password' | ''
@@ -70,7 +70,7 @@ async function load() {
 
 async function importFleet(file: File) {
   try {
-    const found = driversOf(await readSheets(file))
+    const found = driversOf(await readSheets(file, { merged: true }))
     if (!found.size) throw new Error('Không thấy dòng "Vận chuyển" nào trong file.')
     const password = await readyPassword()
     if (!password) return
@@ -78,7 +78,8 @@ async function importFleet(file: File) {
     const all = [...found]
       .sort(([a], [b]) => (a < b ? -1 : Number(a > b)))
       .flatMap(([name, codes]) => {
-        const email = drivers.find((one) => one.hoTen === name)?.email ?? newAddress(name, used, settings.mailDomain)
+        const email =
+          drivers.find(({ hoTen }) => sameDriver(hoTen, name))?.email ?? newAddress(name, used, settings.mailDomain)
         if (!email) return []
         used.add(email)
         return { hoTen: name, email, codes: [...new Set(codes)] }

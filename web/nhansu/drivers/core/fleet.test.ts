@@ -8,7 +8,7 @@ test('the fleet sheet gives the drivers of transport with their vehicles', () =>
     ['STT', 'Đội xe', 'Số xe (mã)', 'Tên tài xế'],
     [1, ' Vận chuyển ', '61h-01', 'Vũ Văn Lái'],
     [2, 'Văn phòng', '61H-02', 'Hồ Tải'],
-    [3, 'Vận chuyển', '61H-03', 'Vũ Văn Lái '],
+    [3, 'VẬN CHUYỂN', '61H-03', 'VŨ  VĂN LÁI'],
     [4, 'Vận chuyển', '', 'Hồ Tải'],
   ])
   expect([...driversOf([sheet('Khác', []), fleet])]).toEqual([['Vũ Văn Lái', ['61H-01', '61H-03']]])

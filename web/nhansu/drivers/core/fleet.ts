@@ -1,6 +1,6 @@
 // Drivers and their vehicles from the fleet sheet, and the addresses of new accounts.
-import type { ReadSheet } from '#utils/excel'
-import { fold } from '#utils/text'
+import { belowHeading, type ReadSheet } from '#utils/excel'
+import { fold, plainCode } from '#utils/text'
 
 const GROUP = 'Vận chuyển'
 const SHEET = 'Đội xe'
@@ -10,9 +10,13 @@ export const codeOf = (typed: unknown) =>
     .trim()
     .toUpperCase()
 
+/** "VŨ VĂN LÁI" and "Vũ  Văn Lái" are one driver. */
+export const sameDriver = (one: unknown, other: unknown) =>
+  plainCode(one).toLowerCase() === plainCode(other).toLowerCase()
+
 /** By the driver's name, the codes of his vehicles in the order of the rows. Only transport counts. */
 export function driversOf(sheets: readonly ReadSheet[]): Map<string, string[]> {
-  const rows = (sheets.find(({ name }) => name.trim() === SHEET) ?? sheets[0])?.rows ?? []
+  const rows = (sheets.find(({ name }) => fold(name) === fold(SHEET)) ?? sheets[0])?.rows ?? []
   const column = (row: readonly unknown[], head: string) => row.findIndex((cell) => fold(cell).includes(fold(head)))
   const start = rows.findIndex((row) => ['Đội xe', 'Số xe', 'Tên tài xế'].every((head) => column(row, head) >= 0))
   const drivers = new Map<string, string[]>()
@@ -22,10 +26,11 @@ export function driversOf(sheets: readonly ReadSheet[]): Map<string, string[]> {
     number,
     number,
   ]
-  for (const row of rows.slice(start + 1)) {
-    const [vehicle, driver] = [codeOf(row[code]), String(row[name] ?? '').trim()]
-    if (String(row[group] ?? '').trim() !== GROUP || !vehicle || !driver) continue
-    drivers.set(driver, [...(drivers.get(driver) ?? []), vehicle])
+  for (const row of rows.slice(belowHeading(rows, start))) {
+    const [vehicle, driver] = [codeOf(row[code]), plainCode(row[name])]
+    if (fold(row[group]) !== fold(GROUP) || !vehicle || !driver) continue
+    const known = [...drivers.keys()].find((other) => sameDriver(other, driver)) ?? driver
+    drivers.set(known, [...(drivers.get(known) ?? []), vehicle])
   }
   return drivers
 }
