@@ -125,6 +125,21 @@ test('products from a sheet are new, known or without a name', () => {
     { name: 'PIN aa', category: 'Điện tử', isDuplicate: true },
     { name: '', category: 'Văn phòng', isValid: false },
   ])
+  const list = [
+    ['DANH MỤC VĂN PHÒNG PHẨM'],
+    ['TT', 'Mã hàng', 'Tên hàng hóa', 'ĐVT'],
+    ['I', '', 'Giấy các loại', ''],
+    [1, 'G1', 'Giấy A4', 'Ram'],
+    [2, 'G2', 'GIẤY  A4', 'Ram'],
+    ['', '', 'Tổng cộng', 2],
+    ['', '', 'Người lập', ''],
+  ]
+  expect(importRows(list, []).map((one) => [one.name, one.isValid && !one.isDuplicate])).toEqual([
+    ['Giấy các loại', false],
+    ['Giấy A4', true],
+    ['GIẤY A4', false],
+    ['Người lập', false],
+  ])
   expect(suggestedCategory('Mực in HP')).toEqual({ category: 'In ấn', word: 'mực in' })
   expect(suggestedCategory('M')).toBeUndefined()
 })

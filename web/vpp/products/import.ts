@@ -7,8 +7,9 @@ import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, getDocsFromServer, serverTimestamp, writeBatch } from '#utils/db'
-import { readSheets, saveSheets } from '#utils/excel'
+import { belowHeading, isHeadAgain, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
+import { fold, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { me, showToast } from '#vpp/page'
 import { reloadProducts } from './products'
@@ -24,25 +25,41 @@ export interface ImportRow {
 }
 
 const text = (cell: unknown) => String(cell ?? '').trim()
-const nameKey = (name: unknown) => text(name).toLowerCase()
+const nameKey = (name: unknown) => plainCode(name).toLowerCase()
 const nameKeys = (names: readonly string[]) => new Set(names.map(nameKey))
+const groupOf = (typed: string) => Object.keys(NHOM_SP).find((group) => fold(group) === fold(typed)) ?? 'Văn phòng'
 
-/** Columns: running number, name, unit, group; the first row holds the headings. */
+const heads = {
+  number: ['STT', 'TT'],
+  name: ['Tên sản phẩm', 'Tên', 'Sản phẩm', 'Mặt hàng', 'Văn phòng phẩm'],
+  unit: ['Đơn vị tính', 'ĐVT', 'Đơn vị'],
+  category: ['Danh mục', 'Nhóm', 'Loại'],
+}
+/** Where they stand when no heading says so. */
+const usual = { number: 0, name: 1, unit: 2, category: 3 }
+
+/** The products below the headings; without these the first row is none. */
 export function importRows(sheet: readonly unknown[][], catalogue: readonly string[]): ImportRow[] {
   const known = nameKeys(catalogue)
-  return sheet
-    .slice(1)
-    .filter((cells) => cells.length > 1 && String(cells[1] ?? '') !== '')
-    .map((cells) => {
-      const [name, unit, category] = [text(cells[1]), text(cells[2]), text(cells[3])]
-      return {
-        id: newCode(),
-        name,
-        unit: unit || 'Cái',
-        category: Object.keys(NHOM_SP).includes(category) ? category : 'Văn phòng',
-        isDuplicate: known.has(nameKey(name)),
-        isValid: !!name,
-      }
+  const table = readTable(sheet, heads, ['name'])
+  const head = table ? sheet[table.heading]! : []
+  const columns = table?.columns ?? usual
+  const rows = sheet.slice(table ? belowHeading(sheet, table.heading) : 1)
+  const cell = (row: readonly unknown[], key: keyof typeof usual) =>
+    text(row[columns[key] ?? (text(head[usual[key]]) ? -1 : usual[key])])
+  const isNumbered = rows.some((row) => /^\d+$/.test(cell(row, 'number')) && cell(row, 'unit'))
+  return rows
+    .filter(
+      (row) =>
+        String(row[columns.name!] ?? '') !== '' && !isTotal(row[columns.name!]) && !isHeadAgain(row, head.map(fold)),
+    )
+    .map((row) => {
+      const [name, unit, category] = [plainCode(cell(row, 'name')), cell(row, 'unit'), cell(row, 'category')]
+      const isDuplicate = known.has(nameKey(name))
+      // Groups, and who signs the list, have neither a number nor a unit.
+      const isValid = !!name && (!isNumbered || !!unit || /^\d+$/.test(cell(row, 'number')))
+      if (isValid) known.add(nameKey(name))
+      return { id: newCode(), name, unit: unit || 'Cái', category: groupOf(category), isDuplicate, isValid }
     })
 }
 
@@ -64,8 +81,11 @@ export async function handleExcelFile(file?: File) {
     )
   if (!isWorkbook) return showToast('error', 'Vui lòng chọn file Excel (.xlsx hoặc .xls)')
   try {
-    const [sheets, names] = await Promise.all([readSheets(file), catalogueNames()])
-    importProductsData = importRows(sheets[0]?.rows ?? [], names)
+    const [sheets, names] = await Promise.all([readSheets(file, { merged: true }), catalogueNames()])
+    importProductsData = sheets.reduce<ImportRow[]>((found, { rows }, at) => {
+      if (at && !readTable(rows, heads, ['name', 'unit'])) return found // notes, not goods
+      return [...found, ...importRows(rows, [...names, ...found.map(({ name }) => name)])]
+    }, [])
   } catch (error) {
     console.error('[VPP]', error)
     showToast('error', 'Lỗi đọc file Excel')
