@@ -15,11 +15,9 @@ export async function importDeviceList() {
   const [file] = await chooseFiles('.xlsx,.xls,.csv')
   if (!file) return
   try {
-    const sheets = (await readSheets(file)).map(({ rows }) => devicesIn(rows))
-    const { devices: found, unnumbered } = sheets.find(({ devices }) => devices.length) ?? {
-      devices: [],
-      unnumbered: 0,
-    }
+    const sheets = (await readSheets(file, { merged: true })).map(({ name, rows }) => ({ name, ...devicesIn(rows) }))
+    const [sheet, ...others] = sheets.filter(({ devices }) => devices.length)
+    const { devices: found = [], notes = [] } = sheet ?? {}
     await asStoredNow(calibration)
     const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
     const news = found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
@@ -32,7 +30,11 @@ export async function importDeviceList() {
     const text = [
       `Nhập ${news.length} thiết bị vào danh mục năm ${shownYear()}?`,
       skipped && `${skipped} thiết bị đã có trong danh mục, giữ nguyên.`,
-      unnumbered && `${unnumbered} dòng không có số hiệu, không nhập.`,
+      ...others.map(
+        ({ name, devices }) => `Sheet "${name}" còn ${devices.length} thiết bị: tách ra tệp riêng để nhập.`,
+      ),
+      notes.slice(0, 8).join('\n'),
+      notes.length > 8 && `… và ${notes.length - 8} chỗ nữa`,
     ]
       .filter(Boolean)
       .join('\n\n')

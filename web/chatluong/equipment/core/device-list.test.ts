@@ -40,7 +40,7 @@ test("the list's own form is read back: heads of two lines, below a title of any
     '',
     'Ngày cập nhật',
   ]
-  const { devices, unnumbered } = devicesIn([
+  const { devices, notes } = devicesIn([
     ['CÔNG TY', '', '', '', '', '', '', 'Phụ lục 2'],
     ...Array.from({ length: 5 }, () => []),
     ['DANH MỤC THIẾT BỊ'],
@@ -50,7 +50,7 @@ test("the list's own form is read back: heads of two lines, below a title of any
     [2, 'Quả cân', '', '', '', '', '', ''],
     ['NGƯỜI DUYỆT'],
   ])
-  expect([devices.length, unnumbered]).toEqual([1, 1])
+  expect([devices.length, notes]).toEqual([1, ['Dòng 11 (Quả cân): không có số hiệu, không nhập']])
   expect(devices[0]).toMatchObject({
     soHieu: 'CB-01',
     kdbdd: '±0,05',

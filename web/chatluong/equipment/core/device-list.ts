@@ -1,5 +1,7 @@
 // Reads a list of measuring devices from a workbook whose heads were typed by hand, and numbers among symbols.
 import { dayOf } from '#utils/dates'
+import { belowHeading, isHeadAgain, isTotal } from '#utils/excel'
+import { fold } from '#utils/text'
 
 /** Fields of the calibration list with what their columns are called, in the order in which they are tried. */
 const heads: readonly (readonly [field: string, ...names: string[]])[] = [
@@ -90,32 +92,54 @@ const fieldsOf = <Field extends string, Value>(fields: readonly Field[], value: 
 
 const isFilled = (cell: unknown) => !!textOf(cell)
 
-/** The rows below the heads that name a device and its number; a mark in a control column is any text but a dash. */
+/** A year of use may stand in a date cell. */
+const yearIn = (cell: unknown) =>
+  typeof cell === 'number' && cell > 10_000 ? dayOf(cell).slice(0, 4) : String(cell ?? '').trim()
+
+/**
+ * The rows below the heads that name a device and its number; a mark in a control column is any text but a dash. `notes`:
+ * what could not be read, by row.
+ */
 export function devicesIn(sheet: readonly (readonly unknown[])[]) {
   // Company, title and empty lines stand above the table, often more than five.
-  const rows = sheet.slice(
-    Math.max(
-      0,
-      sheet.findIndex((row) => row.filter(isFilled).length > 2),
-    ),
+  const above = Math.max(
+    0,
+    sheet.findIndex((row) => row.filter(isFilled).length > 2),
   )
+  const rows = sheet.slice(above)
   let { headerIdx, colMap } = _docBanDoCot(rows)
   const [head = [], below = []] = rows.slice(headerIdx)
+  const nameAt = colMap.tenThietBi ?? 0
   // Heads of two lines: "KĐ", "HC" … stand below one that they share.
-  if (below.some(isFilled) && !isFilled(below[colMap.tenThietBi!]) && !isFilled(below[colMap.stt ?? 0]))
-    ({ colMap } = _docBanDoCot([head.map((cell, at) => (isFilled(below[at]) ? below[at] : cell))]))
-  const found = rows.slice(headerIdx + 1).map((row) => {
+  const isHead = isFilled(below[nameAt])
+    ? textOf(below[nameAt]) === textOf(head[nameAt])
+    : below.some(isFilled) && !isFilled(below[colMap.stt ?? 0])
+  if (isHead) ({ colMap } = _docBanDoCot([head.map((cell, at) => (isFilled(below[at]) ? below[at] : cell))]))
+  const first = belowHeading(rows, headerIdx)
+  const notes: string[] = []
+  const devices = rows.slice(first).flatMap((row, at) => {
     const cell = (field: string) => (colMap[field] === undefined ? '' : row[colMap[field]])
-    const text = (field: string) => fixSymbolFont(String(cell(field) ?? '')).trim()
+    const text = (field: string) =>
+      field === 'namSD' ? yearIn(cell(field)) : fixSymbolFont(String(cell(field) ?? '')).trim()
     const fields = fieldsOf(texts, text)
+    const { tenThietBi, soHieu } = fields
+    const line = `Dòng ${above + first + at + 1}`
+    if (isTotal(tenThietBi) || isTotal(text('stt')) || isHeadAgain(row, head.map(fold))) return []
+    if (!tenThietBi || !soHieu) {
+      if (tenThietBi) notes.push(`${line} (${tenThietBi}): không có số hiệu, không nhập`)
+      else if (soHieu && isFilled(cell('stt'))) notes.push(`${line} (${soHieu}): không có tên thiết bị, không nhập`)
+      return []
+    }
     const stated = text('ketLuan').toUpperCase()
+    const ngayCapNhat = dayOf(cell('ngayCapNhat') as string | number)
+    if (text('ngayCapNhat') && !ngayCapNhat)
+      notes.push(`${line} (${soHieu}): "${text('ngayCapNhat')}" không phải ngày, để trống`)
     return {
       ...fields,
       ...fieldsOf(flags, (field) => !['', '-', '0'].includes(text(field))),
       ketLuan: calcKetLuan(fields.kdbdd, fields.yeuCauSuDung) || (stated === 'PH' || stated === 'KPH' ? stated : ''),
-      ngayCapNhat: dayOf(cell('ngayCapNhat') as string | number),
+      ngayCapNhat,
     }
   })
-  const devices = found.filter(({ tenThietBi, soHieu }) => tenThietBi && soHieu)
-  return { devices, unnumbered: found.filter(({ tenThietBi, soHieu }) => tenThietBi && !soHieu).length }
+  return { devices, notes }
 }
