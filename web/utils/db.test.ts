@@ -97,8 +97,8 @@ test.each([
 
 test('without a network a part of a list does not pass for the whole', async () => {
   await withBackend({ 'appConfig/a': { n: 1 }, 'appConfig/b': { n: 2 }, 'appConfig/c': { n: 2 } })
-  const all = collection(db, 'appConfig')
-  const some = query(all, where('n', '==', 2))
+  const all = query(collection(db, 'appConfig'), where('n', '>', 0)) // an earlier test file may have had the collection whole
+  const some = query(collection(db, 'appConfig'), where('n', '==', 2))
   const stop = await new Promise<() => void>((done) => {
     const end = onSnapshot(some, ({ metadata }) => metadata.fromCache || done(() => end()))
   })
