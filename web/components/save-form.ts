@@ -8,6 +8,7 @@ import { type MergedSave, saveMerged } from '#utils/merged-save'
 import { showNumber } from '#utils/numbers'
 import type { Dialog } from './dialog'
 import { nameOf } from './field-marks'
+import { holdChanges } from './held-records'
 import { stands } from './stands'
 import { notify } from '#utils/notify'
 
@@ -27,7 +28,7 @@ export async function saveForm<Stored extends object>(form: SaveForm<Stored>): P
   const { dialog, holds, shown, mine, idOf, done } = form
   const changed = shown ? changes(mine as Record<string, unknown>, shown) : mine
   if (dialog && holds && !(await stands(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
-  const { sent, both } = await saveMerged(form)
+  const { sent, both } = await saveMerged({ hold: holdChanges, ...form })
   if (both.length) {
     const theirs = both.map(({ field, stored }) => `${wordFor(field, form)}${shownAs(stored)}`)
     notify(mineStays(theirs), 'warning')

@@ -6,7 +6,7 @@ import '#sanluong/farming/task-entry'
 import '#sanluong/fertiliser/diary-entry'
 import '#sanluong/visits/visit-entry'
 import '#sanxuat/late-entry'
-import '#sanxuat/late-records'
+import '#utils/late-records'
 import '#sanxuat/lines/late-sheets'
 import '#vpp/cart/order-entry'
 

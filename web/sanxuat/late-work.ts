@@ -3,8 +3,8 @@
 //
 //   const store = workOf('xuLy', async (transaction, args: Args, { stamps }) => …)   // reads, judges, writes
 //   const done = await store(args)                                                  // undefined: it waits
-import { typedEntry } from '#sanxuat/own-records'
-import { put } from '#sanxuat/lines/core/late-changes'
+import { put } from '#utils/field-at'
+import { typedEntry } from '#components/held-records'
 import { mineStays } from '#utils/both-told'
 import { userName } from '#utils/current-user'
 import {

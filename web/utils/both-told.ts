@@ -7,6 +7,10 @@ import { showNumber } from './numbers'
 export const mineStays = (said: readonly string[]) =>
   `Lúc bạn sửa, người khác cũng vừa ghi: ${said.join('; ')}. Đã lưu theo bạn, hãy kiểm tra lại.`
 
+/** One entry comes much later than the other. */
+export const theirsStays = (said: readonly string[]) =>
+  new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said.join('; ')}.`)
+
 /** Who wrote last, and when, is always another. */
 export const isStamp = (name: string) => /^(updated|created|sua(Luc|Boi)|tao(Luc|Boi)|luc$|boi(Id)?$)/.test(name)
 

@@ -1,13 +1,5 @@
 // What a form changed, written into the record as it is stored by now: `saveMerged({ at, shown, mine, stamps })`.
-import {
-  addDoc,
-  type CollectionReference,
-  db,
-  deleteField,
-  type DocumentReference,
-  runTransaction,
-  updateDoc,
-} from './db'
+import { addDoc, type CollectionReference, db, deleteField, type DocumentReference, runTransaction } from './db'
 import { merge, type MergeOptions } from './merge'
 import { changes } from './merged-members'
 import { whenSaved } from './when-saved'
@@ -24,6 +16,8 @@ export interface MergedSave<Stored extends object> {
   /** Asked of the record as it is stored by now; throws what speaks against the change. */
   allow?: (stored: Stored) => void
   key?: MergeOptions['key']
+  /** Keeps single values on the device while there is no network. False while they wait. */
+  hold?: (at: DocumentReference, changed: object, shown: object) => Promise<boolean>
 }
 
 export interface Saved {
@@ -45,14 +39,14 @@ const changedIn = (mine: object, shown: object) =>
 const isPlain = (value: unknown) => value === null || typeof value !== 'object'
 
 export async function saveMerged<Stored extends object>(save: MergedSave<Stored>): Promise<Saved> {
-  const { at, shown, mine, stamps, allow, key } = save
+  const { at, shown, mine, stamps, allow, key, hold } = save
   if (at.type === 'collection') return { sent: await whenSaved(addDoc(at, { ...mine, ...stamps } as object)), both: [] }
   const changed = shown ? changedIn(mine, shown) : (mine as Record<string, unknown>)
   const names = Object.keys(changed)
   if (!names.length) return { sent: true, both: [] }
   // Without a network single values go their way; a list would take others' rows with it.
-  if (shown && !allow && globalThis.navigator?.onLine === false && Object.values(changed).every(isPlain))
-    return { sent: await whenSaved(updateDoc(at, { ...changed, ...stamps })), both: [] }
+  if (hold && shown && !allow && globalThis.navigator?.onLine === false && Object.values(changed).every(isPlain))
+    return { sent: await hold(at, { ...changed, ...stamps }, shown), both: [] }
   return runTransaction(db, async (transaction) => {
     const both: Saved['both'] = []
     const stored = (await transaction.get(at)).data() as Record<string, unknown> | undefined

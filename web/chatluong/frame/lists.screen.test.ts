@@ -113,3 +113,18 @@ test('what others add, change and delete is shown at once; who has a record open
   backend.documents.commit([{ set: `${SAMPLES}/b`, data: old }, { delete: `${TRASH_COLLECTION}/t` }])
   await vi.waitFor(() => expect(numbers()).toEqual(['10', '2', '3']))
 })
+
+test('what was changed without a line does not go over what a colleague stored meanwhile, and says so', async () => {
+  const backend = await withBackend({ [`${PRODUCTS}/a`]: { code: 'SVR5', group: 'SVR', density: 1 } })
+  const stored = () => backend.documents.get(`${PRODUCTS}/a`)
+  const list = labList<Product & { density?: number }>(PRODUCTS, { order: 'group' })
+  await list.load()
+  vi.spyOn(navigator, 'onLine', 'get').mockReturnValue(false) // nothing is kept here: what waits is sent at once
+  backend.documents.update(`${PRODUCTS}/a`, { code: 'SVR 5L' })
+  await list.save({ code: 'SVR5', density: 2, group: 'SVR' }, 'a')
+  expect(stored()).toMatchObject({ code: 'SVR 5L', density: 2 })
+  await expect(list.save({ code: 'SVR 5' }, 'a')).rejects.toThrow('SVR 5L (bạn nhập SVR 5)')
+  expect(stored()).toMatchObject({ code: 'SVR 5L', density: 2 })
+  backend.documents.delete(`${PRODUCTS}/a`)
+  await expect(list.save({ density: 3 }, 'a')).rejects.toThrow('xóa')
+})

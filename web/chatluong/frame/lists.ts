@@ -4,6 +4,7 @@
 //   export const products = labList<Product>(PRODUCTS, { order: 'group', ascending: true })
 //   await products.load()                                  // `products.rows` is filled; a failure stands in `problem`
 //   await products.save(record, id, 'Đã thêm biểu mẫu!')   // throws when refused: the form keeps its input
+import { canWait, holdChanges } from '#components/held-records'
 import { alsoWaits } from '#components/offline-bar'
 import { redraw } from '#components/screens'
 import type { FollowedName } from '#records/catalogs'
@@ -29,7 +30,6 @@ import {
   FieldValue,
   getDocs,
   query,
-  runTransaction,
   serverTimestamp,
   Timestamp,
   updateDoc,
@@ -48,10 +48,13 @@ import {
 } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { keptCollection } from '#utils/kept-collection'
+import { withWaiting } from '#utils/live-list'
 import { merge } from '#utils/merge'
 import { publish } from '#utils/modules'
+import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
-import { isOffline, whenSaved } from '#utils/when-saved'
+import { whileThere } from '#utils/outbox'
+import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs } from './device'
 import { ordered } from './whole-lists'
 
@@ -137,9 +140,16 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   if (arriving) arrivals.set(name, arriving)
   const { kept, stored, follow } = keptCollection<Row>(name)
   let loading: Promise<boolean> | undefined
+  /** Some rows show what waits on this device. */
+  let holds = false
 
   /** In their order; what only this device has stands in front, the newest first. */
-  function arranged(found: Row[]) {
+  function arranged(stored: Row[]) {
+    const found = withWaiting(
+      stored.map((row) => [`${name}/${row.id}`, row]),
+      () => false,
+    )
+    holds ||= found.some((row, at) => row !== stored[at])
     const all = typeof order === 'string' ? ordered(found, order, ascending) : found.sort(order)
     const here = new Set(all.map(({ id }) => id))
     const unsent = keptList<Row & { unsent?: unknown }>(name, waiting).filter(({ id }) => !here.has(documentOf(id)))
@@ -188,21 +198,29 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   let after: Promise<boolean> | undefined
 
   /** Answers what was written; nothing while the network is away. */
-  const together = (id: string, record: object, shown: Record<string, unknown>) =>
-    runTransaction(db, async (transaction) => {
+  async function together(id: string, record: object, shown?: object) {
+    const done = await whileThere(async (transaction) => {
       const place = doc(db, name, id)
-      const stored: Record<string, unknown> = (await transaction.get(place)).data() ?? {}
+      const stored = shown && ((await transaction.get(place)).data() ?? {})
+      const [was, now] = [shown, stored] as Record<string, unknown>[]
       const merged = Object.entries(record).map(([field, mine]: [string, unknown]) => [
         field,
-        mine instanceof FieldValue ? mine : merge({ shown: shown[field], mine, stored: stored[field] }, {}, field),
+        !now || mine instanceof FieldValue ? mine : merge({ shown: was![field], mine, stored: now[field] }, {}, field),
       ])
       const fields = Object.fromEntries(merged) as object
       transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
       return fields
-    }).catch((error: unknown) => {
-      if (isOffline(error)) return undefined
-      throw error
     })
+    return done?.result
+  }
+
+  /** With what waits on this device, and without what has arrived or was refused. */
+  const showKept = async () => bare.fill(arranged(await kept()))
+  onChanged('outbox', ({ arrived, refused }) => {
+    if (!holds || arrived + refused === 0) return
+    holds = false
+    void showKept().then(() => list.load())
+  })
 
   const list: LabList<Row> = Object.assign(body, {
     load() {
@@ -219,10 +237,19 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
       let saved = id ?? ''
       let offline = false
       if (id && !isLocal(id)) {
-        const alone = () => whenSaved(updateDoc(doc(db, name, id), { ...record, updatedAt: serverTimestamp() }))
-        const written = shown && (await together(id, record, shown as Record<string, unknown>))
-        offline = !written && !(await alone())
-        list.put(id, written ?? record)
+        const place = doc(db, name, id)
+        if (canWait(record)) {
+          const seen = { ...(shown ?? list.byId(id)) }
+          const written = await together(id, record, shown)
+          if (written) list.put(id, written)
+          else {
+            offline = !(await holdChanges(place, record, seen))
+            await showKept()
+          }
+        } else {
+          offline = !(await whenSaved(updateDoc(place, { ...record, updatedAt: serverTimestamp() })))
+          list.put(id, record)
+        }
       } else {
         const whole = settled(id ? record : { createdAt: serverTimestamp(), ...record })
         saved = (await saveWaiting(name, [{ ...whole, ...(id && { id }) }], sent, waiting, arriving))[0]!

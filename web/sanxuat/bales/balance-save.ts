@@ -1,4 +1,5 @@
 // What the balance cards of the tanks write. Several devices count the same tank: each write changes only its own entries.
+import { put } from '#utils/field-at'
 import { askOnce, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { readTyped } from '#components/number-field'
@@ -14,7 +15,6 @@ import { expectedTrolleys } from '#sanxuat/bales/core/tank-trolleys'
 import { SxPerm } from '#sanxuat/perm'
 import { countedNow } from '#sanxuat/timeline'
 import type { LateSheets } from '#sanxuat/lines/late-sheets'
-import { put } from '#sanxuat/lines/core/late-changes'
 import { dayEntries, holdSheets } from '#sanxuat/processing/day-entries'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lateSheet } from '#sanxuat/processing/table-saving'

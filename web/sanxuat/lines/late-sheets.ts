@@ -1,6 +1,8 @@
 // Sheets that a table of the factory saved without a line: only their changes are sent, on top of what others stored
 // meanwhile. Where two entered the same, the stored value stays, and the later one goes back to the table that it was typed
 // in. No screens in it: other pages send it, too.
+import { theirsStays } from '#utils/both-told'
+import { put } from '#utils/field-at'
 import type { TypedCells } from '#components/entry-sheet'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { TimelineEntry } from '#records/production-stages'
@@ -21,7 +23,7 @@ import {
   where,
 } from '#utils/db'
 import { entryOf, type TypedForm } from '#utils/outbox'
-import { arrived, type Choose, inWords, type LateChanges, laidOver, put, theirsStays } from './core/late-changes'
+import { arrived, type Choose, inWords, type LateChanges, laidOver } from './core/late-changes'
 import { DRIED, FILLED, trolleyFault, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
 

@@ -1,4 +1,5 @@
 // What the form of a line record stores: only what was changed in it, on top of what other machines stored meanwhile.
+import { put } from '#utils/field-at'
 import { BLENDING } from '#records/blending'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import type { StageParams } from '#records/production-stages'
@@ -13,9 +14,9 @@ import { notify } from '#utils/notify'
 import { whileThere } from '#utils/outbox'
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { lateSheet } from '#sanxuat/processing/table-saving'
-import { typedEntry } from '#sanxuat/own-records'
+import { typedEntry } from '#components/held-records'
 import { thisMoment } from '#utils/dates'
-import { arrived, changesTo, inWords, laidOver, put } from './core/late-changes'
+import { arrived, changesTo, inWords, laidOver } from './core/late-changes'
 import { trolleyFault } from './core/late-trolleys'
 import { follows, lateSheets, rowName } from './late-sheets'
 

@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import { db, doc } from '#utils/db'
-import { type LateRecord, lateRecords, textOf } from '#sanxuat/late-records'
+import { type LateRecord, lateRecords, textOf } from '#utils/late-records'
 import { correctReceipt } from './receipt-correction'
 
 test('two people correct one receipt: each keeps what the other changed, and the dry weight follows both', async () => {

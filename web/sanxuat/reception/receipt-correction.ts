@@ -1,5 +1,5 @@
 // Corrects a stored receipt: only what this person changed is written, and the dry weight follows from all that is stored then.
-import { holdRecord } from '#sanxuat/own-records'
+import { holdRecord } from '#components/held-records'
 import type { DocumentReference } from '#utils/db'
 import { dryRubber } from '#utils/dry-rubber'
 import { whileThere } from '#utils/outbox'

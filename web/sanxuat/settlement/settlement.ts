@@ -1,4 +1,5 @@
 // The settlement of materials, `TabVatTu`: the months of a year as they are stored, and what is written into them.
+import { put } from '#utils/field-at'
 import { ask, askOnce, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -14,10 +15,10 @@ import {
   type SettledMonth,
 } from '#records/materials-settlement'
 import { tabLabels } from '#sanxuat/core/rights'
-import { LATE_RECORDS, type LateRecord } from '#sanxuat/late-records'
-import { changesTo, put } from '#sanxuat/lines/core/late-changes'
+import { LATE_RECORDS, type LateRecord } from '#utils/late-records'
+import { changesTo } from '#sanxuat/lines/core/late-changes'
 import { readDays } from '#sanxuat/lytam/days'
-import { holdRecord } from '#sanxuat/own-records'
+import { holdRecord } from '#components/held-records'
 import { userName } from '#utils/current-user'
 import { thisMoment, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'

@@ -6,7 +6,7 @@
 import type { DryingTrolley, FilledTrolley, LineRecord, RolledTrough, TemperatureRow } from '#records/line-records'
 import { countsOf } from '#sanxuat/crumbing/core/crumbing-plan'
 import { inOrder } from '#sanxuat/rolling/core/rolling-plan'
-import { fieldAt } from '#utils/field-at'
+import { fieldAt, put } from '#utils/field-at'
 import { keyedRows } from '#utils/merge'
 import { showNumber } from '#utils/numbers'
 
@@ -19,19 +19,6 @@ const isMembers = (value: unknown): value is Members =>
 const inOneOrder = (value: Members) => Object.fromEntries(Object.entries(value).sort(([a], [b]) => (a < b ? -1 : 1)))
 const textOf = (value: unknown) => JSON.stringify(value, (_, one: unknown) => (isMembers(one) ? inOneOrder(one) : one))
 const same = (one: unknown, other: unknown) => (isNone(one) && isNone(other)) || textOf(one) === textOf(other)
-
-/** The record with these values, by path; undefined takes one away. */
-export function put<Into extends object>(record: Into, fields: Record<string, unknown>): Into {
-  const next = { ...record } as Members
-  for (const [path, value] of Object.entries(fields)) {
-    const [name = '', ...deeper] = path.split('.')
-    const inner = next[name]
-    if (deeper.length) next[name] = put(isMembers(inner) ? inner : {}, { [deeper.join('.')]: value })
-    else if (value === undefined) delete next[name]
-    else next[name] = value
-  }
-  return next as Into
-}
 
 /** Rows of these lists are known by a number of their own; of all others by what they hold. */
 const keys: Record<string, (row: any) => unknown> = {
@@ -160,6 +147,3 @@ export const say = (value: unknown) => (typeof value === 'number' ? showNumber(v
 /** A value that two have entered, each in another way. */
 export const inWords = (name: string, mine: unknown, theirs: unknown) =>
   `${name}: ${say(theirs)} (bạn nhập ${say(mine)})`
-/** Where two people entered the same, and one entry comes much later. */
-export const theirsStays = (said: readonly string[]) =>
-  new Error(`Máy khác vừa ghi số khác, và số đó được giữ: ${said.join('; ')}.`)

@@ -1,10 +1,10 @@
-// Records that a form of the factory saved without a line: new ones, and what was changed in stored ones. No screens in it:
+// Records that a form saved without a line: new ones, and what was changed in stored ones. No screens in it:
 // other pages send it, too.
-import { db, deleteField, doc, runTransaction, serverTimestamp } from '#utils/db'
-import { dryRubber } from '#utils/dry-rubber'
-import { fieldAt } from '#utils/field-at'
-import { entryOf, type TypedForm } from '#utils/outbox'
-import { put, theirsStays } from './lines/core/late-changes'
+import { theirsStays } from './both-told'
+import { db, deleteField, doc, runTransaction, serverTimestamp } from './db'
+import { dryRubber } from './dry-rubber'
+import { fieldAt, put } from './field-at'
+import { entryOf, type TypedForm } from './outbox'
 
 type Fields = Record<string, unknown>
 
@@ -23,7 +23,8 @@ export interface LateRecord {
   /** The weight by which the dry rubber is reckoned, where the record has one. */
   weight?: 'netWeight' | 'grossWeight'
   form?: TypedForm
-  by: string | null
+  /** Who changed it, where the record says so. */
+  by?: string | null
 }
 
 /** Times of the store are others on the device. */
@@ -40,7 +41,10 @@ async function store(record: LateRecord) {
     theirs = {} // it may begin again
     const ref = doc(db, collection, id)
     const stored = (await transaction.get(ref)).data() as Fields | undefined
-    const stamps = { updatedAt: serverTimestamp(), updatedBy: by }
+    // Some registers keep their times as text.
+    const isText = typeof stored?.updatedAt === 'string'
+    const updatedAt = isText ? new Date().toISOString() : serverTimestamp()
+    const stamps = { updatedAt, ...(by !== undefined && { updatedBy: by }) }
     if (isNew) {
       if (!stored) transaction.set(ref, { ...values, ...stamps, createdAt: serverTimestamp(), createdBy: by })
       return
@@ -65,7 +69,8 @@ async function store(record: LateRecord) {
   })
   const open = Object.keys(theirs)
   if (!open.length) return
-  const say = (value: unknown) => words[String(value)] ?? String(value ?? '')
+  const say = (value: unknown) =>
+    value && typeof value === 'object' ? 'nội dung khác' : (words[String(value)] ?? String(value ?? 'trống'))
   const said = open.map((path) => `${say(theirs[path])} (bạn nhập ${say(values[path])})`)
   // Sent again, they have been seen: then mine goes over them.
   record.before = Object.fromEntries(open.map((path) => [path, textOf(theirs[path])]))
