@@ -397,6 +397,7 @@ besides.push((text, asToast) => {
   return true
 })
 export const isDialogOpen = () => stack.length > 0
+export const topDialog = () => stack.at(-1)?.element
 
 askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
 const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { isDay, showDay, showDayTime, thisMoment } from '#utils/dates'
 import { auth } from '#utils/backend'
 import { fieldStore, fieldStoreReady, type Kept, keepTyped } from '#utils/field-store'
-import { type Dialog, type DialogOptions, openDialog } from './dialog'
+import { type Dialog, type DialogOptions, openDialog, topDialog } from './dialog'
 import { nameOf } from './field-marks'
 import { drawNow, redraw } from './screens'
 
@@ -58,13 +58,13 @@ export const takenBack = (since: string, met: readonly string[] = []) =>
     : nothing
 
 const open: { name: string; read: () => object; dialog?: Dialog }[] = []
-/** What stands in the form on top: for an entry that may be refused when the form is long closed. `says`: in words. */
+/** What stands in the dialog on top: for an entry that may be refused when it is long closed. `says`: in words. */
 export function typedNow() {
   const form = open.at(-1)
-  if (!form) return undefined
-  const { element } = form.dialog!
+  const element = form?.dialog?.element ?? topDialog()
+  if (!element) return undefined
   const title = element.querySelector('.modal-title')?.textContent.trim()
-  return { title, name: form.name, state: form.read(), says: wordsIn(element) }
+  return { title, form: form && { name: form.name, state: form.read() }, says: wordsIn(element) }
 }
 type Field = HTMLInputElement | HTMLSelectElement
 const fieldsIn = (form: Element) => [...form.querySelectorAll<Field>('input, select, textarea')]

@@ -14,12 +14,12 @@ const lateOnes = () =>
 
 /** What the form holds, and how the outbox calls the entry: by the form, or by `title`. */
 export function typedEntry(title?: string) {
-  const form = title ? undefined : typedNow()
+  const typed = title ? undefined : typedNow()
   return {
-    form: form && { name: form.name, state: form.state },
+    form: typed?.form,
     how: {
-      title: title ?? String(form?.title ?? 'Phiếu'),
-      says: form?.says,
+      title: title ?? String(typed?.title ?? 'Phiếu'),
+      says: typed?.says,
       place: location.pathname + location.search,
     },
   }
