@@ -96,6 +96,15 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         totalBales: 28,
         totalWeight: 980,
       }),
+      'eudrFinishedLots/run': lot({
+        origin: 'external',
+        isRange: true,
+        batchNM: '60',
+        toBatchNM: '63',
+        code: '60–63',
+        totalBales: 400,
+        totalWeight: 14_000,
+      }),
       'eudrBlending/drop': { factory: 'A1', date: day, totalWeight: 20 },
       'eudrBlending/small': { factory: 'A1', date: day, totalWeight: 700 },
       'eudrFinishedLots/opening': lot({ batchNM: '13', code: '13' }),
@@ -267,6 +276,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'then it is made': make('late', lot({ batchNM: '15', code: '15' })),
       'and leaves twice': () =>
         setDoc(at('warehouseItems/y'), { ...voucher, batchNo: '15', quantity: 7000, createdBy: 'lan' }),
+      'one of the bought lots that leave as one run': () =>
+        setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '61', createdBy: 'lan' }),
+      'named as the book has them': () =>
+        setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '60-63', createdBy: 'lan' }),
     }),
   ).toEqual({
     'what went out by voucher gets another number': out,
@@ -334,6 +347,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'the same as goods of no lot': 'ok',
     'then it is made': 'ok',
     'and leaves twice': 'Lô 15 chỉ còn 3.500 kg trong kho.',
+    'one of the bought lots that leave as one run': 'Lô 61 nằm trong lô 60–63: ghi số lô là 60–63.',
+    'named as the book has them': 'ok',
   })
 })
 

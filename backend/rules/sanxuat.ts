@@ -2,7 +2,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { BALANCE_DAYS } from '#records/balance-days'
 import { isFactory } from '#records/factories'
-import { LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot, LOT_COUNTERS, type LotCounter, OLD_LOTS } from '#records/finished-lots'
 import {
   FACTORY_SETTINGS,
   SHIFT_SCHEDULES,
@@ -14,10 +14,11 @@ import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
 import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
+import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { lotOfVoucher, outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { dayOf, showDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
-import { spellings } from '#utils/text'
+import { codeKey, spellings } from '#utils/text'
 import { signs, signsLastChange } from './authors'
 import { goneOf, mayHoldNumber, mayMakeLots, namesakes, stillHere } from './factory-goods'
 import { isFactoryAdmin, isStamped, mayInFactory, recordOf } from './factory-rights'
@@ -82,6 +83,18 @@ function holdsSoundly(ask: Ask) {
   )
 }
 
+/** Bought lots stand in the book as one run, "20–23TM": a voucher for "21TM" would find none, and the run leave whole. */
+function runWith({ find }: Ask, voucher: WarehouseVoucher): FinishedLot | undefined {
+  const [, number, suffix] = /^(\d+)(.*)$/.exec(codeKey(voucher.batchNo)) ?? []
+  const year = dayOf(voucher.date).slice(0, 4) // numbers begin again
+  const runs = number ? (find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]) : []
+  return runs.find((lot) => {
+    const { first, last } = lotRange(lot)
+    const isIn = first <= Number(number) && Number(number) <= last && codeKey(lot.materialSuffix) === suffix
+    return isIn && lotDay(lot).startsWith(year) && !!lotOfVoucher({ ...voucher, batchNo: lotCode(lot) }, [lot])
+  })
+}
+
 const ofVoucher = 'type quantity batchNo lotId product date factory'.split(' ')
 /** No lot gives out more than it has, in containers and by vouchers together; what came back and left again stays in the books. */
 function isInStore(ask: Ask) {
@@ -125,6 +138,8 @@ function isInStore(ask: Ask) {
   const { batchNo = '' } = is ?? {}
   const lots = is && batchNo && !namesLot(is) ? namesakes(ask, batchNo).lots : []
   const later = is && lotOfVoucher({ ...is, date: `${dayOf(is.date).slice(0, 4)}-12-31` }, lots)
+  const run = is?.type === 'out' && is.batchNo !== was?.batchNo && !namesLot(is) ? runWith(ask, is) : undefined
+  insist(!run, `Lô ${batchNo} nằm trong lô ${lotCode(run ?? {})}: ghi số lô là ${lotCode(run ?? {})}.`)
   insist(!later, `Lô ${batchNo} được đóng ngày ${showDay(lotDay(later ?? {}))}: sau ngày của phiếu.`)
   return (
     fits(is?.type === 'out' ? is : null, (lot, left) => `Lô ${lot} chỉ còn ${left} kg trong kho.`) &&
