@@ -5,7 +5,7 @@ import { type Store, StoreError } from '#backend/documents/contract'
 import { fromFields } from '#backend/documents/plain'
 import type { Identity } from '#backend/identity/contract'
 import { COL } from '#records/garden'
-import { type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { today } from '#utils/dates'
 import type { Rights } from '#utils/rights'
 import { decisive, follows, gained, type Hand, leads, same } from './rights-given'
@@ -144,6 +144,6 @@ function withoutLead(reader: Reader, uid: string): Rights {
 /** Who has left still knows the password: what he held then counts. */
 function asHeld(store: Store, reader: Reader, uid: string, asked: readonly string[]) {
   const person = reader.get(`${PERSONNEL}/${uid}`) as Personnel | null
-  if (!person?.disabled && (person?.status ?? 'active') === 'active') return rightsIn(store, uid, asked)
+  if (!person || isEmployed(person)) return rightsIn(store, uid, asked)
   return rightsOf(reader, uid, person && { ...person, status: 'active', disabled: false })
 }

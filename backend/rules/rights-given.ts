@@ -239,10 +239,10 @@ export const follows = new Set<string>([
 ])
 
 /** Does somebody have this position, or belong to this department? */
-const isAt = ({ get, find }: Reader, uid: string, place: string) =>
-  JSON.stringify([get(`${PERSONNEL}/${uid}`), find(EMPLOYEE_POSITIONS, 'userId', '==', uid)]).includes(
-    JSON.stringify(place),
-  )
+const isAt = ({ get, find }: Reader, uid: string, place: string) => {
+  const further = ['userId', 'personnelId'].map((field) => find(EMPLOYEE_POSITIONS, field, '==', uid))
+  return JSON.stringify([get(`${PERSONNEL}/${uid}`), further]).includes(JSON.stringify(place))
+}
 
 /** The first right that these writes bring about and that the writer may not give. `mine`: what he held before. */
 export function gained(
