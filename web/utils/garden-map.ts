@@ -12,6 +12,7 @@ import {
 import { thisMoment } from './dates'
 import { db, doc, getDoc, getDocFromServer, writeBatch } from './db'
 import { deviceText, keepOnDevice } from './device-store'
+import { type Outline, positionsFault } from './geo'
 import { keepMapCopy, parsedMap } from './map-copy'
 import { whenSaved } from './when-saved'
 
@@ -57,6 +58,8 @@ export function readMapFile(text: string): GardenMap {
   const map = JSON.parse(text) as GardenMap | null
   if (map?.type !== 'FeatureCollection' || !Array.isArray(map.features) || !map.features.length)
     throw new Error('File không phải FeatureCollection hợp lệ hoặc rỗng')
+  const fault = positionsFault(map.features.map((feature) => feature?.geometry as Outline | null))
+  if (fault) throw new Error(fault)
   return map
 }
 

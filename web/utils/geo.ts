@@ -167,6 +167,22 @@ export function boundingBox(...outlines: (Outline | null | undefined)[]): [numbe
   return box
 }
 
+/**
+ * Why a map file that was drawn cannot be used: its positions are metres (VN-2000, UTM), or latitude comes first. One
+ * outline that went wrong does not speak for the others. '' for a sound file.
+ */
+export function positionsFault(outlines: readonly (Outline | null | undefined)[]): string {
+  const boxes = outlines.flatMap((outline) => {
+    const box = boundingBox(outline)
+    return box ? [box] : []
+  })
+  const isOff = ([west, south, east, north]: (typeof boxes)[number]) =>
+    west < -180 || south < -90 || east > 180 || north > 90
+  return boxes.length && boxes.every(isOff)
+    ? 'tọa độ trong tệp không phải kinh độ, vĩ độ (WGS 84). Hãy xuất lại bản đồ theo WGS 84'
+    : ''
+}
+
 // ---- typed coordinates
 
 /** What a typed or pasted text says about a place. `outside` carries the numbers as they were read. */

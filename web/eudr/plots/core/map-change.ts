@@ -1,5 +1,5 @@
 // What another garden map would change, in numbers, before it replaces the one that all pages read.
-import type { GardenMap } from '#records/garden-map'
+import type { GardenFeature, GardenMap } from '#records/garden-map'
 import { EudrCompliance } from '#eudr/compliance'
 import { showNumber } from '#utils/numbers'
 import { normCode } from '#utils/text'
@@ -7,8 +7,9 @@ import { normCode } from '#utils/text'
 /** Lots that lie on the map; one may have several pieces. */
 const lotsOn = ({ features }: GardenMap) =>
   new Set(
-    features.flatMap(({ geometry, properties }, at) =>
-      geometry ? normCode(String(EudrCompliance.readLotProps(properties).lotId || `#${at}`)) : [],
+    // Programs leave empty places in the list.
+    features.flatMap((feature: GardenFeature | null, at) =>
+      feature?.geometry ? normCode(String(EudrCompliance.readLotProps(feature.properties).lotId || `#${at}`)) : [],
     ),
   )
 

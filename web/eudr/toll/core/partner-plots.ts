@@ -3,7 +3,7 @@ import type { Feature, Geometry } from 'geojson'
 import type { PartnerPlot } from '#records/plots'
 import type { Verdict } from '#records/screening'
 import type { TollPartner } from '#records/toll'
-import { partsOf, type Outline, type Ring } from '#utils/geo'
+import { partsOf, type Outline, positionsFault, type Ring } from '#utils/geo'
 import { readNumber, round, showNumber } from '#utils/numbers'
 import { firstOf } from '#eudr/compliance'
 import { takeVerdicts } from '#eudr/plots/core/screening'
@@ -44,7 +44,9 @@ export function mapFault(features: unknown): string {
     return !!feature && typeof feature === 'object' && (outlines[type ?? '']?.(coordinates) ?? true)
   }
   const wrong = features.findIndex((feature) => !isSound(feature))
-  return wrong < 0 ? '' : `GeoJSON: lô thứ ${wrong + 1} có ranh giới không đọc được`
+  if (wrong >= 0) return `GeoJSON: lô thứ ${wrong + 1} có ranh giới không đọc được`
+  const fault = positionsFault(features.map(({ geometry }: PartnerFeature) => geometry as Outline | null))
+  return fault && `GeoJSON: ${fault}`
 }
 
 /** `at`: the feature's position in the file, from 0. */
