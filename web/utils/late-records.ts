@@ -1,5 +1,6 @@
 // Records that a form saved without a line: new ones, and what was changed in stored ones. No screens in it:
 // other pages send it, too.
+import { thisMoment } from './dates'
 import { theirsStays } from './both-told'
 import { db, deleteField, doc, runTransaction, serverTimestamp } from './db'
 import { dryRubber } from './dry-rubber'
@@ -43,7 +44,7 @@ async function store(record: LateRecord) {
     const stored = (await transaction.get(ref)).data() as Fields | undefined
     // Some registers keep their times as text.
     const isText = typeof stored?.updatedAt === 'string'
-    const updatedAt = isText ? new Date().toISOString() : serverTimestamp()
+    const updatedAt = isText ? thisMoment().toISOString() : serverTimestamp()
     const stamps = { updatedAt, ...(by !== undefined && { updatedBy: by }) }
     if (isNew) {
       if (!stored) transaction.set(ref, { ...values, ...stamps, createdAt: serverTimestamp(), createdBy: by })
