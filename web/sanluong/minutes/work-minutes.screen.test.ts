@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { VISITS } from '#records/lot-visits'
 import { SanluongNVGS } from './work-minutes'
+import { Permissions } from '#utils/permissions'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
 function type(id: string, text: string) {
@@ -18,6 +19,7 @@ test('minutes of a lot that left the catalog are corrected: what is emptied goes
   const { documents } = await withBackend({ [`${VISITS}/a`]: stored })
   document.body.innerHTML = '<div id="nvgsBody"></div>'
   const getDois = () => [{ idphongban: 'DV.VA', ten_doi: 'Veloa' }]
+  vi.spyOn(Permissions, 'may').mockReturnValue(false)
   await SanluongNVGS.open({ el: 'nvgsBody', getDois, isAdmin: () => false })
   expect(document.body.textContent).toContain('Bạn chỉ xem được biên bản') // else the server refuses what was typed
   await SanluongNVGS.open({ el: 'nvgsBody', getDois, isAdmin: () => true })
