@@ -59,7 +59,7 @@ test('a leader neither takes nor deletes the lines of other teams, but ends thos
       'cansanluong_luanchuyen/theirs': { tuDoi: 'K', denDoi: 'L' },
       'cansanluong_phancao/theirs': { idvc_phancao: 'M_A01', idphongban: 'K' },
       'cansanluong_workers/CN1': { idnhanvien: 'CN1', idphongban: 'J', idbophan: 'J.1' },
-      'cansanluong_to/J.2': { idbophan: 'J.2', idphongban: 'J' },
+      'cansanluong_to/J.2': { idphongban: 'J' }, // an older one, known by its id
       'cansanluong_to/K.1': { idbophan: 'K.1', idphongban: 'K' },
       'cansanluong_to/L.1': { idbophan: 'L.1', idphongban: 'L' },
       'cansanluong_config/doi_managers': { map: { an: ['J'] } },
