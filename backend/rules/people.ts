@@ -116,7 +116,7 @@ export function opens(ask: Asker, id: string) {
   return mayOpen(
     application,
     {
-      seesAll: isAdmin(ask) || person.role === 'auditor',
+      seesAll: isAdmin(ask) || roleOf(person) === 'auditor',
       department: person.department,
       granted: given || roles?.length || customPermissions?.granted?.length || byPosition?.roles?.length ? [id] : [],
     },

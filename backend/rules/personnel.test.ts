@@ -221,10 +221,11 @@ test('older records that name their department or position belong there like all
     'categoryDepartments/a2-ca-1': { name: 'Ca 1', factory: 'A2' },
     'categoryPositions/dt': { name: 'Đội trưởng', level: 3 },
     'appPermissions/hosomuasam_department_access': { appId: 'hosomuasam', departments: ['kt'] },
-    'categoryPersonnel/named': old({ department: 'PHÒNG KỸ THUẬT ', position: 'Đội trưởng' }),
+    'categoryPersonnel/named': old({ department: 'PHÒNG KỸ THUẬT ', position: 'Đội trưởng', role: 'Manager' }),
     'categoryPersonnel/factory': old({ department: 'Ca 1', factory: 'A2' }),
     'categoryPersonnel/nobody’s': old({ department: 'Ca 1' }),
     'categoryPersonnel/assigned': old({ assignments: [{ isPrimary: true, departmentId: 'kt' }] }),
+    'categoryPersonnel/said': old({ assignments: [{ departmentName: 'Phòng Kỹ thuật', positionName: 'Đội trưởng' }] }),
     'categoryPersonnel/none': old({ department: '', assignments: [{ isPrimary: true, departmentId: 'kt' }] }),
   })
   await backend.runJob('places of people')
@@ -234,8 +235,10 @@ test('older records that name their department or position belong there like all
     factory: ['a2-ca-1', undefined],
     'nobody’s': ['Ca 1', undefined],
     assigned: ['kt', undefined],
+    said: ['kt', 'dt'],
     none: ['', undefined],
   })
   const opening = people.filter(({ id }) => rightsIn(backend.store, id).has('open.hosomuasam'))
-  expect(opening.map(({ id }) => id).sort()).toEqual(['assigned', 'named'])
+  expect(opening.map(({ id }) => id).sort()).toEqual(['assigned', 'named', 'said'])
+  expect(backend.documents.get('categoryPersonnel/named')).toMatchObject({ role: 'vpp' })
 })

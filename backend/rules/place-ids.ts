@@ -13,29 +13,38 @@ export interface Reader {
 /** Older entries have their name in another field. */
 const namedBy = { [DEPARTMENTS]: ['name', 'tenPhongBan', 'tenDonVi'], [POSITIONS]: ['name', 'tenChucVu'] }
 
-/** Of what does not stand in the catalog, the id of the only entry so named; each factory has a "Ca 1". */
-function idIn({ get, find }: Reader, catalog: keyof typeof namedBy, stored: string, factory?: string) {
-  const name = fold(stored)
-  if (!name || (!stored.includes('/') && get(`${catalog}/${stored}`))) return stored
+/** Of what does not stand in the catalog, the id of the only entry so named; each factory has a "Ca 1". Undefined for none. */
+function idIn({ get, find }: Reader, catalog: keyof typeof namedBy, said: unknown, factory?: string) {
+  if (typeof said !== 'string' || !said) return undefined
+  if (!said.includes('/') && get(`${catalog}/${said}`)) return said
+  const name = fold(said)
   const all = namedBy[catalog].flatMap((field) =>
     find(catalog, field, '>', '').filter((one) => fold(one[field]) === name),
   )
   const own = all.filter((one) => !!factory && one.factory === factory)
   const ids = new Set((own.length ? own : all).map(({ id }) => String(id)))
-  return ids.size === 1 ? [...ids][0]! : stored
+  return ids.size === 1 ? [...ids][0] : undefined
 }
 
-/** What a record says of somebody's place, by ids: only what differs from the record. */
+/**
+ * What a record says of somebody's place, by ids: only what differs from the record. Where a field is missing, the main
+ * assignment tells; an empty one says that he has no place.
+ */
 export function placeIds(reader: Reader, { department, position, positionId, factory, assignments }: Personnel) {
-  const main = Array.isArray(assignments) ? assignments.find((one) => one?.isPrimary) : undefined
-  const said = { department: department ?? main?.departmentId, position, positionId }
-  const differing: Partial<typeof said> = {}
-  const note = (field: keyof typeof said, catalog: keyof typeof namedBy, old: unknown) => {
-    const id = typeof said[field] === 'string' && idIn(reader, catalog, said[field], factory)
-    if (id && id !== old) differing[field] = id
+  const held = (Array.isArray(assignments) ? assignments : []).filter((one) => !!one)
+  const main = held.find(({ isPrimary }) => isPrimary) ?? held[0]
+  const find = (catalog: keyof typeof namedBy, ...said: unknown[]) =>
+    said.reduce<string | undefined>((found, one) => found ?? idIn(reader, catalog, one, factory), undefined)
+  const ids = {
+    department: find(
+      DEPARTMENTS,
+      ...(department === undefined ? [main?.departmentId, main?.departmentName] : [department]),
+    ),
+    position: find(POSITIONS, ...(position === undefined ? [main?.positionId, main?.positionName] : [position])),
+    positionId: find(POSITIONS, positionId),
   }
-  note('department', DEPARTMENTS, department)
-  note('position', POSITIONS, position)
-  note('positionId', POSITIONS, positionId)
-  return differing
+  const known = { department, position, positionId }
+  return Object.fromEntries(
+    Object.entries(ids).filter(([field, id]) => id && id !== known[field as keyof typeof known]),
+  ) as Partial<typeof ids>
 }
