@@ -16,7 +16,7 @@ import { showDay } from '#utils/dates'
 import { readSheets, saveSheet } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { documentId } from '#utils/text'
-import { dayIn, documentIn, isKnownType, type Row, rowsOf, text } from './core/import'
+import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, text } from './core/import'
 
 const PREVIEW = 100
 
@@ -86,8 +86,17 @@ export async function importRows(rows: readonly Row[]) {
   return done
 }
 
+function problems(rows: readonly Row[]) {
+  const found = problemsOf(rows, new Set(allDocs.map(({ docCode }) => codeOf(docCode))))
+  const more = found.length > 12 ? `\n… và ${found.length - 12} dòng nữa` : ''
+  return found.length
+    ? html`<p class="alert alert-warning k-lines mt-3 mb-0">⚠ ${found.slice(0, 12).join('\n')}${more}</p>`
+    : nothing
+}
+
 const preview = (rows: readonly Row[]) =>
-  html`<p class="mt-3 mb-2">📋 Preview ${rows.length} dòng:</p>
+  html`${problems(rows)}
+    <p class="mt-3 mb-2">📋 Preview ${rows.length} dòng:</p>
     <div class="k-scroll border rounded" style="max-height:45vh">
       <table class="table k-table">
         <thead>
@@ -96,10 +105,10 @@ const preview = (rows: readonly Row[]) =>
           </tr>
         </thead>
         <tbody>
-          ${rows.slice(0, PREVIEW).map((row, at) => {
+          ${rows.slice(0, PREVIEW).map((row) => {
             const type = text(row.Loai)
             return html`<tr>
-              <td>${at + 1}</td>
+              <td>${row['#']}</td>
               <td>
                 ${isKnownType(type) ? renderLevelBadge(TYPE_LEVEL[type]!) : html`<span class="text-danger">Loại sai</span>`}
               </td>
@@ -120,7 +129,7 @@ export function openImportExcelModal() {
   let file: File | undefined
   const pick = async ([picked]: File[]) => {
     try {
-      importParsedRows = rowsOf((await readSheets(picked!))[0]?.rows ?? [])
+      importParsedRows = rowsOf((await readSheets(picked!, { merged: true }))[0]?.rows ?? [])
       file = picked
     } catch (error) {
       console.error(error)

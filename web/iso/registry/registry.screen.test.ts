@@ -6,7 +6,7 @@ import type { IsoDocument, IsoFolder } from '#records/iso-documents'
 import { publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
 import { byParent, codePrefix, nameProblem } from './core/folders'
-import { documentIn, rowsOf } from './core/import'
+import { documentIn, problemsOf, rowsOf } from './core/import'
 import { activeColumns, sheetOf } from './exports'
 import { _docHaystack, isShown } from './filters'
 import { addFolder, deleteFolder, fileByPrefix, fileDocument, folderOf, moveFolder, nameFolder } from './folders'
@@ -132,8 +132,9 @@ test('the registry is searched without accents, also by annexes, and exported wh
 
 test('rows of a spreadsheet become documents that wait for their files, each code once', async () => {
   const { documents } = await start({ 'isoDocuments/old': { ...plan, docCode: 'TT-01' } }, { role: 'admin' })
-  const heads = ['Standards', 'Loai', 'Ma', 'Ten', 'NgayBanHanh', 'NgayHL', 'ChiTieu']
+  const heads = ['Standards', 'Loại', 'Mã', 'Ten', 'Ngày ban hành', 'NgayHL', 'ChiTieu']
   const rows = rowsOf([
+    ['DANH MỤC TÀI LIỆU'],
     heads,
     ['iso 9001; ISO14001', '', ' TT-02 ', '', 46143, '', 'PRI, ML;'],
     ['', '', '', '', '', '', ''],
@@ -145,6 +146,8 @@ test('rows of a spreadsheet become documents that wait for their files, each cod
   ])
   expect(rows).toHaveLength(6)
   expect(documentIn(rows[5]!)).toMatchObject({ level: 3, effectiveDate: '2026-05-01', title: 'Mã gần giống' })
+  const told = problemsOf(rows, new Set(['TT-01'])).map((text) => /^Dòng (\d+)/.exec(text)![1])
+  expect(told).toEqual(['5', '6', '7', '8'])
   expect(await importRows(rows)).toEqual({ stored: 2, skipped: 4, failed: 0 })
   const stored = documents.list<IsoDocument>('isoDocuments').map(({ data }) => data)
   expect(stored.find(({ docCode }) => docCode === 'TT-02')).toMatchObject({

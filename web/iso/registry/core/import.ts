@@ -3,16 +3,56 @@ import { TYPE_LEVEL } from '#iso/constants'
 import { codeOf } from '#iso/documents/core/codes'
 import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
 import type { IsoDocument } from '#records/iso-documents'
-import { dayOf } from '#utils/dates'
+import { dayOf, isDay } from '#utils/dates'
+import { belowHeading, isHeadAgain } from '#utils/excel'
+import { fold, foldWords } from '#utils/text'
 
 export type Row = Record<string, unknown>
 export const text = (cell: unknown) => String(cell ?? '').trim()
 
-/** By the heads in the first row; rows without anything are left out. */
-export function rowsOf([heads = [], ...lines]: readonly (readonly unknown[])[]): Row[] {
-  return lines
-    .filter((line) => line.some((cell) => text(cell)))
-    .map((line) => Object.fromEntries(heads.flatMap((head, at) => (text(head) ? [[text(head), line[at] ?? '']] : []))))
+const HEADS = 'Standards Standard Loai Ma Ten PhongBan Owner PhienBan NgayBanHanh NgayHL MoTa ChiTieu'.split(' ')
+/** "Phòng ban" is the template's "PhongBan". */
+const headOf = (cell: unknown) => {
+  const plain = foldWords(cell).replaceAll(' ', '')
+  return HEADS.find((head) => head.toLowerCase() === plain) ?? text(cell)
+}
+
+/** By their heads, below any title; rows without anything are left out. `#` is the row's number in Excel. */
+export function rowsOf(sheet: readonly (readonly unknown[])[]): Row[] {
+  const isHeading = (row: readonly unknown[]) => row.some((cell) => headOf(cell) === 'Ma')
+  const start = Math.max(0, sheet.slice(0, 40).findIndex(isHeading))
+  const heads = (sheet[start] ?? []).map(headOf)
+  const first = belowHeading(sheet, start)
+  return sheet.slice(first).flatMap((line, at) => {
+    if (!line.some((cell) => text(cell)) || isHeadAgain(line, sheet[start]!.map(fold))) return []
+    const cells = heads.flatMap((head, column) => (head ? [[head, line[column] ?? '']] : []))
+    return [{ ...Object.fromEntries(cells), '#': first + at + 1 }]
+  })
+}
+
+/** Why rows will be skipped, or come in with a gap. `known`: codes of the register. */
+export function problemsOf(rows: readonly Row[], known: ReadonlySet<string>): string[] {
+  const codes = new Map<string, unknown>()
+  return rows.flatMap((row) => {
+    const [code, day] = [codeOf(row.Ma), dayIn(row)]
+    const type = text(row.Loai)
+    const before = codes.get(code)
+    if (code && !before) codes.set(code, row['#'])
+    const reason = !code
+      ? 'thiếu mã, bỏ qua'
+      : type && !isKnownType(type)
+        ? `loại "${type}" không có, bỏ qua`
+        : !documentIn(row)
+          ? `tiêu chuẩn "${text(row.Standards || row.Standard)}" không có, bỏ qua`
+          : known.has(code)
+            ? 'mã đã có trong danh mục, bỏ qua'
+            : before
+              ? `trùng mã với dòng ${String(before)}, bỏ qua`
+              : day && !isDay(day)
+                ? `ngày ban hành "${day}" không phải ngày`
+                : ''
+    return reason ? [`Dòng ${String(row['#'])}${code ? ` (${code})` : ''}: ${reason}`] : []
+  })
 }
 
 /** A date cell holds a serial number; what is no date stays as it was written. */
