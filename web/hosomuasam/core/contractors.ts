@@ -2,6 +2,7 @@
 import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
 import { boDau, tenThuong } from './names'
 import { so } from './numbers'
+import { isTotal } from '#utils/excel'
 import { readAmount } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 
@@ -81,9 +82,15 @@ function cellsOf(text: string): string[][] {
   return rows.filter((cells) => cells.some(Boolean))
 }
 
-/** Without the running number. */
-const goodsCells = (text: string) =>
-  cellsOf(text).map((cells) => (cells.length > 3 && /^\d+$/.test(cells[0]!) ? cells.slice(1) : cells))
+/** Without the running number, which some rows may lack, and without sums. */
+function goodsCells(text: string) {
+  const rows = cellsOf(text)
+  const isNumber = (cell = '') => /^\d+[.)]?$/.test(cell)
+  const isNumbered = rows.some((cells) => cells.length > 3 && isNumber(cells[0]))
+  return rows
+    .map((cells) => (isNumbered && cells.length > 3 && (!cells[0] || isNumber(cells[0])) ? cells.slice(1) : cells))
+    .filter((cells) => !isTotal(cells.find(Boolean)))
+}
 
 /** Cells that should hold a number and do not: a price that is left out would make the package cheaper. */
 export const soKhongDoc = (text: string): string[] =>
