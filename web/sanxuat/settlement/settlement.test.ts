@@ -7,7 +7,7 @@ import { doc, db, setDoc } from '#utils/db'
 import { readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { fmt, so } from './core/numbers'
-import { docFileQT, docSheetQT, kiemLuyKe, nhanMuc, sameMonth } from './core/sheets'
+import { docFileQT, docSheetQT, kiemLuyKe, nhanMuc, sameMonth, unreadFigures } from './core/sheets'
 import { bangQT, monthInWork } from './core/table'
 import { latexOf, TabVatTu } from './settlement'
 import { fillSheet, ghiNhap } from './spreadsheets'
@@ -108,6 +108,10 @@ test('a sheet: sections, own rows, explanation and signers; subtotals are no ite
     [' t 3 ', 'Tháng 1', 'T4', 'T5', 'T13'].map((ten, at) => ({ ten, aoa: at > 1 ? title : [] })),
   )
   expect(months.map(({ thang }) => thang)).toEqual([3, 5, 5, 5])
+  const wrong = docFileQT([
+    { ten: 'T4', aoa: [['II/ Dây chuyền ly tâm'], ['NH3', '1.2.3', '#REF!'], ['Củi', '-', '']] },
+  ])
+  expect(unreadFigures(wrong)).toContain('T4 dòng 2 (NH3): "1.2.3", "#REF!"')
   expect(sameMonth(months)).toContain('T4, T5, T13 cùng ghi tháng 5')
   expect(kiemLuyKe([read])).toEqual({
     lech: [{ id: 'lt_nh3', ten: 'Amoniac (NH3)', tuCong: 1250, excel: 5200 }],

@@ -12,7 +12,7 @@ import { newWorkbook, type ReadSheet, readSheets, saveWorkbook } from '#utils/ex
 import { modules } from '#utils/modules'
 import { DONG_CTY, DONG_NM, SEC } from './core/catalogue'
 import { fmt } from './core/numbers'
-import { docFileQT, kiemLuyKe, sameMonth } from './core/sheets'
+import { docFileQT, kiemLuyKe, sameMonth, unreadFigures } from './core/sheets'
 import { bangQT, type SettlementRow } from './core/table'
 import { chan, choose, keepDialog, may, monthRef, normsRef, stamps, sync, TabVatTu } from './settlement'
 
@@ -24,10 +24,12 @@ export async function docFile(input: HTMLInputElement) {
   const file = input.files?.[0]
   if (!file) return
   try {
-    const sheets: ReadSheet[] = await readSheets(file)
+    const sheets: ReadSheet[] = await readSheets(file, { errors: true })
     const months = docFileQT(sheets.map(({ name, rows }) => ({ ten: name, aoa: rows })))
     const [first] = months
-    const problem = first ? sameMonth(months) : 'Không thấy sheet T1…T12 đúng mẫu bảng kê quyết toán trong file này'
+    const problem = first
+      ? sameMonth(months) || unreadFigures(months)
+      : 'Không thấy sheet T1…T12 đúng mẫu bảng kê quyết toán trong file này'
     if (!first || problem) {
       showToast(problem, 'error')
       return

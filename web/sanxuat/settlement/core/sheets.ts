@@ -16,6 +16,8 @@ export interface SheetMonth {
   ky: Required<Signers>
   /** Names that the catalogue lacks. */
   la: string[]
+  /** Figures that are none, with their rows. */
+  unread?: string[]
 }
 export type ReadMonth = SheetMonth & { thang: number; sheet: string }
 
@@ -47,7 +49,7 @@ export function docSheetQT(aoa: readonly (readonly unknown[])[]): SheetMonth {
   let section = ''
   let group = ''
   let part: 'rows' | 'reasons' | 'signers' = 'rows'
-  for (const row of aoa) {
+  for (const [at, row] of aoa.entries()) {
     const [text, beside] = [String(row[0] ?? '').trim(), String(row[5] ?? '').trim()]
     if (part === 'signers' && beside) month.ky.lapBang = beside
     if (!text) continue
@@ -67,8 +69,11 @@ export function docSheetQT(aoa: readonly (readonly unknown[])[]): SheetMonth {
       section = nhanMuc(text)
       group = section === 'CT' ? 'ct' : ''
     } else if (/^\d\s*\//.test(name)) group = section === 'CT' ? 'ct' : name.includes('nhien lieu') ? 'nl' : 'hc'
-    else if (section && !/^(cong\b|tong cong|ghi chu|đon vi|\d+$|_)/.test(name))
+    else if (section && !/^(cong\b|tong cong|ghi chu|đon vi|\d+$|_)/.test(name)) {
+      const unread = [row[1], row[2]].filter((cell) => so(cell) === null && /[\d#]/.test(String(cell ?? '')))
+      if (unread.length) (month.unread ??= []).push(`dòng ${at + 1} (${text}): "${unread.join('", "')}"`)
       item(month, row, { text, name, section, group })
+    }
   }
   month.giaiTrinh = reasons.join('\n')
   return month
@@ -111,6 +116,12 @@ export function sameMonth(months: readonly ReadMonth[]): string {
   if (!second) return ''
   const names = months.filter(({ thang }) => thang === second.thang).map(({ sheet }) => sheet)
   return `Các sheet ${names.join(', ')} cùng ghi tháng ${second.thang} ở dòng tiêu đề — sửa lại trong file rồi nạp lại`
+}
+
+/** A figure that is left out would be settled as nothing. '' when all were read. */
+export function unreadFigures(months: readonly ReadMonth[]): string {
+  const found = months.flatMap(({ sheet, unread = [] }) => unread.map((one) => `${sheet} ${one}`))
+  return found.length ? `Không đọc được số: ${found.slice(0, 5).join('; ')} — sửa lại trong file rồi nạp lại` : ''
 }
 
 export interface Check {
