@@ -20,7 +20,7 @@ const SHOWN = 100
 const PEOPLE_AT_ONCE = 200
 
 export function storeMatches(matches: readonly Match[]) {
-  const filled = matches.filter(({ person, cccd, email }) => person && (cccd || email))
+  const filled = matches.filter(({ person, cccd, email, clash }) => person && !clash && (cccd || email))
   const updatedAt = serverTimestamp()
   return inBatches(
     db,
@@ -48,7 +48,7 @@ export function openImport() {
 
   async function read(chosen: File) {
     try {
-      const [sheet] = await readSheets(chosen)
+      const [sheet] = await readSheets(chosen, { merged: true })
       const found = recordsOf(sheet?.rows ?? [])
       if (!found.length) return toast('File rỗng', 'error')
       ;[rows, file] = [found, chosen.name]
@@ -106,6 +106,9 @@ export function openImport() {
         </div>`,
     3: () => {
       const found = matches.filter(({ person }) => person).length
+      // What is not written stands first: of long lists not all rows are shown.
+      const isWritten = ({ person, clash, noCard, noEmail }: Match) => !!person && !clash && !noCard && !noEmail
+      const rows = [...matches].sort((a, b) => Number(isWritten(a)) - Number(isWritten(b)))
       return html`<p>✅ ${found} tìm thấy &nbsp; ❌ ${matches.length - found} không tìm thấy</p>
         <p class="form-text">
           Tên trùng của hai người, hay một phần tên hợp với nhiều người, tính là không tìm thấy: dùng mã NV để chỉ đúng
@@ -113,17 +116,27 @@ export function openImport() {
         </p>
         ${table({
           columns: [
-            { label: '', show: ({ person }) => (person ? '✅' : '❌') },
+            { label: '', show: ({ person, clash }) => (person && !clash ? '✅' : '❌') },
             { label: columns.match, show: ({ value }) => value },
             {
               label: 'CCCD',
               show: ({ cccd, noCard }) =>
                 noCard ? html`<span class="text-danger">✕ ${noCard}: không phải số CCCD, bỏ qua</span>` : cccd,
             },
-            { label: 'Email', show: ({ email }) => email },
-            { label: 'Khớp', show: ({ person }) => person?.hoTen ?? '-' },
+            {
+              label: 'Email',
+              show: ({ email, noEmail }) =>
+                noEmail ? html`<span class="text-danger">✕ ${noEmail}: không phải email, bỏ qua</span>` : email,
+            },
+            {
+              label: 'Khớp',
+              show: ({ person, clash }) =>
+                clash
+                  ? html`<span class="text-danger">✕ ${person!.hoTen}: hai dòng ghi khác nhau, bỏ qua</span>`
+                  : (person?.hoTen ?? '-'),
+            },
           ],
-          rows: matches.slice(0, SHOWN),
+          rows: rows.slice(0, SHOWN),
           height: '50vh',
         })}`
     },

@@ -34,5 +34,6 @@ test('rows find their person, or none where two could be meant', () => {
     [undefined, '', ''],
     ['an', '', ''],
   ])
+  expect(matchRows(rows, columns, people).filter(({ clash }) => clash)).toHaveLength(2)
   expect(guessColumns(['Họ tên', 'Username', 'CMND cũ', 'CCCD']).match).toBe('Họ tên')
 })

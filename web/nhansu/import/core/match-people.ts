@@ -1,5 +1,6 @@
 // Rows of a workbook that belong to people: which columns, which person, which values.
 import type { Employee } from '#nhansu/core/people'
+import { belowHeading } from '#utils/excel'
 
 /** By the texts of the heading row; empty cells are ''. */
 export type SheetRow = Record<string, unknown>
@@ -15,9 +16,15 @@ function headingRow(rows: readonly (readonly unknown[])[]) {
 }
 
 export function recordsOf(all: readonly (readonly unknown[])[]): SheetRow[] {
-  const [heads = [], ...rows] = all.slice(headingRow(all))
-  const names = heads.map((head) => String(head ?? '').trim())
-  return rows
+  const start = headingRow(all)
+  const first = belowHeading(all, start)
+  // Of heads in two lines the lower one names the column ("Số" below "CCCD"), with the upper one.
+  const names = (all[start] ?? []).map((head, at) => {
+    const lines = all.slice(start, first).map((row) => textOf(row[at]))
+    return [...new Set(lines)].filter((line) => /\p{L}/u.test(line)).join(' ') || textOf(head)
+  })
+  return all
+    .slice(first)
     .filter((row) => row.some((cell) => cell !== '' && cell != null))
     .map((row) => Object.fromEntries(names.flatMap((name, at) => (name ? [[name, row[at] ?? '']] : []))))
 }
@@ -70,20 +77,33 @@ export interface Match {
   value: unknown
   cccd: string
   email: string
-  /** What stands there in place of a card's number: it is not written. */
+  /** What stands there in place of a card's number or an address: it is not written. */
   noCard?: string
+  noEmail?: string
+  /** Another row has other values for the same person: none of them is written. */
+  clash?: boolean
   person?: Employee
 }
 
-export const matchRows = (rows: readonly SheetRow[], columns: Columns, people: readonly Employee[]): Match[] =>
-  rows.map((row) => {
+export function matchRows(rows: readonly SheetRow[], columns: Columns, people: readonly Employee[]): Match[] {
+  const matches = rows.map((row): Match => {
     const card = columns.cccd ? cardNumber(row[columns.cccd]) : ''
+    const email = columns.email ? textOf(row[columns.email]) : ''
+    const isAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)
     return {
       row,
       value: row[columns.match],
       cccd: isCard(card) ? card : '',
       ...(card && !isCard(card) && { noCard: card }),
-      email: columns.email ? String(row[columns.email] ?? '').trim() : '',
+      email: isAddress ? email : '',
+      ...(email && !isAddress && { noEmail: email }),
       person: personFor(row[columns.match], people),
     }
   })
+  const differ = (key: 'cccd' | 'email') => (one: Match) =>
+    !!one.person &&
+    !!one[key] &&
+    matches.some((other) => other.person === one.person && !!other[key] && other[key] !== one[key])
+  const [cards, addresses] = [differ('cccd'), differ('email')]
+  return matches.map((one) => (cards(one) || addresses(one) ? { ...one, clash: true } : one))
+}
