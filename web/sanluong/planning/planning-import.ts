@@ -40,7 +40,7 @@ export const SanluongQhImport = {
   async parse(file: Blob) {
     parsed = undefined
     const known = new Set(LOS.map(({ idvc_danhmuc_lo, id }) => _loKeyOf(idvc_danhmuc_lo || id)))
-    return (parsed = readPlanning(await readSheets(file, { merged: true }), _loKeyOf, known))
+    return (parsed = readPlanning(await readSheets(file, { errors: true, merged: true }), _loKeyOf, known))
   },
   parsed: () => parsed,
   theoNam: () => byYear(parsed?.links ?? []),

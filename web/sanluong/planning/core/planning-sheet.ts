@@ -92,6 +92,8 @@ export function readPlanning(
   const half = rows.filter(({ duAn }) => !textOf(duAn)).map(({ line }) => line)
   if (half.length) throw new Error(`Dòng ${few(half)}: thiếu tên dự án.`)
   if (!rows.length) throw new Error('Bảng lộ trình chưa có dòng nào.')
+  const unread = rows.filter(({ dienTich }) => /[\d#]/.test(textOf(dienTich)) && areaOf(dienTich) === null)
+  if (unread.length) throw new Error(`Dòng ${few(unread.map(({ line }) => line))}: không đọc được diện tích.`)
 
   const projects = new Map<string, PlanningProject & { id: string }>()
   const taken = new Set<string>()
