@@ -5,7 +5,7 @@ import type { Lot } from '#records/lots'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { dayOf, instantOf, today } from '#utils/dates'
 import { type ReadSheet, readTable } from '#utils/excel'
-import { readNumber, round } from '#utils/numbers'
+import { readAmount, readNumber, round } from '#utils/numbers'
 import { documentId, fold } from '#utils/text'
 import { _arr4, _diff, lanOf, planId } from './calculations'
 import { CLASSES, TEN_NGAN } from './constants'
@@ -219,7 +219,10 @@ type Tables = (
 
 /** A table with a mistake in it is left out as a whole: it would take the place of the stored one. */
 function configIn(table: Tables, general: ReadonlyMap<string, unknown>, skipped: string[]): Partial<YearConfig> {
-  const amounts = (row: Record<string, unknown>, prefix = '') => kinds(prefix).map((name) => number(row[name]) ?? NaN)
+  // "12.500" kg for a team are thousands; a dose for one hectare has no such figures.
+  const read = (cell: unknown, prefix: string) => (prefix || !text(cell) ? number(cell) : readAmount(cell))
+  const amounts = (row: Record<string, unknown>, prefix = '') =>
+    kinds(prefix).map((name) => read(row[name], prefix) ?? NaN)
   const rowsOf = (
     key: 'doses' | 'allocation' | 'rounding',
     needed: readonly string[],

@@ -125,6 +125,14 @@ test('the workbook gives back what it was made of; totals among the lots are tol
   const named = sheets.map((sheet) => (/KH/.test(sheet.name) ? { ...sheet, rows: office } : sheet))
   const plans = { kh: { Cty: 15_000_000, VA: 2_500_500 }, uoc: { VA: 2_400_000 } }
   expect(readTracking(named, _loKeyOf, new Set())).toMatchObject(plans)
+  const days = (...rows: unknown[][]) => [{ name: 'Ngày', rows: [['Ngày', 'VA'], ...rows] }, ...sheets.slice(1)]
+  const kept = readTracking(days(['Tháng 1', 9], ['05/01/2026', '1.234 kg']), _loKeyOf, new Set()).ngay
+  expect(kept).toMatchObject([{ d: '2026-01-05', VA: 1234 }])
+  for (const row of [
+    ['12/25/2026', 5],
+    ['05/01/2026', '1.2.3'],
+  ])
+    expect(() => readTracking(days(row), _loKeyOf, new Set())).toThrow('Sheet "Ngày", dòng 2')
   expect(() => readTracking(sheets.slice(1), _loKeyOf, new Set())).toThrow('Không thấy sheet "Ngày"')
 })
 

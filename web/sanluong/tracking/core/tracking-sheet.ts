@@ -31,7 +31,12 @@ export function _so(cell: unknown) {
   return readNumber(text) ?? readNumber(/^-?\d+(,\d+)?/.exec(text)?.[0])
 }
 /** As a text "1.234" is a thousand and more: nobody weighs a year's latex in grams. */
-const kg = (cell: unknown) => readAmount(cell) ?? _so(cell) ?? 0
+function kg(cell: unknown, where: string) {
+  const text = textOf(cell).replace(/\s*kg\.?$/i, '')
+  const number = typeof cell === 'number' ? cell : readAmount(text)
+  if (number === null && /\d/.test(text)) throw new Error(`${where}: không đọc được số "${textOf(cell)}".`)
+  return number ?? 0
+}
 const textOf = (cell: unknown) => String(cell ?? '').trim()
 
 function sheetOf(sheets: readonly ReadSheet[], name: string) {
@@ -63,10 +68,14 @@ function readDays(rows: readonly unknown[][]) {
   const days = new Map<string, DayRow>()
   for (const record of table.records) {
     const d = _ngay(record.d)
+    const where = `Sheet "Ngày", dòng ${record.line}`
+    // Sums of a month or a week are no days; "12/25/2026" is a day that would be missing.
+    if (!d && /\d[-/.]\d+[-/.]\d/.test(textOf(record.d)))
+      throw new Error(`${where}: không đọc được ngày "${textOf(record.d)}".`)
     if (!d) continue
-    if (days.has(d)) throw new Error(`Sheet "Ngày", dòng ${record.line}: ngày ${d} có hai dòng.`)
-    const row: DayRow = { d, ...Object.fromEntries(DOI.map((code) => [code, kg(record[code])])) }
-    row[COMPANY] = kg(record[COMPANY]) || sum(DOI.map((code) => Number(row[code])))
+    if (days.has(d)) throw new Error(`${where}: ngày ${d} có hai dòng.`)
+    const row: DayRow = { d, ...Object.fromEntries(DOI.map((code) => [code, kg(record[code], where)])) }
+    row[COMPANY] = kg(record[COMPANY], where) || sum(DOI.map((code) => Number(row[code])))
     days.set(d, row)
   }
   const all = [...days.values()].sort((a, b) => (a.d < b.d ? -1 : 1))
@@ -84,11 +93,15 @@ function readPlans(rows: readonly unknown[][]) {
   const [kh, uoc]: [Kilograms, Kilograms] = [{}, {}]
   const plans = readTable(rows, { donVi: ['Đơn vị'], kh: ['Kế hoạch năm'], uoc: ['Ước cả năm'] }, ['donVi', 'kh'])
   const unitOf = (column: number | undefined) => (/\(tan\b/.test(fold(rows[plans!.heading]![column ?? -1])) ? 1000 : 1) // "(tấn)" stands in the heading
-  for (const { donVi, kh: planned, uoc: expected } of plans?.records ?? []) {
+  for (const { line, donVi, ...cells } of plans?.records ?? []) {
     const column = columnOf(donVi)
     if (!column) continue
-    if (kg(planned) > 0) kh[column] = kg(planned) * unitOf(plans!.columns.kh)
-    if (kg(expected) > 0) uoc[column] = kg(expected) * unitOf(plans!.columns.uoc)
+    const [planned, expected] = [cells.kh, cells.uoc].map((cell) => kg(cell, `Sheet "KH", dòng ${line}`)) as [
+      number,
+      number,
+    ]
+    if (planned > 0) kh[column] = planned * unitOf(plans!.columns.kh)
+    if (expected > 0) uoc[column] = expected * unitOf(plans!.columns.uoc)
   }
   const mua: YieldTracking['mua'] = {}
   const shares = readTable(rows, { nam: ['Năm'], ...monthNames } as Record<string, readonly string[]>, [
@@ -138,7 +151,7 @@ function readLots(rows: readonly unknown[][], keyOf: (code: unknown) => string) 
       to: textOf(record.to),
       dienTich: _so(record.dienTich),
       tuoi: _so(record.tuoi),
-      thang: THANG.map((name) => round(kg(record[name]), 1)),
+      thang: THANG.map((name) => round(kg(record[name], `Sheet "SL lô", dòng ${record.line}`), 1)),
     })
   }
   return { lo, skipped }
