@@ -1,6 +1,7 @@
 import { html } from 'lit-html'
 import { expect, test } from 'vitest'
 import { entrySheet, rowKeys, sheetKeys } from './entry-sheet'
+import { pasteCells } from './sheet-keys'
 import { drawNow, forget, show } from './screens'
 
 const at = (label: string) => document.querySelector<HTMLInputElement>(`[aria-label="${label}"]`)!
@@ -119,6 +120,21 @@ test('Enter leads from the last row to the next table and the save button; copie
   expect(['a1', 'b1', 'a2', 'b2', 'a3'].map((label) => at(label).value)).toEqual(['10', '1,2', '11', 'x', ''])
   expect([sheet.count, sheet.wrong]).toEqual([4, 1])
   forget('sheet')
+
+  // A field for a day takes it as the spreadsheet shows it; a line break inside a cell moves nothing.
+  const fields = (type: string) => `<td><input></td><td><input type="${type}" value="2026-01-05"></td>`
+  document.body.innerHTML = `<table><tr>${fields('date')}</tr><tr>${fields('date')}</tr></table>`
+  const days = { getData: (type: string) => (type === 'text' ? '"a\nb"\t25/12/2026\nc\tsau Tết' : '') }
+  const copied = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData: days })
+  const inputs = [...document.querySelectorAll('input')]
+  inputs[0]!.addEventListener('paste', (event) => pasteCells(event))
+  inputs[0]!.dispatchEvent(copied)
+  expect(
+    inputs
+      .map(({ value }) => value)
+      .filter(Boolean)
+      .slice(1),
+  ).toEqual(['2026-12-25', 'c', '2026-01-05'])
 
   document.body.innerHTML = '<input inputmode="decimal" value="7">' // a single field takes no two cells
   const again = Object.assign(new Event('paste', { bubbles: true, cancelable: true }), { clipboardData })

@@ -1,6 +1,9 @@
 // Keys and pasted cells in tables that are filled in by keyboard: Enter goes down, after the last row to the next table,
 // and after that to the button that saves.
+import { copiedCells } from '#utils/clipboard'
+import { completeTime, dayOf } from '#utils/dates'
 import { notify } from '#utils/notify'
+import { readNumber } from '#utils/numbers'
 import { saves } from './busy-button'
 import { drawNow } from './screens'
 
@@ -151,17 +154,24 @@ export const rowKeys = (prefix: string) => (event: KeyboardEvent, field: HTMLEle
 
 /** "10⇥11⏎12⇥13" as rows of cells; nothing for the text of a single one. */
 export function pastedCells(text: string) {
-  const rows = text
-    .replace(/\r\n?/g, '\n')
-    .replace(/\n$/, '')
-    .split('\n')
-    .map((row) => row.split('\t'))
+  const rows = copiedCells(text)
   return rows.length > 1 || rows[0]!.length > 1 ? rows : undefined
 }
 
-const write = (field: Field, text: string) => {
-  field.value = text.trim()
+/** Fields with a form of their own would be emptied by "25/12/2026" or "7:05". */
+const forms: Record<string, (text: string) => string> = {
+  date: dayOf,
+  time: completeTime,
+  number: (text) => String(readNumber(text) ?? ''),
+}
+
+/** False, and the field keeps what it has, when it cannot hold the text. */
+function write(field: HTMLInputElement, text: string) {
+  const value = forms[field.type]?.(text) ?? text
+  if (text && !value) return false
+  field.value = value
   for (const type of ['input', 'change']) field.dispatchEvent(new Event(type, { bubbles: true }))
+  return true
 }
 
 /** Fills the cells below and to the right. Rows without a field there (headings, sums) are passed over. */
@@ -183,13 +193,16 @@ export function pasteCells(event: ClipboardEvent) {
     while (row && !inputsAt(place).length) row = rowBeside(row, 1)
     if (!row) break
     texts.forEach((text, at) => {
-      const next = inputsAt(place + at).find((one) => !one.disabled && !one.readOnly)
-      if (!next) return
-      write(next, text)
-      filled += 1
+      const next = inputsAt(place + at).find(
+        (one) => !one.disabled && !one.readOnly && !/^(checkbox|radio|file)$/.test(one.type),
+      )
+      if (next && write(next, text)) filled += 1
     })
     row = rowBeside(row, 1)
   }
   const left = cells.flat().length - filled
-  notify(`Đã dán ${filled} ô${left ? ` · ${left} ô không có chỗ nên bỏ qua` : ''}`, left ? 'warning' : 'info')
+  notify(
+    `Đã dán ${filled} ô${left ? ` · ${left} ô không có chỗ hoặc không hợp nên bỏ qua` : ''}`,
+    left ? 'warning' : 'info',
+  )
 }

@@ -1,4 +1,4 @@
-// Copies text, also where the browser has no clipboard service.
+// Copies text, also where the browser has no clipboard service, and reads cells that were copied from a spreadsheet.
 
 /** False: the device does not allow it. */
 export async function copyText(text: string): Promise<boolean> {
@@ -13,4 +13,16 @@ export async function copyText(text: string): Promise<boolean> {
     box.remove()
     return done
   }
+}
+
+/** Rows and cells as they stood there. A cell with line breaks or tabs comes between quotation marks, its own ones doubled. */
+export function copiedCells(text: string): string[][] {
+  const rows: string[][] = [[]]
+  const plain = text.replace(/\r\n?/g, '\n').replace(/\n$/, '')
+  for (const [, quoted, bare = '', end] of plain.matchAll(/(?:"((?:[^"]|"")*)"(?=[\t\n]|$)|([^\t\n]*))(\t|\n|$)/g)) {
+    rows.at(-1)!.push((quoted?.replaceAll('""', '"') ?? bare).normalize('NFC').trim())
+    if (end === '\n') rows.push([])
+    if (!end) break
+  }
+  return rows
 }

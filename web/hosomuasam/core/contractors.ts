@@ -2,6 +2,7 @@
 import type { Contractor, GoodsLine, Goi, Quotation } from '#records/procurement'
 import { boDau, tenThuong } from './names'
 import { so } from './numbers'
+import { copiedCells } from '#utils/clipboard'
 import { isTotal } from '#utils/excel'
 import { readAmount } from '#utils/numbers'
 import { codeKey } from '#utils/text'
@@ -70,21 +71,9 @@ export const dongKhacGia = ({ items }: Pick<Goi, 'items'>, j: number) =>
 
 // ---- rows pasted from a spreadsheet
 
-/** Cells with line breaks come between quotation marks. */
-function cellsOf(text: string): string[][] {
-  const rows: string[][] = [[]]
-  for (const [, quoted, plain = '', end] of text.matchAll(
-    /(?:"((?:[^"]|"")*)"(?=\t|\r?\n|$)|([^\t\r\n]*))(\t|\r?\n|$)/g,
-  )) {
-    rows.at(-1)!.push((quoted?.replaceAll('""', '"') ?? plain).trim())
-    if (end !== '\t') rows.push([])
-  }
-  return rows.filter((cells) => cells.some(Boolean))
-}
-
 /** Without the running number, which some rows may lack, and without sums. */
 function goodsCells(text: string) {
-  const rows = cellsOf(text)
+  const rows = copiedCells(text).filter((cells) => cells.some(Boolean))
   const isNumber = (cell = '') => /^\d+[.)]?$/.test(cell)
   const isNumbered = rows.some((cells) => cells.length > 3 && isNumber(cells[0]))
   return rows

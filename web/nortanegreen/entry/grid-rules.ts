@@ -1,6 +1,7 @@
 // The entry grid of a template: what was typed, what others changed meanwhile, and where the two disagree.
 import type { ListedLine } from '#nortanegreen/api/contract'
 import { TI } from '#nortanegreen/ui/tools'
+import { copiedCells } from '#utils/clipboard'
 
 type Amount = number | null
 
@@ -63,10 +64,9 @@ export function go(grid: LuoiNhap, id: number, typed: string) {
 /** A block copied from a spreadsheet, from the row `from` on; null when it is a single cell's text. */
 export function dan(grid: LuoiNhap, from: number, block: string) {
   if (!/[\n\t]/.test(block)) return null
-  const rows = block.replaceAll('\r', '').split('\n')
-  if (rows.at(-1) === '') rows.pop()
+  const rows = copiedCells(block)
   const cells = grid.dong.slice(from, from + rows.length)
-  for (const [at, { id }] of cells.entries()) dat(grid, id, rows[at]!.split('\t')[0]!)
+  for (const [at, { id }] of cells.entries()) dat(grid, id, rows[at]![0]!)
   return { dan: cells.length, vuot: rows.length - cells.length }
 }
 

@@ -1,15 +1,7 @@
 import { expect, test } from 'vitest'
+import { copiedCells } from '#utils/clipboard'
 import type { Plot } from '#records/plots'
-import {
-  checkPlace,
-  clipboardTable,
-  docToaDo,
-  fullLabelOfPoint,
-  isPoint,
-  isTeam,
-  pastedPlaces,
-  placesOf,
-} from './place-rules'
+import { checkPlace, docToaDo, fullLabelOfPoint, isPoint, isTeam, pastedPlaces, placesOf } from './place-rules'
 
 test('stored places: those of today, the single one of older documents, none that is no place', () => {
   expect(placesOf({ lat: '11.2', lng: 106.7, ghiChu: 'cổng' })).toEqual([{ lat: 11.2, lng: 106.7, ten: 'cổng' }])
@@ -52,8 +44,9 @@ test('a place in a lot of another team is told first', () => {
 
 test('a copied table: cells with quotes and line breaks, teams written once, latitude and longitude in two cells', () => {
   const dms = '"10°45\'30.5""N\n106°40\'12""E"'
-  expect(clipboardTable(`a "b"\t${dms}\r\n\t\n c \t`)).toEqual([
+  expect(copiedCells(`a "b"\t${dms}\r\n\t\n c \t`)).toEqual([
     ['a "b"', '10°45\'30.5"N\n106°40\'12"E'],
+    ['', ''],
     ['c', ''],
   ])
   const text = `Đội\tTổ\tTên\tToạ độ\nJalvo\tTổ 2\tCổng\t${dms}\n\t03\t11,123456\t106,123456\t\nJ\t4`

@@ -3,6 +3,7 @@ import type { OldReceptionPlace, Place, ReceptionPlace } from '#records/receptio
 import type { Plot } from '#records/plots'
 import { distance, partsOf, type Point, readCoordinates } from '#utils/geo'
 import { showNumber } from '#utils/numbers'
+import { copiedCells } from '#utils/clipboard'
 import { fold } from '#utils/text'
 
 /** The usable places of a document, also of an older one with a single place. */
@@ -109,33 +110,6 @@ export function checkPlace(
 
 // ---- a table from a spreadsheet
 
-/** Rows and cells of copied text. A quoted cell may hold tabs, line breaks and doubled quotes. */
-export function clipboardTable(text: string): string[][] {
-  const rows: string[][] = [[]]
-  let cell = ''
-  let quoted = false
-  const endCell = () => {
-    rows.at(-1)!.push(cell.trim())
-    cell = ''
-  }
-  for (let at = 0; at < text.length; at++) {
-    const sign = text[at]!
-    if (quoted) {
-      if (sign !== '"') cell += sign
-      else if (text[at + 1] === '"') cell += text[++at]
-      else quoted = false
-    } else if (sign === '"' && !cell) quoted = true
-    else if (sign === '\t') endCell()
-    else if (sign === '\n' || sign === '\r') {
-      if (sign === '\r' && text[at + 1] === '\n') at++
-      endCell()
-      rows.push([])
-    } else cell += sign
-  }
-  endCell()
-  return rows.filter((cells) => cells.some(Boolean))
-}
-
 const bareTeam = (text: string) => fold(text).replace(/^doi (?:san xuat |sx )?/, '')
 
 /** Does the cell name this team? By its name, its first letters, or its code or the last part of that. */
@@ -177,7 +151,7 @@ export interface PastedPlace {
  */
 export function pastedPlaces(text: string): PastedPlace[] {
   let team = ''
-  return clipboardTable(text).flatMap((cells) => {
+  return copiedCells(text).flatMap((cells) => {
     const [first = '', point = '', ...rest] = cells
     if (!/\d/.test(cells.slice(1).join(''))) return [] // a heading
     team = first || team
