@@ -87,6 +87,10 @@ test('texts of a .csv stay as they stand there', async () => {
       ['A', '22,5', '05/01/2026'],
     ])
   }
+  // "Thị" as older programs on Vietnamese devices save it, and on others.
+  const [old] = await readSheets(new Uint8Array([0x54, 0x68, 0x69, 0xf2, 0x3b, 0xd0]))
+  expect(old!.rows).toEqual([['Thị', 'Đ']])
+  await expect(readSheets(new TextEncoder().encode('Tên;Web\nNguy?n;https://a.vn/b?c=1'))).rejects.toThrow('mất dấu')
 })
 
 test('sheet names stay within 31 characters and differ without regard to case', () => {

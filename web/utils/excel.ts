@@ -117,15 +117,24 @@ export interface ReadSheet {
   left?: number
 }
 
-/** A .csv without a mark of its encoding would be read as Western letters: "Họ" as "Há»". Undefined for workbooks. */
+/**
+ * A .csv without a mark of its encoding would be read as Western letters: "Họ" as "Há». Where Excel does not save it as
+ * UTF-8, it takes the device's old letters: here the Vietnamese ones, elsewhere "?" for what these lack. Undefined for
+ * workbooks, and for texts with a mark of their own.
+ */
 function plainText(bytes: ArrayBuffer | Uint8Array) {
   const [first, second] = new Uint8Array(bytes.slice(0, 2))
   const isWorkbook = (first === 0x50 && second === 0x4b) || first === 0xd0 || first === 0x09
+  if (isWorkbook || first === 0xff || first === 0xfe) return undefined
+  let text: string
   try {
-    return isWorkbook ? undefined : new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+    text = new TextDecoder('utf-8', { fatal: true }).decode(bytes)
   } catch {
-    return undefined
+    text = new TextDecoder('windows-1258').decode(bytes)
   }
+  if (/\p{L}\?\p{L}/u.test(text.replace(/\w+:\/\/[^\s;]+/g, '')))
+    throw new Error('Tệp đã mất dấu tiếng Việt ("Nguy?n"). Lưu lại dạng .xlsx hoặc "CSV UTF-8" rồi chọn lại.')
+  return text
 }
 
 /**

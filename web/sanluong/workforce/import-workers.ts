@@ -27,6 +27,7 @@ import { _doiOptGroups, pointChoices } from './register'
 
 const TOGETHER = 400
 const MOST = 200
+const NAMESAKE = 'Là người khác cùng tên thì ghi ngày sinh vào file, hoặc thêm từng người.'
 
 /** Codes of the last import of this page's life, in the order of its rows. */
 let _lastImportIds: string[] = []
@@ -187,11 +188,18 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
   // By an empty register everybody would be new.
   if (unread.has('workers')) return refuse('Chưa tải được danh sách công nhân. Kiểm tra mạng rồi nhập sau.')
   const here = new Set(alreadyHere(state.rows, state.unit, WORKERS, today()))
-  if (here.size === state.rows.length) return refuse('Mọi người trong file đã có trong danh sách công nhân.')
+  if (here.size === state.rows.length)
+    return refuse(`Mọi người trong file đã có trong danh sách công nhân. ${NAMESAKE}`)
   if (here.size) {
     const title = `${here.size} người trong file đã có trong danh sách công nhân`
-    const text = someOf([...here].map(({ ten, ngaySinh }) => [ten, showDay(ngaySinh)].filter(Boolean).join(' · ')))
-    if (!(await ask({ title, text, yes: `Bỏ qua họ, nhập ${state.rows.length - here.size} người còn lại` })))
+    const names = someOf([...here].map(({ ten, ngaySinh }) => [ten, showDay(ngaySinh)].filter(Boolean).join(' · ')))
+    if (
+      !(await ask({
+        title,
+        text: `${names}\n${NAMESAKE}`,
+        yes: `Bỏ qua họ, nhập ${state.rows.length - here.size} người còn lại`,
+      }))
+    )
       return false
     state.rows = state.rows.filter((row) => !here.has(row))
   }
