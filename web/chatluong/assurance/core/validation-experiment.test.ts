@@ -41,5 +41,6 @@ test('cells that count for nothing are named: a stray text makes the first colum
   const found = (dan: string) => computeExperiment({ dan, hang: ['x', 'y'], nLap: 2, gh: {}, u: {} }).leftOut
   expect(found('1\t2\n3\t4')).toEqual([])
   expect(found('1\t2\n<0,1\t4')).toEqual([1])
+  expect(found('Lan\t2\nHùng\t4\nTrung bình\t3')).toEqual(['Trung bình']) // no third analyst
   expect(found('Lan\t1,234.5\t4\t5\n\t6\t7')).toEqual(['1,234.5', 5])
 })

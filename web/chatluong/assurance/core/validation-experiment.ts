@@ -1,5 +1,6 @@
 // A validation experiment as it is pasted from a workbook: its analysts, and the figures of each grade.
 import type { UncertaintyFields, ValidationEntry } from '#records/laboratory-assurance'
+import { isTotal } from '#utils/excel'
 import { round } from '#utils/numbers'
 import { type Cell, docDan, type Limits, tinhDoChum, tinhU } from './mv-calc'
 
@@ -36,6 +37,14 @@ export function leftOut(rows: readonly Cell[][], grades: number): Cell[] {
   )
 }
 
+/** Rows that sum up others are no analyst's. "SD", "Trung bình", "RSD (%)" … */
+const isSummary = ([first]: readonly Cell[]) =>
+  typeof first === 'string' &&
+  (isTotal(first) ||
+    /^(tb|trung bình|giá trị tb|mean|average|sd|độ lệch|rsd|cv ?%)(?!\p{L})/u.test(
+      first.normalize('NFC').toLowerCase(),
+    ))
+
 export interface Experiment {
   dan: string
   hang: readonly string[]
@@ -46,7 +55,8 @@ export interface Experiment {
 
 /** Of each grade that has results. */
 export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
-  const pasted = docDan(dan)
+  const all = docDan(dan)
+  const pasted = all.filter((row) => !isSummary(row))
   const analysts = analystsOf(pasted, nLap)
   const kq = hang.flatMap((grade, column) => {
     const dc = tinhDoChum(
@@ -63,7 +73,11 @@ export function computeExperiment({ dan, hang, nLap, gh, u }: Experiment) {
     )
     return [{ hang: grade, dc, analyst, u: complete ? tinhU(given) : null }]
   })
-  return { kq, knv: analysts.map(({ name }) => name), leftOut: leftOut(pasted, hang.length) }
+  return {
+    kq,
+    knv: analysts.map(({ name }) => name),
+    leftOut: [...leftOut(pasted, hang.length), ...all.filter(isSummary).map((row) => row[0]!)],
+  }
 }
 export type ExperimentResult = ReturnType<typeof computeExperiment>
 
