@@ -1,5 +1,5 @@
 // Imports of the personnel office's workbooks: its two catalogs, and people, who go into the register of workers too.
-import { ask, showAlert } from '#components/dialog'
+import { ask, askOnce, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
@@ -21,7 +21,7 @@ import { fold } from '#utils/text'
 import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
-import { impossibleDays, notStored, someOf } from './core/worker-sheet'
+import { impossibleDays, notStored, someOf, unlikelyDays } from './core/worker-sheet'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 
@@ -138,13 +138,13 @@ export async function storeFiles(read: readonly FileRecord[]) {
     .filter(({ pii }) => Object.values(pii).some((value) => value.trim()))
     .map(({ maNV, pii }) => ({ ...pii, maNV }))
 
-  const faults = impossibleDays(
-    people.map(({ record, worker }, at) => ({
-      now: { ...inRegister(record), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
-      known: worker,
-    })),
-  )
+  const incoming = people.map(({ record, worker }, at) => ({
+    now: { ...inRegister(record), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
+    known: worker,
+  }))
+  const faults = impossibleDays(incoming)
   if (faults) throw new Error(faults)
+  if (!(await askOnce(unlikelyDays(incoming), read))) return
   const leavers = people.flatMap(({ record, worker }, at) => {
     const day = read[at]!.ngayNghi
     return worker && isDay(day) && day !== dayOf(worker.ngay_nghi_viec) ? [{ idnhanvien: record.maNV, day }] : []

@@ -1,7 +1,7 @@
 // A group of new workers from a workbook, all into one unit and reception point; the last import can be taken back.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { ask, type Dialog, openDialog, showAlert } from '#components/dialog'
+import { ask, askOnce, type Dialog, openDialog, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { table } from '#components/plain-table'
 import { redraw } from '#components/screens'
@@ -21,7 +21,7 @@ import { tenDiemTN } from '#utils/reception-points'
 import { fold } from '#utils/text'
 import { addToRegister, kindChoices, unitOptions } from './add-worker'
 import { dropFromRegister } from './archive-worker'
-import { alreadyHere, type ImportRow, impossibleDays, readWorkers, someOf } from './core/worker-sheet'
+import { alreadyHere, type ImportRow, impossibleDays, readWorkers, someOf, unlikelyDays } from './core/worker-sheet'
 import { _genMaBatch, CodeTaken, createWorkers, hasWeighings, highestUsed } from './new-codes'
 import { _doiOptGroups, pointChoices } from './register'
 
@@ -225,8 +225,10 @@ async function saveImportWorkers(dialog: Dialog, state: Import) {
       updatedAt: at,
       source: 'import-excel',
     }))
-    const faults = impossibleDays(workers.map((now) => ({ now })))
+    const incoming = workers.map((now) => ({ now }))
+    const faults = impossibleDays(incoming)
     if (faults) return refuse(faults)
+    if (!(await askOnce(unlikelyDays(incoming), state))) return false
     for (let first = 0; first < workers.length; first += TOGETHER) {
       const part = workers.slice(first, first + TOGETHER)
       await createWorkers(part)

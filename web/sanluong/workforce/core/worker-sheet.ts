@@ -164,17 +164,27 @@ export function alreadyHere(rows: readonly ImportRow[], unit: string, register: 
   )
 }
 
-/** What the server would refuse of a workbook, by person; '' for none. `known`: what is stored of him stays, right or not. */
-export function impossibleDays(workers: readonly { now: Partial<Worker>; known?: Worker }[]): string {
-  const faults = workers.flatMap(({ now, known }) => {
+interface Incoming {
+  now: Partial<Worker>
+  /** What is stored of him stays, right or not. */
+  known?: Worker
+}
+const daysOf = (workers: readonly Incoming[], doubts: boolean) =>
+  workers.flatMap(({ now, known }) => {
     const changes = Object.fromEntries(
       Object.entries(now).filter(([key, value]) => value !== (known as Record<string, unknown> | undefined)?.[key]),
     )
     return faultsOf(WORKER_DAYS, changes, undefined, { ...known, ...now })
-      .filter(({ unlikely }) => !unlikely)
+      .filter(({ unlikely }) => !!unlikely === doubts)
       .map(({ text }) => `${now.ten_nhanvien || now.idnhanvien || '?'}: ${text}`)
   })
-  return notStored(faults)
+
+/** What the server would refuse of a workbook, by person; '' for none. */
+export const impossibleDays = (workers: readonly Incoming[]) => notStored(daysOf(workers, false))
+/** What hardly can be, to be asked about once. */
+export function unlikelyDays(workers: readonly Incoming[]): string[] {
+  const doubts = daysOf(workers, true)
+  return doubts.length ? [someOf(doubts)] : []
 }
 
 /** Lines for a person to read, the first eight of them. */
