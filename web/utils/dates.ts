@@ -22,6 +22,10 @@ export const today = (now = thisMoment()) => dayText(local(now))
 export const thisMonth = (now = thisMoment()) => today(now).slice(0, 7)
 export const timeNow = (now = thisMoment()) => local(now).toISOString().slice(11, 16)
 
+/** "/2026" behind a number that begins again each year, where it is of another year than this one. */
+export const olderYear = (year: number | string | undefined) =>
+  Number(year) && Number(year) !== Number(today().slice(0, 4)) ? `/${year}` : ''
+
 /**
  * A page that stays open over night goes on with the new day (month, year), unless somebody has chosen another one:
  * `const follow = following(today)` beside the state, `day = follow(day)` at each opening. For what night

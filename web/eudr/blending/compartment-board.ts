@@ -279,7 +279,10 @@ export function compartmentBoard() {
   const keys = shown.map(binKey)
   const twice = new Set(keys.filter((key, at) => keys.indexOf(key) !== at))
   const order = [...shown].sort(
-    (a, b) => Number(a.binNumber) - Number(b.binNumber) || (b.binCycle || 1) - (a.binCycle || 1),
+    (a, b) =>
+      Number(a.binNumber) - Number(b.binNumber) ||
+      Number(b.binYear ?? 0) - Number(a.binYear ?? 0) ||
+      (b.binCycle || 1) - (a.binCycle || 1),
   )
   return html`<div id="blendingBody" class="d-grid gap-2">
     ${audit(base)}

@@ -1,6 +1,7 @@
 // A line that works coagulum takes a storage compartment in place of troughs.
 import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
+import { binLabel } from '#eudr/blending/core/compartments'
 import { BLENDING, type Tank } from '#records/blending'
 import type { LineRecord } from '#records/line-records'
 import { CATEGORY } from '#records/toll'
@@ -37,7 +38,7 @@ export function compartmentRow(bin: Tank, now = today()): CompartmentRow {
   const { binCategory = '', startDate, coc, origin, deletedAt = null } = bin
   return {
     id,
-    name: binNumber ? `Ngăn ${binNumber} · Lần ${binCycle || 1}` : code || id,
+    name: binNumber ? binLabel(bin) : code || id,
     status,
     weight,
     dry,

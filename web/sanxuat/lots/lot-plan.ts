@@ -4,7 +4,7 @@ import type { DryingTrolley } from '#records/line-records'
 import { choices } from '#components/choices'
 import { markupOf } from '#components/markup'
 import { unlessTyped } from '#components/unless-typed'
-import { today } from '#utils/dates'
+import { olderYear } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { PACKAGE_LETTERS, packageShares } from '#sanxuat/bales/core/bales'
@@ -22,9 +22,6 @@ export interface LotPlan {
   /** Behind each lot number: it tells the material source. */
   suffix?: string
 }
-
-/** Numbers begin again each year: an older lot tells its own. */
-const olderYear = (year: number | undefined) => (year && year !== Number(today().slice(0, 4)) ? `/${year}` : '')
 
 /** An unfinished lot in a list to choose from. */
 export const unfinishedName = (

@@ -28,7 +28,9 @@ const intake = (fill: Fill, fresh: Column, dry: Column) => {
 export function compartment(bin: Tank) {
   const { totalWeight, inputDryKg, drc, fills = [], plotCodes = [], note, noteUpdatedAt, noteByName } = bin
   const [fresh, dry] = [inColumn(fills.map(({ freshKg }) => freshKg)), inColumn(fills.map(({ dryKg }) => dryKg))]
-  return html`<h2 class="h4 m-0">${binLabel(bin)} <small class="text-secondary">· ${bin.binYear ?? ''}</small></h2>
+  return html`<h2 class="h4 m-0">
+      ${binLabel({ ...bin, binYear: undefined })} <small class="text-secondary">· ${bin.binYear ?? ''}</small>
+    </h2>
     <div class="k-bar align-items-center">
       <span class="k-st info">${statusLabel(bin, false) || 'Đang nhập mủ'}</span>
       <span>${isCompartment(bin) ? categories[bin.binCategory ?? ''] : bin.grade}</span>

@@ -1,6 +1,7 @@
 // Storage compartments: their numbers and cycles, what they are called, and what is suspicious about them.
 import type { BinCategory, Fill, Tank } from '#records/blending'
 import { CATEGORY } from '#records/toll'
+import { olderYear } from '#utils/dates'
 import { keyOfRef } from './tanks'
 
 /** What a compartment holds; empty: coagulum in general. */
@@ -12,8 +13,9 @@ export const categories: Record<BinCategory | '', string> = {
   day: CATEGORY.day.label,
 }
 
-export const binLabel = ({ binNumber, binCycle }: Pick<Tank, 'binNumber' | 'binCycle'>) =>
-  `Ngăn ${binNumber ?? '?'} · Lần ${binCycle || 1}`
+/** In January those of last year still stand beside the new ones. */
+export const binLabel = ({ binNumber, binCycle, binYear }: Pick<Tank, 'binNumber' | 'binCycle' | 'binYear'>) =>
+  `Ngăn ${binNumber ?? '?'} · Lần ${binCycle || 1}${olderYear(binYear)}`
 
 /** Two records with one key are booked as one filling, and both count in the balance. */
 export const binKey = ({ binNumber, binCycle, binYear }: Pick<Tank, 'binNumber' | 'binCycle' | 'binYear'>) =>

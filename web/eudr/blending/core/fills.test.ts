@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Fill, Tank, VehicleRef } from '#records/blending'
-import { auditBins, nextCycle } from './compartments'
+import { today } from '#utils/dates'
+import { auditBins, binLabel, nextCycle } from './compartments'
 import { dayRecords, stateOfRef } from './fill-trucks'
 import { doubtOf, mergeFills, readTyped, refusalOf, typedRefs, withoutTruck } from './fills'
 import { keyOfTrip, reconcile } from './reconcile-weights'
@@ -153,6 +154,9 @@ test('cycles follow the highest one, and the audit finds what harms the balance'
   const bins = [bin('a', {}), bin('b', { binCycle: 3 }), bin('c', { binCycle: 7, binYear: 2025 })]
   expect(nextCycle(bins, { id: '', number: '11', year: 2026 })).toBe(4)
   expect(nextCycle(bins, { id: '', number: '12', year: 2026 })).toBe(1)
+  const thisYear = Number(today().slice(0, 4))
+  const labels = [thisYear, thisYear - 1].map((binYear) => binLabel(bin('', { binYear })))
+  expect(labels).toEqual(['Ngăn 11 · Lần 1', `Ngăn 11 · Lần 1/${thisYear - 1}`])
   const found = auditBins([
     ...bins,
     bin('d', { binCycle: 1, status: 'done', inputDryKg: 0 }),
