@@ -17,3 +17,18 @@ test('an unread record is no missing right; with the line the page opens by itse
   await page.getByRole('button', { name: 'Giao nhận' }).waitFor()
   expect(await unread.count()).toBe(0)
 })
+
+test('a page whose connection to the documents broke for good asks to be loaded again', async () => {
+  const page = await suite.open('/app-sanxuat', { as: 'sanxuat' })
+  await page.getByRole('button', { name: '+ Tạo Phiếu' }).waitFor()
+  // Without any room on the device its client fails for good, and tells nobody.
+  await page.evaluate(() => {
+    Storage.prototype.setItem = () => {
+      throw new DOMException('full', 'QuotaExceededError')
+    }
+  })
+  await page.getByRole('button', { name: 'Tiếp nhận' }).click()
+  await page.getByRole('alert').getByRole('button', { name: 'Tải lại' }).click()
+  await page.getByRole('button', { name: 'Tiếp nhận' }).and(page.locator('[aria-current]')).waitFor()
+  expect(await page.getByRole('alert').getByText('mất kết nối').count()).toBe(0)
+})

@@ -1,5 +1,5 @@
-// Runs on the portal and on every application page, behind their start: looks at the device's clock, keeps the page for days
-// without a network, and brings the AI assistant.
+// Runs on the portal and on every application page, behind their start: looks at the device's clock and at the connection
+// to the documents, keeps the page for days without a network, and brings the AI assistant.
 import { whenIdle } from '#utils/idle'
 
 /** Whoever came by a link, not through the portal, has no worker yet: it is told what this page has loaded without it. */
@@ -22,6 +22,7 @@ if (top === self) {
   void whenIdle(3000)
     .then(keepPage)
     .catch(() => {})
+  import('./reload-banner').then(({ watchDocuments }) => watchDocuments()).catch(() => {})
   import('./clock').then(({ watchClock }) => watchClock()).catch(() => {})
   void whenIdle(8000)
     // Who waited long for the page has a slow line, and that belongs to the first tab now.

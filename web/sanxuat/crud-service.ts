@@ -2,6 +2,7 @@
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { collection as documentsOf, db, doc } from '#utils/db'
+import { keepOnDevice } from '#utils/device-store'
 import type { DocsQuery } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -67,13 +68,10 @@ function stored(key: string): Copy | undefined {
   }
 }
 
+/** Where the device's storage is full, the next load asks the back end. */
 function store(key: string, data: Doc[]) {
-  try {
-    const copy: Copy = { data, timestamp: rightNow(), user: modules.currentUser?.uid }
-    localStorage.setItem(key, JSON.stringify(copy))
-  } catch {
-    // The device's storage is full: the next load asks the back end.
-  }
+  const copy: Copy = { data, timestamp: rightNow(), user: modules.currentUser?.uid }
+  keepOnDevice(key, copy)
 }
 
 /** One copy for each query: other conditions, another factory or order are another list. */

@@ -25,6 +25,7 @@ const texts: [RegExp, string][] = [
     /.*(?:No document to update|update a document that doesn't exist).*/,
     'Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.',
   ],
+  [/FIRESTORE \S+ INTERNAL ASSERTION FAILED.*/s, 'Trang này mất kết nối với dữ liệu. Hãy tải lại trang.'],
   [/.*cannot be written because its size.*/, 'Nội dung quá dài để lưu (tối đa 1 MB).'],
 ]
 

@@ -65,7 +65,7 @@ const isFull = (error: unknown) =>
 function write(key: string, entry: Entry, tags: string[]): boolean {
   const store = () => {
     const text = JSON.stringify(entry)
-    localStorage.setItem(key, text)
+    if (!keepOnDevice(key, text)) throw new DOMException('', 'QuotaExceededError')
     const line = { expiresAt: entry.expiresAt, tags, size: text.length }
     localStorage.setItem(INDEX_KEY, JSON.stringify({ ...cacheIndex(), [key]: line }))
     return true

@@ -1,0 +1,30 @@
+// Where only loading the page again helps. Stays until then.
+import { onLog } from 'firebase/app'
+import { html, render } from 'lit-html'
+
+export function offerReload(id: string, text: string) {
+  if (document.getElementById(id)) return
+  const banner = document.createElement('div')
+  banner.id = id
+  banner.className = 'k-offline sticky-top'
+  banner.setAttribute('role', 'alert')
+  render(
+    html`<span class="flex-fill">${text}</span>
+      <button type="button" class="btn btn-light" @click=${() => location.reload()}>Tải lại</button>`,
+    banner,
+  )
+  document.body.prepend(banner)
+}
+
+const heard: [RegExp, () => void][] = []
+/** Some troubles the client of the documents tells its log alone, and the log has one reader. */
+export function whenLogged(words: RegExp, act: () => void) {
+  heard.push([words, act])
+  onLog(({ message }) => heard.forEach(([one, told]) => one.test(message) && told()), { level: 'warn' })
+}
+
+/** After a fault of its own the client answers nothing any more, and lists that others change stand still without a word. */
+export const watchDocuments = () =>
+  whenLogged(/INTERNAL UNHANDLED ERROR/, () =>
+    offerReload('documentsLost', '⚠️ Trang này mất kết nối với dữ liệu: chưa lưu và chưa nhận được gì thêm.'),
+  )
