@@ -83,6 +83,8 @@ export interface Store {
    * written meanwhile.
    */
   commitLarge(writes: Iterable<Write>): Promise<Commit>
+  /** Was there a document of this name, which has been deleted in the last weeks? */
+  wasDeleted(path: string): boolean
   /** Deletions under the query's collection since then; null when they are not kept that far back, or are too many. */
   deletedSince(query: Query, time: number): string[] | null
   /** All documents of the query's collection written since then, whether the query holds them or not; null: too many. */

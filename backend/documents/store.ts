@@ -222,6 +222,12 @@ class DocumentStore implements Store {
     this.planner.indexFor(this.collections.get(collection)!, fixed, orders)
   }
 
+  wasDeleted(path: string): boolean {
+    const [parent, name] = split(path)
+    const { id = -1 } = this.collections.get(parent) ?? {}
+    return this.database.all('select 1 from tomb where coll=? and name=?', id, name).length > 0
+  }
+
   deletedSince(query: Query, time: number): string[] | null {
     if (time < this.deletionsFrom) return null
     const news = this.under(compileQuery(query)).flatMap(({ id, path }) =>

@@ -203,6 +203,7 @@ export const rules: Rules = {
         keepsCatalog(ask)),
   },
   [FERTILISER_DIARY]: {
+    once: true,
     holds: DIARY_HELD,
     read,
     write: (ask) =>

@@ -2,6 +2,7 @@ import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { WorkMinutes } from '#records/field-minutes'
 import type { HarvestRecord } from '#records/harvest'
+import { diaryEntry } from '#sanluong/fertiliser/diary-entry'
 import { figuresOf } from '#sanluong/team-month/core/figures'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, deleteDoc, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
@@ -276,4 +277,15 @@ test('an outside garden has a code of its own: trucks are credited by it', async
   await expect(garden('NEW', { maWexKhac: ['VD4'] })).rejects.toThrow('đã thuộc vườn VĐ4')
   await garden('NEW')
   await garden('NEW', { ten: 'x' })
+})
+
+test('what a colleague deleted does not come back from a phone that never heard of its arrival', async () => {
+  const { documents } = await withBackend(company, { as: leader })
+  const row = { ...place, ...mine, id: 'a', nam: year, doi: 'VA', ngay: day, lan: 1, bao: [5, 0, 0, 0], dtBon: 9.8 }
+  const send = () => diaryEntry.save(row as Parameters<typeof diaryEntry.save>[0], { title: 'Bón phân' })
+  await send()
+  await send() // its answer got lost
+  documents.delete('sanluong_bonphan_nk/a')
+  await expect(send()).rejects.toThrow('rồi có người xóa')
+  expect(documents.list('sanluong_bonphan_nk')).toEqual([])
 })

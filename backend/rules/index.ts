@@ -75,6 +75,11 @@ export interface Rule {
   write: (ask: Ask) => boolean
   /** Auditors write nowhere, whatever `write` says, except where this is set. */
   auditorsToo?: boolean
+  /**
+   * A device that has not heard that its record arrived sends it again, perhaps the next day: what has been deleted meanwhile
+   * does not come back by that.
+   */
+  once?: true
   /** Fields that only some of those who read the records see; a query that asks by them is theirs alone, too. */
   closed?: { fields: readonly string[]; to: (ask: Asker) => Opening }
   /** What the records may hold, for everybody: asked of the fields that a write changes. */
@@ -340,6 +345,7 @@ export class Judge {
     const holdings = new Holdings(changes, this.view)
     this.checkNames(changes, holdings)
     this.checkKinds(changes, holdings)
+    this.checkReturns(changes)
     for (const { path, before, after } of changes)
       if (!this.ask('write', path, before, after)) throw this.refused(after ? 'writing' : 'deleting', path)
     this.checkRights(changes)
@@ -355,6 +361,17 @@ export class Judge {
     if (!odd || isAdmin({ caller: this.caller, get: this.get, may: this.may(false) })) return
     this.why = `Mã "${odd.path.slice(odd.path.lastIndexOf('/') + 1)}" có dấu cách hoặc dấu ẩn thừa: gõ lại.`
     throw this.refused('writing', odd.path)
+  }
+
+  /** Administrators bring old ones back. */
+  private checkReturns(changes: Change[]) {
+    const back = changes.find(
+      ({ path, before, after }) =>
+        !before && after && this.entries.get(pattern(folderOf(path)))?.rule.once && this.store.wasDeleted(path),
+    )
+    if (!back || isAdmin({ caller: this.caller, get: this.get, may: this.may(false) })) return
+    this.why = 'Mục này đã lên máy chủ từ lần gửi trước, rồi có người xóa.'
+    throw this.refused('writing', back.path)
   }
 
   /** Nobody brings about a right that he may not give. */

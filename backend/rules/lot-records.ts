@@ -135,6 +135,7 @@ export const rules: Rules = {
   },
   // Afterwards only its writer and administrators change it, and a visit never turns into minutes (`loai`).
   [VISITS]: {
+    once: true,
     holds: LOT_VISITS,
     read,
     write: (ask) => {

@@ -135,6 +135,7 @@ export const rules: Rules = {
   },
   [OLD_TANKS]: { read: entries.read, write: () => false },
   [DELIVERY_NOTES]: {
+    once: true,
     holds: DELIVERY_HELD,
     ...signed('giaonhan'),
     write: (ask) => signed('giaonhan').write(ask) && isDried(ask),

@@ -477,7 +477,7 @@ const own = (ask: Ask) =>
   (ask.doc ?? ask.next)?.userId === uidOf(ask) && (ask.next?.userId ?? uidOf(ask)) === uidOf(ask)
 
 export const rules: Rules = {
-  [SUPPLY_ORDERS]: { holds: ORDERS_HELD, read: comes, write: writesOrder },
+  [SUPPLY_ORDERS]: { once: true, holds: ORDERS_HELD, read: comes, write: writesOrder },
   [SUPPLY_SESSIONS]: { holds: SESSIONS_HELD, read: comes, write: writesSession },
   [SUPPLY_PRODUCTS]: { read: comes, write: isClerk },
   [SUPPLY_TEMPLATES]: {
