@@ -130,6 +130,8 @@ test('no word, place or name makes an administrator, a director or an approver',
   await admin.change(`${TEAMS}/to-thi-nghiem`, { managerId: 'kiemnghiem' })
   const puppet = await clerk.hires('bu-nhin')
   const own = 'categoryPositions/chuyen-vien'
+  const named = await clerk.hires('theo-ten')
+  expect(await clerk.change(records(named), { position: 'Trợ tá', assignments: [] })).toBe(true)
   const of = (uid: string, data: Data) => () => clerk.change(records(uid), data)
   const assigned = (positionName: string) => [
     { isPrimary: true, departmentId: 'hanh-chinh', departmentName: '', positionId: 'nhan-vien', positionName },
@@ -146,6 +148,8 @@ test('no word, place or name makes an administrator, a director or an approver',
     'director by name': of(puppet, { assignments: assigned('Giám đốc') }),
     'her own level': () => clerk.change(own, { level: 1 }),
     'her own name': () => clerk.change(own, { name: 'Chuyên viên Giám đốc' }),
+    'the director’s position called like that of an older record': () =>
+      clerk.change('categoryPositions/tong-giam-doc', { name: 'Trợ tá' }),
     'the director lowered': () => clerk.change('categoryPositions/tong-giam-doc', { level: 9 }),
     'the director moved': of(DIRECTOR, { position: 'nhan-vien', assignments: assigned('Nhân viên') }),
     'the director dismissed': of(DIRECTOR, { status: 'resigned' }),

@@ -15,7 +15,7 @@ import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { positionOf } from './people'
-import type { Reader } from './place-ids'
+import { calledSo, namesOf, type Reader } from './place-ids'
 import { ofDepartment, ofPosition, rightsOf, unitsOf } from './rights-of'
 import { folderOf } from './commit-view'
 
@@ -92,7 +92,7 @@ const movesDirector = (old: Rights, records: (Data | null)[], may: (right: strin
 
 /** Fields of a person from which rights follow: the others change every day. */
 export const decisive =
-  'role isAdmin status disabled department position positionId assignments team username email appRolesCache roles isoRoles employeeCode code'.split(
+  'role isAdmin status disabled department position positionId factory assignments team username email appRolesCache roles isoRoles employeeCode code'.split(
     ' ',
   )
 export const same = (a: unknown, b: unknown) => a === b || JSON.stringify(a) === JSON.stringify(b)
@@ -171,6 +171,13 @@ const byLists =
     return { people: [...new Set(fields.flatMap((name) => [before?.[name], after?.[name]].flatMap(accountsIn)))] }
   }
 
+/** Older records name a place where its id belongs: under another name it is that of other people. */
+function renamed(catalog: typeof POSITIONS | typeof DEPARTMENTS, { id, before, after }: Touched, reader: Reader) {
+  const [old, next] = [before, after].map((entry) => [...namesOf(catalog, entry), entry?.factory])
+  if (before && after) return same(old, next) ? [] : calledSo(reader, [...old!, ...next!])
+  return calledSo(reader, [...old!, ...next!, id])
+}
+
 /**
  * Collections in which others than administrators bring about rights, or lists name who has some. A field that keeps a
  * list of names of its own adds its line.
@@ -184,8 +191,14 @@ const ways: Record<string, Way> = {
     const heads = [before.get(`${TEAMS}/${String(old?.team)}`), after.get(`${TEAMS}/${String(next?.team)}`)]
     return { people: [id, ...heads.map((team) => team?.managerId)] }
   },
-  [POSITIONS]: ({ id }, before, after) => ({ places: [ofPosition(before, id), ofPosition(after, id)] }),
-  [DEPARTMENTS]: ({ id }, before, after) => ({ places: [ofDepartment(before, id), ofDepartment(after, id)] }),
+  [POSITIONS]: (write, before, after) => ({
+    people: renamed(POSITIONS, write, before),
+    places: [ofPosition(before, write.id), ofPosition(after, write.id)],
+  }),
+  [DEPARTMENTS]: (write, before, after) => ({
+    people: renamed(DEPARTMENTS, write, before),
+    places: [ofDepartment(before, write.id), ofDepartment(after, write.id)],
+  }),
   /** A unit that gets the name of a department opens its faces there. */
   [COL.doi]: ({ id, before: old, after: next }, before, after) => {
     if (!next || (same(old?.ten_doi, next.ten_doi) && same(old?.tenCu, next.tenCu))) return {}
