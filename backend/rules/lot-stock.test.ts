@@ -416,6 +416,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
       'eudrTollTransship/v': { tollPartnerId: 'p1', outputs: [{ vehicleNo: 'V1', weighedKg: 900 }] },
       'eudrBlending/toll': brought('v#0', day),
+      'eudrBlending/older': brought('lost', day),
       'productionBatches/b': {
         ...batch,
         techParams: { channels: [{ muong: 1 }] },
@@ -494,6 +495,11 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a partner’s vehicle into a second one, days later': () =>
         setDoc(at('eudrBlending/m'), brought('v#0', '2026-12-09')),
       'the same by another spelling': () => setDoc(at('eudrBlending/m'), brought('v#00', day)),
+      'more rubber of a vehicle whose record is gone': change('eudrBlending/older', {
+        totalWeight: 9000,
+        inputDryKg: 450,
+        fills: [{ ...brought('lost', day).fills[0], freshKg: 9000 }],
+      }),
       'that vehicle taken out of the first one, not its weight': change('eudrBlending/toll', {
         fills: [{ date: day, subtype: 'dong', freshKg: 900, dryKg: 450 }],
       }),
@@ -604,6 +610,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'and under another plate': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',
     'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
     'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
+    'more rubber of a vehicle whose record is gone': 'Đợt nhập 9.000 kg, mà xe chỉ chở 900 kg.',
     'that vehicle taken out of the first one, not its weight': 'Đợt nhập 900 kg, mà xe chỉ chở 0 kg.',
     'the row that adds up the day’s trucks': 'Xe sum (Mủ chén): không có trong số cân của ngày, tải lại danh sách xe.',
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',

@@ -42,7 +42,13 @@ export function takesFromItsPartner(ask: Ask): boolean {
   insist(!more.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
   return added(was?.fills as typeof fills, fills).every(({ freshKg = 0, shipmentRefs = [] }) => {
     if (!shipmentRefs.length) return true
-    const kg = sum(shipmentRefs.map((name) => vehicleOf(ask, name)?.kg ?? freshKg)) // a vehicle of before may be gone
+    // Of a vehicle whose record is gone nobody knows the load: it stays as heavy as it was.
+    const loads = shipmentRefs.map((name) => vehicleOf(ask, name)?.kg)
+    const old = was?.fills?.find((one) => one.shipmentRefs?.some((name) => shipmentRefs.includes(name)))
+    const isNew = (at: number) => !old?.shipmentRefs?.includes(shipmentRefs[at]!)
+    const kg = loads.includes(undefined)
+      ? (old?.freshKg ?? 0) + sum(loads.map((load, at) => (isNew(at) ? (load ?? 0) : 0)))
+      : sum(loads as number[])
     return insist(freshKg <= kg + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(kg)} kg.`)
   })
 }
