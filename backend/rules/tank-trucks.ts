@@ -157,8 +157,12 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
       return false
     insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
     const brought = vehicleRefs.map((ref) => {
-      const truck = weighedTruck(ask, trucks, ref.deliveryId)
-      return truck && !ref.manual && subtype !== 'dongchen' ? kgOfKind(truck, subtype) : { fresh: KG_MAX, dry: KG_MAX }
+      if (ref.manual || subtype === 'dongchen') return { fresh: KG_MAX, dry: KG_MAX }
+      const key = keyOfRef({ ...ref, ngay: ref.ngay || fill.date }) // by which older intakes know it
+      const truck =
+        weighedTruck(ask, trucks, ref.deliveryId) ??
+        trucks.find(({ soXe, ngay, _tripNo }) => vehicleKey(soXe, ngay, _tripNo) === key)
+      return truck ? kgOfKind(truck, subtype) : stays // its record is gone
     })
     // Without a DRC yet nothing tells the dry weight; one that was corrected meanwhile differs a little.
     const [fresh, dry] = [sum(brought.map((one) => one.fresh)), sum(brought.map((one) => one.dry || one.fresh))]
