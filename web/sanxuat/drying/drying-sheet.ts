@@ -11,7 +11,7 @@ import { sheet } from '#sanxuat/processing/form-rows'
 import { number, text } from '#sanxuat/processing/form-state'
 import { shiftOf, windowsFor } from '#sanxuat/lines/line-shifts'
 import { dryingSheet, type SheetRow } from '#sanxuat/shifts/shift-handover'
-import { absoluteMinutes, addDays, minutesOf } from '#utils/dates'
+import { absoluteMinutes, addDays, instantOf, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
 
@@ -149,6 +149,12 @@ export function daysOf({ timeIn, timeOut, overnight, stored }: DryingRow): { dat
       : known || (overnight && isCarried() ? addDays(production, -1) : addDays(start.day, late ? 1 : 0))
   const over = overnight || (entry !== null && exit !== null && exit < entry)
   return { dateIn, dateOut: exit === null || !dateIn ? '' : addDays(dateIn, over ? 1 : 0) }
+}
+
+dryingSheet.isToCome = (row) => {
+  const { timeOut, exitConfirmed } = row as DryingRow
+  const exit = exitConfirmed ? undefined : instantOf(`${daysOf(row as DryingRow).dateOut} ${timeOut}`)
+  return !!exit && exit.getTime() > Date.now()
 }
 
 // ---- storing

@@ -27,8 +27,10 @@ beforeEach(() => {
   dryingSheet.rows = [
     { trolleyNo: 1, timeOut: '10:00', exitedByShift: 'SX-3' },
     { trolleyNo: '2' },
+    { trolleyNo: 3, timeOut: '23:00' },
     { trolleyNo: null },
   ]
+  dryingSheet.isToCome = ({ timeOut }) => timeOut === '23:00'
 })
 afterEach(() => publish({ ...before, currentFactory: undefined }))
 
@@ -49,14 +51,15 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
   expect(dryingSheet.rows[0]!.exitedByShift).toBe('SX-3')
 
   await Promise.all([endShift(), agree()])
-  expect(told.at(-1)).toBe('Đã kết thúc Ca 1. 1 thùng ra lò, 1 thùng còn trong lò.')
+  expect(told.at(-1)).toBe('Đã kết thúc Ca 1. 1 thùng ra lò, 2 thùng còn trong lò.')
   expect(dryingSheet.handovers).toMatchObject([
-    { action: 'end_shift', shiftCode: 'SX-1', userId: 'leader', trolleysExited: [1], trolleysInOven: [2] },
+    { action: 'end_shift', shiftCode: 'SX-1', userId: 'leader', trolleysExited: [1], trolleysInOven: [2, 3] },
   ])
   expect(dryingSheet.rows[0]).toMatchObject({ exitedByShift: 'SX-1', locked: true, shiftLabel: 'Ca 1' })
+  expect(dryingSheet.rows[2]!.exitedByShift).toBeUndefined() // the next shift takes it out, at its real time
   await acceptShift()
   await acceptShift()
-  expect(told.slice(-2)).toEqual(['Đã tiếp nhận ca. 1 thùng còn trong lò.', 'Không có ca nào cần tiếp nhận'])
+  expect(told.slice(-2)).toEqual(['Đã tiếp nhận ca. 2 thùng còn trong lò.', 'Không có ca nào cần tiếp nhận'])
 })
 
 test('trolleys in the oven go on in one sheet of the next day, and keep their origin', async () => {

@@ -40,6 +40,8 @@ export const dryingSheet = {
   ovenId: '',
   rows: [] as SheetRow[],
   handovers: [] as ShiftHandover[],
+  /** The form's: an exit that was reckoned ahead has not come yet. */
+  isToCome: (_row: SheetRow): boolean => false,
 }
 
 const choice = { shift: '' }
@@ -72,6 +74,7 @@ async function shiftAtWork() {
 const UNREAD = 'Chưa đọc được ca của bạn. Kiểm tra mạng rồi thử lại.'
 
 const trolleyRows = () => dryingSheet.rows.filter(({ trolleyNo }) => Number.parseInt(String(trolleyNo ?? ''), 10) > 0)
+const isOut = (row: SheetRow) => !!row.timeOut?.trim() && !dryingSheet.isToCome(row)
 const numbersOf = (rows: readonly SheetRow[]) => rows.map(({ trolleyNo }) => Number.parseInt(String(trolleyNo), 10))
 
 const entryOf = (action: ShiftHandover['action'], shiftCode: string): ShiftHandover => {
@@ -116,13 +119,17 @@ export async function endShift() {
   if (!(await showConfirm(`Xác nhận kết thúc ${name}?\n\n${text}`))) return
 
   const rows = trolleyRows()
-  const out = rows.filter(({ timeOut }) => !!timeOut?.trim())
-  const inside = numbersOf(rows.filter((row) => !out.includes(row)))
+  const out = rows.filter(isOut)
+  const inside = rows.filter((row) => !out.includes(row))
   const marks = out.map((row) => row.exitedByShift)
   for (const row of out) row.exitedByShift = shift
   let arrived: boolean
   try {
-    arrived = await save({ ...entryOf('end_shift', shift), trolleysExited: numbersOf(out), trolleysInOven: inside })
+    arrived = await save({
+      ...entryOf('end_shift', shift),
+      trolleysExited: numbersOf(out),
+      trolleysInOven: numbersOf(inside),
+    })
   } catch (error) {
     console.error('[ca]', error)
     notify('Lỗi lưu phiếu khi kết thúc ca', 'error')
@@ -134,7 +141,8 @@ export async function endShift() {
   await refreshHandover()
   for (const row of out) row.locked = true
   redraw()
-  await checkOvernight(shift, inside)
+  // Those that have their time leave on this sheet.
+  await checkOvernight(shift, numbersOf(inside.filter(({ timeOut }) => !timeOut?.trim())))
 }
 
 export async function acceptShift() {
@@ -143,7 +151,7 @@ export async function acceptShift() {
   if (shift === undefined) return
   if (!shift) return notify('Vui lòng chọn ca sản xuất cần tiếp nhận', 'warning')
   if (!(await readState()).needsAcceptance) return notify('Không có ca nào cần tiếp nhận', 'warning')
-  const inside = trolleyRows().filter(({ timeOut }) => !timeOut?.trim()).length
+  const inside = trolleyRows().filter((row) => !isOut(row)).length
   let arrived: boolean
   try {
     arrived = await save(entryOf('accept_shift', shift))
