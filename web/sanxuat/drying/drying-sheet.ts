@@ -14,6 +14,7 @@ import { dryingSheet, type SheetRow } from '#sanxuat/shifts/shift-handover'
 import { absoluteMinutes, addDays, instantOf, minutesOf } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { readNumber } from '#utils/numbers'
+import { rightNow } from '#utils/server-clock'
 
 export interface DryingRow extends SheetRow {
   key: number
@@ -154,7 +155,7 @@ export function daysOf({ timeIn, timeOut, overnight, stored }: DryingRow): { dat
 dryingSheet.isToCome = (row) => {
   const { timeOut, exitConfirmed } = row as DryingRow
   const exit = exitConfirmed ? undefined : instantOf(`${daysOf(row as DryingRow).dateOut} ${timeOut}`)
-  return !!exit && exit.getTime() > Date.now()
+  return !!exit && exit.getTime() > rightNow()
 }
 
 // ---- storing

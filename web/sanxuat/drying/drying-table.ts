@@ -16,7 +16,7 @@ import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { saveBar } from '#sanxuat/processing/save-bar'
-import { fromAbsoluteMinutes, showDay, showShortDay } from '#utils/dates'
+import { absoluteMinutes, fromAbsoluteMinutes, showDay, showShortDay, timeNow, today } from '#utils/dates'
 import { lineIsAway } from '#utils/line'
 import {
   anchor,
@@ -244,7 +244,9 @@ function lineBlock(block: Block) {
   const left = rows.filter(({ carried, elsewhere }) => carried && elsewhere)
   const { id } = line
   const { trolleys, troughs, more } = crumbedFor(id)
-  const out = rows.filter(({ timeOut }) => timeOut).length
+  // Exits are also reckoned ahead.
+  const now = absoluteMinutes(today(), timeNow())!
+  const out = rows.filter(({ timeOut, minutes }) => timeOut && (minutes.exit ?? 0) <= now).length
   return html`<section
     class="card sy-block"
     ${dataset({ gkey: id, dc: id, recs: sheets.map((sheet) => sheet.id).join(','), anchor: coagulationDay() })}
