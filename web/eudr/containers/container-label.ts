@@ -29,7 +29,10 @@ export async function printQR(id: string) {
   if (!container) return
   const { toDataURL } = await import('qrcode')
   const qr = await toDataURL(containerAddress(container.containerCode), { margin: 1, width: 300 }).catch(() => '')
-  const sheet = html`<section class="k-paper text-center" style="width:105mm;min-height:148mm;padding:8mm">
+  const sheet = html`<section
+    class="k-paper text-center"
+    style="width:105mm;min-height:148mm;padding:8mm;font-family:var(--bs-font-sans-serif)"
+  >
     <div class="fs-2 fw-bold">📦 ${container.containerCode}</div>
     ${qr ? html`<img src=${qr} alt="Mã QR container" style="width:62mm;height:62mm" />` : html`<p>QR lỗi</p>`}
     <p>${summary(container)}</p>

@@ -179,7 +179,7 @@ export async function buildPdf({ statement, order, find, codes, assets }: PaperI
   paper.row('Net mass', `${number(statement.netMassKg)} kg`)
 
   paper.section('SHIPMENT')
-  paper.row('Contract', statement.orderCode)
+  paper.row('Contract', statement.orderCode || order?.orderCode)
   paper.row('Buyer', [order?.buyerName, countryInEnglish(order?.buyerCountry)].filter(Boolean).join(', '))
   paper.row('Buyer EORI', order?.buyerEori)
   paper.row('Delivery instruction', statement.diId ? statement.diCode : 'Whole contract')

@@ -53,7 +53,7 @@ function row(statement: Statement) {
       ${originBadge(statement)}
       ${euReferenceNumber ? html`<div class="text-secondary">Ref: ${euReferenceNumber}</div>` : nothing}
     </td>
-    <td data-label="Hợp đồng">${statement.orderCode}</td>
+    <td data-label="Hợp đồng">${statement.orderCode || orderBook.byId(statement.orderId)?.orderCode}</td>
     <td data-label="Chỉ thị">
       ${
         diId
