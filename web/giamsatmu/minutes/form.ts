@@ -7,7 +7,7 @@ import { dateField, showDate } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { takenBack } from '#components/field-form'
 import { failure, redraw, skeleton } from '#components/screens'
-import { dates, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
+import { _dtn, dates, doiName, teamsByName, toNameHT } from '#giamsatmu/page'
 import { showDay, today } from '#utils/dates'
 import { fold } from '#utils/text'
 import { BB_KHOI, BB_TO_GS, HEAD, PRODUCTION } from './core/blocks'
@@ -144,9 +144,11 @@ const named = (kind: string, name: string) =>
   fold(name).startsWith(fold(kind)) ? html`<strong>${name}</strong>` : html`${kind} <strong>${name || '…'}</strong>`
 
 function head() {
-  const { maBienBan, soBienBan, toGiamSatTen } = form.data ?? {}
+  // Names as they were: teams and points get others, which what is signed does not.
+  const { maBienBan, soBienBan, toGiamSatTen, doiTen, toTen } = form.data ?? {}
   const rows = bbDanhSachKy(current() as Minutes)
   const group = toGiamSatTen ?? BB_TO_GS.find(({ id }) => id === form.group)?.ten ?? ''
+  const point = toTen ? _dtn(toTen) : form.point && toNameHT(form.point)
   return html`<div class="text-center mb-3">
       <div class="fw-bold">${HEAD.company}</div>
       <h2 class="h4 fw-bold mt-3 mb-1">${HEAD.title}</h2>
@@ -154,8 +156,8 @@ function head() {
     </div>
     <p class="mb-1">
       Ngày ${showDay(dates.bbNgay)}, <strong>${group || '(chưa chọn tổ giám sát)'}</strong> giám sát việc khai thác và
-      thu mủ tại ${named('điểm tiếp nhận', form.point && toNameHT(form.point).split('_')[0]!)},
-      ${named('đội', form.team && (doiName[form.team] || form.team))}.
+      thu mủ tại ${named('điểm tiếp nhận', point.split('_')[0]!)},
+      ${named('đội', doiTen || (form.team && (doiName[form.team] || form.team)))}.
     </p>
     ${
       rows.length

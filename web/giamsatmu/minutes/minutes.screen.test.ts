@@ -1,6 +1,7 @@
+import { render } from 'lit-html'
 import { afterAll, beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { dates, initDates } from '#giamsatmu/page'
+import { dates, doiName, initDates } from '#giamsatmu/page'
 import {
   MINUTES_NUMBERS,
   type MinutesMember,
@@ -11,6 +12,7 @@ import { deleteDoc, doc, db, setDoc, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { accountsOf, bbKyKey, membership } from './core/rights'
 import { stamp } from './core/values'
+import { minutesForm } from './form'
 import { bbLoad, bbThuDOM, empty, form, turnDay, type, valueOf } from './minutes'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKy } from './signing'
@@ -212,4 +214,15 @@ test('left open over midnight, an empty form is of the new day; what was typed, 
   } finally {
     vi.useRealTimers()
   }
+})
+
+test('the sheet keeps the names that team and reception point had when it was made', async () => {
+  const { stored } = await open()
+  await bbSaveBlock('m1')
+  const [{ data }] = stored() as [ReturnType<typeof stored>[0]]
+  form.data = { ...data, doiTen: 'Đội Suối Ông', toTen: 'Điểm tiếp nhận 5_Suối Ông' }
+  doiName.CX = 'Đội Sông Bé'
+  const page = document.createElement('div')
+  render(minutesForm(), page)
+  expect(page.querySelector('#bbSheet')!.textContent).toMatch(/Điểm tiếp nhận 5,\s+Đội Suối Ông\./)
 })
