@@ -15,12 +15,12 @@ import { _showReportPreview } from '#chatluong/frame/preview'
 import { type PrintColumn, printTable } from '#chatluong/register-frame/register-print'
 import { showDay } from '#utils/dates'
 import { escapeHtml } from '#utils/html'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { leadOf } from './audits'
 import { audits, corrections } from './assurance-books'
 
 const _carCssIn = (page = 'portrait; margin: 15mm') => `
-  @page { size: A4 ${page}; } ${PAGE_NUMBERS}
+  @page { size: A4 ${page}; } ${PRINTED}
   body { margin: 0; padding: 0 1px; font: 13pt/1.5 'Times New Roman', serif; }
   h1 { margin: 4mm 0 0; font-size: 14pt; text-align: center; text-transform: uppercase; }
   .sub { margin: 0 0 3mm; font-size: 11pt; font-style: italic; text-align: center; }
@@ -29,14 +29,13 @@ const _carCssIn = (page = 'portrait; margin: 15mm') => `
   td { white-space: pre-line; }
   th { background: #eee; print-color-adjust: exact; -webkit-print-color-adjust: exact; }
   th:last-child { min-width: 27mm; }
-  thead { display: table-header-group; } tr { break-inside: avoid; }
   .c { text-align: center; } .line { white-space: nowrap; }
   th small { display: block; font-style: italic; font-weight: normal; }
   .ends { display: flex; gap: 5mm; justify-content: space-between; font-size: 12pt; }
   .ends > * { flex: 1; } .ends > :first-child { flex-grow: 1.3; }
-  .signs { display: flex; justify-content: space-between; margin-top: 2mm; font-size: 12pt; text-align: center; break-inside: avoid; }
+  .signs { display: flex; justify-content: space-between; margin-top: 2mm; font-size: 12pt; text-align: center; }
   .signs > * { flex: 1; } .signs i { display: block; height: 15mm; font-size: 10.5pt; }
-  h2 { margin: 3mm 0 0; font-size: 13pt; break-after: avoid; }
+  h2 { margin: 3mm 0 0; font-size: 13pt; }
   .dots { min-height: 1.5em; border-bottom: 1px dotted #000; white-space: pre-line; overflow-wrap: anywhere; }
   @media screen { body { padding: 10mm; } }
   hr { margin: 3mm 0 0; border: 0; border-top: 1px solid #000; }`

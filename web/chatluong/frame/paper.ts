@@ -1,7 +1,7 @@
 // What stands on all printed forms of the laboratory.
 import { escapeHtml } from '#utils/html'
 import { publish } from '#utils/modules'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { settings } from '#utils/settings'
 import { department } from '#chatluong/terms/core/constants'
 import { _bmHaiDong } from './form-templates'
@@ -53,16 +53,16 @@ ${signs.length ? `<footer>${signs.map(signature).join('')}</footer>` : ''}</sect
 /** A whole page of markup for `_showReportPreview`. Each form begins on a new page. */
 export const formDocument = (title: string, sheets: readonly string[], wide = false) =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>
-@page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm } ${PAGE_NUMBERS}
+@page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: 10mm } ${PRINTED}
 body { margin: 0 auto; padding: 4mm; font: 10pt/1.3 "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
 section { padding: 1mm 0.2mm 0 } section + section { break-before: page } @media screen { section + section { margin-top: 8mm; padding-top: 8mm; border-top: 1px dashed #888 } }
 header, footer, .sides { display: flex; justify-content: space-between } header > :first-child { text-align: center; font-weight: bold }
 h1 { margin: 5mm 0 1mm; font-size: 14pt; text-align: center } .line { margin: 0 0 3mm; text-align: center; font-style: italic }
-table { width: 100%; border-collapse: collapse; font-size: 9pt } thead { display: table-header-group } tr { break-inside: avoid }
+table { width: 100%; border-collapse: collapse; font-size: 9pt }
 th, td { padding: 0.7mm 1mm; border: 1px solid #000; vertical-align: middle } th { text-align: center }
 .facts { display: grid; grid-template-columns: 1fr 1fr; gap: 0.5mm 6mm; margin-bottom: 2mm }
 .c { text-align: center } .b { font-weight: bold } .n { white-space: nowrap } .g { font-weight: bold; background: #eee; print-color-adjust: exact; -webkit-print-color-adjust: exact }
-footer { margin-top: 6mm; break-inside: avoid } footer > div { flex: 1; min-height: 28mm; text-align: center; font-weight: bold } footer span { display: block; margin-top: 20mm }
+footer { margin-top: 6mm } footer > div { flex: 1; min-height: 28mm; text-align: center; font-weight: bold } footer span { display: block; margin-top: 20mm }
 @media print { body { padding: 0 } }
 </style></head><body>
 ${sheets.join('\n')}

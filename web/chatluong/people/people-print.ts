@@ -11,7 +11,7 @@ import { department } from '#chatluong/frame/paper'
 import { markupOf } from '#components/markup'
 import { escapeHtml } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { settings } from '#utils/settings'
 import {
   _findPerson,
@@ -33,16 +33,15 @@ export const FORMS = {
 } as const
 
 const looks = `
-  @page { size: A4; margin: 15mm; } ${PAGE_NUMBERS}
+  @page { size: A4; margin: 15mm; } ${PRINTED}
   @media screen { body { padding: 10mm; } }
   body { margin: 0 auto; max-width: 180mm; font: 12pt/1.4 'Times New Roman', 'Liberation Serif', serif; color: #000; background: #fff; }
   table { width: 100%; margin: 4px 0 10px; border-collapse: collapse; }
   th, td { padding: 4px 6px; border: 1px solid #000; vertical-align: top; font-size: 11pt; }
-  tr { break-inside: avoid; } thead { display: table-header-group; }
   header { display: flex; justify-content: space-between; text-align: center; }
   h1 { margin: 16px 0 10px; font-size: 15pt; text-align: center; } h2 { margin: 12px 0 2px; font-size: 12pt; }
   p { margin: 4px 0; } .c { text-align: center; } .t { white-space: pre-line; } .n { white-space: nowrap; } .page { break-before: page; }
-  .sign { width: 45%; margin: 24px 0 24px auto; text-align: center; break-inside: avoid; }`
+  .signs { width: 45%; margin: 24px 0 24px auto; text-align: center; }`
 
 const page = (title: string, body: unknown) =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${escapeHtml(title)}</title><style>${looks}</style></head><body>${markupOf(body)}</body></html>`
@@ -156,7 +155,7 @@ function bodyPL5(assessment: Assessment, person: Person | undefined, profile: La
             <p class="t">${deXuat}</p>`
         : nothing
     }
-    <div class="sign">
+    <div class="signs">
       <b>TRƯỞNG PHÒNG QLCL</b>
       ${
         kyTPQLCL?.ten

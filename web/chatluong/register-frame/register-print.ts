@@ -6,7 +6,7 @@ import { _bmHaiDong } from '#chatluong/frame/form-templates'
 import { _COHDR } from '#chatluong/frame/paper'
 import { _showReportPreview } from '#chatluong/frame/preview'
 import { escapeHtml } from '#utils/html'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 
 export interface RegisterPrint {
   title: string
@@ -29,19 +29,19 @@ export interface RegisterPrint {
 }
 
 const looks = ({ wide, margin = 13, tableText = 10.5 }: RegisterPrint) => `
-  @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: ${margin}mm; } ${PAGE_NUMBERS}
+  @page { size: A4 ${wide ? 'landscape' : 'portrait'}; margin: ${margin}mm; } ${PRINTED}
   body { margin: 0; padding: 0 1px; font: 12pt 'Times New Roman', serif; }
   table { width: 100%; border-collapse: collapse; }
   th, td { border: 1px solid #000; padding: 4px 6px; vertical-align: top; font-size: ${tableText}pt; }
-  th { background: #eee; } thead { display: table-header-group; } tr { break-inside: avoid; }
+  th { background: #eee; }
   header, footer { display: flex; justify-content: space-between; }
   h1 { margin: 12px 0 0; font-size: 15pt; text-align: center; text-transform: uppercase; }
   .sub { margin: 2px 0 10px; text-align: center; font-style: italic; }
   @media screen { body { padding: 8mm; } }
   .c { text-align: center; } .line { white-space: nowrap; }
   .box { min-height: 34px; padding: 4px 6px; border: 1px solid #000; white-space: pre-line; }
-  h2 { margin: 10px 0 3px; font-size: 11pt; break-after: avoid; }
-  footer { justify-content: space-around; margin-top: 18px; text-align: center; font-size: 11pt; break-inside: avoid; break-before: avoid; }
+  h2 { margin: 10px 0 3px; font-size: 11pt; }
+  footer { justify-content: space-around; margin-top: 18px; text-align: center; font-size: 11pt; }
   footer i { display: block; margin-bottom: 60px; }`
 
 /** Pages under one head; texts in templates are escaped by them. */

@@ -3,12 +3,13 @@ import { _COHDR } from '#chatluong/frame/paper'
 import { escapeHtml } from '#utils/html'
 import type { ReportColumn, ReportSheet } from '#utils/excel-report'
 import { round, showNumber, sum } from '#utils/numbers'
+import { PRINTED } from '#utils/printed-sheets'
 
 /** Head of a printed report. Its body says `class="landscape"` when it is wide. */
 const _rptStyle = () => `<!doctype html><html lang="vi"><head><meta charset="utf-8"><style>
-@page { margin: 10mm } @page wide { size: A4 landscape; margin: 10mm } .landscape { page: wide }
+@page { margin: 10mm } @page wide { size: A4 landscape; margin: 10mm } .landscape { page: wide } ${PRINTED}
 body { margin: 0; padding: 4mm; font: 12pt "Times New Roman", "Liberation Serif", serif; color: #000; background: #fff }
-table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: 2mm 0 } thead { display: table-header-group } tr { break-inside: avoid }
+table { width: 100%; table-layout: fixed; border-collapse: collapse; margin: 2mm 0 }
 th, td { padding: 2px 3px; border: 1px solid #000; font-size: 10pt; text-align: center }
 th { font-weight: bold; background: #e9e9e9; print-color-adjust: exact; -webkit-print-color-adjust: exact }
 .title { margin-top: 3mm; font-size: 14pt; font-weight: bold; text-align: center } .sub { font-size: 11pt; text-align: center }
@@ -16,7 +17,7 @@ th { font-weight: bold; background: #e9e9e9; print-color-adjust: exact; -webkit-
 .total td { font-weight: bold; border-top: 2px solid #000 }
 .dense th, .dense td { padding: 1px; font-size: 7pt } .densest th, .densest td { padding: 1px 0; font-size: 6pt }
 section { padding-top: 2mm } section:not(:last-child) { break-after: page } .top { display: flex; justify-content: space-between; font-size: 10pt } .top > :first-child { text-align: center; font-weight: bold } .note { font-size: 10pt; font-style: italic; margin: 1mm 0 }
-.signs { display: flex; margin-top: 6mm; min-height: 28mm; break-inside: avoid } .signs > * { flex: 1; text-align: center; font-weight: bold }
+.signs { display: flex; margin-top: 6mm; min-height: 28mm } .signs > * { flex: 1; text-align: center; font-weight: bold }
 @media print { body { padding: 0 } }
 </style></head>`
 

@@ -10,6 +10,7 @@ import { showDay } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { escapeHtml } from '#utils/html'
 import { showNumber, sum } from '#utils/numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { settings } from '#utils/settings'
 import { categoryLabel } from './toll-saves'
 
@@ -24,7 +25,7 @@ function acceptReport(transship: TollTransshipment): string {
   const total = (name: 'weighedKg' | 'dryKg', decimals?: number) =>
     showNumber(sum(vehicles.map((vehicle) => vehicle[name])), decimals)
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>Báo cáo nghiệm thu</title><style>
-@page { size: A4; margin: 14mm }
+@page { size: A4; margin: 14mm } ${PRINTED}
 body { font: 13px sans-serif; color: #111 }
 h1 { font-size: 18px; text-align: center }
 table { width: 100%; border-collapse: collapse }

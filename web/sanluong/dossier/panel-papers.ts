@@ -5,7 +5,7 @@ import { showDay, today } from '#utils/dates'
 import { type Cell, saveSheets } from '#utils/excel'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { workbookName } from './export'
 import { bySession, inOrder, panelRow, type PanelRow } from './panel-rows'
 import { type DossierContext, type DossierRecord, visiblePanels } from './record'
@@ -40,13 +40,13 @@ export function panelPage(lot: DossierRecord, rows: readonly PanelRow[], { doiNa
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8">
 <title>DS cong nhan theo phan cay - ${esc(lot.code)}</title>
 <style>
-  @page { size: A4; margin: 14mm 12mm } ${PAGE_NUMBERS}
+  @page { size: A4; margin: 14mm 12mm } ${PRINTED}
   body { font: 13px/1.35 'Times New Roman', serif; color: #000; margin: 0 auto; max-width: 190mm }
   h1 { font-size: 17px; text-align: center; margin: 0 0 4px } p { text-align: center; margin: 2px 0 }
-  table { width: 100%; border-collapse: collapse; margin-top: 10px } thead { display: table-header-group }
-  th, td { border: 1px solid #000; padding: 4px 5px; vertical-align: top } tr { break-inside: avoid }
+  table { width: 100%; border-collapse: collapse; margin-top: 10px }
+  th, td { border: 1px solid #000; padding: 4px 5px; vertical-align: top }
   .c { text-align: center } .r { text-align: right } .s { text-align: left; background: #eee; break-after: avoid }
-  .n { width: 30% } .signs { display: flex; justify-content: space-around; margin-top: 18px; text-align: center; break-inside: avoid }
+  .n { width: 30% } .signs { display: flex; justify-content: space-around; margin-top: 18px; text-align: center }
   .signs div { height: 90px } button { font-size: 15px; padding: 6px 16px; margin: 10px 0 }
   @media print { button { display: none } } @media screen { body { padding: 12px } }
 </style></head><body>

@@ -7,7 +7,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { settings } from '#utils/settings'
 import { compareText } from '#utils/text'
 import { filter, held, loadOnce, nameOf, pointName, rows, shown, teamName, templateOf, yearOfLot } from './calendar'
@@ -64,11 +64,10 @@ export async function inHoSo(lotKey: string) {
     'nvPrint',
     `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Hồ sơ nông vụ ${nam} lô ${head.loCode}`)}</title>
 <style>
-@page { size: A4; margin: 15mm } ${PAGE_NUMBERS}
+@page { size: A4; margin: 15mm } ${PRINTED}
 body { margin: 0; font: 12pt/1.4 'Times New Roman', serif; color: #000 } h1 { margin: 12pt 0 0; font-size: 15pt; text-align: center }
-p { margin: 4pt 0 10pt; text-align: center } h2 { margin: 14pt 0 4pt; font-size: 13pt } thead { display: table-header-group }
+p { margin: 4pt 0 10pt; text-align: center } h2 { margin: 14pt 0 4pt; font-size: 13pt }
 table { width: 100%; border-collapse: collapse; font-size: 11pt } th, td { padding: 3pt 5pt; border: 1px solid #000; text-align: left; vertical-align: top }
-tr { page-break-inside: avoid }
 </style></head><body>${esc(settings.companyName.toUpperCase())}
 <h1>HỒ SƠ NÔNG VỤ NĂM ${nam}</h1><p>Lô <b>${esc(head.loCode)}</b> · ${esc(place)} · in ngày ${showDay(today())}</p>
 <h2>Công việc theo lịch</h2><table><thead>${line(['Công việc', 'Lần', 'Thời gian', 'Trạng thái', 'Chi tiết'], 'th')}</thead>

@@ -55,7 +55,7 @@ const VB_CSS = `
   .tong td { font-weight: bold } .giua { text-align: center } .phai { text-align: right } .dam { font-weight: bold }
   h1 { font-size: 14pt; text-align: center; margin: 12pt 0 0 } h2 { font-size: 13pt; text-align: center; margin: 0 0 12pt }
   .ky td { width: 50%; vertical-align: top; text-align: center } p { margin: 3pt 0 }
-  tr, .ky { break-inside: avoid }
+  tr, .ky { break-inside: avoid } .ky { break-before: avoid }
   @page { size: A4; margin: 2cm 1.5cm 1.5cm 2.5cm }`
 const text = escapeHtml
 const gap = (count: number) => '&nbsp;'.repeat(count)

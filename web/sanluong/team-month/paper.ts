@@ -3,7 +3,7 @@ import type { TeamEntries } from '#records/team-months'
 import { showDay, showMonth } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { APPENDICES, SIGNER } from './constants'
 import { amountText, type ReportRow } from './core/sheet'
 
@@ -46,9 +46,9 @@ export function teamMonthPaper(rows: readonly ReportRow[], entries: TeamEntries,
   const title = `BÁO CÁO KẾT QUẢ SẢN XUẤT ${showMonth(month).toUpperCase()}`
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`KLNT ${month} ${team}`)}</title>
 <style>
-@page { size: A4; margin: 12mm 14mm } ${PAGE_NUMBERS}
+@page { size: A4; margin: 12mm 14mm } ${PRINTED}
 body { margin: 0; font: 11.5pt/1.3 'Times New Roman', serif; color: #000 } h1 { margin: 12pt 0 6pt; font-size: 14pt; text-align: center } h2 { margin: 12pt 0 4pt; font-size: 12pt }
-table { width: 100%; border-collapse: collapse } td, th { padding: 2pt 5pt; border: 1px solid #000; vertical-align: top } thead { display: table-header-group } tr { page-break-inside: avoid }
+table { width: 100%; border-collapse: collapse } td, th { padding: 2pt 5pt; border: 1px solid #000; vertical-align: top }
 .head td, .signs td { width: 50%; border: 0; text-align: center } .signs { margin-top: 12pt } .signs td { height: 90pt; font-weight: bold }
 .num { text-align: right; white-space: nowrap } .mid { text-align: center } .note { font-size: 10pt } .nhom, .tong, .dam { font-weight: bold } .nhom td { background: #eee }
 p { margin: 4pt 0 } .next { page-break-before: always }

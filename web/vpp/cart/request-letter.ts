@@ -6,12 +6,13 @@ import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
+import { PRINTED } from '#utils/printed-sheets'
 import { settings } from '#utils/settings'
 import { orderIn } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
 const look = `
-  @page { size: A4; margin: 20mm 15mm 15mm 25mm }
+  @page { size: A4; margin: 20mm 15mm 15mm 25mm } ${PRINTED}
   body { font: 13pt/1.4 'Times New Roman', Tinos, serif; margin: 0 auto; max-width: 170mm; color: #000 }
   .bar { font: 15px system-ui, sans-serif; background: #e4f1ea; padding: 10px 14px; margin: 0 0 16px; display: flex; gap: 12px; align-items: center }
   .bar button { font: inherit; padding: 8px 14px; cursor: pointer; white-space: nowrap }
@@ -19,11 +20,9 @@ const look = `
   h1 { font-size: 15pt; text-align: center; margin: 8mm 0 1mm }
   .about { text-align: center; margin: 0 0 6mm }
   table { border-collapse: collapse; width: 100%; margin: 3mm 0 }
-  thead { display: table-header-group }
-  tr { break-inside: avoid }
   th, td { border: 1px solid #000; padding: 1mm 2mm; vertical-align: top }
   .mid { text-align: center }
-  .signs { display: flex; text-align: center; margin-top: 8mm; break-inside: avoid }
+  .signs { display: flex; text-align: center; margin-top: 8mm }
   .signs div { flex: 1; height: 34mm }
   .signs i { font-size: 11pt }
   .code { border-top: 1px solid #000; padding-top: 1mm; font-size: 11pt; break-inside: avoid }

@@ -6,7 +6,7 @@ import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { settings } from '#utils/settings'
 import type { DepartmentGroup } from '#vpp/core/by-department'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
@@ -14,15 +14,13 @@ import { orderIn, receiverOf, codeOf } from '#vpp/orders/steps'
 import { showToast } from '#vpp/page'
 
 const look = `
-  @page { size: A4; margin: 18mm 15mm 15mm 20mm } ${PAGE_NUMBERS}
+  @page { size: A4; margin: 18mm 15mm 15mm 20mm } ${PRINTED}
   body { font: 13pt/1.4 'Times New Roman', Tinos, serif; margin: 0 1px; color: #000 }
   h1 { font-size: 16pt; text-align: center; margin: 6mm 0 1mm }
   .mid { text-align: center }
   table { border-collapse: collapse; width: 100%; margin: 4mm 0 }
-  thead { display: table-header-group }
-  tr { break-inside: avoid }
   th, td { border: 1px solid #000; padding: 1mm 2mm }
-  .signs { display: flex; text-align: center; margin-top: 8mm; break-inside: avoid }
+  .signs { display: flex; text-align: center; margin-top: 8mm }
   .signs div { flex: 1 }
   .signs span { display: block; margin-top: 24mm }`
 

@@ -3,7 +3,7 @@ import type { FormSchemaField } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { showDayTime, type StoredDate } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { type FormValues, isTable, labelOf, rowsOf, shownValue } from './form-data'
 
 type Fields = readonly FormSchemaField[]
@@ -82,15 +82,14 @@ export interface PaperNames {
 export const recordPaper = (record: IsoRecord, fields: Fields, { company, parent, nameOf }: PaperNames): string =>
   `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(record.recordCode)}</title>
 <style>
-@page { size: A4; margin: 15mm 14mm } ${PAGE_NUMBERS}
+@page { size: A4; margin: 15mm 14mm } ${PRINTED}
 body { margin: 0; font: 12pt/1.4 'Times New Roman', serif; color: #000 }
 table { width: 100%; border-collapse: collapse }
 th, td { padding: 3pt 6pt; border: 1px solid #000; text-align: left; vertical-align: top; white-space: pre-line }
 .fields th { width: 40%; font-weight: normal } .grid th { text-align: center } .no { width: 2.5em; text-align: center }
-tr { page-break-inside: avoid } thead { display: table-header-group }
 .head td, .signs td { border: 0 } .head td + td { text-align: right }
 h1 { margin: 10pt 0; font-size: 15pt; text-align: center } h3 { margin: 10pt 0 4pt; font-size: 12pt }
-.signs { margin-top: 18pt; page-break-inside: avoid } .signs td { text-align: center } .space { height: 55pt }
+.signs { margin-top: 18pt } .signs td { text-align: center } .space { height: 55pt }
 </style></head><body>
 <table class="head"><tr><td>${esc(company.toUpperCase())}</td><td>Mã hồ sơ: <b>${esc(record.recordCode)}</b>${parent && `<br>Theo: ${esc(parent)}`}</td></tr></table>
 <h1>${esc(record.title)}</h1>

@@ -4,6 +4,7 @@ import { resultOf } from '#sanluong/visits/core/results'
 import { timeOf } from '#utils/dates'
 import { escapeHtml as esc } from '#utils/html'
 import { showNumber } from '#utils/numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { _loai, hienThi, tinh } from './work-kinds'
 
 export interface PaperNames {
@@ -28,14 +29,14 @@ export function workPaper(minutes: WorkMinutes, { company, team, point }: PaperN
   const made = /T\d/.test(minutes.createdAt ?? '') ? timeOf(minutes.createdAt) : ''
   return `<!doctype html><html lang="vi"><head><meta charset="utf-8"><title>${esc(`Biên bản ${kind.n} ${loCode}`)}</title>
 <style>
-@page { size: A4; margin: 0 }
-body { margin: 18mm 16mm; font: 13pt/1.45 'Times New Roman', serif; color: #000 }
+@page { size: A4; margin: 18mm 16mm } ${PRINTED}
+body { margin: 0; font: 13pt/1.45 'Times New Roman', serif; color: #000 }
 table { width: 100%; border-collapse: collapse }
 .head td, .signs td { width: 50%; text-align: center; vertical-align: top }
 .head { font-size: 12pt } .signs td { height: 110px; font-weight: bold } .signs span { font-weight: normal }
 h1 { margin: 18pt 0 0; font-size: 15pt; text-align: center } h2 { margin: 0 0 12pt; font-size: 13pt; text-align: center }
 p { margin: 6pt 0 } .result td { padding: 3pt 6pt; border: 1px solid #000 } .value { font-weight: bold; text-align: right }
-.signs { margin-top: 18pt; page-break-inside: avoid }
+.signs { margin-top: 18pt }
 </style></head><body>
 <table class="head"><tr><td>${esc(company.toUpperCase())}<br><b>TỔ GIÁM SÁT</b></td>
 <td><b>CỘNG HÒA XÃ HỘI CHỦ NGHĨA VIỆT NAM</b><br><b><u>Độc lập - Tự do - Hạnh phúc</u></b></td></tr></table>

@@ -7,7 +7,7 @@ import { DONG_CTY, DONG_NM, MA_TT } from '#sanxuat/lytam/specification'
 import { addToWorkbook } from '#sanxuat/lytam/workbook'
 import { newWorkbook, saveWorkbook } from '#utils/excel'
 import { escapeHtml } from '#utils/html'
-import { PAGE_NUMBERS } from '#utils/page-numbers'
+import { PRINTED } from '#utils/printed-sheets'
 import { addForm, formFileName, linesOf } from './spreadsheet'
 
 let mode: 'in' | 'excel' = 'in'
@@ -21,7 +21,7 @@ export function _cheDoExcel() {
 }
 
 const style = (portrait: boolean) => `
-  @page { size: A4 ${portrait ? 'portrait' : 'landscape'}; margin: 10mm; } ${PAGE_NUMBERS}
+  @page { size: A4 ${portrait ? 'portrait' : 'landscape'}; margin: 10mm; } ${PRINTED}
   body { margin: 0; font: 12px "Times New Roman", "Liberation Serif", serif; color: #000; }
   header, footer { display: flex; justify-content: space-between; gap: 8px; }
   header > :last-child { text-align: right; }
@@ -30,13 +30,11 @@ const style = (portrait: boolean) => `
   table { width: 100%; margin: 0 0 8px; border-collapse: collapse; }
   th, td { padding: 2px 4px; border: 1px solid #000; font-size: 11.5px; }
   th { text-align: center; }
-  thead { display: table-header-group; }
-  tr { break-inside: avoid; }
   .r { text-align: right; } .c { text-align: center; } .b, .b td { font-weight: bold; }
-  .text { margin: 0 0 8px; line-height: 1.5; } .line { margin: 6px 0 3px; }
+  .text { margin: 0 0 8px; line-height: 1.5; } .line { margin: 6px 0 3px; break-after: avoid; }
   .sides { display: flex; justify-content: space-between; } .write td { height: 20px; }
   .box { min-height: 44px; margin: 0 0 8px; padding: 3px 5px; border: 1px solid #000; } .note { margin: 4px 0; font-size: 11px; }
-  footer { margin-top: 14px; break-inside: avoid; }
+  footer { margin-top: 14px; }
   footer > * { flex: 1; height: 26mm; font-weight: bold; text-align: center; }`
 
 /**
