@@ -57,7 +57,11 @@ test('a heading in two lines, and what is merged beside several rows, is read as
   const beside = [1, 4, 5, 6].flatMap((column) => [[1, column, 2, column] as const, [4, column, 6, column] as const])
   const merges = [...beside.filter(([row, column]) => row === 1 || column !== 4), [4, 2, 5, 2] as const]
   addSheet(book, { name: 'Lộ trình', rows, merges: merges.map((merge) => [...merge]) })
+  addSheet(book, { name: 'Năm ngoái', rows }).state = 'hidden'
+  book.worksheets.reverse().forEach((one, at) => Object.assign(one, { orderNo: at }))
+  book.getWorksheet('Lộ trình')!.getRow(5).hidden = true
   const [sheet] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer, { merged: true })
+  expect(sheet).toMatchObject({ name: 'Lộ trình', hidden: [5] })
   const names = {
     lot: ['Mã lô'],
     area: ['DT 2026', 'Diện tích'],

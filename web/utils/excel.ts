@@ -115,7 +115,17 @@ export interface ReadSheet {
   rows: unknown[][]
   /** Empty columns on the left, which the rows leave out: for who names columns by their letter. */
   left?: number
+  /** Numbers of filled rows that Excel does not show, if the sheet was read with `merged`. */
+  hidden?: number[]
 }
+
+/** For whoever chose the file: a filter that was left on hides rows from him, not from the import. */
+export const hiddenRows = ({ hidden = [] }: Partial<ReadSheet>): string[] =>
+  hidden.length
+    ? [
+        `${hidden.length} dòng đang ẩn trong Excel vẫn được đọc: ${hidden.slice(0, 8).join(', ')}${hidden.length > 8 ? '…' : ''}`,
+      ]
+    : []
 
 /**
  * A .csv without a mark of its encoding would be read as Western letters: "Họ" as "Há». Where Excel does not save it as
@@ -140,7 +150,7 @@ function plainText(bytes: ArrayBuffer | Uint8Array) {
 /**
  * All sheets of a workbook (also .xls and .csv); rows keep their place; empty cells are '', an empty row may be []. The
  * errors of formulas ("#REF!") are empty too, unless they are asked for. With `merged` a text, a day or a year that
- * stands beside several rows at once is in each of them.
+ * stands beside several rows at once is in each of them. Hidden sheets, often last year's, come last.
  */
 export async function readSheets(
   file: Blob | ArrayBuffer | Uint8Array,
@@ -154,6 +164,7 @@ export async function readSheets(
     dense: true,
     raw: true,
     cellNF: merged,
+    cellStyles: merged, // else hidden rows are not told
     ...(text !== undefined && { type: 'string' }),
   })
   for (const sheet of Object.values(book.Sheets))
@@ -161,14 +172,19 @@ export async function readSheets(
       if (typeof cell?.v === 'string') cell.v = cell.v.normalize('NFC') // some devices write letters and accents apart
       else if (errors && cell?.t === 'e') Object.assign(cell, { t: 's', v: cell.w || '#ERROR!' })
   if (merged) for (const sheet of Object.values(book.Sheets)) fillDown(sheet, (form) => SSF.is_date(form))
-  return book.SheetNames.map((name) => {
+  const isHidden = (name: string) => !!book.Workbook?.Sheets?.[book.SheetNames.indexOf(name)]?.Hidden
+  const names = [...book.SheetNames].sort((one, other) => Number(isHidden(one)) - Number(isHidden(other)))
+  return names.map((name) => {
     const sheet = book.Sheets[name]!
+    const isFilled = (at: number) => sheet['!data']?.[at]?.some((cell) => cell && cell.t !== 'z' && cell.v !== '')
+    const hidden = (sheet['!rows'] ?? []).flatMap((row, at) => (row?.hidden && isFilled(at) ? at + 1 : []))
     // From the first row on, also where that is empty: people are told the numbers that Excel shows.
     const how = { header: 1, raw: true, defval: '', blankrows: true, range: 0 } as const
     return {
       name,
       rows: utils.sheet_to_json<unknown[]>(sheet, how),
       left: utils.decode_range(sheet['!ref'] ?? 'A1').s.c,
+      ...(hidden.length && { hidden }),
     }
   })
 }

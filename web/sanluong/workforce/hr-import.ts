@@ -14,7 +14,7 @@ import { mayWrite } from '#sanluong/rights'
 import { inTransactions, inTransactionsThatGo } from '#utils/batches'
 import { dayOf, isDay, thisMoment } from '#utils/dates'
 import { db, deleteField, doc, type WriteBatch } from '#utils/db'
-import { readSheets } from '#utils/excel'
+import { hiddenRows, readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { fold } from '#utils/text'
@@ -36,7 +36,17 @@ const say = (text: string) => {
 
 export const _hrCanImport = () => _hrFullScope() && mayWrite()
 
-const rowsOf = async (file: File) => (await readSheets(file, { merged: true }))[0]?.rows ?? []
+/** The first sheet with such a table: before it may stand a cover. Of further ones the person hears. */
+async function firstOf<Found>(file: File, read: (rows: unknown[][], notes: string[]) => Found[] | undefined) {
+  const tables = (await readSheets(file, { merged: true })).flatMap((sheet) => {
+    const notes = hiddenRows(sheet)
+    const found = read(sheet.rows, notes)
+    return found ? [{ name: sheet.name, found, notes }] : []
+  })
+  const [first = tables[0], ...others] = tables.filter(({ found }) => found.length)
+  const more = others.map(({ name, found }) => `Sheet "${name}" còn ${found.length} dòng: tách ra file riêng để nhập`)
+  return first && { ...first, notes: [...more, ...first.notes] }
+}
 export const noPrivateFields = () => Object.fromEntries(NEVER_IN_FILE.map((key) => [key, deleteField()]))
 
 async function writeAll<Row>(rows: readonly Row[], what: string, write: (batch: WriteBatch, row: Row) => void) {
@@ -73,12 +83,14 @@ async function _batchWritePii(rows: readonly { maNV: string }[]): Promise<number
 export async function importOrg(catalog: Catalog, file: File) {
   if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import danh mục.')
   try {
-    const units = readUnits(await rowsOf(file), catalog, thisMoment().toISOString())
+    const { found: units, notes = [] } =
+      (await firstOf(file, (rows) => readUnits(rows, catalog, thisMoment().toISOString()))) ?? {}
     if (!units) return await showAlert('Không thấy cột Mã/Tên')
     await _batchWrite(COL_HR[catalog], units, ({ ma }) => ma)
     say('')
     changed('personnelFiles')
-    await showAlert(`✅ Import ${units.length} ${catalog === 'phongban' ? 'phòng ban' : 'bộ phận'}`)
+    const told = notes.map((text) => `\n⚠ ${text}`).join('')
+    await showAlert(`✅ Import ${units.length} ${catalog === 'phongban' ? 'phòng ban' : 'bộ phận'}${told}`)
   } catch (error) {
     say('')
     await showAlert(`Lỗi import: ${reasonOf(error)}`)
@@ -99,8 +111,7 @@ export async function importHoso(file: File) {
   if (unread.has('workers') || unread.has('doi') || unread.has('to'))
     return showAlert('Chưa tải được danh mục công nhân và đơn vị. Kiểm tra mạng rồi thử lại.')
   try {
-    const notes: string[] = []
-    const read = readFiles(await rowsOf(file), notes)
+    const { found: read, notes = [] } = (await firstOf(file, readFiles)) ?? {}
     if (!read) return await showAlert('Không thấy cột "Mã NV"')
     const workerOf = known()
     // A file whose codes have slipped by a row would give everybody another one's data.

@@ -14,7 +14,7 @@ import { ALLDOIS, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
-import { readSheets } from '#utils/excel'
+import { hiddenRows, readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
@@ -116,13 +116,18 @@ async function askUsed(state: Import) {
 
 async function onImpFile(dialog: Dialog, state: Import, file: File) {
   try {
-    const sheets = (await readSheets(file, { merged: true })).map(({ name, rows }) => ({ name, ...readWorkers(rows) }))
+    const sheets = (await readSheets(file, { merged: true })).map((sheet) => ({ ...sheet, ...readWorkers(sheet.rows) }))
     const [found = sheets[0], ...others] = sheets.filter(({ workers }) => workers.length)
     const { workers = [], department = '', section = '', notes = [] } = found ?? {}
     const more = others.map(
       ({ name, workers }) => `Sheet "${name}" còn ${workers.length} người: tách ra file riêng để nhập`,
     )
-    Object.assign(state, { rows: workers, read: true, hint: nothing, notes: [...more, ...notes] })
+    Object.assign(state, {
+      rows: workers,
+      read: true,
+      hint: nothing,
+      notes: [...more, ...hiddenRows(found ?? {}), ...notes],
+    })
     dialog.changed = true
     dialog.problem = ''
     if (department || section) suggest(state, department, section)

@@ -13,7 +13,7 @@ import { changed } from '#utils/news'
 import { importHarvest as importFromWex } from './yield-server'
 import { isDay, showDay, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, writeBatch } from '#utils/db'
-import { readSheets } from '#utils/excel'
+import { hiddenRows, readSheets } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { loadYield, tab, ylDefaultDates } from './yield-state'
 
@@ -108,7 +108,8 @@ export async function importHarvest(file: Blob) {
     const [sheet] = await readSheets(file, { merged: true })
     const rows = readAcceptanceSheet(sheet?.rows ?? [], day)
     if (!rows.length) return await showAlert('Không có dòng dữ liệu hợp lệ')
-    if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?`))) return
+    const hidden = hiddenRows(sheet ?? {}).map((text) => `\n⚠ ${text}`)
+    if (!(await showConfirm(`Nhập ${rows.length} dòng nghiệm thu cho ngày ${day}?${hidden.join('')}`))) return
     if (!(await mayCount(rows, day))) return
     const batch = writeBatch(db)
     const stamps = { importedAt: serverTimestamp(), importedBy: modules.currentUser?.id ?? '' }

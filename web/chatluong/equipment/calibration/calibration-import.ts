@@ -7,7 +7,7 @@ import { calibList, calibration, shownYear } from '#chatluong/equipment/instrume
 import { asStoredNow } from '#chatluong/frame/lists'
 import { chooseFiles } from '#utils/attachments'
 import { codeKey } from '#utils/text'
-import { readSheets } from '#utils/excel'
+import { hiddenRows, readSheets } from '#utils/excel'
 import { modules } from '#utils/modules'
 
 /** Devices whose number the list has already stay as they are. */
@@ -15,9 +15,10 @@ export async function importDeviceList() {
   const [file] = await chooseFiles('.xlsx,.xls,.csv')
   if (!file) return
   try {
-    const sheets = (await readSheets(file, { merged: true })).map(({ name, rows }) => ({ name, ...devicesIn(rows) }))
+    const sheets = (await readSheets(file, { merged: true })).map((one) => ({ ...one, ...devicesIn(one.rows) }))
     const [sheet, ...others] = sheets.filter(({ devices }) => devices.length)
-    const { devices: found = [], notes = [] } = sheet ?? {}
+    const { devices: found = [], notes: unread = [] } = sheet ?? {}
+    const notes = [...hiddenRows(sheet ?? {}), ...unread]
     await asStoredNow(calibration)
     const known = new Set(calibList.map(({ soHieu }) => codeKey(soHieu)))
     const news = found.filter(({ soHieu }) => !known.has(codeKey(soHieu)) && known.add(codeKey(soHieu)))
