@@ -133,9 +133,12 @@ export type Catalog = keyof typeof unitHeadings
 export function readUnits(rows: Rows, catalog: Catalog, updatedAt: string): HrUnit[] | undefined {
   // Above the table may stand the company and a title.
   const named = (row: readonly unknown[], word: string) => row.findIndex((cell) => fold(cell).includes(word))
-  const isHeading = (row: readonly unknown[]) => named(row, 'ma') >= 0 && named(row, 'ten') >= 0
+  // A list of people has such columns, too: each of them would become a department.
+  const isHeading = (row: readonly unknown[]) =>
+    named(row, 'ma') >= 0 && named(row, 'ten') >= 0 && named(row, 'ho va ten') < 0 && named(row, 'ma nv') < 0
   const start = rows.slice(0, 40).findIndex((row) => isHeading(row) && named(row, 'ma') !== named(row, 'ten'))
-  const { heads, first } = headingTexts(rows, Math.max(0, start))
+  if (start < 0) return undefined
+  const { heads, first } = headingTexts(rows, start)
   const columnOf = (...keys: string[]) => heads.findIndex((one) => keys.some((key) => one.includes(key)))
   const [code, name, order, above] = [
     columnOf('ma'),

@@ -104,7 +104,7 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
   const isFilled = people.some(({ isPerson }) => isPerson)
   // Below a list stand those who sign it.
   const named = people.filter(({ ten, text, line, isPerson }) => {
-    const stays = isPerson || (isNumbered ? !!text('stt') : !isFilled)
+    const stays = isPerson || (isNumbered ? !!text('stt') : !isFilled || !!text('que') || !!text('phongBan'))
     if (!stays) notes.push(`${line} (${ten}): chỉ có tên, không nhập`)
     return stays
   })
