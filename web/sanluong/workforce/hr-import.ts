@@ -7,7 +7,7 @@ import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { slAudit } from '#sanluong/audit'
 import { loadMaster } from '#sanluong/catalogs'
-import { _findDoiId, _findToId } from '#sanluong/core/names'
+import { _findDoiId, _findToId, doiName } from '#sanluong/core/names'
 import { unread, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
@@ -119,6 +119,23 @@ export async function importHoso(file: File) {
       const before = workerOf(maNV)?.ten_nhanvien
       return hoTen && before && fold(before) !== fold(hoTen) ? [`${maNV}: ${before} → ${hoTen}`] : []
     })
+    // Empty cells empty what is stored: right for who has left production, wrong for a column that nobody filled.
+    const lost = read.flatMap((record) => {
+      const worker = workerOf(record.maNV)
+      const { idphongban } = placeIn(record, finder, worker)
+      const { ngay_vao_lam: begins } = inRegister(record)
+      return [
+        ...(worker?.idphongban && idphongban === ''
+          ? [`${record.maNV}: không còn thuộc ${doiName(worker.idphongban)}`]
+          : []),
+        ...(worker?.ngay_vao_lam && begins === '' ? [`${record.maNV}: mất ngày vào làm`] : []),
+      ]
+    })
+    if (lost.length)
+      notes.unshift(
+        `${lost.length} chỗ đang có số liệu sẽ bị xoá vì ô trong file trống hoặc không khớp:`,
+        ...lost.slice(0, 3),
+      )
     if (others.length) notes.unshift('Mã đang có tên khác, kiểm lại:', ...others.slice(0, 5))
     const text = `${notes.length ? `⚠ ${someOf(notes)}\n` : ''}• Roster (sanluong_nhansu) + PII tách riêng (CCCD/ngân hàng/bảo hiểm → subcollection bảo mật)
 • Danh sách công nhân (cansanluong_workers: đội từ Phòng ban, điểm tiếp nhận từ Bộ phận) — dùng chung cho phần cạo + zid Oze.`

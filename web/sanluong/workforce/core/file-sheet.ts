@@ -18,6 +18,7 @@ const alsoCalled: Record<string, readonly string[]> = {
   ngaySinh: ['ngay, thang, nam sinh', 'ngay thang nam sinh'],
   dienThoai: ['so dien thoai', 'sdt'],
   ngayChinhThuc: ['ngay vao lam'],
+  ngayNghi: ['ngay nghi'],
   cccd: ['cccd', 'so can cuoc', 'can cuoc'],
 }
 /** Figures of numbers that begin with zeros, which a number cell drops, and the fewest that are left. Older cards have nine. */
@@ -46,8 +47,16 @@ export function readFiles(rows: Rows, notes: string[] = []): FileRecord[] | unde
   const taken = new Set<number>()
   const columns = HOSO_FIELDS.flatMap(([heading, key, isDay]) => {
     const names = [heading, ...(alsoCalled[key] ?? [])]
-    const fits = (head: string) => head.split('\n').some((line) => names.some((name) => line.startsWith(name)))
-    const column = heads.findIndex((head, place) => !taken.has(place) && fits(head))
+    // Whole headings first: "Họ tên vợ" may stand before "Họ và tên". "Ngày cập nhật" is no "Ngày cấp".
+    const ways = [
+      (line: string, name: string) => line === name,
+      (line: string, name: string) => line.startsWith(name) && !line.startsWith('ngay cap nhat'),
+    ]
+    const column =
+      ways
+        .flatMap((fits) => names.map((name) => (head: string) => head.split('\n').some((line) => fits(line, name))))
+        .map((fits) => heads.findIndex((head, place) => !taken.has(place) && fits(head)))
+        .find((place) => place >= 0) ?? -1
     if (column < 0) return []
     taken.add(column)
     return [{ key, column, isDay }]
