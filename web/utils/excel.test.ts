@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ExportService } from './export-service'
-import { freeSheetName, newWorkbook, addSheet, isTotal, readSheets, readTable } from './excel'
+import { freeSheetName, newWorkbook, addSheet, isTotal, readSheets, readTable, sheetWith } from './excel'
 import * as files from './save-file'
 import { dayOf, timeOf } from './dates'
 
@@ -62,6 +62,10 @@ test('a heading in two lines, and what is merged beside several rows, is read as
   book.getWorksheet('Lộ trình')!.getRow(5).hidden = true
   const [sheet] = await readSheets((await book.xlsx.writeBuffer()) as ArrayBuffer, { merged: true })
   expect(sheet).toMatchObject({ name: 'Lộ trình', hidden: [5] })
+  const cover = { name: 'Bìa', rows: [['Mã lô và dự án']] }
+  expect(sheetWith([cover, sheet!], 'mã lô', 'dự án')).toBe(sheet)
+  const days = [['Tên', '1', '2'], ['An', 1, 2]] // prettier-ignore
+  expect(readTable(days, { name: ['Tên'] })!.records).toHaveLength(1)
   const names = {
     lot: ['Mã lô'],
     area: ['DT 2026', 'Diện tích'],

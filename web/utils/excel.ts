@@ -203,6 +203,16 @@ function fillDown(sheet: WorkSheet, isDate: (form: string) => boolean) {
   for (const cell of data.flat()) if (cell) delete cell.z // with it a day would come as a Date
 }
 
+/** The first sheet that has all these words in one of its first rows, each in a heading: before it may stand a cover. */
+export function sheetWith(sheets: readonly ReadSheet[], ...words: readonly string[]): ReadSheet | undefined {
+  const isHeading = (row: readonly unknown[]) => {
+    const heads = row.map(fold)
+    const places = words.map((word) => heads.findIndex((head) => head.includes(fold(word))))
+    return places.every((place) => place >= 0) && new Set(places).size === places.length
+  }
+  return sheets.find(({ rows }) => rows.slice(0, 40).some(isHeading)) ?? sheets[0]
+}
+
 export interface Table<Key extends string> {
   /** Place of the heading row, from 0; in Excel it has the next number. */
   heading: number
@@ -244,11 +254,14 @@ export function readTable<Key extends string>(
   return { heading, columns: best, records }
 }
 
+/** Below a heading "5" (of a day, of a month) a 5 is a value. */
+const isWord = (text: string) => /[a-z]/.test(text)
+
 /** The first row below the headings that is no more of them, nor 1, 2, 3 … or (1), (2), (3) … as printed forms have it. */
 export function belowHeading(rows: readonly (readonly unknown[])[], heading: number) {
   const names = (rows[heading] ?? []).map(fold)
   const belongs = (row: readonly unknown[]) => {
-    if (row.some((cell, at) => fold(cell) && fold(cell) === names[at])) return true
+    if (row.some((cell, at) => isWord(fold(cell)) && fold(cell) === names[at])) return true
     const cells = row.map((cell) => String(cell ?? '').replace(/[\s()]/g, '')).filter(Boolean)
     return cells.length > 3 && cells.every((cell, at) => cell === String(at + 1))
   }
@@ -260,7 +273,7 @@ export function belowHeading(rows: readonly (readonly unknown[])[], heading: num
 /** Long lists have their headings on each page. `heads`: folded, as `headingTexts` gives them. */
 export function isHeadAgain(row: readonly unknown[], heads: readonly string[]) {
   const texts = row.map(fold)
-  const same = texts.filter((text, at) => text && heads[at]?.split('\n').includes(text)).length
+  const same = texts.filter((text, at) => isWord(text) && heads[at]?.split('\n').includes(text)).length
   return same > 0 && same * 2 >= texts.filter(Boolean).length
 }
 

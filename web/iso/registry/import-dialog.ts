@@ -13,7 +13,7 @@ import { allDocs, loaded, me } from '#iso/page'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { showDay } from '#utils/dates'
-import { readSheets, saveSheet } from '#utils/excel'
+import { readSheets, saveSheet, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { documentId } from '#utils/text'
 import { dayIn, documentIn, isKnownType, problemsOf, type Row, rowsOf, text } from './core/import'
@@ -129,7 +129,7 @@ export function openImportExcelModal() {
   let file: File | undefined
   const pick = async ([picked]: File[]) => {
     try {
-      importParsedRows = rowsOf((await readSheets(picked!, { merged: true }))[0]?.rows ?? [])
+      importParsedRows = rowsOf(sheetWith(await readSheets(picked!, { merged: true }), 'mã', 'tên')?.rows ?? [])
       file = picked
     } catch (error) {
       console.error(error)

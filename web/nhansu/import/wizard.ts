@@ -48,8 +48,9 @@ export function openImport() {
 
   async function read(chosen: File) {
     try {
-      const [sheet] = await readSheets(chosen, { merged: true })
-      const found = recordsOf(sheet?.rows ?? [])
+      const sheets = (await readSheets(chosen, { merged: true })).map(({ rows }) => recordsOf(rows))
+      const named = (rows: SheetRow[]) => Object.values(guessColumns(Object.keys(rows[0] ?? {}))).filter(Boolean).length
+      const found = sheets.find((rows) => named(rows) > 1) ?? sheets[0] ?? [] // a cover may stand first
       if (!found.length) return toast('File rỗng', 'error')
       ;[rows, file] = [found, chosen.name]
       columns = guessColumns(Object.keys(found[0]!))

@@ -28,7 +28,7 @@ import { LOS, unread } from '#sanluong/page'
 import { prepareImport, readPanels, runImport, type PanelCatalog } from './panel-import'
 import { _canEditPc, _isSlAdmin, _myTos, mayWrite } from '#sanluong/rights'
 import { showDay, today } from '#utils/dates'
-import { readSheets, saveSheet } from '#utils/excel'
+import { readSheets, saveSheet, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { byText } from '#utils/text'
 import { refreshAssignNote } from './panel-ledger'
@@ -100,7 +100,7 @@ async function read(chosen: File): Promise<string | undefined> {
     return 'Không tải được danh mục đội, lô hoặc công nhân. Kiểm tra mạng rồi thử lại.'
   let found: ReturnType<typeof readPanelSheet>
   try {
-    const [sheet] = await readSheets(chosen, { merged: true })
+    const sheet = sheetWith(await readSheets(chosen, { merged: true }), 'phiên', 'phần cạo')
     found = readPanelSheet(sheet?.rows ?? [])
   } catch (error) {
     console.warn(error)

@@ -13,7 +13,7 @@ import { changed } from '#utils/news'
 import { importHarvest as importFromWex } from './yield-server'
 import { isDay, showDay, today } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, where, writeBatch } from '#utils/db'
-import { hiddenRows, readSheets } from '#utils/excel'
+import { hiddenRows, readSheets, sheetWith } from '#utils/excel'
 import { modules, publish } from '#utils/modules'
 import { loadYield, tab, ylDefaultDates } from './yield-state'
 
@@ -105,7 +105,7 @@ export async function importHarvest(file: Blob) {
   const day = await askDay()
   if (!day) return
   try {
-    const [sheet] = await readSheets(file, { merged: true })
+    const sheet = sheetWith(await readSheets(file, { merged: true }), 'đơn vị', 'DRC')
     const rows = readAcceptanceSheet(sheet?.rows ?? [], day)
     if (!rows.length) return await showAlert('Không có dòng dữ liệu hợp lệ')
     const hidden = hiddenRows(sheet ?? {}).map((text) => `\n⚠ ${text}`)
