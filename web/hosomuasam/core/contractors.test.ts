@@ -14,7 +14,10 @@ test.each<[string, object[]]>([
   ],
   ['Ống 21" loại\tm\t3\n"A" mới\tm\t4', [{ ten: 'Ống 21" loại' }, { ten: '"A" mới', sl: 4 }]],
   ['\tcái\t3\n \n', []],
-  ['1\tCáp\tm\t2\n\tMáy in\tcái\t3\n\tTổng cộng\t\t5', [{ ten: 'Cáp' }, { ten: 'Máy in', sl: 3 }]],
+  [
+    'STT\tTên hàng\tĐVT\tSố lượng\nI\tThiết bị\t\t\n1\tCáp\tm\t2\n\tMáy in\tcái\t3\n\tTổng cộng\t\t5',
+    [{ ten: 'Cáp' }, { ten: 'Máy in', sl: 3 }],
+  ],
 ])('pasted rows: %j', (text, lines) => {
   expect(docDongDan(text)).toMatchObject(lines)
   expect(docDongDan(text)).toHaveLength(lines.length)

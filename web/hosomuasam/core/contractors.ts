@@ -71,14 +71,19 @@ export const dongKhacGia = ({ items }: Pick<Goi, 'items'>, j: number) =>
 
 // ---- rows pasted from a spreadsheet
 
-/** Without the running number, which some rows may lack, and without sums. */
+/** Without the running number, which some rows may lack, and without headings, names of groups and sums. */
 function goodsCells(text: string) {
   const rows = copiedCells(text).filter((cells) => cells.some(Boolean))
   const isNumber = (cell = '') => /^\d+[.)]?$/.test(cell)
   const isNumbered = rows.some((cells) => cells.length > 3 && isNumber(cells[0]))
   return rows
     .map((cells) => (isNumbered && cells.length > 3 && (!cells[0] || isNumber(cells[0])) ? cells.slice(1) : cells))
-    .filter((cells) => !isTotal(cells.find(Boolean)))
+    .filter((cells) => {
+      const isHeading =
+        cells.some((cell) => /^(đvt|đơn vị tính)$/i.test(cell)) && cells.some((cell) => /^số lượng/i.test(cell))
+      const isGroup = isNumbered && /^([IVX]+|[A-Z])[.)]?$/.test(cells[0]!) && !cells.slice(2).some(Boolean)
+      return !isHeading && !isGroup && !isTotal(cells.find(Boolean))
+    })
 }
 
 /** Cells that should hold a number and do not: a price that is left out would make the package cheaper. */
