@@ -15,6 +15,7 @@ import { userName } from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { rightNow } from '#utils/server-clock'
 import { whenSaved } from '#utils/when-saved'
 
 const DAYS = 30
@@ -28,7 +29,7 @@ async function loadRoadReports() {
   if (!page.currentUser) return
   try {
     const { answered, collection, db, getDocs, orderBy, query, where } = await import('#danduong/documents')
-    const since = new Date(Date.now() - DAYS * 86_400_000).toISOString()
+    const since = new Date(rightNow() - DAYS * 86_400_000).toISOString()
     const found = await getDocs(query(collection(db, ROAD_REPORTS), where('at', '>=', since), orderBy('at', 'desc')))
     reports = answered(found).docs.map((one) => ({ ...(one.data() as RoadReport), id: one.id }))
   } catch (error) {

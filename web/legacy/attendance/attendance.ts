@@ -9,7 +9,7 @@ import { asTyped, Validation } from '#legacy/utilities/validation'
 import { CHECKINS, type RollEntry, type RollStatus } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { Toast } from '#components/toast'
-import { dayOf } from '#utils/dates'
+import { dayOf, thisMoment } from '#utils/dates'
 
 const STATUS: Record<RollStatus, { label: string; color: string; background: string }> = {
   present: { label: 'Có mặt', color: 'var(--k-ok)', background: 'var(--k-ok-soft)' },
@@ -28,7 +28,7 @@ type Checkin = RollEntry & { id: string }
 
 let employees: Employee[] = []
 let checkins: Checkin[] = []
-let currentDate = new Date()
+let currentDate = thisMoment()
 let stream: MediaStream | null = null
 /** A list that never came is not an empty one. */
 const known = { employees: false, checkins: false }
@@ -172,7 +172,7 @@ async function setCurrentDate(date: Date) {
 
 async function nextDay() {
   const next = new Date(+currentDate + DAY)
-  if (+next > Date.now()) return void Toast.warning('Không thể chọn ngày trong tương lai')
+  if (+next > +thisMoment()) return void Toast.warning('Không thể chọn ngày trong tương lai')
   await setCurrentDate(next)
 }
 
@@ -192,7 +192,7 @@ async function isCheckedIn(id: string, date: Date) {
 const THERE = 'Nhân viên này đã được điểm danh'
 
 async function checkIn({ id, name }: Employee, date: Date) {
-  const time = new Date()
+  const time = thisMoment()
   if (await isCheckedIn(id, date)) return void Toast.warning(THERE)
   const entry = {
     employeeId: id,
@@ -362,7 +362,7 @@ async function exportReport() {
 
 export const Attendance = {
   async init() {
-    currentDate = new Date()
+    currentDate = thisMoment()
     say('attendanceCurrentDate', Helpers.formatDate(currentDate))
     // Somebody else may have been here before.
     Object.assign(known, { employees: false, checkins: false })
@@ -376,7 +376,7 @@ export const Attendance = {
   },
   previousDay: () => setCurrentDate(new Date(+currentDate - DAY)),
   nextDay,
-  goToToday: () => setCurrentDate(new Date()),
+  goToToday: () => setCurrentDate(thisMoment()),
   setCurrentDate,
   manualCheckin,
   editCheckin,

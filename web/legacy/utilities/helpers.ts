@@ -1,5 +1,5 @@
 // `Helpers`: dates, numbers, lists and elements as the modules of this page write them.
-import { addDays, dayOf, instantOf, lastDay, monthOf, type StoredDate, weekStart } from '#utils/dates'
+import { addDays, dayOf, instantOf, lastDay, monthOf, type StoredDate, thisMoment, weekStart } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { settings } from '#utils/settings'
 
@@ -31,7 +31,7 @@ function formatDate(date: StoredDate, options: { format?: string; locale?: strin
 function formatRelativeTime(date: StoredDate): string {
   const instant = read(date)
   if (!instant) return ''
-  const minutes = Math.floor((Date.now() - +instant) / 60_000)
+  const minutes = Math.floor((+thisMoment() - +instant) / 60_000)
   const hours = Math.floor(minutes / 60)
   if (minutes < 1) return 'Vừa xong'
   if (minutes < 60) return `${minutes} phút trước`

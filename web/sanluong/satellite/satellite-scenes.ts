@@ -8,6 +8,7 @@ import { whenEmbedded } from '#utils/backend'
 import { showDay } from '#utils/dates'
 import { fetchFunction, functionsAddress } from '#utils/functions'
 import { reasonOf } from '#utils/reason'
+import { rightNow } from '#utils/server-clock'
 
 /** The public catalogue of recent satellite pictures: its item search, and the tiles of one picture. */
 const CATALOGUE = {
@@ -39,7 +40,7 @@ async function search(): Promise<SceneDay[]> {
   const { map } = await mapReady
   const bounds = map.getBounds()
   const utcDay = (time: number) => new Date(time).toISOString().slice(0, 10)
-  const now = Date.now()
+  const now = rightNow()
   const response = await catalogue.search(
     JSON.stringify({
       collections: ['sentinel-2-l2a'],
