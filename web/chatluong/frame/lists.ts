@@ -48,14 +48,13 @@ import {
 } from '#utils/device-list'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { keptCollection } from '#utils/kept-collection'
-import { withWaiting } from '#utils/live-list'
 import { merge } from '#utils/merge'
 import { publish } from '#utils/modules'
-import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
 import { whileThere } from '#utils/outbox'
 import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs } from './device'
+import { heldRows } from './held-rows'
 import { ordered } from './whole-lists'
 
 export interface LabRow {
@@ -140,16 +139,10 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   if (arriving) arrivals.set(name, arriving)
   const { kept, stored, follow } = keptCollection<Row>(name)
   let loading: Promise<boolean> | undefined
-  /** Some rows show what waits on this device. */
-  let holds = false
 
   /** In their order; what only this device has stands in front, the newest first. */
-  function arranged(stored: Row[]) {
-    const found = withWaiting(
-      stored.map((row) => [`${name}/${row.id}`, row]),
-      () => false,
-    )
-    holds ||= found.some((row, at) => row !== stored[at])
+  function arranged(stored: Row[]): Row[] {
+    const found = held(stored)
     const all = typeof order === 'string' ? ordered(found, order, ascending) : found.sort(order)
     const here = new Set(all.map(({ id }) => id))
     const unsent = keptList<Row & { unsent?: unknown }>(name, waiting).filter(({ id }) => !here.has(documentOf(id)))
@@ -214,13 +207,8 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     return done?.result
   }
 
-  /** With what waits on this device, and without what has arrived or was refused. */
-  const showKept = async () => bare.fill(arranged(await kept()))
-  onChanged('outbox', ({ arrived, refused }) => {
-    if (!holds || arrived + refused === 0) return
-    holds = false
-    void showKept().then(() => list.load())
-  })
+  const showKept = async (): Promise<void> => bare.fill(arranged(await kept()))
+  const held: (stored: Row[]) => Row[] = heldRows(name, showKept, () => list.load())
 
   const list: LabList<Row> = Object.assign(body, {
     load() {

@@ -1,8 +1,10 @@
 // The records behind a register, with a copy on the device for days without a network.
+import { canWait, holdChanges } from '#components/held-records'
 import { type ServerList, serverList } from '#components/server-list'
 import type { FollowedName } from '#records/catalogs'
 import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
+import { heldRows } from '#chatluong/frame/held-rows'
 import { complete } from '#utils/complete'
 import { thisMoment } from '#utils/dates'
 import {
@@ -30,7 +32,7 @@ export type Stored<Row> = Row & { id: string }
 export interface RecordBook<Row extends RegisterRecord> extends ServerList<Stored<Row>> {
   /**
    * Stores a record, new or as it was `before`: of a known one only what is different is written, so that what others
-   * changed meanwhile stays. Answers whether the server has it; without a network the database client sends it later.
+   * changed meanwhile stays. Answers whether the server has it; without a network it is sent later.
    */
   save: (row: Row, before?: Row) => Promise<{ entry: Stored<Row>; sent: boolean }>
   remove: (id: string) => Promise<void>
@@ -96,7 +98,17 @@ export function recordBook<Row extends RegisterRecord>(
   const { holds, order, serverTimes, newId, numberOf, merge = {} } = options
   const { kept, stored } = keptCollection<Stored<Row>>(name)
   const renewed = holds?.lacking && (() => body.rows.forEach((row) => Object.assign(row, complete(holds, row))))
-  const body: ServerList<Stored<Row>> = serverList(name, { read: stored, copy: kept, order, renewed })
+  const showKept = async (): Promise<void> => body.fill(held(await kept()))
+  const held: (stored: Stored<Row>[]) => Stored<Row>[] = heldRows(name, showKept, () => body.load())
+  const body: ServerList<Stored<Row>> = serverList(name, {
+    read: async () => {
+      const found = await stored()
+      return found && held(found)
+    },
+    copy: async () => held(await kept()),
+    order,
+    renewed,
+  })
   const book: RecordBook<Row> = Object.assign(body, {
     async save(row: Row, before?: Row) {
       const { id: known, buocTiep: _ticks, ...data } = copyOf(row)
@@ -144,7 +156,14 @@ export function recordBook<Row extends RegisterRecord>(
           transaction.update(place, { ...update, ...merged, updatedAt: now })
           return true
         })
-      const alone = () => whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+      let isHeld = false
+      const alone = () => {
+        isHeld = changed.every(([field, value]) => !isFiles(field) && canWait(value))
+        const own = { ...Object.fromEntries(changed), ...('updatedBy' in data && { updatedBy: data.updatedBy }) }
+        return isHeld
+          ? holdChanges(place, own, { ...(before ?? book.byId(known)) })
+          : whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+      }
       const needsLine = together.some((field) => field in merge)
       const sent = await (needsLine || !book.problem
         ? putTogether().catch((error: unknown) => {
@@ -152,7 +171,9 @@ export function recordBook<Row extends RegisterRecord>(
             return alone()
           })
         : alone())
+      if (isHeld) await showKept()
       const entry = book.byId(known) ?? ({ id: known } as Stored<Row>)
+      if (isHeld) return { entry, sent }
       Object.assign(entry, theirs, Object.fromEntries(changed), merged, { updatedAt: shown })
       return { entry, sent }
     },
