@@ -104,9 +104,10 @@ test('each shift counts its own bales of a tank, beside what other machines writ
   )
   expect(stored().soBanhByCaGhi).toHaveProperty([`${day}|1`, 'boiId'], 'tester')
 
-  const line = { key: '', grade: 'SVR5', baleTypeId: '', count: 0 }
+  const line = { grade: 'SVR5', count: 0 } // as older lines are stored
   documents.commit([{ set: 'productionBatches/h', data: { hoBanhExtra: [line] }, merge: true }])
   await vi.waitFor(() => expect(modules.batches?.[0]?.hoBanhExtra).toHaveLength(1))
+  await vi.waitFor(() => expect(document.querySelector('[aria-label="Số bành cấp hạng khác"]')).toBeTruthy())
   expect(await saveHoExtra('h', 0, 'count', '5')).toBe(false)
   expect(toasts.at(-1)).toContain('Chọn NGÀY · CA')
   const other = { key: `${day}|1`, grade: 'SVRL', baleTypeId: '', count: 2 }

@@ -14,7 +14,7 @@ import { troughsOf } from '#sanxuat/rolling/core/troughs'
 
 export const shiftKey = (day: string, code: string) => `${day}|${code}`
 /** Older counts have only the code of the shift. */
-export function splitKey(key: string) {
+export function splitKey(key = '') {
   const at = key.indexOf('|')
   return { day: key.slice(0, Math.max(at, 0)), code: key.slice(at + 1) }
 }
