@@ -58,16 +58,18 @@ async function as(held: string, orders: Record<string, object>, departments?: st
 
 test('a unit head approves what still waits in his department, and nothing elsewhere', async () => {
   const stored = await as('dv', {
+    'vpp_orders/0': { ...order('Chờ LĐĐV'), requesterId: 'an' },
     'vpp_orders/1': order('Chờ LĐĐV'),
     'vpp_orders/2': order('Chờ LĐĐV'),
     'vpp_orders/3': order('Chờ LĐĐV', 'Bếp'),
   })
   await loadPendingOrders()
-  expect(unitDesk.list.data!.map(({ id }) => id).sort()).toEqual(['1', '2'])
-  for (const id of ['1', '2']) unitDesk.ticked.add(id)
+  expect(unitDesk.list.data!.map(({ id }) => id).sort()).toEqual(['0', '1', '2'])
+  for (const id of ['0', '1', '2']) unitDesk.ticked.add(id)
   const work = approveSelected()
   await press('Duyệt')
   await work
+  expect(stored('0').status, 'his own').toBe('Chờ LĐĐV')
   expect(said()).toContain('Đã duyệt 2 đơn - Chuyển CVP rà soát')
   expect(stored('1')).toMatchObject({
     status: 'Chờ CVP',

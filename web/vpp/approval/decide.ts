@@ -1,7 +1,9 @@
 // Every decision of the older approval: the order must still wait at the level, and its history tells the decision.
 import { reasonOf } from '#utils/reason'
-import type { OrderStatus, Stage, StageEntry } from '#records/supplies'
+import type { OrderStatus, Stage, StageEntry, SupplyOrder } from '#records/supplies'
 import { arrayUnion, serverTimestamp } from '#utils/db'
+import { Permissions } from '#utils/permissions'
+import { ALL } from '#utils/rights'
 import { type Decision, sendOrderStatusNotification } from '#vpp/notices/queue'
 import { historyEntry } from '#vpp/orders/history'
 import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
@@ -31,6 +33,16 @@ export const refusal = (reason: string): StageEntry => {
 }
 export const entry = (stage: Stage, value: StageEntry | null) => ({ [`approvals.${stage}`]: value })
 
+/** Nobody decides on his own order but an administrator of the suite. */
+const OWN = 'là đơn của chính bạn, người khác quyết định'
+const isOwn = ({ requesterId }: SupplyOrder) => requesterId === me().id && !Permissions.may(ALL)
+
+/** Of a department's orders those of others, where there are any: his own would stop them all. */
+export function ofOthers(orders: readonly SupplyOrder[]) {
+  const others = orders.filter((one) => !isOwn(one))
+  return (others.length ? others : orders).map(({ id }) => id)
+}
+
 /** All together or none: an order that a colleague has decided meanwhile stops it, with these words. */
 export const decideTogether = (ids: readonly string[], write: DecisionWrite) => run(ids, write, true)
 
@@ -46,7 +58,9 @@ export async function decideEach(ids: readonly string[], write: DecisionWrite) {
 }
 
 async function run(ids: readonly string[], { level, to, fields, history, notice }: DecisionWrite, whole: boolean) {
-  const step: Step = ({ status }) => {
+  const step: Step = (order) => {
+    const { status } = order
+    if (isOwn(order)) return OWN
     if (status !== level.waits) return `không còn ở trạng thái "${level.waits}"`
     if (!history) return { status: to, ...fields }
     const { action, notes } = history

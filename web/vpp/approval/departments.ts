@@ -10,7 +10,7 @@ import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department
 import { viewOrder } from '#vpp/orders/order-view'
 import { pieces, codeOf } from '#vpp/orders/steps'
 import { mayWrite, me, showToast } from '#vpp/page'
-import { decideTogether, type DecisionWrite, entry, tell } from './decide'
+import { decideTogether, type DecisionWrite, entry, ofOthers, tell } from './decide'
 import { action, type Desk } from './desk'
 import type { Level } from '#vpp/core/approval-levels'
 
@@ -49,7 +49,7 @@ async function decideAll({ list, level }: Desk, department: string, write: Pick<
   await list.load()
   if (list.problem) throw new Error(list.problem)
   const group = groupByDepartment(list.data ?? []).find((one) => one.department === department)
-  const ids = (group?.orders ?? []).map(({ id }) => id)
+  const ids = ofOthers(group?.orders ?? [])
   return ids.length ? decideTogether(ids, { level, ...write }) : { done: [], left: [] }
 }
 

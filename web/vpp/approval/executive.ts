@@ -13,7 +13,7 @@ import { sumProducts } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
 import { mayWrite, userPermissions } from '#vpp/page'
 import { reading } from '#components/reading'
-import { approval, decideEach, decideTogether, type DecisionWrite, entry, refusal, tell } from './decide'
+import { approval, decideEach, decideTogether, type DecisionWrite, entry, ofOthers, refusal, tell } from './decide'
 import { departmentsView, departmentSwitch } from './departments'
 import { action, hasTicks, makeDesk, ordersTable, tickedIn } from './desk'
 import { getLDKhoiDepartments } from './scope'
@@ -58,7 +58,7 @@ function routedGroups(orders: readonly SupplyOrder[]): Group[] {
   return [...groups.values()]
 }
 
-const idsOf = ({ orders }: Group) => orders.map(({ id }) => id)
+const idsOf = ({ orders }: Group) => ofOthers(orders)
 const saidApproved = {
   done: (count: number) => `Đã phê duyệt ${count} đơn`,
   failed: 'Lỗi phê duyệt đơn',

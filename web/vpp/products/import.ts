@@ -9,7 +9,7 @@ import { newCode } from '#utils/codes'
 import { collection, db, doc, getDocsFromServer, serverTimestamp, writeBatch } from '#utils/db'
 import { belowHeading, isHeadAgain, isTotal, readSheets, readTable, saveSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
-import { fold, plainCode } from '#utils/text'
+import { fold, oneLine, plainCode } from '#utils/text'
 import { NHOM_SP } from '#vpp/constants'
 import { me, showToast } from '#vpp/page'
 import { reloadProducts } from './products'
@@ -24,7 +24,7 @@ export interface ImportRow {
   isValid: boolean
 }
 
-const text = (cell: unknown) => String(cell ?? '').trim()
+const text = oneLine
 const nameKey = (name: unknown) => plainCode(name).toLowerCase()
 const nameKeys = (names: readonly string[]) => new Set(names.map(nameKey))
 const groupOf = (typed: string) => Object.keys(NHOM_SP).find((group) => fold(group) === fold(typed)) ?? 'Văn phòng'

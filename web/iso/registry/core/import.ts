@@ -5,10 +5,10 @@ import { parseIsoClauses, parseStandardsCSV } from '#iso/core/standards'
 import type { IsoDocument } from '#records/iso-documents'
 import { dayOf, isDay } from '#utils/dates'
 import { belowHeading, isHeadAgain } from '#utils/excel'
-import { fold, foldWords } from '#utils/text'
+import { fold, foldWords, oneLine } from '#utils/text'
 
 export type Row = Record<string, unknown>
-export const text = (cell: unknown) => String(cell ?? '').trim()
+export const text = oneLine
 
 const HEADS = 'Standards Standard Loai Ma Ten PhongBan Owner PhienBan NgayBanHanh NgayHL MoTa ChiTieu'.split(' ')
 /** "Phòng ban" is the template's "PhongBan". */
@@ -80,7 +80,7 @@ export function documentIn(row: Row): Omit<IsoDocument, 'id'> | undefined {
     owner: text(row.Owner),
     currentVersion: text(row.PhienBan) || '0',
     effectiveDate: dayIn(row),
-    description: text(row.MoTa),
+    description: String(row.MoTa ?? '').trim(),
     labIndicators: parseIsoClauses(row.ChiTieu),
     status: 'pending_upload',
   }
