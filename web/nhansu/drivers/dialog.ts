@@ -70,7 +70,8 @@ async function load() {
 
 async function importFleet(file: File) {
   try {
-    const found = driversOf(await readSheets(file, { merged: true }))
+    const idle: string[] = []
+    const found = driversOf(await readSheets(file, { merged: true }), idle)
     if (!found.size) throw new Error('Không thấy dòng "Vận chuyển" nào trong file.')
     const password = await readyPassword()
     if (!password) return
@@ -100,11 +101,13 @@ async function importFleet(file: File) {
       }
     }
     await Promise.all([loadDrivers(), loadVehicles()])
+    const without = idle.filter((name) => ![...found.keys()].some((other) => sameDriver(name, other)))
+    const left = without.length ? ` ⚠ Không có số xe nên chưa nhập: ${without.join(', ')}` : ''
     const missing = unknown.length ? ` ⚠ Mã xe không có trong danh mục: ${unknown.join(' | ')}` : ''
     const wrong = failures.length ? ` Lỗi: ${failures.join(' | ')}` : ''
     toast(
-      `Nhập xong ${all.length - failures.length}/${all.length} tài xế.${missing}${wrong}`,
-      failures.length ? 'error' : missing ? 'warning' : 'success',
+      `Nhập xong ${all.length - failures.length}/${all.length} tài xế.${missing}${left}${wrong}`,
+      failures.length ? 'error' : missing || left ? 'warning' : 'success',
     )
   } catch (error) {
     console.error('[drivers]', error)

@@ -11,7 +11,9 @@ test('the fleet sheet gives the drivers of transport with their vehicles', () =>
     [3, 'VẬN CHUYỂN', '61H-03', 'VŨ  VĂN LÁI'],
     [4, 'Vận chuyển', '', 'Hồ Tải'],
   ])
-  expect([...driversOf([sheet('Khác', []), fleet])]).toEqual([['Vũ Văn Lái', ['61H-01', '61H-03']]])
+  const idle: string[] = []
+  expect([...driversOf([sheet('Khác', []), fleet], idle)]).toEqual([['Vũ Văn Lái', ['61H-01', '61H-03']]])
+  expect(idle).toEqual(['Hồ Tải'])
   expect(
     driversOf([
       sheet('Xe', [

@@ -14,8 +14,11 @@ export const codeOf = (typed: unknown) =>
 export const sameDriver = (one: unknown, other: unknown) =>
   plainCode(one).toLowerCase() === plainCode(other).toLowerCase()
 
-/** By the driver's name, the codes of his vehicles in the order of the rows. Only transport counts. */
-export function driversOf(sheets: readonly ReadSheet[]): Map<string, string[]> {
+/**
+ * By the driver's name, the codes of his vehicles in the order of the rows. Only transport counts. `idle` gets the drivers
+ * of transport who have no vehicle in the sheet.
+ */
+export function driversOf(sheets: readonly ReadSheet[], idle: string[] = []): Map<string, string[]> {
   const rows = (sheets.find(({ name }) => fold(name) === fold(SHEET)) ?? sheets[0])?.rows ?? []
   const column = (row: readonly unknown[], head: string) => row.findIndex((cell) => fold(cell).includes(fold(head)))
   const start = rows.findIndex((row) => ['Đội xe', 'Số xe', 'Tên tài xế'].every((head) => column(row, head) >= 0))
@@ -28,7 +31,11 @@ export function driversOf(sheets: readonly ReadSheet[]): Map<string, string[]> {
   ]
   for (const row of rows.slice(belowHeading(rows, start))) {
     const [vehicle, driver] = [codeOf(row[code]), plainCode(row[name])]
-    if (fold(row[group]) !== fold(GROUP) || !vehicle || !driver) continue
+    if (fold(row[group]) !== fold(GROUP) || !driver) continue
+    if (!vehicle) {
+      idle.push(driver)
+      continue
+    }
     const known = [...drivers.keys()].find((other) => sameDriver(other, driver)) ?? driver
     drivers.set(known, [...(drivers.get(known) ?? []), vehicle])
   }
