@@ -363,3 +363,15 @@ export const runTransaction = (async (store, work, options) => {
     return whileLine(tries(), giveUp)
   })
 }) as typeof sdk.runTransaction
+
+/**
+ * Now or not at all. What `updateDoc` and `deleteDoc` cannot send waits on the device, also when the page is closed, and lies
+ * some day over what others have stored by then: they are for writes of which `whenSaved` tells the person.
+ */
+const now = (ref: Ref, write: (transaction: sdk.Transaction) => unknown) =>
+  runTransaction(db, async (transaction) => {
+    await transaction.get(ref) // without a line this fails soon
+    write(transaction)
+  })
+export const updateNow = (ref: Ref, fields: Fields) => now(ref, (transaction) => transaction.update(ref, fields))
+export const deleteNow = (ref: Ref) => now(ref, (transaction) => transaction.delete(ref))

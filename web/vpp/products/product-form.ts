@@ -7,7 +7,7 @@ import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
-import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { db, doc, serverTimestamp, setDoc, updateNow } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
@@ -199,7 +199,7 @@ async function saveProduct(newId: string, product?: SupplyProduct) {
       const before: Record<string, unknown> = { imageUrl: '', status: 'active', ...product }
       const changed = Object.entries(data).filter(([key, value]) => value !== before[key])
       const fields = { ...Object.fromEntries(changed), updatedAt: serverTimestamp() }
-      await updateDoc(doc(db, SUPPLY_PRODUCTS, product.id), fields)
+      await updateNow(doc(db, SUPPLY_PRODUCTS, product.id), fields)
     } else {
       const stamps = { createdAt: serverTimestamp(), updatedAt: serverTimestamp() }
       await setDoc(doc(db, SUPPLY_PRODUCTS, newId), { ...data, ...stamps })
