@@ -84,7 +84,7 @@ export async function deleteSession(id: string) {
     await deleteNow(doc(db, SUPPLY_SESSIONS, id))
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi xóa đợt đăng ký')
+    return showToast('error', 'Lỗi xóa đợt')
   }
   showToast('success', 'Đã xóa đợt đăng ký')
   await loadSessions()
