@@ -9,12 +9,20 @@ Máy in laser, in
 2 mặt, model L240-
 dn
 cái 4 5.000.000 20.000.000
-2 Công lắp đặt gói 1 500.000 500.000
+2 Công lắp đặt gói 1 500,000 đ 500,000 đ
 3
-Cộng tiền hàng: 20.500.000`
+Dây mạng
+Cat6 mét 10 9.000 90.000
+Cộng tiền hàng: 20.590.000
+Thuế GTGT 8%: 1,647,200`
   expect(printedQuotation(prices)).toMatchObject({
-    items: [{ ten: 'Máy in laser, in 2 mặt, model L240-dn', sl: 4, don_gia: 5_000_000 }, { ten: 'Công lắp đặt' }],
-    tien_hang: 20_500_000,
+    items: [
+      { ten: 'Máy in laser, in 2 mặt, model L240-dn', sl: 4, don_gia: 5_000_000 },
+      { ten: 'Công lắp đặt', don_gia: 500_000 },
+      { ten: 'Dây mạng Cat6', dvt: 'mét', thanh_tien: 90_000 },
+    ],
+    tien_hang: 20_590_000,
+    vat_nhom: [{ pct: 8, tien: 1_647_200 }],
   })
   const letter = 'Giấy đề nghị\n1 Giấy A4 ram 4\n2\nBút bi hộp 12\nmàu xanh\ncây 5 cho tổ bảo vệ\nNơi nhận'
   expect(printedRequest(letter)!.mat_hang).toMatchObject([

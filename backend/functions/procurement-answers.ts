@@ -5,6 +5,7 @@ import { opening } from '#backend/threads/index'
 import { LOI_DAN_AI, LOI_DAN_LY_DO, LOI_DAN_YC_KT } from '#hosomuasam/core/ai-instructions'
 import { docNgay } from '#hosomuasam/core/dates'
 import { so } from '#hosomuasam/core/numbers'
+import { readAmount } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { wholeRows } from './printed-rows'
 
@@ -22,9 +23,11 @@ const details: [string, RegExp][] = [
 ]
 const NUMBER = '[\\d.]+(?:,\\d+)?'
 /** Unit, quantity, price, amount; perhaps the rate. */
-const CELLS = `(\\S+) (${NUMBER}) (${NUMBER}) (${NUMBER})(?: (${NUMBER}) ?%)?`
-const ROW = new RegExp(`^\\d+ (.+) ${CELLS}$`)
-const TAX = new RegExp(`(${NUMBER}) ?%(?:.*tren (${NUMBER}))?.* (${NUMBER})$`)
+const AMOUNT = '\\d[\\d.,]*'
+const CELLS = `((?:trọn )?\\S+(?:/ \\S+)?) (${NUMBER}) (${AMOUNT}) (${AMOUNT})(?: (${NUMBER}) ?%)?`
+const ROW = new RegExp(`^\\d+ (.+?) ${CELLS}$`, 'i')
+const CURRENCY = /(?<=\d) ?(?:đ|₫|vnđ|vnd|đồng)(?=[ .]|$)/giu
+const TAX = new RegExp(`(${NUMBER}) ?%(?:.*tren (${AMOUNT}))?.* (${AMOUNT})$`)
 
 /** Where a further detail begins in the same line: "Mã số thuế: … Điện thoại: …", "Số tài khoản: … tại Ngân hàng …". */
 const NEXT = /\s+(?:[–-]\s+)?(?=(?:Điện thoại|ĐT|Tel|MST|Mã số thuế|Số tài khoản|Tài khoản|Ngân hàng|Địa chỉ)\s*:)/giu
@@ -37,7 +40,9 @@ const LONGEST = 2000
 
 /** Of one quotation; undefined where the text has no table of prices. */
 export function printedQuotation(text: string) {
-  const printed = text.split('\n').map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').trim())
+  const printed = text
+    .split('\n')
+    .map((line) => line.slice(0, LONGEST).replace(/\s+/g, ' ').replace(CURRENCY, '').trim())
   const lines = wholeRows(printed, CELLS)
   const items: object[] = []
   const vat_nhom: object[] = []
@@ -47,13 +52,13 @@ export function printedQuotation(text: string) {
   for (const [at, line] of lines.entries()) {
     const [, ten, dvt, sl, don_gia, thanh_tien, rate] = ROW.exec(line) ?? []
     const plain = fold(line)
-    const amount = () => so(/[\d.,]+$/.exec(line)?.[0])
+    const amount = () => readAmount(/[\d.,]+$/.exec(line)?.[0])
     if (ten) {
-      const prices = { sl: so(sl), don_gia: so(don_gia), thanh_tien: so(thanh_tien) }
+      const prices = { sl: so(sl), don_gia: readAmount(don_gia), thanh_tien: readAmount(thanh_tien) }
       items.push({ ten, ky_thuat: null, dvt, ...prices, vat_pct: rate ? so(rate) : null })
     } else if (/^(thue|vat)/.test(plain)) {
       const [, pct, base, amount] = TAX.exec(plain) ?? []
-      if (pct) vat_nhom.push({ pct: so(pct), co_so: base ? so(base) : null, tien: so(amount) })
+      if (pct) vat_nhom.push({ pct: so(pct), co_so: base ? readAmount(base) : null, tien: readAmount(amount) })
     } else if (plain.startsWith('cong tien hang')) found.tien_hang = amount()
     else if (plain.startsWith('tong cong')) found.tong_cong = amount()
     else if (plain.startsWith('giam doc')) {
