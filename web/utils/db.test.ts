@@ -115,3 +115,18 @@ test('without a network a part of a list does not pass for the whole', async () 
     stop()
   }
 })
+
+test('a line that comes and goes does not end the connection to the documents', async () => {
+  await withBackend({ 'appConfig/a': { n: 1 } })
+  for (let round = 0; round < 2; round++) {
+    const stop = await new Promise<() => void>((done) => {
+      const off = onSnapshot(doc(db, 'appConfig/a'), () => setTimeout(() => done(off)))
+    })
+    stop()
+    await enableNetwork(db)
+    await disableNetwork(db)
+    await new Promise((done) => setTimeout(done, 300))
+    await enableNetwork(db)
+  }
+  expect((await getDocs(collection(db, 'appConfig'))).size).toBe(1)
+})

@@ -16,12 +16,10 @@ export {
   collection,
   collectionGroup,
   deleteField,
-  disableNetwork,
   doc,
   documentId,
   DocumentReference,
   DocumentSnapshot,
-  enableNetwork,
   FieldPath,
   FieldValue,
   GeoPoint,
@@ -150,12 +148,24 @@ if (cache) {
   })
 }
 
+let isOff = false
+export function disableNetwork(of: sdk.Firestore) {
+  isOff = true
+  return sdk.disableNetwork(of)
+}
+/** The SDK takes an open connection that is enabled once more for a closed one, and its next answer ends the whole client. */
+export async function enableNetwork(of: sdk.Firestore) {
+  if (!isOff) return
+  isOff = false
+  await sdk.enableNetwork(of)
+}
+
 /** On a line where nothing passes the SDK would wait ten seconds before it answers from the device. */
 async function followLine() {
   await auth.authStateReady()
   if (!auth.currentUser) return
   takeCacheOf(auth.currentUser)
-  await (lineIsSilent() ? sdk.disableNetwork(db) : sdk.enableNetwork(db))
+  await (lineIsSilent() ? disableNetwork(db) : enableNetwork(db))
 }
 onChanged('line', followLine)
 if (onPage && lineIsSilent()) void followLine()
