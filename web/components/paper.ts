@@ -1,5 +1,7 @@
 // Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper. What holds a
-// table of many columns is printed on lying sheets.
+// table of many columns is printed on lying sheets. At the foot stands what was printed, when and by whom.
+import { userName } from '#utils/current-user'
+import { showDayTime, thisMoment } from '#utils/dates'
 import { drawNow, redraw } from './screens'
 
 /** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
@@ -21,6 +23,22 @@ function lay() {
   else document.body.removeAttribute('data-lying')
 }
 
+/** Bars and tabs are not on paper, so the chosen ones are named there. Forms have a head of their own. */
+function sayWhat() {
+  const seen = (selector: string) =>
+    [...document.querySelectorAll<HTMLElement>(selector)].filter(({ offsetWidth }) => offsetWidth)
+  const names = seen('#page .nav-link.active').map(({ innerText }) => innerText)
+  const parts = [document.title, ...names, `in lúc ${showDayTime(thisMoment())}`, userName()]
+  const plain = parts.map((part) =>
+    part
+      .replace(/[\p{Extended_Pictographic}\uFE0F]/gu, '')
+      .replace(/\s+/g, ' ')
+      .trim(),
+  )
+  const text = seen('.k-paper, #bbSheet').length ? 'none' : JSON.stringify(plain.filter(Boolean).join(' · '))
+  document.documentElement.style.setProperty('--k-foot', text)
+}
+
 export const paper = { matches: false }
 
 function turn(matches: boolean) {
@@ -29,6 +47,7 @@ function turn(matches: boolean) {
   if (matches) drawNow()
   else redraw()
   lay()
+  if (matches) sayWhat()
 }
 globalThis.addEventListener?.('beforeprint', () => turn(true))
 globalThis.addEventListener?.('afterprint', () => turn(false))
