@@ -3,7 +3,7 @@ import { ask, askOnce, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { COL } from '#records/garden'
-import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
+import { COL_HR, PII_DOC, PII_SUB, type PersonnelFile } from '#records/personnel-files'
 import type { Worker } from '#records/workers'
 import { slAudit } from '#sanluong/audit'
 import { loadMaster } from '#sanluong/catalogs'
@@ -13,13 +13,14 @@ import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
 import { inTransactions, inTransactionsThatGo } from '#utils/batches'
 import { dayOf, isDay, thisMoment } from '#utils/dates'
-import { db, deleteField, doc, type WriteBatch } from '#utils/db'
+import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { fold } from '#utils/text'
+import { readMany } from '#utils/whole-collection'
 import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
-import { type Catalog, type FileRecord, inRegister, placeIn, readFiles, readUnits } from './core/file-sheet'
+import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
 import { impossibleDays, notStored, someOf, unlikelyDays } from './core/worker-sheet'
 import { _hrCanPii, _hrFullScope } from './hr-access'
@@ -105,6 +106,21 @@ function known() {
   return (code: string) => workers.get(code.toUpperCase())
 }
 
+/** Each record with the worker whom it is about, and what of it is news to the register. */
+async function compared(read: readonly FileRecord[]) {
+  const files = new Map(
+    (await readMany<PersonnelFile>(collection(db, COL_HR.nhansu))).map(({ id, data }) => [id, data]),
+  )
+  const workerOf = known()
+  return read.map((record) => {
+    const worker = workerOf(record.maNV)
+    const maNV = worker?.idnhanvien ?? record.maNV
+    const file = files.get(fileId(maNV))
+    const news = newsIn({ ...record, maNV }, file, worker)
+    return { record: { ...record, maNV }, worker, file, news, place: placeIn(news, finder, worker) }
+  })
+}
+
 export async function importHoso(file: File) {
   if (!_hrCanImport()) return showAlert('Chỉ admin/HR (phạm vi toàn đơn vị) được import hồ sơ.')
   // By an empty register everybody would be new.
@@ -120,15 +136,14 @@ export async function importHoso(file: File) {
       return hoTen && before && fold(before) !== fold(hoTen) ? [`${maNV}: ${before} → ${hoTen}`] : []
     })
     // Empty cells empty what is stored: right for who has left production, wrong for a column that nobody filled.
-    const lost = read.flatMap((record) => {
-      const worker = workerOf(record.maNV)
-      const { idphongban } = placeIn(record, finder, worker)
-      const { ngay_vao_lam: begins } = inRegister(record)
+    const lost = (await compared(read)).flatMap(({ record, worker, news, place: { idphongban } }) => {
+      const { ngay_vao_lam: begins, ngay_nghi_viec: ends } = inRegister(news)
       return [
         ...(worker?.idphongban && idphongban === ''
           ? [`${record.maNV}: không còn thuộc ${doiName(worker.idphongban)}`]
           : []),
         ...(worker?.ngay_vao_lam && begins === '' ? [`${record.maNV}: mất ngày vào làm`] : []),
+        ...(worker?.ngay_nghi_viec && ends === '' ? [`${record.maNV}: mất ngày nghỉ việc`] : []),
       ]
     })
     if (lost.length)
@@ -149,25 +164,19 @@ export async function importHoso(file: File) {
 
 export async function storeFiles(read: readonly FileRecord[]) {
   const updatedAt = thisMoment().toISOString()
-  const workerOf = known()
-  const people = read.map((record) => {
-    const worker = workerOf(record.maNV)
-    return {
-      record: { ...record, maNV: worker?.idnhanvien ?? record.maNV },
-      worker,
-      place: placeIn(record, finder, worker),
-    }
-  })
-  const files = people.map(({ record, place }) => {
+  const people = await compared(read)
+  const files = people.map(({ record, worker, file, place }) => {
     const { base, pii } = _splitPii<string>(record)
-    return { maNV: record.maNV, base: { ...base, ...place, source: 'import', updatedAt }, pii }
+    const { idphongban = '', idbophan = '' } = worker ?? {}
+    const lies = { ...(!file && { idphongban, idbophan }), ...place } // who may see it depends on the unit
+    return { maNV: record.maNV, base: { ...base, ...lies, source: 'import', updatedAt }, pii }
   })
   const personal = files
     .filter(({ pii }) => Object.values(pii).some((value) => value.trim()))
     .map(({ maNV, pii }) => ({ ...pii, maNV }))
 
-  const incoming = people.map(({ record, worker }, at) => ({
-    now: { ...inRegister(record), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
+  const incoming = people.map(({ record, news, worker }, at) => ({
+    now: { ...inRegister(news), ngay_sinh: read[at]!.ngaySinh || worker?.ngay_sinh, idnhanvien: record.maNV },
     known: worker,
   }))
   const faults = impossibleDays(incoming)
@@ -187,10 +196,10 @@ export async function storeFiles(read: readonly FileRecord[]) {
   )
 
   say(`Đang đồng bộ ${people.length} công nhân…`)
-  await writeAll(people, 'Đã ghi', (batch, { record, worker, place }) => {
+  await writeAll(people, 'Đã ghi', (batch, { record, news, worker, place }) => {
     const change: Partial<Worker> = {
       ...(!worker && { ten_nhanvien: '', idphongban: '', idbophan: '', ngay_vao_lam: '', ngay_nghi_viec: '' }),
-      ...inRegister(record),
+      ...inRegister(news),
       ...place,
       idnhanvien: record.maNV,
       updatedAt,
@@ -200,7 +209,7 @@ export async function storeFiles(read: readonly FileRecord[]) {
   })
   // Of people in the register alone, where the importer was not given personal data.
   const kept = await _batchWritePii(personal)
-  const placed = people.filter(({ place }) => place.idphongban).length
+  const placed = people.filter(({ worker, place }) => place.idphongban ?? worker?.idphongban).length
   await loadMaster()
   forgetRoster()
   void _ensureWkRoster()

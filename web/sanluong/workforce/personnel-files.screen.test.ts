@@ -9,7 +9,7 @@ import { rereadHrAccess } from './hr-access'
 import { storeFiles } from './hr-import'
 import { workerById } from './move-worker'
 import { extensionOf, followFile, mergedHistory, readFile, saveFile, uploadHosoPhoto } from './personnel-file'
-import { exportWorkersPII } from './worker-exports'
+import { exportWorkersHR, exportWorkersPII } from './worker-exports'
 
 const company = {
   'cansanluong_doi/V': { idphongban: 'V', ten_doi: 'Đội Veloa' },
@@ -40,6 +40,7 @@ const press = (label: string) =>
 afterEach(() => void (document.body.innerHTML = ''))
 
 test('a workbook changes only what it has a column for, and keeps personal data apart', async () => {
+  const saved = vi.spyOn(excel, 'saveSheet').mockResolvedValue()
   const { get, backend } = await start()
   const read = readFiles([
     ['STT', 'Mã NV', 'Họ và tên nhân viên', 'Số CCCD'],
@@ -71,6 +72,19 @@ test('a workbook changes only what it has a column for, and keeps personal data 
   )
   expect(get('cansanluong_workers/CN2')).toMatchObject({ ten_nhanvien: 'Bình', idphongban: 'V', idbophan: 'V1' })
   expect(get('cansanluong_workers/CN1')).toMatchObject({ ten_nhanvien: 'Trần An', idphongban: '', idbophan: '' })
+  // The exported list goes back with one telephone number changed: most people have no file that knows their team.
+  backend.documents.update('cansanluong_workers/CN2', { idphongban: 'S', idbophan: '', ngay_vao_lam: '2020-01-05' })
+  await loadMaster()
+  await exportWorkersHR()
+  const [heads, ...rows] = saved.mock.calls[0]![0] as string[][]
+  const before = backend.documents.list('cansanluong_workers')
+  for (const row of rows) row[heads!.indexOf('Điện thoại')] = '0900'
+  await storeFiles(readFiles([heads!, ...rows])!)
+  expect(get('sanluong_nhansu/CN2')).toMatchObject({ dienThoai: '0900', phongBan: 'Đội Veloa', idphongban: 'S' })
+  const stamps = { updatedAt: expect.anything() }
+  expect(backend.documents.list('cansanluong_workers')).toMatchObject(
+    before.map(({ id, data }) => ({ id, data: { ...data, ...stamps } })),
+  )
   expect(readFiles([['Tên']])).toBeUndefined()
   expect(
     readUnits(
@@ -83,7 +97,7 @@ test('a workbook changes only what it has a column for, and keeps personal data 
       'now',
     ),
   ).toEqual([{ ma: 'A', ten: 'B', stt: '', updatedAt: 'now', donViTrucThuoc: 'C' }])
-  await vi.waitFor(() => expect(backend.documents.list('sanluong_audit_log')).toHaveLength(2))
+  await vi.waitFor(() => expect(backend.documents.list('sanluong_audit_log')).toHaveLength(3))
 })
 
 test('a file keeps what others changed meanwhile, and the register follows name and leaving day', async () => {

@@ -124,6 +124,27 @@ export function placeIn({ phongBan, boPhan }: FileRecord, find: Finder, now?: Wo
   return { idphongban: teamId, idbophan }
 }
 
+/** Cells of which the register of workers takes over one of its fields, with that field. */
+const TAKEN = [
+  [['phongBan', 'boPhan'], 'idphongban'],
+  [['tvTu', 'ngayChinhThuc'], 'ngay_vao_lam'],
+  [['chucVu'], 'chuc_vu'],
+] as const
+
+/**
+ * What a workbook says anew about somebody. Where it only repeats the stored file, the register may know better since:
+ * people are moved there, and many have no file at all. What it lacks is still filled in.
+ */
+export function newsIn(record: FileRecord, file: object | undefined, worker: Worker | undefined): FileRecord {
+  const stored = file as Record<string, unknown> | undefined
+  const known = TAKEN.flatMap(([keys, field]) => {
+    const isRepeated = keys.every((key) => record[key] === undefined || record[key] === textOf(stored?.[key]))
+    const isMissing = !worker?.[field] && keys.some((key) => record[key])
+    return worker && isRepeated && !isMissing ? keys : []
+  })
+  return Object.fromEntries(Object.entries(record).filter(([key]) => !(known as string[]).includes(key))) as FileRecord
+}
+
 /** What the register of workers takes over from a file. */
 export function inRegister(record: FileRecord): Partial<Worker> {
   const { hoTen, ngayChinhThuc, tvTu, ngayNghi, chucVu } = record
