@@ -4,7 +4,7 @@ import { guessColumns, matchRows, recordsOf } from './match-people'
 
 test('rows find their person, or none where two could be meant', () => {
   const people = [
-    employeeOf({ id: 'an', hoTen: 'Lê Văn An', employeeCode: 'NV1' }),
+    employeeOf({ id: 'an', hoTen: 'Lê Văn An', employeeCode: 'NV1', email: 'An@suite.vn' }),
     employeeOf({ id: 'anh', hoTen: 'Lê Văn Anh', employeeCode: 'AN' }),
     employeeOf({ id: 'b1', hoTen: 'Trần Bình' }),
     employeeOf({ id: 'b2', hoTen: 'Trần Bình' }),
@@ -13,7 +13,7 @@ test('rows find their person, or none where two could be meant', () => {
     ['DANH SÁCH CCCD', '', ''],
     ['Họ tên', 'Số CCCD', 'Email'],
     ['an', 79190001234, ' a@x.vn '],
-    ['lê văn an', 1234567890, ''],
+    ['lê văn an', 1234567890, 'an@suite.vn'],
     ['Trần Bình', '079190001234', ''],
     ['Lê Văn', '', ''],
     ['văn anh', 123456789, ''],

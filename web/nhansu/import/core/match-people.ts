@@ -87,8 +87,11 @@ export interface Match {
 
 export function matchRows(rows: readonly SheetRow[], columns: Columns, people: readonly Employee[]): Match[] {
   const matches = rows.map((row): Match => {
+    const person = personFor(row[columns.match], people)
     const card = columns.cccd ? cardNumber(row[columns.cccd]) : ''
-    const email = columns.email ? textOf(row[columns.email]) : ''
+    const written = columns.email ? textOf(row[columns.email]) : ''
+    // The exported list has the account's own address there: it is nobody's personal one.
+    const email = written.toLowerCase() === person?.email?.toLowerCase() ? '' : written
     const isAddress = /^[^\s@]+@[^\s@]+\.[^\s@]+$/.test(email)
     return {
       row,
@@ -97,7 +100,7 @@ export function matchRows(rows: readonly SheetRow[], columns: Columns, people: r
       ...(card && !isCard(card) && { noCard: card }),
       email: isAddress ? email : '',
       ...(email && !isAddress && { noEmail: email }),
-      person: personFor(row[columns.match], people),
+      person,
     }
   })
   const differ = (key: 'cccd' | 'email') => (one: Match) =>
