@@ -43,7 +43,9 @@ const isOfPerson = ({ id, next }: Ask) => id === `${String(next?.userId)}_${Stri
  */
 function assesses(ask: Ask) {
   const { doc, next, caller } = ask
-  if (next && changed(ask).some((name) => ['userId', 'nam'].includes(name)) && !isOfPerson(ask)) return false
+  // The page finds it by its name alone: one that names nobody would still be that person's.
+  const isNamed = !doc || changed(ask).some((name) => ['userId', 'nam'].includes(name))
+  if (next && isNamed && !isOfPerson(ask)) return false
   if (!next) return !isSigned(doc) && mayInLaboratory(ask, 'canApprove')
   if (!isSigned(doc) && !isSigned(next)) return !next.kyTPQLCL
   if (!mayInLaboratory(ask, 'canApprove')) return false
@@ -74,12 +76,12 @@ const freesHimself = (ask: Ask) =>
 
 /** Whether a course has helped, somebody else judges. */
 function judgesOwnCourse(ask: Ask) {
-  const says = (record: Data | null) => Object.values((record?.danhGiaHieuQua as object | null) ?? {}).filter(Boolean)
-  return (
-    isAboutCaller(ask) &&
-    says(ask.next).length > 0 &&
-    (isMoved(ask) || !isDeepStrictEqual(says(ask.doc), says(ask.next)))
-  )
+  // One that was judged while it was nobody's is moved to him, too.
+  const judged = [ask.doc, ask.next].map((one) => {
+    const said = Object.values((one?.danhGiaHieuQua as object | null) ?? {}).filter(Boolean)
+    return said.length ? [one!.userId || '', said] : null
+  })
+  return isAboutCaller(ask) && !isDeepStrictEqual(judged[0], judged[1])
 }
 const coursesOf = (ask: Ask) =>
   ask.next

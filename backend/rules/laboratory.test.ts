@@ -180,6 +180,8 @@ test('who approves signs the assessments of others, in his own name; nobody judg
   await course('an', 'Đạt')
   const becomes = (userId: string) => updateDoc(doc(db, LAB_TRAININGS, 'an'), { userId })
   await expect(becomes('lan')).rejects.toThrow('của chính mình')
+  await setDoc(doc(db, LAB_TRAININGS, 'an'), { type: 'completed', danhGiaHieuQua: { ketLuan: 'Đạt' } })
+  await expect(becomes('lan'), 'judged while it was nobody’s').rejects.toThrow('của chính mình')
   const noiDung = Object.fromEntries(ASSESSED.map(([key]) => [key, { dat: true, giaiThich: '' }]))
   const sign = (userId: string, ten = 'Lan', id = `${userId}_2026`, ngayKy = today()) =>
     setDoc(doc(db, LAB_ASSESSMENTS, id), {
@@ -192,6 +194,13 @@ test('who approves signs the assessments of others, in his own name; nobody judg
     })
   await expect(sign('lan')).rejects.toThrow('của chính mình')
   await expect(sign('an', 'Lan', 'lan_2026')).rejects.toEqual(refused)
+  const nobodys = {
+    noiDung,
+    ketLuan: 'Đạt',
+    status: 'signed',
+    kyTPQLCL: { userId: 'lan', ten: 'Lan', ngayKy: today() },
+  }
+  await expect(setDoc(doc(db, LAB_ASSESSMENTS, 'lan_2026'), nobodys), 'without a person').rejects.toEqual(refused)
   await expect(sign('an', 'Lan', 'an_2026', '2025-12-18'), 'dated back').rejects.toThrow('Ngày giờ')
   await sign('an')
   // Who only sees the page reads nothing of its people.
@@ -215,6 +224,8 @@ test('the sampling plan hears of a lot what its results say', async () => {
     setDoc(doc(db, SAMPLING_TRACKING, 't'), { lotPKN: '9', grade, sampleDate: '2026-05-10', result, createdBy })
   await expect(tell('A')).rejects.toEqual(refused)
   await expect(tell('NA', 'SVR 5', 'lan')).rejects.toEqual(refused) // no page would correct it
+  const nobodys = { lotPKN: '9', grade: 'SVR 5', sampleDate: '2026-05-10', result: 'NA' }
+  await expect(setDoc(doc(db, SAMPLING_TRACKING, 't'), nobodys)).rejects.toEqual(refused) // nor this one
   await tell('NA')
   await expect(tell('NA', 'SVR 10')).rejects.toEqual(refused) // there it could pass, and come back
   backend.documents.update(`${SAMPLES}/s`, { deletedAt: new Date() })

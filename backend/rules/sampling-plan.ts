@@ -29,7 +29,7 @@ function tellsVerdict(ask: Ask) {
   // Under a grade that the lot has not any verdict would pass, and come back with the record.
   const [was, is] = [doc, next].map((one) => one && lotOfTracking(one as unknown as Tracking))
   if (doc && !noted(was === is, 'the verdict of another lot')) return false
-  const isOwn = next.createdBy !== doc?.createdBy && !isAutomatic(next as unknown as Tracking)
+  const isOwn = (!doc || next.createdBy !== doc.createdBy) && !isAutomatic(next as unknown as Tracking)
   if (!noted(!isOwn || isBack(), 'a verdict that later results would not correct')) return false
   if (doc?.result === next.result) return true
   const number = String(next.lotPKN ?? '')
