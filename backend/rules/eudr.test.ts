@@ -203,6 +203,9 @@ test('no more leaves a partner’s points than came there, once, and from plots 
     await outcome(add('eudrTollShipments', { ...truck, plotCodes: ['VA1'] })),
     await outcome(add('eudrTollTransship', { inputShipmentIds: [], outputs: [{ vehicleNo: 'a' }] })),
   ]).toEqual(['permission-denied', 'permission-denied', 'permission-denied'])
+  await add('eudrTollTransship', { inputShipmentIds: [], outputs: [] })
+  const later = updateDoc(doc(db, 'eudrTollTransship/made'), { outputs: [{ vehicleNo: 'a' }] })
+  expect(await outcome(later), 'of no load').toBe('permission-denied')
   await send(1000)
   await expect(add('eudrTollTransship', { inputShipmentIds: ['s', 'made'] })).rejects.toThrow('đã sang xe khác')
   await add('eudrTollTransship', { plotCodes, inputShipmentIds: ['made'], outputs: [{ vehicleNo: 'a' }] })
@@ -388,7 +391,7 @@ test('what has left the company stays as it was declared, until the statement is
     ])
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('permission-denied') // a kilogram came after the draft
   expect(await change('eudrOrders/o', { buyerName: 'L' })).toBe('permission-denied') // from the draft on
-  for (const wrong of [{ orderId: 'other' }, { operatorName: 'Somebody else' }])
+  for (const wrong of [{ orderId: 'other' }, { operatorName: 'Somebody else' }, { eori: 'DE1' }])
     expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5, ...wrong })).toBe('permission-denied')
   expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))

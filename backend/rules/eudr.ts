@@ -148,7 +148,8 @@ function isReloadedOnce(ask: Ask) {
     find(TOLL_TRANSSHIPMENTS, 'inputShipmentIds', 'array-contains', one).some((other) => other.id !== id)
   const isSame = doc?.tollPartnerId === next?.tollPartnerId
   const taken = sent.some((one) => !(isSame && known.includes(one)) && isGone(one))
-  const isEmpty = !sent.length && (!doc || known.length > 0) && !!(next?.outputs as TollOutput[] | undefined)?.length
+  const vehiclesOf = (trip: Data | null) => ((trip?.outputs ?? []) as TollOutput[]).length
+  const isEmpty = !sent.length && vehiclesOf(next) > (known.length ? 0 : vehiclesOf(doc))
   return (
     insist(!taken, 'Một xe đầu vào đã sang xe khác hoặc không còn: tải lại trang rồi chọn lại.') &&
     noted(!isEmpty, 'vehicles with no load') &&
@@ -293,7 +294,7 @@ function declaresAll({ doc, next, find, after }: Ask) {
 
 /** Whose goods they are, buyers and authorities read in a statement: the company files in its own name. */
 function namesOperator({ doc, next, get }: Ask) {
-  if (!next?.operatorName || !isFiled(next) || isFiled(doc ?? {})) return true
+  if (!(next?.operatorName || next?.eori) || !isFiled(next) || isFiled(doc ?? {})) return true
   const { operatorName, eori } = operatorOf(get(`${APP_SETTINGS}/${EUDR_SETTINGS}`) as Partial<EudrOperator> | null)
   return insist(
     next.operatorName === operatorName && (next.eori ?? '') === eori,
