@@ -160,8 +160,9 @@ const writesRecordStep = (ask: Ask) =>
 /** The file that the record leaves with this commit. */
 const writesRecordVersion = (ask: Ask) =>
   adds(ask, (before, after) => {
-    const { pdfPath } = ask.next as unknown as IsoRecordVersion
-    return !!after && pdfPath === before.filePath && after.filePath !== before.filePath
+    const { pdfUrl, pdfPath } = ask.next as unknown as IsoRecordVersion
+    const isItsFile = !!pdfPath && isSameFile({ url: pdfUrl, path: pdfPath }, filePlace(before))
+    return !!after && isItsFile && after.filePath !== before.filePath
   })
 
 export const rules: Rules = {

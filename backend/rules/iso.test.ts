@@ -107,8 +107,6 @@ test('what a record says stays: its people give it another file, confirm it, or 
     ['a template', () => updateDoc(doc(db, 'isoRecordTemplates/t'), { name: 'Khác' })],
   ]
   for (const [what, write] of refusals) await expect(write(), what).rejects.toMatchObject(refused)
-  const newer = writeBatch(db)
-  newer.update(doc(db, 'isoRecords/filed'), b)
   const older = {
     parentRecordId: 'filed',
     archivedBy: 'an',
@@ -116,8 +114,14 @@ test('what a record says stays: its people give it another file, confirm it, or 
     pdfPath: 'iso/records/filed/a',
     fileSize: '9',
   }
-  newer.set(doc(db, 'isoRecordVersions/v1'), older)
-  await newer.commit()
+  const replace = (...more: object[]) => {
+    const newer = writeBatch(db)
+    newer.update(doc(db, 'isoRecords/filed'), b)
+    for (const [at, version] of [older, ...more].entries()) newer.set(doc(db, `isoRecordVersions/v${at}`), version)
+    return newer.commit()
+  }
+  await expect(replace({ ...older, pdfUrl: 'b' }), 'an earlier file that was none').rejects.toMatchObject(refused)
+  await replace()
   await add('new', await store('iso/d/records/new/a.pdf'))
   await change('own', { signatures: [{ uid: 'binh' }, mine] })
   await change('other', { signatures: [mine], updatedBy: 'an' })
