@@ -1,29 +1,17 @@
 // A lot says how many of its tanks name no gardens: what it declares are those of the others alone.
 import { isDeepStrictEqual } from 'node:util'
+import { tanksOf, tracingOf } from '#backend/rules/lot-gardens'
 import type { Backend } from '#backend/services'
 import { isTraced } from '#eudr/blending/core/tanks'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { heldBefore } from '#sanxuat/lots/core/top-up'
-import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
 const isKnown = (tank: BlendingTank | null) => !!tank && isTraced(tank)
 
-/** Of centrifuged latex those that it was drawn from. */
-const tanksOf = ({ blendingRefs = [], dailyFills = [] }: Partial<FinishedLot>) => [
-  ...new Set([...blendingRefs, ...dailyFills.flatMap(({ feedingId }) => feedingId || [])]),
-]
-
 function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
-  const { tracing } = lot
-  const tanks = tanksOf(lot)
-    .filter(isDocumentId)
-    .flatMap((tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`) ?? [])
-  const inside = tanks.filter(isTraced).length
-  // Nobody knows the gardens of what was in the lot before its tanks.
-  const now = { outside: tanks.length - inside + (heldBefore(lot) ? 1 : 0), inside }
-  if (!isDeepStrictEqual(tracing, now)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing: now })
+  const tracing = tracingOf(lot, (tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`))
+  if (!isDeepStrictEqual(lot.tracing, tracing)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing })
 }
 
 onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {

@@ -1,15 +1,18 @@
 // A sales channel may bar lots from containers whose gardens nobody can place, or that stand where forest was cut.
+import { isDeepStrictEqual } from 'node:util'
 import { plotFinder } from '#backend/trace/plots'
 import type { Documents } from '#backend/trace/records'
 import { profileOf } from '#eudr/channel-profiles'
 import { judgeLot } from '#eudr/containers/core/eligible'
 import { filedFor, hasLeft } from '#eudr/settled'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import type { Container } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS, GARDEN_MAP } from '#records/garden-map'
 import { INSTRUCTIONS, ORDERS } from '#records/orders'
 import type { Ask } from './index'
+import { tracingOf } from './lot-gardens'
 import { insist } from './refusal'
 
 /** The rules under which a container is sold: its contract's, else its delivery's, else its own. */
@@ -28,6 +31,21 @@ function gardenOf({ get, earlier }: Ask): Finder {
   return (reading = plotFinder({ get, list } as unknown as Documents))
 }
 
+/**
+ * The server counts the silent tanks of a lot, and finds the gardens of a tank, only behind the commit that changes them. A
+ * lot that stood there has been counted.
+ */
+function tracingNow({ get, after }: Ask, id: string, lot: Partial<FinishedLot>) {
+  const told = (tank: BlendingTank | null) => [tank?.allocations, tank?.fills, tank?.plotCodes, tank?.noTrace]
+  const stood = isDeepStrictEqual(get(`${FINISHED_LOTS}/${id}`), lot)
+  const { outside, inside } = tracingOf({ ...lot, ...(stood && { topUps: [] }) }, (tank) => {
+    const [was, is] = [get, after].map((read) => read(`${BLENDING}/${tank}`) as BlendingTank | null)
+    if (is && !isDeepStrictEqual(told(was!), told(is))) return {}
+    return stood ? null : is!
+  })
+  return { outside: Math.max(outside, lot.tracing?.outside ?? 0), inside }
+}
+
 /** Asked of what is packed anew, and of everything when it leaves or comes to such a channel. */
 export function mayHold(ask: Ask) {
   const { id, doc, next, find, after, get } = ask
@@ -43,7 +61,7 @@ export function mayHold(ask: Ask) {
   const plotsOf = gardenOf(ask)
   const barred = packed.flatMap((one) => {
     const lot = (after(`${FINISHED_LOTS}/${one}`) ?? {}) as Partial<FinishedLot>
-    const { ok } = judgeLot(lot, (code) => {
+    const { ok } = judgeLot({ ...lot, tracing: tracingNow(ask, one, lot) }, (code) => {
       const pieces = plotsOf(code, lot.tollPartnerId)
       return pieces?.some(({ geometry }) => geometry) ? pieces[0] : undefined
     })

@@ -1,15 +1,32 @@
 // A lot comes from the gardens of its tanks, whoever writes it: buyers and authorities go by what it declares.
 import { isDeepStrictEqual } from 'node:util'
-import { isCompartment } from '#eudr/blending/core/tanks'
+import { isCompartment, isTraced } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { latexDeclared } from '#eudr/settled'
-import { BLENDING, type Tank } from '#records/blending'
+import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { sum } from '#utils/numbers'
+import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
 import { givenBy, madeOfTanks, mostOf } from './lot-stock'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
+
+/** Of centrifuged latex those that it was drawn from. */
+export const tanksOf = ({ blendingRefs = [], dailyFills = [] }: Partial<FinishedLot>) => [
+  ...new Set([...blendingRefs, ...dailyFills.flatMap(({ feedingId }) => feedingId || [])]),
+]
+type Told = Pick<BlendingTank, 'noTrace' | 'plotCodes'>
+/** How many of a lot's tanks name their gardens, and how many do not. */
+export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Told | null) {
+  const tanks = tanksOf(lot)
+    .filter(isDocumentId)
+    .flatMap((id) => tankOf(id) ?? [])
+  const inside = tanks.filter(isTraced).length
+  // Nobody knows the gardens of what was in the lot before its tanks.
+  return { outside: tanks.length - inside + (heldBefore(lot) ? 1 : 0), inside }
+}
 
 type Lot = Partial<FinishedLot> | null | undefined
 const gardensOf = (lot: Lot) => lot?.declaredSource?.plotCodes ?? []
