@@ -155,6 +155,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'its number is taken once more, spelt anew': make('x', lot({ batchNM: '08', code: '08' })),
       'or from a source that there is not': make('x', lot({ batchNM: '8', code: '8', materialSource: 'x' })),
       'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
+      'a top-up of nothing, as if it had been made after its voucher': change('given', {
+        topUps: [{ addBales: 0, prev: { totalBales: 100, totalWeight: 3500, productionDate: '2026-12-09' } }],
+      }),
       'no bales that weigh as much as a ship': change('own', { totalBales: 0, totalWeight: 400_000 }),
       'bales of no weight that weigh more than bales can': change('own', { baleWeight: 0, totalWeight: 9000 }),
       'a label beside another number': change('own', { batchNM: '7' }),
@@ -294,6 +297,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'its number is taken once more, spelt anew': 'Số lô: viết là "8"',
     'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',
+    'a top-up of nothing, as if it had been made after its voucher': 'refused',
     'no bales that weigh as much as a ship': '400.000 kg không khớp 0 bành.',
     'bales of no weight that weigh more than bales can': '9.000 kg không khớp 100 bành.',
     'a label beside another number': 'Lô 8: mã lô không khớp số lô và nguồn (7).',

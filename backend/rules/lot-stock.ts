@@ -29,7 +29,7 @@ import { type Drawn, shared } from './tank-supply'
 
 /** By these a voucher finds its lot, and by its weight the store knows what is left. */
 const TOLD =
-  /^(code|lotCode|batchNM|materialSuffix|product|grade|factory|productionDate|packDate|total|weightKg|deletedAt)/
+  /^(code|lotCode|batchNM|materialSuffix|product|grade|factory|productionDate|packDate|topUps|total|weightKg|deletedAt)/
 
 /** Nor does another lot of this number take over what was written for them. */
 function takesNoVouchers(ask: Ask): boolean {
@@ -140,18 +140,18 @@ const LIGHT_BALE = 20
 export const madeOfTanks = (lot: FinishedLot) =>
   (weightOf(lot) || unitsOf(lot) * (unitWeight(lot) || LIGHT_BALE)) - heldBefore(lot)
 
-/** Each top-up keeps what the lot weighed, and of which tanks it was; only the last one is undone. */
+/** Each top-up keeps what the lot weighed, when, and of which tanks it was; only the last one is undone. */
 function keepsTopUps(was: FinishedLot | null, is: FinishedLot | null) {
   const [old = [], now = []] = [was?.topUps, is?.topUps]
   const known = Math.min(old.length, now.length)
-  const weighed = now
-    .slice(known)
-    .every(
-      ({ prev }) =>
-        !!was &&
-        weightOf((prev ?? {}) as FinishedLot) <= weightOf(was) + 1 &&
-        isDeepStrictEqual(prev?.blendingRefs ?? [], was.blendingRefs ?? []),
-    )
+  const weighed = now.slice(known).every(
+    ({ prev }) =>
+      !!was &&
+      weightOf((prev ?? {}) as FinishedLot) <= weightOf(was) + 1 &&
+      // Vouchers from before a later day would find no lot. Older entries have none.
+      ['', lotDay(was)].includes(lotDay(prev ?? {})) &&
+      isDeepStrictEqual(prev?.blendingRefs ?? [], was.blendingRefs ?? []),
+  )
   return noted(isDeepStrictEqual(now.slice(0, known), old.slice(0, known)) && weighed, 'top-ups that were none')
 }
 
@@ -253,16 +253,21 @@ function keepsLatex({ get }: Ask, { allocations: was = [] }: Partial<BlendingTan
 export function feedsItsLots(ask: Ask): boolean {
   const { id, doc, next } = ask
   if (!doc || !next || next.deletedAt) return true
-  const [had, now] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
+  const isKnown = rubberIn(ask, doc) > 0
   // A truck lies in one compartment, whatever it weighs there.
-  if (had && next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
-  if (had && next.materialType !== 'coagulum' && keepsLatex(ask, doc, next)) return true
+  if (isKnown && next.materialType === 'coagulum' && !lacksTruck(...([doc.fills, next.fills] as Fills))) return true
+  if (isKnown && next.materialType !== 'coagulum' && keepsLatex(ask, doc, next)) return true
+  return givesAsMuch(ask, id, doc, next)
+}
+/** Do the lots that were made of a tank still find their rubber once it holds something else? */
+export function givesAsMuch(ask: Ask, id: string, was: Partial<BlendingTank>, is: Partial<BlendingTank>): boolean {
+  const [had, now] = [was, is].map((tank) => rubberIn(ask, tank)) as [number, number]
   // Lots that were made of it while nothing told what it held would have the gardens of whatever little comes first.
-  const before = isTold(doc) ? had : isTold(next) ? Infinity : 0
+  const before = isTold(was) ? had : isTold(is) ? Infinity : 0
   const lots = before > now ? madeAround(ask, [id]) : []
   const given = (own: number) => sum(shared(lots.map(drawn), (tank) => (tank === id ? own : givenBy(ask, tank))))
   const named = lots.filter(({ blendingRefs }) => blendingRefs!.includes(id)).map(lotCode)
-  const what = isTold(doc) ? 'mủ còn lại không đủ cho các lô này' : 'ghi đủ xe cho các lô này trong một lần lưu'
+  const what = isTold(was) ? 'mủ còn lại không đủ cho các lô này' : 'ghi đủ xe cho các lô này trong một lần lưu'
   return insist(!lots.length || given(now) >= given(before) - 1, `Đã làm lô ${named.slice(0, 3).join(', ')}: ${what}.`)
 }
 
