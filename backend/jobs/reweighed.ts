@@ -1,15 +1,14 @@
 // Latex is tested hours after it was poured, and weighings are corrected: what a tank holds of a truck follows.
 import { isDeepStrictEqual } from 'node:util'
+import { fillsAfter, movedIn } from '#backend/rules/partner-vehicles'
 import type { Backend } from '#backend/services'
 import { linesOf, TOLERANCE, totalsOf } from '#eudr/blending/core/allocations'
-import { aggregate, AROUND, drcOf } from '#eudr/blending/core/tanks'
+import { aggregate, AROUND } from '#eudr/blending/core/tanks'
 import { tankSettled } from '#eudr/settled'
-import { BLENDING, type BlendingTank, type Fill } from '#records/blending'
+import { BLENDING, type BlendingTank } from '#records/blending'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
+import { TOLL_TRANSSHIPMENTS } from '#records/toll'
 import { addDays, isDay } from '#utils/dates'
-import { dryRubber } from '#utils/dry-rubber'
-import { round, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
@@ -66,36 +65,13 @@ onWrite(BLENDING, ({ backend: { documents }, path, before, after, judged }) => {
     documents.update(path, { inputDryKg: dry, drc })
 })
 
-type Outputs = Partial<TollOutput>[] | undefined
-
 /** Partners' vehicles, too, once the factory corrects what it has weighed. */
 onWrite(TOLL_TRANSSHIPMENTS, ({ backend: { documents }, id, before, after }) => {
-  const [was = [], is = []] = [before?.outputs, after?.outputs] as [Outputs, Outputs]
-  const told = ({ weighedKg, dryKg }: Partial<TollOutput> = {}) => `${weighedKg} ${dryKg}`
-  const moved = was.flatMap((old, at) => (old.weighedKg && is[at]?.weighedKg && told(old) !== told(is[at]) ? [at] : []))
-  if (!moved.length) return
-  const vehicle = (name: string, own: Outputs) => {
-    const [load = '', at] = name.split('#')
-    const stored =
-      load === id
-        ? own
-        : isDocumentId(load) && documents.get<{ outputs?: Outputs }>(`${TOLL_TRANSSHIPMENTS}/${load}`)?.outputs
-    return (stored && stored[Number(at)]) || {}
-  }
-  const loadOf = ({ shipmentRefs = [] }: Partial<Fill>, own: Outputs) => {
-    const vehicles = shipmentRefs.map((name) => vehicle(name, own))
-    const fresh = round(sum(vehicles.map(({ weighedKg }) => weighedKg)), 2)
-    return { fresh, drc: drcOf(fresh, sum(vehicles.map(({ dryKg }) => dryKg)), 2) }
-  }
-  const bins = documents.list<BlendingTank>(BLENDING, { where: [['tollPartnerId', '==', after!.tollPartnerId]] })
+  const read = (path: string) => documents.get(path)
+  if (!before || !after || !movedIn(before, after).length) return
+  const bins = documents.list<BlendingTank>(BLENDING, { where: [['tollPartnerId', '==', after.tollPartnerId]] })
   for (const { path, data } of bins) {
-    const fills = (data.fills ?? []).map((fill) => {
-      const [old, now] = [loadOf(fill, was), loadOf(fill, is)]
-      const isMoved = moved.some((at) => fill.shipmentRefs?.includes(`${id}#${at}`))
-      if (!isMoved || Math.abs(old.fresh - (fill.freshKg ?? 0)) > TOLERANCE) return fill
-      const drc = fill.drc === old.drc ? now.drc : (fill.drc ?? now.drc) // somebody may have measured it anew
-      return { ...fill, freshKg: now.fresh, drc, dryKg: dryRubber(now.fresh, drc) }
-    })
+    const fills = fillsAfter(data.fills, { id, before, after, read })
     const { totalWeight, inputDryKg, drc } = aggregate(fills)
     if (fills.some((fill, at) => fill !== data.fills![at]))
       documents.update(path, { fills, totalWeight, inputDryKg, drc })

@@ -596,19 +596,41 @@ test('a partner’s trucks carry what this partner weighed in, and nothing that 
 
 test('the factory’s scales weigh the vehicles of a partner that are there, and bring no further ones', async () => {
   const outputs = [{ vehicleNo: 'V1' }, { vehicleNo: 'V2' }]
-  await withBackend(
+  const { documents } = await withBackend(
     {
       [ACCESS_SWITCH]: { enabled: true },
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { lan: { tabs: { tiepnhan: flagsOf('VCE') } } } },
       'eudrTollShipments/s': { tollPartnerId: 'p1', freshKg: 2000 },
       'eudrTollTransship/t': { tollPartnerId: 'p1', inputShipmentIds: ['s'], outputs },
-      'eudrBlending/bin': { tollPartnerId: 'p1', fills: [{ shipmentRefs: ['t#0'] }] },
+      'eudrBlending/bin': {
+        tollPartnerId: 'p1',
+        materialType: 'coagulum',
+        inputDryKg: 500,
+        fills: [{ shipmentRefs: ['t#0'], freshKg: 1000, dryKg: 500, drc: 50 }],
+      },
     },
     { as: { uid: 'lan', role: 'user' } as never },
   )
   const weigh = (...weighed: object[]) => outcome(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs: weighed }))
-  const first = { vehicleNo: 'V1', weighedKg: 1000 }
+  const first = { vehicleNo: 'V1', weighedKg: 1000, drc: 50, dryKg: 500 }
   expect(await weigh(first, outputs[1]!, { vehicleNo: 'V3', weighedKg: 900 })).toBe('permission-denied')
   expect(await weigh(first, outputs[1]!)).toBe('ok')
   await expect(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs })).rejects.toThrow('đã nhập vào ngăn')
+  expect(await weigh({ ...first, dryKg: 60_000 }, outputs[1]!), 'rubber from nothing').toBe('permission-denied')
+  // Once lots were made of it, its kilograms do not go over to the next vehicle, for another compartment.
+  const lot = {
+    code: '1',
+    totalBales: 14,
+    totalWeight: 490,
+    baleWeight: 35,
+    blendingRefs: ['bin'],
+    tollPartnerId: 'p1',
+  }
+  documents.set('eudrFinishedLots/made', lot)
+  const light = { ...first, weighedKg: 0, dryKg: 0 }
+  await expect(updateDoc(doc(db, 'eudrTollTransship/t'), { outputs: [light, outputs[1]] })).rejects.toThrow(
+    'Đã làm lô 1',
+  )
+  expect(await weigh({ ...first, weighedKg: 990, dryKg: 495 }, outputs[1]!)).toBe('ok')
+  expect(documents.get('eudrBlending/bin')).toMatchObject({ totalWeight: 990, inputDryKg: 495 })
 })

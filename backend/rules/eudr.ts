@@ -44,6 +44,7 @@ import type { Ask, Rule, Rules } from './index'
 import { keepsSources, mayInLaboratory } from './laboratory'
 import { lotOf } from './lot-records'
 import { isOwn, OF_PARTNER, ofBoth, shared } from './partner-records'
+import { weighsAnew } from './partner-vehicles'
 import { changed, isAdmin, isJustNow, isLight, isNotAhead, mayWrite, partnerOf, staff } from './people'
 import { insist, noted } from './refusal'
 import { isUnmarked } from './settled'
@@ -426,7 +427,8 @@ export const rules: Rules = {
         noted(keepsPlaces(ask), 'an accepted vehicle at another place') &&
         insist(!isStored(ask), 'Xe của chuyến này đã nhập vào ngăn. Xóa đợt nhập ở ngăn trước.') &&
         isReloadedOnce(ask) &&
-        weighsItsLoad(ask),
+        weighsItsLoad(ask) &&
+        weighsAnew(ask),
       (ask) =>
         isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) &&
         (keepsSource(ask) || !accepted(ask.doc).length) &&

@@ -1,13 +1,20 @@
 // What a processing partner's vehicles brought into a compartment: it is that partner's, weighs what the factory weighed, and
 // lies in no other one.
 // Lots take their owner from it, and buyers read whose rubber it is.
-import { BLENDING, type BlendingTank, type Fill } from '#records/blending'
+import type { Data } from '#backend/services'
+import { TOLERANCE } from '#eudr/blending/core/allocations'
+import { aggregate, drcOf } from '#eudr/blending/core/tanks'
+import { dryKgOf } from '#eudr/toll/core/toll-flow'
+import { BLENDING, type BlendingTank, type Fill, type Tank } from '#records/blending'
 import { TOLL_SHIPMENTS, TOLL_TRANSSHIPMENTS, type TollOutput } from '#records/toll'
-import { showNumber, sum } from '#utils/numbers'
+import { dryRubber } from '#utils/dry-rubber'
+import { round, showNumber, sum } from '#utils/numbers'
+import { isDocumentId } from '#utils/text'
 import { added } from './added'
 import { live } from './factory-uses'
 import type { Ask } from './index'
-import { insist } from './refusal'
+import { givesAsMuch } from './lot-stock'
+import { insist, noted } from './refusal'
 
 const vehiclesIn = (fills: readonly Partial<Fill>[]) => fills.flatMap(({ shipmentRefs = [] }) => shipmentRefs)
 
@@ -50,5 +57,60 @@ export function takesFromItsPartner(ask: Ask): boolean {
       ? (old?.freshKg ?? 0) + sum(loads.map((load, at) => (isNew(at) ? (load ?? 0) : 0)))
       : sum(loads as number[])
     return insist(freshKg <= kg + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(kg)} kg.`)
+  })
+}
+
+const outputsOf = (trip: Data | null | undefined) => (trip?.outputs ?? []) as Partial<TollOutput>[]
+/** Places of the vehicles that the factory had weighed, and weighs anew. */
+export function movedIn(before: Data, after: Data): number[] {
+  const [was, is] = [outputsOf(before), outputsOf(after)]
+  const told = ({ weighedKg, dryKg }: Partial<TollOutput> = {}) => `${weighedKg} ${dryKg}`
+  return was.flatMap((old, at) =>
+    old.weighedKg && is[at]?.weighedKg != null && told(old) !== told(is[at]) ? [at] : [],
+  )
+}
+
+interface Trip {
+  id: string
+  before: Data
+  after: Data
+  read: (path: string) => Data | null
+}
+/** What the intakes of a compartment weigh once vehicles of a trip are weighed anew. */
+export function fillsAfter(fills: readonly Fill[] = [], { id, before, after, read }: Trip): Fill[] {
+  const moved = movedIn(before, after)
+  const loadOf = ({ shipmentRefs = [] }: Partial<Fill>, own: Data) => {
+    const vehicles = shipmentRefs.map((name) => {
+      const [load = '', at] = name.split('#')
+      const trip = load === id ? own : isDocumentId(load) ? read(`${TOLL_TRANSSHIPMENTS}/${load}`) : null
+      return outputsOf(trip)[Number(at)] ?? {}
+    })
+    const fresh = round(sum(vehicles.map(({ weighedKg }) => weighedKg)), 2)
+    return { fresh, drc: drcOf(fresh, sum(vehicles.map(({ dryKg }) => dryKg)), 2) }
+  }
+  return fills.map((fill) => {
+    const [old, now] = [loadOf(fill, before), loadOf(fill, after)]
+    const isMoved = moved.some((at) => fill.shipmentRefs?.includes(`${id}#${at}`))
+    if (!isMoved || Math.abs(old.fresh - (fill.freshKg ?? 0)) > TOLERANCE) return fill
+    const drc = fill.drc === old.drc ? now.drc : (fill.drc ?? now.drc) // somebody may have measured it anew
+    return { ...fill, freshKg: now.fresh, drc, dryKg: dryRubber(now.fresh, drc) }
+  })
+}
+
+/** The compartments follow what is weighed anew: what lots were made of stays there, and is in no other vehicle as well. */
+export function weighsAnew(ask: Ask): boolean {
+  const { id, doc, next, find, after: read } = ask
+  if (!next) return true
+  const was = outputsOf(doc)
+  const isDried = outputsOf(next).every(({ weighedKg, drc, dryKg }, at) => {
+    const isSame = was[at]?.weighedKg === weighedKg && was[at]?.dryKg === dryKg
+    return isSame || dryKg == null || Math.abs(dryKg - (dryKgOf(weighedKg, drc) ?? 0)) <= 1
+  })
+  if (!noted(isDried, 'dry rubber that its DRC does not give') || !doc || !movedIn(doc, next).length) return isDried
+  const bins = live(find(BLENDING, 'tollPartnerId', '==', doc.tollPartnerId)) as unknown as Tank[]
+  return bins.every((bin) => {
+    const fills = fillsAfter(bin.fills, { id, before: doc, after: next, read })
+    const isHere = fills.some((fill, at) => fill !== bin.fills![at])
+    return !isHere || givesAsMuch(ask, bin.id, bin, { ...bin, ...aggregate(fills) })
   })
 }
