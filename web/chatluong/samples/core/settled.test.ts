@@ -13,6 +13,8 @@ test('a lot that a certificate, an order, a published or a waiting report names 
     ...Object.fromEntries(numbers.map((number) => [`qualitySamples/${number}`, sample(number)])),
     'qualityPublishedLots/2026': { lots: { 1: {} } },
     'qualityCertRegisterSVR/c': { soTT: 'CTT-1', selectedLots: ['2026/2'] },
+    'qualityLatexSamples/a': { batchPKN: 'LTX260307-001', batchNM: '6.1', sampleDate: '2026-03-07' },
+    'qualityCertRegisterLatex/c': { certNo: '8', selectedLots: ['LTX260307-001'] },
     'qualityShippingOrders/o': { orderNo: 'CTT-2', selectedLots: ['2026/3', '2025/5'] },
     'qualityReports/r': { status: 'PENDING_APPROVAL', sampleDate: '2026-03-07', lotsSnapshot },
   })
@@ -30,6 +32,10 @@ test('a lot that a certificate, an order, a published or a waiting report names 
     await expect(deleteDoc(place(number))).rejects.toThrow('Phải giữ nguyên')
   }
   await updateDoc(place('5'), { batchPKN: '9' })
+  // As another tank's, the latex of this one could be certified again.
+  const latex = doc(db, 'qualityLatexSamples/a')
+  await expect(updateDoc(latex, { batchNM: '7.1' })).rejects.toThrow('giấy chứng nhận 8')
+  await updateDoc(latex, { grade: 'Zudor AD', storage: 'Kệ 1' })
 })
 
 test('past the page nobody asks less of a lot than its grade and the quantity table do', async () => {

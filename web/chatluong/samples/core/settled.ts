@@ -49,13 +49,16 @@ export function sampleSettled(sample: Numbered, find: Find): Settled | undefined
   return by.length ? { by: [...new Set(by)].join(', '), fields: out.length ? declared : named } : undefined
 }
 
+/** What a certificate says of latex, and by what its tank is found: as another tank's the same latex could be sold again. */
+const latexDeclared = ['batchPKN', 'sampleDate', 'batchNM', 'grade', 'lyTamLoId'] as const
+
 /** Centrifuged latex is named by its number alone, which is unique. */
 export function latexSettled({ batchPKN }: Numbered, find: Find): Settled | undefined {
   if (!batchPKN) return undefined
   const naming = <Item>(name: string) => find(name, 'selectedLots', 'array-contains', batchPKN) as readonly Item[]
-  const by = [
-    ...naming<LatexCertificate>(CERTIFICATES_LATEX).map(({ certNo }) => `giấy chứng nhận ${certNo || 'chưa có số'}`),
-    ...naming<ShippingOrder>(SHIPPING_ORDERS).map(({ orderNo }) => `lệnh giao hàng ${orderNo}`),
-  ]
-  return by.length ? { by: by.join(', '), fields: ['batchPKN'] } : undefined
+  const out = naming<LatexCertificate>(CERTIFICATES_LATEX).map(
+    ({ certNo }) => `giấy chứng nhận ${certNo || 'chưa có số'}`,
+  )
+  const by = [...out, ...naming<ShippingOrder>(SHIPPING_ORDERS).map(({ orderNo }) => `lệnh giao hàng ${orderNo}`)]
+  return by.length ? { by: by.join(', '), fields: out.length ? latexDeclared : ['batchPKN'] } : undefined
 }
