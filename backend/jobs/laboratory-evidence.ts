@@ -6,7 +6,7 @@ import type { Backend, Data } from '#backend/services'
 import { equipmentSheets } from '#records/equipment-sheets'
 import { AUDIT_LOG_COLLECTION, type LabAction, TRASH_COLLECTION } from '#records/lab-trash'
 import { AUDIT_ROUNDS, EVALUATIONS, METHOD_VALIDATIONS, PT_ROUNDS } from '#records/laboratory-assurance'
-import { LAB_EQUIPMENT, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import { LAB_EQUIPMENT, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { CALIBRATION_LIST, type CalibrationItem } from '#records/laboratory-calibration'
 import { EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
 import { LAB_ASSESSMENTS, LAB_TRAININGS } from '#records/laboratory-people'
@@ -115,10 +115,11 @@ for (const name of [...changed, ...deleted])
   })
 
 /** Whose results they are: who may correct the lot of a sample could exchange a failed one with another. */
-onWrite(SAMPLES, (written) => {
-  if (written.judged && written.after)
-    keep(written, SAMPLES, /^(batchNM|factory|materialSuffix|materialSource|sampleDate|prepDate)$/)
-})
+for (const name of [SAMPLES, LATEX_SAMPLES])
+  onWrite(name, (written) => {
+    if (written.judged && written.after)
+      keep(written, name, /^(batchNM|factory|materialSuffix|materialSource|sampleDate|prepDate)$/)
+  })
 
 /** An instrument that is not fit, or overdue, says so on the sheet, whether the page that chose it wrote that down or not. */
 function tellUnfit({ backend: { documents }, path, before, after }: Written) {

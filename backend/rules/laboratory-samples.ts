@@ -353,7 +353,7 @@ const latexBook: NumberBook = {
 }
 
 /** Has anybody measured something of this sample of latex? */
-const isMeasured = ({ find }: Ask, { lot, day }: FiledAs) =>
+const isMeasured = ({ find }: Pick<Ask, 'find'>, { lot, day }: FiledAs) =>
   (find(TESTS_LATEX, 'testDate', '==', day) as unknown as TestSheet[]).some(({ deletedAt, rows = [] }) =>
     rows.some((row) => !deletedAt && String(row.lot) === lot && hasValue(row.result)),
   )
@@ -372,22 +372,36 @@ function keepsTests(ask: Ask) {
   )
 }
 
+/** The sample as it stood; deleted and entered anew it is the same one. */
+const formerly = ({ doc, next, earlier }: Ask): Data[] =>
+  doc
+    ? [doc]
+    : earlier(TRASH_COLLECTION, 'originalData.batchPKN', '==', next?.batchPKN ?? '').flatMap(
+        ({ originalCollection, originalData }) => (originalCollection === LATEX_SAMPLES ? [originalData as Data] : []),
+      )
+
 /** With another number or day a sample would leave its results behind, for better ones: they go along in the same commit. */
 function takesResultsAlong(ask: Ask) {
-  const { doc, next, earlier } = ask
-  const to = next && filedAs(next as Partial<LatexSample>)
+  const to = ask.next && filedAs(ask.next as Partial<LatexSample>)
   if (!to) return true
-  // Deleted and entered anew it is the same sample.
-  const binned = () =>
-    earlier(TRASH_COLLECTION, 'originalData.batchPKN', '==', next.batchPKN ?? '').flatMap((entry) =>
-      entry.originalCollection === LATEX_SAMPLES ? (entry.originalData as Data) : [],
-    )
-  const left = (doc ? [doc] : binned()).some((one) => {
+  const left = formerly(ask).some((one) => {
     const from = filedAs(one as Partial<LatexSample>)
     const isSame = !from.lot || (from.lot === to.lot && from.day === to.day)
     return !isSame && isMeasured(ask, from)
   })
   return insist(!left, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
+}
+
+/** Under the factory's number of another lot its good results would be that one's, which may have failed. */
+function keepsFactoryLot(ask: Ask) {
+  const { next, earlier } = ask
+  if (!next || (['canDelete', 'canApprove'] as const).some((right) => mayInLaboratory(ask, right))) return true
+  const isOther = ({ batchNM }: Partial<LatexSample>) => !!batchNM && codeKey(batchNM) !== codeKey(next.batchNM)
+  const before = formerly(ask) as Partial<LatexSample>[]
+  return insist(
+    !before.some((one) => isOther(one) && isMeasured({ find: earlier }, filedAs(one))),
+    'Mẫu đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô NM.',
+  )
 }
 
 /** Which tank it came from the factory says: certificates promise no more than that held. */
@@ -412,6 +426,7 @@ const latexSample: Rule = {
       runsOn(ask, latexBook) &&
       keepsTank(ask) &&
       takesResultsAlong(ask) &&
+      keepsFactoryLot(ask) &&
       keepsTests(ask) &&
       keepsSettled(ask, latexSettled)
     )

@@ -152,13 +152,14 @@ test('no record of the laboratory has a member of another kind, by which its pag
     await expect(add(COMPLAINTS, { so })).rejects.toThrow('cách xa số cuối')
   await expect(add(LATEX_SAMPLES, { batchPKN: `LTX261224-${far}` })).rejects.toThrow('cách xa số cuối')
   const latex = { batchPKN: 'LTX261224-179', sampleDate: '2026-05-12', chkDRC: true, chkVFA: true, chkPH: true }
-  await add(LATEX_SAMPLES, latex)
-  await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false }) // a slip, before anything is measured
+  await add(LATEX_SAMPLES, { ...latex, batchNM: '61' })
+  await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false, batchNM: '6.1' }) // slips, before anything is measured
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { lyTamLoId: 'A2_2026_B01_1' })).rejects.toEqual(refused)
   const rows = [{ lot: latex.batchPKN, sampleNo: 1, result: 60 }]
   backend.documents.set(`${TESTS_LATEX}/s`, { indicator: 'DRC', testDate: latex.sampleDate, rows })
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkVFA: false })).rejects.toThrow('bỏ chỉ tiêu VFA')
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { batchNM: '7.1' })).rejects.toThrow('sửa số lô NM')
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   for (const id of ['x ', 'x\u200b', 'ｘ', 'o\u0302'])
     await expect(setDoc(doc(db, COMPLAINTS, id), { so: 'KHN-2026-004' })).rejects.toThrow('gõ lại')
