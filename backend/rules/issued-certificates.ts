@@ -41,11 +41,11 @@ import { judgeLots, type Reader } from './lot-verdicts'
 
 type Order = Omit<ShippingOrder, 'id'>
 
-/** Older orders hold bare numbers: the latest lot is meant. */
-const keysOf = ({ earlier }: Reader, selected: readonly string[]) =>
+/** Older orders hold bare numbers: the latest lot is meant that there was on the day of the certificate. */
+const keysOf = ({ earlier }: Reader, selected: readonly string[], certDate: string) =>
   selected.map((id): LotKey => {
     if (id.includes('/')) return id
-    const sample = new LotBook(earlier(SAMPLES, 'batchPKN', '==', id) as unknown as SvrSample[]).latest(id)
+    const sample = new LotBook(earlier(SAMPLES, 'batchPKN', '==', id) as unknown as SvrSample[]).latest(id, certDate)
     return sample ? lotKey(sample) : id
   })
 
@@ -126,7 +126,8 @@ export function soldTwice(
 ): string {
   const latex = productType === 'Latex'
   const book = latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR
-  const lotsOf = ({ selectedLots = [] }: SvrCertificate) => (latex ? selectedLots : keysOf(from, selectedLots))
+  const lotsOf = ({ selectedLots = [], certDate }: SvrCertificate) =>
+    latex ? selectedLots : keysOf(from, selectedLots, certDate)
   const others = new Map<string, SvrCertificate>()
   const own = lots.map((lot) => ({ ...stockOf(from, latex, lot), lot }))
   const shared = own.filter(({ lot, names }) => {
@@ -158,7 +159,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   if (!grade) return 'chỉ thị chưa chọn hạng.'
   // It would use nothing of its lots, and the next one could sell them again.
   if (!(quantity > 0)) return 'chỉ thị chưa ghi số lượng.'
-  const named = productType === 'Latex' ? selectedLots : keysOf(from, selectedLots)
+  const named = productType === 'Latex' ? selectedLots : keysOf(from, selectedLots, certDate)
   const twice = named.find((lot, at) => named.indexOf(lot) !== at)
   if (twice) return `lô ${numberOf(twice)} có hai lần trong chỉ thị.`
   const failed: string[] = []
@@ -248,7 +249,7 @@ export function paperOf(
     const made = samples.flatMap(({ batchNM, deletedAt }) => (batchNM && !deletedAt ? batchNM : []))
     return printedCertificate(row, order, { standard: LATEX_STANDARD, ...table }, made)
   }
-  const keys = keysOf(from, order.selectedLots)
+  const keys = keysOf(from, order.selectedLots, row.certDate)
   const { allResults, sampleOf, specOf, standard } = judgeLots(from, new Set(keys))
   const own = deliveredLots(keys, allResults(), sampleOf, order.grade)
   const rows = certificateRows(own, specOf(row.svrType || order.grade))

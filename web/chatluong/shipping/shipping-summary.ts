@@ -31,10 +31,10 @@ export async function orderOf(id: string): Promise<ShippingOrder | undefined> {
 }
 
 /** All results of the order's lots, in its order; a lot that nobody has tested is empty. Older orders hold bare numbers. */
-export async function lotsOfOrder({ selectedLots, grade }: ShippingOrder): Promise<SvrLot[]> {
+export async function lotsOfOrder({ selectedLots, grade, certDate }: ShippingOrder): Promise<SvrLot[]> {
   await resultsLoaded(false)
   const keys = selectedLots.map((id) => {
-    const sample = id.includes('/') ? undefined : lots().latest(id)
+    const sample = id.includes('/') ? undefined : lots().latest(id, certDate)
     return sample ? lotKey(sample) : id
   })
   return deliveredLots(keys, testedLots(new Set(keys), { every: true }), lots().get, grade)

@@ -28,6 +28,7 @@ test('numbers begin again each year: a row belongs to the lot of its days', () =
   expect(book.keyOfRow('2025-03-01', '57')).toBe('2025/57')
   expect(book.get('2026/57')).toBe(older)
   expect(book.latest('57')).toBe(newer)
+  expect(book.latest('57', '2027-01-20')).toBe(older) // named by an older certificate
   const late = sample('2025-12-31', '2026-02-12') // of another year, prepared on the same day
   expect(new LotBook([late, older]).ofRow('2026-02-12', '57')).toBe(older)
   const lastYear = sample('2025-01-05', '2026-02-13')

@@ -1,6 +1,7 @@
 // Whose results are these? The laboratory numbers its lots from 1 again each production year, so a lot is its number
 // with that year: "2026/57". A row of a test sheet has only the number; the day of its sheet tells the year.
 import type { LabSample } from '#records/laboratory-samples'
+import { isDay } from '#utils/dates'
 
 export type Numbered = Pick<LabSample, 'batchPKN' | 'sampleDate' | 'prepDate' | 'deletedAt'>
 
@@ -10,6 +11,7 @@ export type LotKey = string
 /** The year whose numbers the lot belongs to: that of its production. Some older samples have their day as 24/12/2023. */
 export const productionYear = ({ sampleDate, prepDate }: Numbered) =>
   /\d{4}/.exec(sampleDate || prepDate || '')?.[0] ?? ''
+const madeOn = (sample: Numbered) => (isDay(sample.sampleDate) ? sample.sampleDate : productionYear(sample))
 export const lotKey = (sample: Numbered): LotKey => `${productionYear(sample)}/${sample.batchPKN ?? ''}`
 /** The number as people read it. */
 export const numberOf = (key: LotKey) => key.slice(key.indexOf('/') + 1)
@@ -84,10 +86,11 @@ export class LotBook<Sample extends Numbered> {
     return sample ? lotKey(sample) : `${(testDate || '').slice(0, 4)}/${String(lot ?? '')}`
   }
 
-  /** For a number that comes without a year: its latest lot. */
-  latest(number: unknown): Sample | undefined {
+  /** For a number that comes without a year: its latest lot. What was said on a day (`by`) is about a lot made until then. */
+  latest(number: unknown, by = ''): Sample | undefined {
     const living = (this.byNumber.get(String(number ?? '')) ?? []).filter(({ deletedAt }) => !deletedAt)
-    return living.reduce<Sample | undefined>(
+    const known = by ? living.filter((sample) => madeOn(sample) <= by) : living
+    return (known.length ? known : living).reduce<Sample | undefined>(
       (latest, one) => (latest && productionYear(latest) >= productionYear(one) ? latest : one),
       undefined,
     )
