@@ -146,6 +146,11 @@ test('a lot shows its own published result: its number returns each year, in oth
   documents.update('qualityLotResults/a', { lotId: 'a' })
   documents.update('eudrFinishedLots/a', { batchNM: '8', code: '8K' })
   expect([resultsOf('a'), resultsOf('b')]).toEqual([1, 0])
+  // Nor does another grade, which the factory may give it, hide that it failed: also of older results, which name no lot.
+  documents.update('eudrFinishedLots/a', { product: 'SVRL' })
+  documents.update('qualityLotResults/d', { productionDate: '2026-09-09', grade: 'SVR 3L' })
+  documents.update('eudrFinishedLots/b', { product: 'SVRL' })
+  expect([resultsOf('a'), resultsOf('b')]).toEqual([1, 1])
 })
 
 test('what a partner says of the company’s things does not count', async () => {

@@ -1,5 +1,6 @@
 // Lots whose result buyers read say so: packing fills up others, whose bales are still to be tested.
 import type { Backend } from '#backend/services'
+import { publishedOf } from '#backend/trace/journey'
 import { all, one } from '#backend/trace/records'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
@@ -16,4 +17,11 @@ function tell(documents: Backend['documents'], id: string | undefined) {
 onWrite(LOT_RESULTS, ({ backend, before, after }) => {
   const ids = [before, after].map((result) => (result as LotResult | null)?.lotId)
   if (ids[0] !== ids[1]) for (const id of ids) tell(backend.documents, id)
+})
+
+/** Older results name no lot: after a change of its grade nobody would find those of a lot that had failed. */
+onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
+  const isRegraded = !!before && !!after && ['product', 'grade'].some((name) => before[name] !== after[name])
+  for (const { id: result, lotId } of isRegraded ? publishedOf(documents, { ...before, id }) : [])
+    if (!lotId) documents.update(`${LOT_RESULTS}/${result}`, { lotId: id })
 })

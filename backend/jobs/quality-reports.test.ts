@@ -114,6 +114,8 @@ test('buyers see the results that the server finds, of the very lots that were a
       'qualitySamples/b': sample('2', '2026-03-02', 'A1'),
       'qualitySamples/c': sample('3', '2026-03-02', 'A1'),
       'eudrFinishedLots/made': { batchNM: '10', factory: 'A1', product: 'SVR10', productionDate: '2026-03-03' },
+      // Since its sample was taken the factory has given it another grade.
+      'eudrFinishedLots/regraded': { batchNM: '20', factory: 'A1', product: 'SVR20', productionDate: '2026-03-02' },
       'qualityTestsSVR/s': { indicator: 'CB', testDate: '2026-03-02', rows: [row('1', 0.05), row('2', 0.5)] },
     },
     { as: { uid: 'minh', role: 'user' } },
@@ -131,7 +133,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
   await expect(publish([lot('1', { seal: 'of others' }), lot('2')])).rejects.toThrow('Kết quả lô 1 đã đổi')
   await publish([lot('1'), lot('2')]) // the page claims that both are "A"
-  expect(seen()).toEqual(['1 A made', '2 RH'])
+  expect(seen()).toEqual(['1 A made', '2 RH regraded'])
   expect(backend.documents.get('eudrFinishedLots/made')!.published, 'no bales are added unasked').toBe(true)
 
   const [, failed] = backend.documents.list(LOT_RESULTS, { orderBy: 'pkn' })
@@ -143,7 +145,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   backend.documents.delete(failed!.path)
   const { data, id } = backend.documents.list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS)[0]!
   publishResults(backend.documents, { ...data, id })
-  expect(seen()).toEqual(['1 A made', '2 RH'])
+  expect(seen()).toEqual(['1 A made', '2 RH regraded'])
   await say(lot('1'), lot('2', { withdrawn: true }))
   expect(seen()).toEqual(['1 A made'])
 })

@@ -149,7 +149,7 @@ function lotsIn(sheet: TestSheet): ReadonlySet<string> {
 export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, sample).length > 0
 
 /** By number, factory, grade, source and year the laboratory's results are a lot's. */
-const isSampleOf =
+export const isSampleOf =
   (lot: FinishedLot) =>
   ({ batchNM, factory, grade, materialSource, sampleDate = '' }: SvrSample) =>
     batchNM === lot.batchNM &&

@@ -1,4 +1,5 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
+import { isSampleOf } from '#backend/rules/lot-verdicts'
 import { kindsFor } from '#eudr/blending/core/fills'
 import { aggregate, isCompartment } from '#eudr/blending/core/tanks'
 import {
@@ -18,6 +19,8 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import {
@@ -220,16 +223,23 @@ const numbered = (documents: Documents, batchNM: unknown) =>
 
 /** The lot that bears the number of a result now; '' if none does, or nobody could tell which. */
 export function lotOfResult(documents: Documents, result: Named & Pick<LotResult, 'batchNM'>): string {
-  const named = numbered(documents, result.batchNM).filter((lot) => hasName(lot, result))
-  const [lot, another] = named.length > 1 ? named.filter((one) => one.productionDate === result.productionDate) : named
-  return lot && !another ? lot.id : ''
+  const same = numbered(documents, result.batchNM)
+  const ofDay = (lots: typeof same) => lots.filter((one) => one.productionDate === result.productionDate)
+  const only = ([lot, another]: typeof same) => (lot && !another ? lot.id : '')
+  const named = same.filter((lot) => hasName(lot, result))
+  if (named.length) return only(named.length > 1 ? ofDay(named) : named)
+  // Laboratory and factory may have given it another grade. A lot with a sample of its own is another one.
+  const samples = all<Omit<SvrSample, 'id'>>(documents, SAMPLES, { where: [['batchNM', '==', result.batchNM]] })
+  const tested = samples.filter(({ deletedAt }) => !deletedAt)
+  const regraded = same.filter((lot) => hasName({ ...lot, grade: result.grade }, result))
+  return only(ofDay(regraded).filter((lot) => !tested.some(isSampleOf(lot))))
 }
 
 /**
- * What the laboratory has published of a lot. A result stays with the lot that it was published of, whatever number that
- * gets later, and whoever gets its number; of older ones only number, product, source and year are known.
+ * What the laboratory has published of a lot. A result stays with the lot that it was published of, whatever number or grade
+ * that gets later, and whoever gets its number; of older ones only number, product, source and year are known.
  */
-export function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResult[] {
+export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult & { id: string })[] {
   const { productionDate = '', materialSource = '', latexStorage, isRange, batchNM, tollPartnerId } = lot
   const { sources = [] } = documents.get<{ sources?: MaterialSource[] }>(`${MATERIAL_SOURCES}/default`) ?? {}
   // A partner writes its lots itself: of the laboratory's results only those of its own material are about them.
@@ -252,22 +262,23 @@ export function resultsOfLot(documents: Documents, lot: FinishedLot): TracedResu
   const found = [['lotId', lot.id], ...numbers.map((number) => ['batchNM', number])].flatMap(([field, value]) =>
     value ? all<LotResult & { id: string }>(documents, LOT_RESULTS, { where: [[String(field), '==', value]] }) : [],
   )
-  return [...new Map(found.map((one) => [one.id, one])).values()]
-    .filter(
-      (one) =>
-        hasName(lot, one) &&
-        (one.lotId ? one.lotId === lot.id : one.productionDate.startsWith(isDouble ? productionDate : yearOf(lot))),
-    )
-    .map((one) => ({
-      lotCode: one.lotCode,
-      grade: one.grade,
-      productionDate: one.productionDate,
-      testDate: one.testDate,
-      standard: one.standard,
-      status: one.status,
-      statusText: one.statusText,
-      certNumber: one.certNumber,
-      publishedAt: one.publishedAt,
-      indicators: one.indicators,
-    }))
+  return [...new Map(found.map((one) => [one.id, one])).values()].filter((one) =>
+    one.lotId
+      ? one.lotId === lot.id
+      : hasName(lot, one) && one.productionDate.startsWith(isDouble ? productionDate : yearOf(lot)),
+  )
 }
+
+export const resultsOfLot = (documents: Documents, lot: FinishedLot): TracedResult[] =>
+  publishedOf(documents, lot).map((one) => ({
+    lotCode: one.lotCode,
+    grade: one.grade,
+    productionDate: one.productionDate,
+    testDate: one.testDate,
+    standard: one.standard,
+    status: one.status,
+    statusText: one.statusText,
+    certNumber: one.certNumber,
+    publishedAt: one.publishedAt,
+    indicators: one.indicators,
+  }))
