@@ -47,5 +47,5 @@ test('a new employee signs in with the rights of the position, and is out when t
   await admin.getByRole('button', { name: 'Lưu', exact: true }).click()
   await own.getByRole('button', { name: 'Đăng nhập' }).waitFor()
   await expect.poll(() => card.count()).toBe(0)
-  expect(documents.get(path)).toMatchObject({ role: 'manager', status: 'resigned' })
+  expect(documents.get(path)).toMatchObject({ role: 'vpp', status: 'resigned' })
 })
