@@ -6,7 +6,7 @@ import { EudrCompliance } from '#eudr/compliance'
 import { countryInEnglish } from '#eudr/dds/core/statement'
 import { SIGNATURE_BOX } from '#eudr/sign'
 import type { SourcePlot } from '#eudr/plots/source-plots'
-import { today } from '#utils/dates'
+import { dayOf, today } from '#utils/dates'
 import { centroid, type MultiPolygon, partsOf } from '#utils/geo'
 import { newPdf, pdfTable } from '#utils/pdf'
 import { plainLetters } from '#utils/text'
@@ -165,7 +165,10 @@ export async function buildPdf({ statement, order, find, codes, assets }: PaperI
   const paper = new Paper(pdf)
   const { code = '', status = 'draft', plotCodes = [], riskStats = {}, checklist = {} } = statement
   pdf.setProperties({ title: `Due Diligence Statement ${code}` })
-  paper.title('DUE DILIGENCE STATEMENT', `Regulation (EU) 2023/1115 · ${code} · ${today()}`)
+  // What was filed bears its own day, whenever it is printed.
+  const day =
+    (status !== 'draft' && dayOf(statement.submittedAt ?? statement.signedAt ?? statement.createdAt)) || today()
+  paper.title('DUE DILIGENCE STATEMENT', `Regulation (EU) 2023/1115 · ${code} · ${day}`)
 
   paper.section('OPERATOR')
   paper.row('Operator', statement.operatorName)
