@@ -1,10 +1,11 @@
 import { afterEach, beforeEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { newWorkbook, workbookBytes, addSheet, type Cell } from '#utils/excel'
-import { _asOfFrom, _mapHeader } from './core/lot-inventory'
+import { _asOfFrom, _mapHeader, readInventory } from './core/lot-inventory'
 import { _hid } from '#sanluong/core/lot-key'
 import { removePeriod } from './inventory-periods'
 import { SanluongLoImport } from './lot-import'
+import { SchemaRender } from './lot-schema'
 import { ALLDOIS, LOS, refill, TOS } from '#sanluong/page'
 
 test.each([
@@ -92,6 +93,24 @@ test('an inventory changes what it names and leaves the rest; a replaced period 
   expect(stored(`sanluong_lo_hientrang/${_hid('VA1', day)}`)).not.toHaveProperty('slk1')
   expect(stored(`sanluong_lo_hientrang/${_hid('VA9', day)}`)).toBeNull()
   expect(stored(`sanluong_lo_hientrang/${_hid('VA9', '2025-01-01')}`)).not.toBeNull()
+})
+
+test('the exported list of lots, whose codes have names, changes nothing when it comes back', () => {
+  const lot = {
+    idphongban: 'V',
+    idbophan: 'V.5',
+    chung_chi: 'CS',
+    loaiVuon: 'KD',
+    cheDoCao: 'K2',
+    qhbc: 'KCN',
+  } as const
+  refill(LOS, [{ id: 'VA1', idvc_danhmuc_lo: 'VA1', ...lot }])
+  const fields = SchemaRender.cols('lo')
+  const cells = fields.map((field) => SchemaRender.fmt(field, LOS[0]![field.k]))
+  const read = (row: string[]) => readInventory([{ name: '', rows: [fields.map(({ n }) => n), row] }], LOS)
+  expect(read(cells)).toMatchObject({ loi: [], la: [], rows: [{ lot, changes: {} }] })
+  const others = cells.map((text) => (text.startsWith('KD') ? 'Kiến thiết cơ bản' : text))
+  expect(read(others).rows[0]!.changes).toEqual({ loaiVuon: 'KTCB' })
 })
 
 test('two lines for one lot are refused, and nothing is held', async () => {

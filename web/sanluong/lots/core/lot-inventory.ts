@@ -8,6 +8,7 @@ import { readAmount, readNumber } from '#utils/numbers'
 import { fold } from '#utils/text'
 import { plantingYear } from './lot-entries'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { SchemaRender } from '#sanluong/lots/lot-schema'
 import { _findDoiId, _toIdFromGeoTo, doiPrefix } from '#sanluong/core/names'
 
 interface Column {
@@ -61,7 +62,7 @@ const COLS: readonly Column[] = [
   { f: 'kinhDo', hdr: ['kinh do'], pre: ['kinh do'], kind: 'number' },
   { f: 'viDo', hdr: ['vi do'], pre: ['vi do'], kind: 'number' },
   { f: 'qhbcChiTiet', hdr: ['chi tiet qhbc', 'chi tiet qh bc'] },
-  { f: 'qhbc', hdr: ['qhbc', 'qh bc', 'quy hoach'] },
+  { f: 'qhbc', hdr: ['qhbc', 'qh bc', 'quy hoach', 'quy hoach qhbc'] },
   {
     f: 'slcc',
     hdr: ['slcc', 'cay cao', 'cay dang cao'],
@@ -247,7 +248,7 @@ function valueOf(field: string, cell: unknown, kind: Column['kind'], key: string
     const own = team || teamOfCode(key)
     return TOS.find((point) => point.idbophan === text)?.idbophan ?? _toIdFromGeoTo(text, own)
   }
-  return text
+  return SchemaRender.codeOf('lo', field, text)
 }
 
 function teamNamed(text: string) {
