@@ -6,6 +6,7 @@ import { openDialog, showConfirm } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import { plotsIn } from './core/partner-plots'
 import { EudrToll, type Partner } from './toll'
 import { openPlotEditor, replacePlots } from './partner-plot-editor'
 import { mayEdit, saving } from './toll-parts'
@@ -267,9 +268,11 @@ async function uploadGeojson(id: string) {
   showToast('Đang đọc GeoJSON...', 'info')
   await saving(async () => {
     const parsed = JSON.parse(await file.text()) as { type?: string; features?: never[] } | null
-    const features = parsed?.features ?? (parsed?.type === 'Feature' ? [parsed as never] : [])
-    if (!features.length) throw new Error('File không có features GeoJSON')
-    if (await replacePlots(id, features)) showToast(`Đã nạp ${features.length} lô cho đối tác`)
+    const { plots, others } = plotsIn(parsed?.features ?? (parsed?.type === 'Feature' ? [parsed as never] : []))
+    const left = others ? `${others} hình không phải vùng khép kín (điểm, đường…)` : ''
+    if (!plots.length) throw new Error(left ? `File chỉ có ${left}` : 'File không có features GeoJSON')
+    if (!(await replacePlots(id, plots))) return
+    showToast(`Đã nạp ${plots.length} lô cho đối tác${left && `, bỏ ${left}`}`, left ? 'warning' : 'success')
     redraw()
   }, 'Lỗi GeoJSON')
 }

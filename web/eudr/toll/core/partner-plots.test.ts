@@ -1,7 +1,7 @@
 import type { Geometry } from 'geojson'
 import { expect, test } from 'vitest'
 import { shapesOf } from '#eudr/plots/core/screening'
-import { type PartnerFeature, plotsOf, withCodes } from './partner-plots'
+import { type PartnerFeature, plotsIn, plotsOf, withCodes } from './partner-plots'
 
 /** A closed ring; `side` in thousandths of a degree. */
 const ring = (side = 1, lng = 106.7, lat = 11.75) =>
@@ -24,7 +24,7 @@ test('codes, years and areas come from the file, else they are made', () => {
     feature(null),
     feature({ MALO: '', code: 'X1', NAMTRONG: 2011, DIENTICH: '2,5' }),
     feature({ DIENTICH: 0 }, field()),
-    feature({}, { type: 'Polygon', coordinates: [ring(2), ring(1)] }),
+    feature({}, { type: 'Polygon', coordinates: [ring(2).slice(0, -1), ring(1)] }), // some programs do not close them
     feature({}, { type: 'MultiPolygon', coordinates: [[ring(1)], [ring(1, 106.8)]] }),
     feature({ dien_tich: 3.4 }, { type: 'LineString', coordinates: ring() }),
   ]
@@ -38,6 +38,8 @@ test('codes, years and areas come from the file, else they are made', () => {
     ['AB-005', '2012', 2.41],
     ['AB-006', '2012', 3.4],
   ])
+  const gate = feature({ name: 'Cổng' }, { type: 'Point', coordinates: [106.7, 11.75] })
+  expect(plotsIn([...features, null, gate])).toEqual({ plots: features, others: 1 })
   expect(plotsOf(Array<PartnerFeature>(1000).fill(feature(null)), { id: 'p' })[999]!.code).toBe('GC-1000')
 })
 

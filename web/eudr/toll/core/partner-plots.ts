@@ -56,9 +56,17 @@ export const codeOf = (feature: PartnerFeature, at: number, prefix: string) =>
 export const yearOf = ({ properties }: PartnerFeature) => firstOf(properties, YEAR) as string | number
 export const nameOf = ({ properties }: PartnerFeature) => String(firstOf(properties, NAME))
 
-/** Square metres on a flat piece of earth; the ring is closed. */
+/** Of a chosen file those that can be plots: programs also bring the gate, the way there and empty places. */
+export function plotsIn(features: readonly (PartnerFeature | null)[]) {
+  const there = features.filter((feature) => !!feature)
+  const plots = there.filter((one) => !one.geometry || Object.hasOwn(outlines, one.geometry.type) || areaOf(one) > 0)
+  return { plots, others: there.length - plots.length }
+}
+
+/** Square metres on a flat piece of earth. Some programs leave out the last corner, which is the first. */
 function _ringArea(ring: Ring): number {
   if (ring.length < 3) return 0
+  if (String(ring[0]) !== String(ring.at(-1))) return _ringArea([...ring, ring[0]!])
   const middle = ring.reduce((sum, [, lat]) => sum + lat!, 0) / ring.length
   const [east, north] = [111_320 * Math.cos((middle * Math.PI) / 180), 110_574]
   let total = 0
