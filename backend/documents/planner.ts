@@ -4,7 +4,7 @@ import { MissingIndex, type StoredDocument, type Value, type WantedIndex } from 
 import type { CompiledQuery, Condition, Cursor, Order } from './query'
 import type { Database, Row } from './database'
 import { split } from './paths'
-import { encode, fieldAt, parsePath, rank, storedText } from './values'
+import { encode, fieldAt, joinPath, parsePath, rank, storedText } from './values'
 
 export interface Collection {
   id: number
@@ -56,6 +56,21 @@ function expression(field: string): string | undefined {
   if (path.some((part) => /["\\\0-\x1f\ud800-\udfff]/.test(part))) return undefined
   return `data->>'$.${path.map((part) => `"${part.replaceAll("'", "''")}"`).join('.')}'`
 }
+
+/**
+ * An entry that a person or program named, as the bales of a lot by tank: an index for each would soon be hundreds. One of
+ * the whole map finds whoever has the entry.
+ */
+function entryOf(field: string): { map: Order; key: string } | undefined {
+  const path = parsePath(field)
+  const key = path.at(-1)!
+  if (path.length < 2 || (/^[a-z_]+$/i.test(key) && key.length < ID)) return undefined
+  const map = path.slice(0, -1)
+  return { map: { field: joinPath(map), path: map, descending: false }, key: `${JSON.stringify(key)}:` }
+}
+/** Letters of an id that a page made. */
+const ID = 20
+const isOfEntry = ({ columns }: Index) => columns.some(({ field }) => entryOf(field))
 
 /** What SQL compares with; undefined where its own equality is not the protocol's. */
 function parameter(value: Value): string | number | null | undefined {
@@ -216,13 +231,18 @@ export class Planner {
     }
     let orders = query.orders.filter((order) => !fixed.has(order.field))
     orders = orders.slice(0, orders.findIndex((order) => order.field === name) + 1)
+    let equal = [...fixed.keys()].sort()
+    // Whatever is asked of an entry, who lacks it is not meant.
+    const [entry] = [...conditions, ...query.orders].flatMap(({ field }) => entryOf(field) ?? [])
+    if (entry) [equal, orders] = [[], [entry.map, { field: name, path: [name], descending: false }]]
     const usable = orders.every((order) => expression(order.field))
-    const equal = [...fixed.keys()].sort()
     let index: Index | undefined
     if (!bound) index = (usable && this.indexFor(collection, equal, orders)) || everything
     else if (usable) index = this.presentIndex(collection, equal, orders, bound)
     // One pass over everything answers all alternatives.
     if (!index || (bound && index === names && query.branches.length > 1)) return null
+    const hasMap = !!entry && index.name !== names.name
+    if (hasMap) index = { ...index, partial: true }
     /** What no index answers may hold one step of SQL up for long. */
     const steps = !bound || bound.until === Infinity || !this.isAbove(medium, collection.id)
 
@@ -230,6 +250,10 @@ export class Planner {
       index.name === names.name
         ? { where: ['coll=?'], values: [collection.id] }
         : { where: [`coll=${collection.id}`], values: [] }
+    if (entry) {
+      base.where.push(`instr(${hasMap ? expression(entry.map.field) : 'data'}, ?)`)
+      base.values.push(entry.key)
+    }
     for (const [field, value] of fixed) {
       base.where.push(`${expression(field)} ${value === null ? 'is null' : '=?'}`)
       if (value !== null) base.values.push(value)
@@ -372,7 +396,8 @@ export class Planner {
     const { wanted, index } = this.lookFor(collection, fixed, orders)
     const all = this.indexes.get(collection.id) ?? []
     const today = dayNow()
-    const leaving = all.filter(({ used }) => today - used >= (all.length < mostIndexes ? forgotten : idle))
+    const old = all.length < mostIndexes ? forgotten : idle
+    const leaving = all.filter((one) => isOfEntry(one) || today - one.used >= old).sort((a, b) => a.used - b.used)
     const hasRoom = wanted.length <= mostColumns && (all.length < mostIndexes || leaving.length > 0)
     const unknown = () => orders.some(({ field }) => field !== name && !this.kindsOf(collection.id).has(field))
     if (this.database.reading && (index ? unknown() : hasRoom))
@@ -390,8 +415,11 @@ export class Planner {
     }
     let made: Index | undefined
     this.database.transaction(() => {
-      const oldest = leaving.sort((a, b) => a.used - b.used).slice(0, all.length < mostIndexes ? undefined : 1)
-      this.drop(collection.id, oldest)
+      const isFull = all.length >= mostIndexes
+      this.drop(
+        collection.id,
+        leaving.filter((one, at) => !isFull || !at || isOfEntry(one)),
+      )
       made = this.create(collection.id, wanted, orders)
     })
     if (made) this.remember(collection.id, made)

@@ -8,7 +8,7 @@ import type { Change, MissingIndex, Write } from './contract'
 import { Database } from './database'
 import { arrayRemove, arrayUnion, deleteField, GeoPoint, increment, Reference, serverTime, toFields } from './plain'
 import { openReader, openStore } from './store'
-import { timeText } from './values'
+import { joinPath, timeText } from './values'
 
 const store = openStore(':memory:')
 const admin = new Admin(store)
@@ -271,6 +271,21 @@ describe('queries', () => {
     later(3)
     expect([reads('day'), reads('late'), reads('day')]).toEqual([5, 5, 5])
     vi.useRealTimers()
+  })
+
+  test('lots are found by any of their tanks without looking through all, and leave the other lists their indexes', () => {
+    const tank = (n: number) => `hồ "${n}"`
+    for (let n = 0; n < 400; n++) admin.set(`lots/${n}`, { day: n, bales: { [tank(n)]: n, [tank(n + 1)]: 0 } })
+    const read = vi.spyOn(Database.prototype, 'decode')
+    for (let n = 1; n < 40; n++)
+      for (const operator of ['>', '=='] as const) {
+        read.mockClear()
+        const where: ListOptions['where'] = [[joinPath(['bales', tank(n)]), operator, operator === '>' ? 0 : n]]
+        expect([ids('lots', { where }), read.mock.calls.length < 3]).toEqual([[`${n}`], true])
+      }
+    read.mockClear()
+    expect(ids('lots', { orderBy: 'day', limit: 5 })).toHaveLength(5)
+    expect(read).toHaveBeenCalledTimes(5)
   })
 
   test('composite indexes are written down, and missed where the hosted service would miss them', () => {
