@@ -8,7 +8,7 @@ import { filledTrolleys } from '#sanxuat/crumbing/core/filled-trolleys'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
 import { dryingTrolleys, isCampaign } from '#sanxuat/lines/core/line-days'
 import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
-import { batchDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
+import { batchDay, latexDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { put } from '#utils/field-at'
 import type { Ask } from './index'
 import { insist, noted } from './refusal'
@@ -153,10 +153,12 @@ export function keepsUsedTroughs({ doc, next }: Ask): boolean {
 /** A trough is rolled on one sheet: its crumb would fill trolleys twice. Numbers are those of a factory's day. */
 export function rollsOnce({ doc, next, find }: Ask): boolean {
   const [was, is] = [doc, next] as unknown as (LineRecord | null)[]
-  const day = is?.taodongDate
   const known = rolledBy(was, is)
   const fresh = rolledBy(is).filter((trough) => !known.includes(trough))
-  for (const other of fresh.length && day ? find(LINE_RECORDS, 'taodongDate', '==', day) : []) {
+  if (!fresh.length) return true
+  const day = latexDay(is!)
+  if (!noted(day, 'troughs of no day')) return false
+  for (const other of ['taodongDate', 'date'].flatMap((field) => find(LINE_RECORDS, field, '==', day))) {
     const taken = rolledBy(other as unknown as LineRecord, is).find((trough) => fresh.includes(trough))
     insist(!taken, `Mương ${taken} đã nằm ở phiếu ${named([other], 'recordCode', 'recordNo')}.`)
   }

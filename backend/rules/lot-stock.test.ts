@@ -449,6 +449,12 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         totalWeight: kg,
         allocations: [{ ...truck, allocatedKg: kg, ...more }],
       })
+  const takesIn = (date?: string) => () => {
+    const { fills, ...lumpsOf } = lumps('light', 10)
+    const [{ date: _day, ...fill }] = fills as [(typeof fills)[number]]
+    const dated = date ? { ...fill, date } : fill
+    return setDoc(at('eudrBlending/m'), { ...compartment, ...lumpsOf, lastInputDate: date ?? '', fills: [dated] })
+  }
   const change = (path: string, fields: object) => () => updateDoc(at(path), fields)
   const load = { factory: 'A1', netWeight: 3000, drcPercent: 30, createdBy: 'lan' }
   const receive =
@@ -489,6 +495,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         allocations: [{ ...truck, ngay: '2026-11-01' }],
       }),
       'a compartment hides what it took in': change('eudrBlending/n', { lastInputDate: '2016-01-01' }),
+      'or takes in a truck without a day': takesIn(),
+      'or before it came': takesIn('2026-11-30'),
       'cup lump into a second compartment': () =>
         setDoc(at('eudrBlending/m'), { ...compartment, totalWeight: 5, fills: [chen] }),
       'the same once more into its own': change('eudrBlending/n', { totalWeight: 10, fills: [chen, chen] }),
@@ -561,6 +569,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
           ...rolling,
           createdBy: 'lan',
         }),
+      'the same on a sheet that names no day of its latex': () => {
+        const { taodongDate: _day, ...undated } = rolling
+        return setDoc(at('productionLineRecords/x'), { ...undated, createdBy: 'lan' })
+      },
       'bales of a compartment that another campaign has counted': () =>
         setDoc(at('productionLineRecords/x'), {
           ...campaign,
@@ -614,6 +626,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a tank without a day, which nobody finds': 'refused',
     'its truck becomes one of another day': 'Xe 1-10A: không phải xe của ngày này.',
     'a compartment hides what it took in': 'refused',
+    'or takes in a truck without a day': 'refused',
+    'or before it came': 'refused',
     'cup lump into a second compartment': 'Xe 1-10A (Mủ chén) đã vào Ngăn 1/1.',
     'the same once more into its own': 'Xe 1-10A (Mủ chén) đã vào ngăn này.',
     'and under another plate': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',
@@ -646,6 +660,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a trolley that is dried twice': 'Không thể có: Thùng 1 hai lần',
     'the end of a colleague’s shift taken back': 'refused',
     'a trough that another sheet rolls': 'Mương 1 đã nằm ở phiếu MN1.',
+    'the same on a sheet that names no day of its latex': 'Mương 1 đã nằm ở phiếu MN1.',
     'bales of a compartment that another campaign has counted':
       '800 bành, mà mủ của hồ / ngăn chỉ đủ 625: xem lại số bành và DRC.',
     'troughs of another factory': 'refused',

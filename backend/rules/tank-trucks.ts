@@ -101,10 +101,10 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   const [before, now] = [was, is].map((one) => refsOf(one?.fills)) as [Ref[], Ref[]]
   const refs = added(before, now, keyOf)
   const days = daysOf(refs).sort()
-  // By its last day others find what it holds. Older compartments have none.
+  // By its last day others find what it holds, intakes and trucks. Older compartments have none.
   const [last, stood] = [is, was].map((one) => one?.lastInputDate ?? '') as [string, string]
   const isKnown = (day: string) => last === stood && was?.fills?.some(({ date }) => date === day)
-  const isFound = !is.fills?.some(({ date }) => date > last && !isKnown(date))
+  const isFound = (is.fills ?? []).every(({ date }) => date <= last || isKnown(date)) && !((days.at(-1) ?? '') > last)
   if (!noted(isFound, 'a compartment hides its intakes')) return false
   if (!refs.length) return true
 

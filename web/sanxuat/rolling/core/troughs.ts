@@ -53,6 +53,9 @@ export function recordTroughs(record: Partial<LineRecord> | null | undefined): n
   return troughChoices(rolled.map(troughOf))
 }
 
+/** The day whose latex a sheet rolls; older ones have only their own. */
+export const latexDay = ({ taodongDate, date }: Partial<LineRecord>) => taodongDate || date || ''
+
 /**
  * What a sheet rolls: numbers are those of a factory's day. Trolleys that stayed in the oven over night bring their origin to the
  * next sheet, and no troughs.
@@ -61,7 +64,7 @@ export const rolledBy = (
   sheet: Partial<LineRecord> | null | undefined,
   of: Partial<LineRecord> | null = sheet ?? null,
 ) =>
-  !sheet || sheet.deletedAt || sheet.taodongDate !== of?.taodongDate || sheet.factory !== of?.factory
+  !sheet || sheet.deletedAt || latexDay(sheet) !== latexDay(of ?? {}) || sheet.factory !== of?.factory
     ? []
     : (sheet.muongNumbers ?? []).map(Number)
 
