@@ -19,7 +19,14 @@ const oven = (...trolleys: [trolleyNo: number, timeIn: string, timeOut?: string]
 
 type Stages = Record<string, object>
 const record = (stageData: Stages, more: object = {}) =>
-  ({ factory: 'A3', shift: 'SX-1', currentStage: 'canmu', stageData, ...more }) as unknown as LineRecord
+  ({
+    factory: 'A3',
+    date: '2026-12-02',
+    shift: 'SX-1',
+    currentStage: 'canmu',
+    stageData,
+    ...more,
+  }) as unknown as LineRecord
 
 test.each<[what: string, read: LineRecord, meanwhile: LineRecord, sent: object, then: object]>([
   [

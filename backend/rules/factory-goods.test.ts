@@ -13,7 +13,10 @@ const shipped = (bales: number, containerId = 'd') => ({
   shipments: [{ src: 'eudr', bales, containerId }],
 })
 const writes = {
-  'makes a lot': () => setDoc(doc(db, 'eudrFinishedLots/new'), { factory: 'A1', totalBales: 1 }),
+  'makes a lot': () =>
+    setDoc(doc(db, 'eudrFinishedLots/new'), { factory: 'A1', batchNM: '7', code: '7', totalBales: 1 }),
+  'makes one without a number, beside another of that label': () =>
+    setDoc(doc(db, 'eudrFinishedLots/new'), { factory: 'A1', code: '7', totalBales: 1 }),
   'corrects a lot': change('eudrFinishedLots/own', { totalWeight: 5 }),
   'corrects a lot elsewhere': change('eudrFinishedLots/far', { totalWeight: 5 }),
   'bins a lot': change('eudrFinishedLots/own', { deletedAt: 'now' }),

@@ -124,7 +124,8 @@ function hasOwnNumber(ask: Ask) {
 function isLabelled(ask: Ask) {
   const is = ask.next as FinishedLot | null
   if (!is || is.latexStorage) return true
-  if (!is.batchNM) return noted(!ask.doc?.batchNM, 'a lot gives up its number')
+  // Beside another one of the same label its goods would leave twice. Those of older books may have none.
+  if (!is.batchNM) return noted(ask.doc ? !ask.doc.batchNM : isFactoryAdmin(ask), 'a lot without its number')
   const touched = new Set(changed(ask))
   const day = lotDay(is)
   const isOfYear = !is.year || !day || !!is.topUps?.length || Number(day.slice(0, 4)) === is.year

@@ -49,8 +49,11 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
     { as: { uid: 'lan', role: 'user' } as never },
   )
   const change = (data: object) => outcome(updateDoc(doc(db, 'eudrFinishedLots/l'), data))
-  const make = (id: string, data: object) =>
-    outcome(setDoc(doc(db, `eudrFinishedLots/${id}`), { factory: 'A1', totalBales: 1, ...data }))
+  const make = (id: string, data: object) => {
+    const number = String(id.charCodeAt(0))
+    const named = { factory: 'A1', batchNM: number, code: number }
+    return outcome(setDoc(doc(db, `eudrFinishedLots/${id}`), { ...named, totalBales: 1, ...data }))
+  }
   const of = (...plotCodes: string[]) => ({ declaredSource: { plotCodes } })
 
   expect(await change(of('good'))).toBe('refused')

@@ -152,6 +152,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         setDoc(at('warehouseItems/x'), { ...voucher, date: new Date('2026-11-30'), createdBy: 'lan' }),
       'a lot that has left, without its grade': () =>
         setDoc(at('warehouseItems/x'), { ...voucher, product: '', createdBy: 'lan' }),
+      'or without a day': () => setDoc(at('warehouseItems/x'), { ...voucher, date: '', createdBy: 'lan' }),
       'its number is taken once more, spelt anew': make('x', lot({ batchNM: '08', code: '08' })),
       'or from a source that there is not': make('x', lot({ batchNM: '8', code: '8', materialSource: 'x' })),
       'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
@@ -294,6 +295,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'goods of a store that nobody names': 'refused',
     'the same before it was made': 'Lô 7 được đóng ngày 01/12/2026: sau ngày của phiếu.',
     'a lot that has left, without its grade': 'refused',
+    'or without a day': 'refused',
     'its number is taken once more, spelt anew': 'Số lô: viết là "8"',
     'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',

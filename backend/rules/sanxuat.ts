@@ -16,7 +16,7 @@ import { WAREHOUSES } from '#records/warehouses'
 import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { lotOfVoucher, outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
-import { dayOf, showDay } from '#utils/dates'
+import { dayOf, isDay, showDay } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey, spellings } from '#utils/text'
 import { signs, signsLastChange } from './authors'
@@ -152,11 +152,12 @@ function isInStore(ask: Ask) {
   )
 }
 
-/** By grade and factory a voucher finds its lot. Under a site of both factories, or without a grade, it would find none. */
+/** By grade, factory and day a voucher finds its lot. Under a site of both factories, or without one of them, it would find none. */
 function namesGoods(ask: Ask) {
-  const { product, factory } = (ask.next ?? {}) as Partial<WarehouseVoucher>
-  const isKept = !ask.next || !changed(ask).some((name) => name === 'product' || name === 'factory')
-  return noted(isKept || (!!product && isFactory(factory ?? '')), 'a voucher that finds no lot')
+  const { product, factory, date } = (ask.next ?? {}) as Partial<WarehouseVoucher>
+  const isKept = !!ask.doc && !changed(ask).some((name) => ['product', 'factory', 'date'].includes(name))
+  const isWhole = !!product && isFactory(factory ?? '') && isDay(dayOf(date))
+  return noted(!ask.next || isKept || isWhole, 'a voucher that finds no lot')
 }
 
 const administered = { read, write: isFactoryAdmin }
