@@ -103,8 +103,10 @@ function takesOnce(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolea
   const days = daysOf(refs).sort()
   // By its last day others find what it holds, intakes and trucks. Older compartments have none.
   const [last, stood] = [is, was].map((one) => one?.lastInputDate ?? '') as [string, string]
-  const isKnown = (day: string) => last === stood && was?.fills?.some(({ date }) => date === day)
-  const isFound = (is.fills ?? []).every(({ date }) => date <= last || isKnown(date)) && !((days.at(-1) ?? '') > last)
+  const known = last === stood ? [...(was?.fills ?? []).map(({ date }) => date), ...before.map(({ ngay }) => ngay)] : []
+  const isFound = [...(is.fills ?? []).map(({ date }) => date), ...days].every(
+    (day) => day <= last || known.includes(day),
+  )
   if (!noted(isFound, 'a compartment hides its intakes')) return false
   if (!refs.length) return true
 
