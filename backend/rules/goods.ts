@@ -117,7 +117,7 @@ function hasOwnNumber(ask: Ask) {
       (!series(lot) || !series(is) || series(lot) === series(is)) &&
       isDouble(lot, name),
   )
-  return insist(!twin, `Đã có lô ${name.code} năm ${name.year}.`)
+  return insist(!twin, `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`)
 }
 
 /** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */

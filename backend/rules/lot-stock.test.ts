@@ -154,6 +154,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         setDoc(at('warehouseItems/x'), { ...voucher, product: '', createdBy: 'lan' }),
       'or without a day': () => setDoc(at('warehouseItems/x'), { ...voucher, date: '', createdBy: 'lan' }),
       'its number is taken once more, spelt anew': make('x', lot({ batchNM: '08', code: '08' })),
+      'or by a lot of no year': make('x', lot({ batchNM: '7', code: '7', year: 0, productionDate: '' })),
       'or from a source that there is not': make('x', lot({ batchNM: '8', code: '8', materialSource: 'x' })),
       'its place is corrected': change('given', { viTriKho: 'Kho 2' }),
       'a top-up of nothing, as if it had been made after its voucher': change('given', {
@@ -297,6 +298,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a lot that has left, without its grade': 'refused',
     'or without a day': 'refused',
     'its number is taken once more, spelt anew': 'Số lô: viết là "8"',
+    'or by a lot of no year': 'Đã có lô 7 năm 2026.',
     'or from a source that there is not': 'Đã có lô 8 năm 2026.',
     'its place is corrected': 'ok',
     'a top-up of nothing, as if it had been made after its voucher': 'refused',

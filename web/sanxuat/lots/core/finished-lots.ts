@@ -71,14 +71,14 @@ export interface LotName {
   factory: string
   product?: string
 }
-/** People could take it for the named one: same code, year, store and grade; what the lot does not say may be the same. */
+/** People could take it for the named one: same code, year, store and grade; what one of them does not say may be the same. */
 export const isDouble = (lot: FinishedLot, { id, code, year, factory, product }: LotName) =>
   lot.id !== id &&
   !lot.deletedAt &&
   codeKey(lotCode(lot)) === codeKey(code) &&
   storeOf(lot.factory || factory) === storeOf(factory) &&
   (!lot.product || !product || gradeKey(lot.product) === gradeKey(product)) &&
-  (lotYear(lot) ?? year) === year
+  (!year || (lotYear(lot) ?? year) === year)
 
 // ---- series
 
