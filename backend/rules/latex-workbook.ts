@@ -98,7 +98,7 @@ function holdsReceipts(ask: Ask): boolean {
   const rows = Object.values(is?.xe ?? {})
   const days = new Map<string, ReadonlyMap<string, number>>()
   const leftOf = (day: string, truck: string) => {
-    if (!days.has(day)) days.set(day, besideTanks(ask, day))
+    if (!days.has(day)) days.set(day, besideTanks(ask, day, FAC))
     return days.get(day)!.get(truck)
   }
   return Object.entries(is?.xe ?? {}).every(([id, { wex, nhan, xe }]) => {

@@ -385,6 +385,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     lastInputDate: date,
     fills: [{ date, subtype: 'dong', freshKg: 900, dryKg: 450, shipmentRefs: [vehicle] }],
   })
+  const bin = { deletedAt: new Date(), deletedBy: 'lan' }
   const rolling = { ...sheet, muongNumbers: [1], linkedBatches: [{ batchId: 'b', muongs: [1] }] }
   const handedOver = {
     taohat: { params: { trolleys: [{ trolleyNo: 1, muongNo: 1 }] } },
@@ -408,6 +409,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     {
       ...rights,
       'harvestData/w': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, muChen: 5, source: 'WEX' },
+      'harvestData/there': { importDate: day, soXe: '1-12A', muNuoc: 900, source: 'WEX', wexDvcs: 'A02' },
+      'eudrBlending/binned': { ...tank, totalWeight: 900, allocations: [{ ...truck, allocatedKg: 900 }], ...bin },
       'harvestData/next': { importDate: '2026-12-02', soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, source: 'WEX' },
       'harvestData/sum': { importDate: day, soXe: 'Tổng cộng', muChen: 30_000 },
       'harvestData/typed': { importDate: day, soXe: 'K1', manual: true, source: 'WEX_PURCHASE', createdBy: 'lan' },
@@ -465,7 +468,6 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     (dryWeight: number, more: object = {}) =>
     () =>
       setDoc(at('factoryReceipts/x'), { ...load, dryWeight, ...more })
-  const bin = { deletedAt: new Date(), deletedBy: 'lan' }
   const entry = (userId: string) => ({ action: 'stage_saved', userId })
   const [begun] = [{ action: 'batch_created', userId: 'an' }]
   const run = { factoryId: 'A1', date: day }
@@ -477,6 +479,12 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a tank of so high a number that its day shows no cards': change('eudrBlending/t', { tankNo: 1e9 }),
       'a copy of a tank': pour('copy', 600),
       'a truck of packed lumps exchanged for one of ten kilograms': change('eudrBlending/lumps', lumps('light', 10)),
+      'a truck that was weighed in at other factories': pour('copy', 5, { deliveryId: 'there', soXe: '1-12A' }),
+      'a tank out of an older bin, whose truck another one has': change('eudrBlending/binned', {
+        deletedAt: deleteField(),
+      }),
+      'a typed truck in the place of all small purchases of the day': () =>
+        setDoc(at(`harvestData/TDIEN|${day}|A01`), { importDate: day, manual: true, source: 'WEX_PURCHASE' }),
       'a truck that nobody weighed': pour('copy', 5, { deliveryId: 'x' }),
       'a truck of another week': pour('copy', 5, { ngay: '2026-11-01' }),
       'a truck under the day of another one, where nobody looks for it': pour('copy', 5, { deliveryId: 'next' }),
@@ -617,6 +625,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a tank of so high a number that its day shows no cards': 'Số hồ: từ 0 đến 200',
     'a copy of a tank': 'Xe 1-10A chỉ còn 300 kg.',
     'a truck of packed lumps exchanged for one of ten kilograms': 'Đã làm lô 8: mủ còn lại không đủ cho các lô này.',
+    'a truck that was weighed in at other factories': 'Xe 1-12A được cân ở khu vực khác: không phải mủ của nhà máy A1.',
+    'a tank out of an older bin, whose truck another one has': 'Xe 1-10A chỉ còn 300 kg.',
+    'a typed truck in the place of all small purchases of the day': 'refused',
     'a truck that nobody weighed': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'a truck of another week': 'Xe 1-10A: không phải xe của ngày này.',
     'a truck under the day of another one, where nobody looks for it':

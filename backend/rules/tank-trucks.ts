@@ -2,7 +2,16 @@
 import { isDeepStrictEqual } from 'node:util'
 import { feedsOf, freeKg, heldElsewhere, TOLERANCE } from '#eudr/blending/core/allocations'
 import { kgOfKind, SUBTYPE } from '#eudr/blending/core/fills'
-import { AROUND, holderOf, isCompartment, keyOfRef, usedTrucks, vehicleKey } from '#eudr/blending/core/tanks'
+import {
+  AROUND,
+  areaConflict,
+  areaOf,
+  holderOf,
+  isCompartment,
+  keyOfRef,
+  usedTrucks,
+  vehicleKey,
+} from '#eudr/blending/core/tanks'
 import { KG_MAX } from '#eudr/constants'
 import { hasGardens, isTotal, readTruck, teamCatalog, type Truck, truckList } from '#eudr/trucks/core/truck-days'
 import {
@@ -50,9 +59,9 @@ function tanksAround({ find }: Ask, days: readonly string[]) {
   return [...new Set(around)].flatMap((day) => find(BLENDING, 'date', '==', day)) as unknown as Tank[]
 }
 
-/** Kilograms of each of a day's trucks, by its id, that no blending tank holds. */
-export function besideTanks(ask: Ask, day: string): ReadonlyMap<string, number> {
-  const trucks = trucksOf(ask, [day])
+/** Kilograms of each of a day's trucks, by its id, that this factory may take and no blending tank holds. */
+export function besideTanks(ask: Ask, day: string, factory: string): ReadonlyMap<string, number> {
+  const trucks = trucksOf(ask, [day]).filter(({ wexDvcs }) => !areaConflict(areaOf(wexDvcs), areaOf('', factory)))
   const held = heldElsewhere(trucks, { tanks: tanksAround(ask, [day]), except: '', trucks })
   return new Map(trucks.map((truck) => [truck.id, freeKg(truck, held.get(truck.id))]))
 }
@@ -212,13 +221,31 @@ function keepsOwner(ask: Ask, was: BlendingTank | null, is: BlendingTank): boole
   return insist(!own, `Xe ${own?.soXe} chở mủ của công ty: hồ / ngăn này không phải của đối tác.`)
 }
 
+/** What was weighed in at the other factories is theirs: they would look for it in vain, and the balances of both be wrong. */
+function cameHere({ get }: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
+  const trucksIn = (tank: BlendingTank | null) => [...(tank?.allocations ?? []), ...refsOf(tank?.fills)]
+  const known = was?.factory === is.factory ? trucksIn(was).map(({ deliveryId }) => deliveryId) : []
+  const areaOfTruck = (id = '') =>
+    areaOf(id.includes('|') ? id.split('|')[2] : isDocumentId(id) ? get(`${HARVEST}/${id}`)?.wexDvcs : '')
+  const far = trucksIn(is).find(
+    ({ deliveryId }) => !known.includes(deliveryId) && areaConflict(areaOfTruck(deliveryId), areaOf('', is.factory)),
+  )
+  return insist(
+    !far,
+    `Xe ${(far && 'vehicleNo' in far && far.vehicleNo) || far?.soXe} được cân ở khu vực khác: không phải mủ của nhà máy ${is.factory}.`,
+  )
+}
+
 export function takesWhatCame(ask: Ask): boolean {
-  const [was, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
+  const [stored, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
   if (!is) return true
+  // Out of an older bin it finds its trucks in other tanks.
+  const was = stored?.deletedAt && !is.deletedAt ? null : stored
   return (
     noted(isDay(is.date) || (was && was.date === is.date), 'a tank without a day') &&
     addsUp(was, is) &&
     keepsOwner(ask, was, is) &&
+    cameHere(ask, was, is) &&
     (isCompartment(is) ? takesOnce(ask, was, is) && weighsItsTrucks(ask, was, is) : fillsOnce(ask, was, is))
   )
 }

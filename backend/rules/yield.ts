@@ -177,6 +177,7 @@ export const rules: Rules = {
       if (!doc && typed(next))
         return (
           mayFillTanks(ask) &&
+          noted(!ask.id.includes('|'), 'in the place of all small purchases of a day') &&
           (next!.createdBy ?? caller?.uid) === caller?.uid &&
           isTruck(ask) &&
           isOfLately(ask) &&
