@@ -81,8 +81,10 @@ const same = (one: readonly string[] = [], other: readonly string[] = []) => {
 }
 
 onWrite(BLENDING, ({ backend: { documents }, id, before, after, judged }) => {
-  const [was, is] = [before, after] as [BlendingTank | null, BlendingTank | null]
-  if (!judged || !is || is.deletedAt) return
+  if (!judged || !after) return
+  // Its vehicles may have been weighed anew in the same commit.
+  const [was, is] = [before as BlendingTank | null, documents.get<BlendingTank>(`${BLENDING}/${id}`)]
+  if (!is || is.deletedAt) return
   const told = ({ allocations, fills, plotCodes, coc }: BlendingTank) => [allocations, fills, plotCodes, coc ?? null]
   if (was && isDeepStrictEqual(told(was), told(is))) return
 
