@@ -316,12 +316,18 @@ test('what the store gave out by vouchers does not leave again in a container', 
 test('capitals and blanks make no other code', async () => {
   vi.spyOn(console, 'info').mockReturnValue()
   const lot = { factory: 'A3', product: 'SVR3L', year: 2026, batchNM: '7', code: '7K' }
-  await withBackend({ 'eudrOrders/o': { orderCode: 'HD 1/12-Eu', tollPartnerId: '' }, 'eudrFinishedLots/l': lot })
+  await withBackend({
+    'eudrOrders/o': { orderCode: 'HD 1/12-Eu', tollPartnerId: '' },
+    'eudrFinishedLots/l': lot,
+    'eudrContainers/theirs': { containerCode: 'GC-1', tollPartnerId: 'p1', status: 'shipped' },
+  })
   const order = (orderCode: string) => setDoc(doc(db, 'eudrOrders/new'), { orderCode, tollPartnerId: '' })
   await expect(order('hd1/12-eU')).rejects.toThrow('Đã có hợp đồng HD 1/12-Eu.')
   await order('HD 11/2-EU')
   await setDoc(doc(db, 'eudrContainers/c'), { containerCode: 'CONT-1', orderId: 'o', status: 'shipped' })
   await expect(order('cont-1')).rejects.toThrow('Đã có container cont-1.') // buyers would be shown the contract
+  const hides = setDoc(doc(db, 'eudrContainers/d'), { containerCode: 'gc-1' })
+  await expect(hides, 'the buyers of a partner would be shown the company’s goods').rejects.toThrow('Đã có container')
   await expect(deleteDoc(doc(db, 'eudrOrders/o'))).rejects.toThrow('Hợp đồng đã có container xuất')
   const make = (more: object, id = 'new') => setDoc(doc(db, `eudrFinishedLots/${id}`), { ...lot, ...more })
   await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7k năm 2026.') // one store

@@ -79,14 +79,21 @@ function keepsShipped(ask: Ask) {
   return !holding.length && insist(!isTold, words)
 }
 
-/** Buyers find contract and container by their codes. A partner's may be called like one of the company's. */
+/**
+ * Buyers find contract and container by their codes. A partner's may be called like one of the company's, and is not shown
+ * then: the company takes no code of a partner's goods that have left.
+ */
 function hasOwnCode(ask: Ask, collection: string, field: string, what: string) {
   const { doc, next } = ask
   const ownerOf = (one: Ask['doc']) => one?.tollPartnerId || ''
   if (!next || (!isRenamed(ask, field) && (!doc || ownerOf(doc) === ownerOf(next)))) return true
   const isOfOwner = (one: Ask['doc']) => ownerOf(one) === ownerOf(next)
+  const isSold = (one: Ask['doc']) =>
+    collection === CONTAINERS && !ownerOf(next) && hasLeft((one ?? {}) as unknown as Container)
   // There are few contracts, and their numbers are typed.
-  const twin = withCode(ask, collection, field, next[field], collection === ORDERS).find(isOfOwner)
+  const twin = withCode(ask, collection, field, next[field], collection === ORDERS).find(
+    (one) => isOfOwner(one) || isSold(one),
+  )
   insist(!twin, `Đã có ${what} ${String(twin?.[field])}.`)
   // Who asks for a code is shown the contract first.
   const hidden = collection === ORDERS && withCode(ask, CONTAINERS, 'containerCode', next[field]).some(isOfOwner)
