@@ -399,6 +399,10 @@ test('what has left the company stays as it was declared, until the statement is
   expect(await change('eudrOrders/o', { buyerName: 'L' })).toBe('permission-denied') // from the draft on
   for (const wrong of [{ orderId: 'other' }, { operatorName: 'Somebody else' }, { eori: 'DE1' }])
     expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5, ...wrong })).toBe('permission-denied')
+  const atOnce = writeBatch(db)
+  atOnce.update(doc(db, 'eudrDDS/d'), { status: 'submitted', netMassKg: 5 })
+  atOnce.update(doc(db, 'eudrBlending/t'), { allocations: [{ ...truck, soXe: '60C-1' }] })
+  expect(await outcome(atOnce.commit()), 'gardens that its lot does not know yet').toBe('permission-denied')
   expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))
   const astray = setDoc(doc(db, 'eudrContainers/astray'), { diId: 'nothing', orderId: 'o', lotIds: [] })

@@ -275,9 +275,10 @@ function joinsFiled({ doc, next, earlier }: Ask) {
   )
 }
 function keepsTank(ask: Ask) {
-  const { id, doc, next, earlier } = ask
+  const { id, doc, next, earlier, find } = ask
   const [was, is] = [doc, next].map((tank) => tank?.fills as Fill[] | undefined)
-  const held = doc?.materialType === 'coagulum' && intakesStay(id, was, is, earlier)
+  // What its lots declare follows behind the commit: those that leave in it have left.
+  const held = doc?.materialType === 'coagulum' && (intakesStay(id, was, is, earlier) || intakesStay(id, was, is, find))
   // Each kind keeps other fields of what has left.
   const [before, now] = [doc, next].map((tank) => tank && tank.materialType === 'coagulum')
   if (!noted(!doc || !next || before === now, 'a tank became a compartment, or the reverse')) return false
@@ -286,6 +287,7 @@ function keepsTank(ask: Ask) {
     isOwnStamp(ask) &&
     noted(!doc?.factory || !next || next.factory, 'a tank of no factory') &&
     keepsSettled(ask, tankSettled) &&
+    keepsSettled({ ...ask, earlier: find }, tankSettled) &&
     insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
   )
 }
