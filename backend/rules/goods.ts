@@ -45,6 +45,7 @@ import {
   feedsItsLots,
   feedsStorage,
   holdsItsLatex,
+  isMadeAfterItsLatex,
   keepsGivenOut,
   keepsItsSources,
   keepsMaker,
@@ -197,6 +198,7 @@ const keepsLot = (ask: Ask) =>
   comesOutOfTanks(ask) &&
   keepsItsSources(ask) &&
   weighsLessThanTanks(ask) &&
+  isMadeAfterItsLatex(ask) &&
   keepsShipped(ask) &&
   keepsGivenOut(ask) &&
   keepsSettled(ask, lotSettled) &&

@@ -209,6 +209,17 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         'y',
         lot({ blendingRefs: ['rich'], batchNM: '10', code: '10', totalBales: 90, totalWeight: 3150 }),
       ),
+      'last month’s output of this month’s latex': make(
+        'z',
+        lot({
+          blendingRefs: ['small'],
+          batchNM: '12',
+          code: '12',
+          totalBales: 1,
+          totalWeight: 35,
+          productionDate: '2026-11-30',
+        }),
+      ),
       'the same with an empty tank beside it': make(
         'z',
         lot({ blendingRefs: ['drop', 'empty'], batchNM: '12', code: '12', totalBales: 14, totalWeight: 490 }),
@@ -327,6 +338,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'rubber that only the tank speaks of':
       '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.375 kg: chọn đủ hồ / ngăn.',
     'as much as its truck brought': 'ok',
+    'last month’s output of this month’s latex':
+      'Lô ngày 30/11/2026 không thể làm từ mủ nhận ngày 01/12/2026: xem lại ngày hoặc hồ / ngăn.',
     'the same with an empty tank beside it': drop,
     'or with one that there is not': 'refused',
     'bales of no weight, which a container may call heavy':

@@ -231,6 +231,21 @@ export function weighsLessThanTanks(ask: Ask): boolean {
   return insist(own.kg <= left + 1, words)
 }
 
+/** Last month's output is not made of this month's latex: the balance of both would be wrong. */
+export function isMadeAfterItsLatex(ask: Ask): boolean {
+  const [was, is] = [held(ask.doc), ask.next] as (FinishedLot | null)[]
+  if (!is || is.latexStorage || is.deletedAt || !lotDay(is)) return true
+  const stood = was && lotDay(was) === lotDay(is) ? (was.blendingRefs ?? []) : []
+  for (const tank of is.blendingRefs ?? []) {
+    const { date = '', fills = [] } = (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>
+    // A compartment bears the day of its last intake.
+    const came = fills.length ? fills.map((fill: Partial<Fill>) => fill.date ?? '').sort()[0]! : date
+    const words = `Lô ngày ${showDay(lotDay(is))} không thể làm từ mủ nhận ngày ${showDay(came)}: xem lại ngày hoặc hồ / ngăn.`
+    insist(stood.includes(tank) || lotDay(is) >= came.slice(0, 10), words)
+  }
+  return true
+}
+
 type Fills = [was: BlendingTank['fills'], is: BlendingTank['fills']]
 /** The same trucks. Older tanks name their hand-overs, of which nobody knows how rich they were: the truck of that plate stays. */
 function keepsLatex({ get }: Ask, { allocations: was = [] }: Partial<BlendingTank>, is: Partial<BlendingTank>) {
