@@ -237,9 +237,10 @@ export function isMadeAfterItsLatex(ask: Ask): boolean {
   if (!is || is.latexStorage || is.deletedAt || !lotDay(is)) return true
   const stood = was && lotDay(was) === lotDay(is) ? (was.blendingRefs ?? []) : []
   for (const tank of is.blendingRefs ?? []) {
-    const { date = '', fills = [] } = (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>
+    const { date = '', fills = [], materialType } = (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>
     // A compartment bears the day of its last intake.
-    const came = fills.length ? fills.map((fill: Partial<Fill>) => fill.date ?? '').sort()[0]! : date
+    const days = materialType === 'coagulum' ? fills.map((fill: Partial<Fill>) => fill.date ?? '').sort() : [date]
+    const came = days[0] ?? ''
     const words = `Lô ngày ${showDay(lotDay(is))} không thể làm từ mủ nhận ngày ${showDay(came)}: xem lại ngày hoặc hồ / ngăn.`
     insist(stood.includes(tank) || lotDay(is) >= came.slice(0, 10), words)
   }
