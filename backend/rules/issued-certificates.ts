@@ -94,7 +94,7 @@ function tankWeight(tank: StorageLot | undefined) {
 
 /** A sample that names a tank of the factory, as "12.1", which no book has: nobody knows what was in it. */
 const isOfNoTank = ({ lyTamLoId, batchNM = '' }: LatexSample, tank: StorageLot | undefined) =>
-  !tank?.code && (!!lyTamLoId || /^\d{1,2}\.\d+$/.test(batchNM))
+  !tank?.code && (!!lyTamLoId || /^\d{1,2}[.,]\d+$/.test(batchNM))
 
 /** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */
 function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonnes: number; names: string[] } {

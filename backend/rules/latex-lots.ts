@@ -23,6 +23,7 @@ import {
 } from '#records/latex-workbook'
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { datCT, exportCheck, fillOf, firstDayOf, nonRubber, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { latexSettled } from '#chatluong/samples/core/settled'
 import { lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
@@ -113,6 +114,15 @@ function isNextOfTank(ask: Ask) {
 const lotsOfTank = ({ id, find }: Ask, tank: number) =>
   (find(STORAGE_LOTS, 'bon', '==', tank) as unknown as StorageLot[]).filter((one) => one.id !== id)
 
+/** Samples that the laboratory wrote itself find the lot by its code: under another one its latex could be certified again. */
+function certifiedBy({ earlier }: Ask, { code, nam }: StorageLot) {
+  const samples = code ? (earlier(LATEX_SAMPLES, 'batchNM', '==', code) as unknown as LatexSample[]) : []
+  const own = samples.filter(
+    ({ lyTamLoId, sampleDate = '' }) => !lyTamLoId && [nam, nam + 1].includes(Number(sampleDate.slice(0, 4))),
+  )
+  return own.map((sample) => latexSettled(sample, earlier)).find((settled) => settled?.fields.includes('batchNM'))?.by
+}
+
 /** Finished when it is empty, opened again while its tank is free, and with a code that no other lot of the year has. */
 function staysLot(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
@@ -120,6 +130,8 @@ function staysLot(ask: Ask) {
     const fault = statusFault({ ...is, id: ask.id, status: was.status }, is.status, lotsOfTank(ask, is.bon))
     insist(!fault, fault)
   }
+  const certified = is.code !== was.code && certifiedBy(ask, was)
+  insist(!certified, `Lô ${was.code} đã có ${certified || ''}: giữ nguyên mã lô.`)
   const isTaken =
     isRenamed(ask, 'code') && withCode(ask, STORAGE_LOTS, 'code', is.code, true).some(({ nam }) => nam === is.nam)
   return insist(is.code === was.code || (is.code && !isTaken), `Mã lô ${is.code} đã dùng trong năm`)

@@ -49,6 +49,7 @@ export const LATEX_SAMPLE_HELD: Declaration<LatexSample> = {
   orderedBy: 'createdAt',
   holds: {
     batchPKN: { is: 'code', label: 'Số P.KN', written: 'joined' },
+    batchNM: { is: 'code', label: 'Số lô NM' }, // by it certificates find the tank
     sampleDate: { ...day('Ngày soạn'), usualPast: 60 },
   },
   others: 'text',
