@@ -198,6 +198,26 @@ function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
   return { ...result, ...failedIn(sheets, number, limits) }
 }
 
+/** Without the laboratory's result by which it may not leave, latex would leave by an older one, and nothing would tell of it. */
+function keepsFailures(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
+  const touched = changed({ doc: was.kn ?? {}, next: is.kn ?? {} })
+  const lost = touched.flatMap((id): LotResult | [] => {
+    const [old, now] = [was.kn?.[id], is.kn?.[id]]
+    return old?.pkn && [...RESULT, 'pkn' as const].some((name) => (old[name] ?? null) !== (now?.[name] ?? null))
+      ? old
+      : []
+  })
+  const limits = lost.length ? limitsOf(ask.get, was) : {}
+  const failed = lost.find(
+    (one) => exportCheck({ ...was, kn: { one: asFailed(ask, one, limits) } }, limits)?.verdict.dat === false,
+  )
+  return insist(
+    !failed,
+    `Kết quả ${failed?.pkn} của Phòng QLCL không đạt: giữ nguyên. Xử lý tại bồn rồi ghi kết quả kiểm lại thành mục mới.`,
+  )
+}
+
 /** Latex leaves a lot that is closed and has not failed its tests. */
 function mayLeave(ask: Ask): boolean {
   const { id, doc, next, get } = ask
@@ -349,7 +369,8 @@ function mayWriteLot(ask: Ask) {
       (field) => field === 'capNhatLuc' || (Object.hasOwn(lotParts, field) && lotParts[field]!(ask)),
     ) &&
     staysLot(ask) &&
-    keepsEvents(ask)
+    keepsEvents(ask) &&
+    keepsFailures(ask)
   )
 }
 

@@ -237,6 +237,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     [set(lot, 'kn.c', { ...taken, pkn: 'L8', tsc: null })], // of another tank
   ])
   await set(lot, 'kn.c', taken)
+  await expect(set(lot, 'kn.c', deleteField())).rejects.toThrow('Kết quả L9 của Phòng QLCL không đạt')
   documents.update(lot, { 'kn.d': { ngay: '2026-03-10', vfa: 0.02 } })
   documents.delete('qualityLatexSamples/s')
   await expect(ship('d1', 300), 'the mean passes').rejects.toThrow('TSC 60,900')
