@@ -36,6 +36,8 @@ export interface CellOptions extends CellForm {
   data?: Data
   /** Shown under the field. */
   below?: unknown
+  /** The value follows from other cells, and changes with them: nobody else has entered it. */
+  reckoned?: boolean
 }
 
 const clocks = {
@@ -106,7 +108,7 @@ export function entrySheet({ typed, timeMask, changed }: SheetOptions = {}) {
       const clock = clockOf(kind)
       const stored = shownText(value, options)
       const edit = edits.get(row)?.get(column)
-      if (edit) edit.stored = stored
+      if (edit) edit.stored = options.reckoned ? edit.seen : stored
       const type = ({ target }: Event) => {
         const input = target as HTMLInputElement
         if (clock) shapeTime(input, kind === 'time' && timeMask ? timeMask : clock.mask)

@@ -96,6 +96,12 @@ test('trolleys of all compartments push each other; what another machine enters 
   await vi.waitFor(() => expect(sheetsRead()).toBe(true))
   show('sayTabRec', view)
 
+  // From 18:00 on the shift works for the next day.
+  vi.useFakeTimers({ now: new Date('2026-03-10T18:30+07:00'), toFake: ['Date'] })
+  drawNow()
+  expect(document.body.textContent).toContain('Ca đang làm thuộc ngày sản xuất 11/03/2026')
+  vi.useRealTimers()
+
   addTrolley('MT1')
   type(entry(-1), '193015') // in the evening before
   entry(-1).focus()

@@ -18,7 +18,8 @@ import { loadFinishedLots } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { saveBar } from '#sanxuat/processing/save-bar'
-import { showDay, showShortDay } from '#utils/dates'
+import { onMESDateChange } from '#sanxuat/processing/day-in-view'
+import { absoluteMinutes, showDay, showShortDay, timeNow, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import {
   campaignLines,
@@ -29,7 +30,9 @@ import {
   loadPlan,
   trolleyRows,
   typed,
+  windowsOf,
 } from './campaign-block'
+import { productionDayAt } from './core/campaign-clock'
 import { openNewCampaign } from './new-campaign'
 import { parameterTable } from './campaign-parameters'
 import { isChanged, saveCampaigns, troubles } from './campaign-save'
@@ -118,6 +121,12 @@ function stay({ entry, exit, date }: Row) {
   )
 }
 
+/** A production day begins in the evening before: the day of such an entry stands beside its time. */
+const evening = ({ entry, date }: Row) => {
+  const day = entry === null ? date : dayOfNumber(entry / 60 / DAY_MINUTES)
+  return day < date ? html`<div class="px-2 small text-center text-secondary">tối ${showShortDay(day)}</div>` : nothing
+}
+
 // ---- trolleys
 
 function trolleyRow(line: string, row: Row, campaigns: readonly LineRecord[]) {
@@ -164,6 +173,7 @@ function trolleyRow(line: string, row: Row, campaigns: readonly LineRecord[]) {
       label: `Giờ vào lò, ${name}`,
       readonly: !own || !write,
       hint: own ? undefined : locked,
+      below: evening(row),
       data: { entry: stored ? null : place },
     })}
     <td class="text-center">${chip(line, entry === null ? null : Math.floor(entry / 60), date, 'vào')}</td>
@@ -326,6 +336,20 @@ function barBelow(rows: readonly Row[]) {
 
 let plansUnread = false
 
+/** The night shift works for tomorrow: a time that it typed for today would lie in the evening before. */
+function tomorrowsShift({ id }: ProcessingLine) {
+  if (mes.date !== today()) return nothing
+  const day = dayOfNumber(productionDayAt(windowsOf(id), absoluteMinutes(mes.date, timeNow())!))
+  return day > mes.date
+    ? html`<div class="alert alert-warning m-0 k-bar align-items-center" role="status">
+        Ca đang làm thuộc ngày sản xuất ${showDay(day)}.
+        <button type="button" class="btn btn-primary" @click=${() => onMESDateChange(day)}>
+          Sang ngày ${showDay(day)} →
+        </button>
+      </div>`
+    : nothing
+}
+
 function lineView(line: ProcessingLine) {
   const mains = mainCampaigns(line.id)
   const rows = trolleyRows(line)
@@ -340,7 +364,7 @@ function lineView(line: ProcessingLine) {
           : nothing
       }
     </div>
-    ${repeat(mains, ({ id }) => id, campaignCard)}
+    ${tomorrowsShift(line)} ${repeat(mains, ({ id }) => id, campaignCard)}
     ${
       mains.length || rows.length
         ? html`${mains.length ? ovenCard(line) : nothing} ${trolleyCard(line, rows)}

@@ -239,7 +239,9 @@ export interface Block {
   /** As the cells show it while nothing is typed. */
   shown: Oven
   oven: Oven
-  /** The shutdown that is shown was entered by nobody: it is the last exit of another line. */
+  /** The shutdown that is shown is the last exit, also while exits are being typed. */
+  reckoned: boolean
+  /** It was entered by nobody, and is the last exit of another line. */
   follows: boolean
   /** When the oven was said to go off: no exit is reckoned after it. */
   closes: string
@@ -271,6 +273,7 @@ export function dryingBlocks(): Block[] {
       rows,
       shown,
       oven,
+      reckoned: follows,
       follows: follows && oven.ovenShutdownTime === last.time && !rows.some(({ timeOut }) => timeOut === last.time),
       closes: said ? oven.ovenShutdownTime : '',
     }

@@ -151,10 +151,11 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   expect(trolleys('own')[1]).toBe('2 09 03:40 10 10 SX-3')
 
   // With three shifts the last one leaves after the table of the next day has begun, and the oven goes off after it.
-  type('syOut_MN1_2', '0810')
   type('syShut_MN1', '0830')
+  type('syOut_MN1_2', '0810')
   await saveDrying()
   drawNow()
+  expect(said.pop()).not.toContain('người khác') // the shutdown that was shown followed the exits
   expect(field('syShut_MN1').value).toBe('08:30')
 
   autoAll('MN1')

@@ -53,7 +53,7 @@ const mayWrite = () => mayAt('say')('edit')
 
 const FOLLOWS = 'Chưa nhập: lấy giờ ra của thùng cuối cùng ở dây chuyền khác'
 
-function ovenTable({ line: { id: line }, shown, follows }: Block) {
+function ovenTable({ line: { id: line }, shown, reckoned, follows }: Block) {
   const place = ovenPlace(line)
   const readonly = !mayWrite()
   const part = (column: 'minutes' | 'seconds', field: string, label: string) =>
@@ -76,6 +76,7 @@ function ovenTable({ line: { id: line }, shown, follows }: Block) {
           label,
           id: `${id}_${line}`,
           readonly,
+          reckoned: reckoned && field === 'ovenShutdownTime',
           ...(follows && field === 'ovenShutdownTime' && { mark: 'other', hint: FOLLOWS }),
         }),
       )}
