@@ -100,7 +100,7 @@ function card(person: Employee, department: string | undefined, run: Run) {
         <div class="text-secondary">${work.join(' · ')}</div>
       </div>
       ${department && edits ? orderField(person, department) : nothing}
-      <div class="d-flex flex-shrink-0">
+      <div class="d-flex flex-shrink-0 no-print">
         ${
           edits
             ? html`<button
