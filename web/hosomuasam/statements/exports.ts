@@ -20,6 +20,7 @@ function trangBangKe(statement: Statement) {
   const foreign = new Set(dong.map(tienTe).filter((code) => code !== 'VND'))
   const cur = foreign.size === 1 ? [...foreign][0] : 'ngoại tệ'
   const charged = dong.some((line) => so(line.vnd_sao_ke) > 0)
+  const open = dong.filter((line) => so(line.so_tien) && !line.vnd).map(({ stt }) => stt)
   const rateOf = (line: StatementLine) =>
     tienTe(line) === 'VND' || so(line.vnd_sao_ke) > 0 ? '' : so(line.ty_gia) || ''
   // Rounded, 174,07 đ for a yen would no longer give the amount beside it.
@@ -41,12 +42,13 @@ function trangBangKe(statement: Statement) {
     ],
     dong: dong.map((line) => {
       const foreignAmount = tienTe(line) === 'VND' ? '' : so(line.so_tien) || ''
-      return [line.stt, line.nguoi || '', ddmm(line.ngay_tt), foreignAmount, rateOf(line), line.vnd]
+      return [line.stt, line.nguoi || '', ddmm(line.ngay_tt), foreignAmount, rateOf(line), line.vnd || '']
     }),
     tong: { nhan: 'Tổng', gia: ['', '', '', '', '', tong] },
     ghiChu: [
       statement.ghi_chu_ty_gia?.trim() ||
         'Tỷ giá USD - VND lấy từ giá mua USD của ngân hàng vietcombank tại thời điểm thanh toán',
+      ...(open.length ? [`Tổng chưa gồm dòng ${open.join(', ')}: chưa có tỷ giá.`] : []), // whoever signs must know
       ...(charged ? ['Dòng không ghi tỷ giá: lấy số tiền thực trừ trên sao kê thẻ.'] : []),
     ],
     ky: ['', 'NGƯỜI LẬP BẢNG'],
