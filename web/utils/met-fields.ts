@@ -1,4 +1,5 @@
 // Two people in one field of a form: the later one is told, once, before anything of the other's is written over.
+import { db, type DocumentReference, runTransaction } from './db'
 import { showNumber } from './numbers'
 
 type Tree = Record<string, unknown>
@@ -36,3 +37,14 @@ export function tellOfOthers(shown: object, sent: object, stored: object, label:
   const met = meet(shown as Tree, sent as Tree, stored as Tree, label, [])
   if (met.length) throw new Error(`Người khác vừa sửa: ${met.join(', ')}. Lưu lần nữa để thay bằng nội dung của bạn.`)
 }
+
+/** Changes a stored record by what a form `sent`, now or not at all; a deleted one does not come back. */
+export const updateAfterOthers = (
+  place: DocumentReference,
+  { shown, sent, stamps, label }: { shown: object; sent: object; stamps?: object; label: (path: string[]) => string },
+) =>
+  runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(place)).data()
+    if (stored) tellOfOthers(shown, sent, stored, label)
+    transaction.update(place, { ...sent, ...stamps })
+  })

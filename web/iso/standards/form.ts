@@ -13,23 +13,14 @@ import {
   MOST_STANDARD_BYTES,
   STANDARD_FILES,
 } from '#records/external-standards'
-import {
-  collection,
-  db,
-  deleteDoc,
-  doc,
-  getDocsFromServer,
-  query,
-  serverTimestamp,
-  setDoc,
-  updateDoc,
-  where,
-} from '#utils/db'
+import { collection, db, deleteDoc, doc, getDocsFromServer, query, serverTimestamp, setDoc, where } from '#utils/db'
 import { deleteObject, getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { updateAfterOthers } from '#utils/met-fields'
 import { modules, publish } from '#utils/modules'
 
 const fields = ['code', 'title', 'year', 'org', 'description'] as const
 type Values = Record<(typeof fields)[number], string>
+const NAMES: Values = { code: 'Mã', title: 'Tên', year: 'Năm', org: 'Tổ chức ban hành', description: 'Mô tả' }
 
 const PROPOSED = 'Bộ KHCN'
 const valuesOf = (entry: Partial<ExternalStandard> = {}): Values => ({
@@ -84,7 +75,12 @@ export async function saveExternalStandard({ id, isNew, before, values, pdf }: S
       const changes = Object.fromEntries(
         fields.filter((name) => next[name] !== shown[name]).map((name) => [name, next[name]]),
       )
-      await updateDoc(place, { ...changes, ...copy, ...traces })
+      await updateAfterOthers(place, {
+        shown: before,
+        sent: changes,
+        stamps: { ...copy, ...traces },
+        label: ([name]) => NAMES[name as keyof Values],
+      })
     }
   } catch (error) {
     if ((error as Error).message === exists().message) throw error

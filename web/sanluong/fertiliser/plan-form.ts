@@ -21,6 +21,7 @@ import { collection, db, doc, getDocsFromServer, query, runTransaction, where, w
 import { LOS } from '#sanluong/page'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { faultOf } from '#utils/declared'
+import { tellOfOthers } from '#utils/met-fields'
 import { round, showNumber } from '#utils/numbers'
 import {
   _arr4,
@@ -55,7 +56,7 @@ import {
   stamp,
   year,
 } from './programme'
-import { ha, kilos, mustReason } from './texts'
+import { FIELDS, ha, kilos, mustReason } from './texts'
 
 const KEYS = [
   'vc',
@@ -328,6 +329,8 @@ async function luuKH(first: LotPlan, plan: LotPlan, lyDo = ''): Promise<boolean>
       throw new Error('Kế hoạch này đã từng được duyệt — phải ghi lý do điều chỉnh.')
     }
     const stored = found.data() as LotPlan
+    const { cd1: _1, cd2: _2, ...single } = changed // of the bags both people's changes count
+    tellOfOthers(first, single, stored, ([key]) => FIELDS[key!]!)
     const next: Partial<LotPlan> = { ...changed, ...stamp() }
     for (const key of ['cd1', 'cd2'] as const) if (next[key]) next[key] = merged4(first[key], plan[key], stored[key])
     now = { ...stored, ...next, id }

@@ -34,7 +34,7 @@ export const fold = (title: unknown, body: unknown, open = false) =>
     ${body}
   </details>`
 
-const FIELDS: Record<string, string> = {
+export const FIELDS: Record<string, string> = {
   trangThai: 'Trạng thái',
   vc: 'Vườn cây',
   namTrong: 'Năm trồng',

@@ -27,6 +27,7 @@ import {
   setDoc,
   where,
 } from '#utils/db'
+import { updateAfterOthers } from '#utils/met-fields'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -49,8 +50,19 @@ function changed() {
   redraw()
 }
 
-async function store(collection: string, id: string, record: object) {
-  const arrived = await whenSaved(setDoc(doc(db, collection, id), record, { merge: true }))
+const NAMES: Record<string, string> = {
+  ten_doi: 'Tên đơn vị',
+  loai_donvi: 'Loại đơn vị',
+  prefix: 'Tiền tố mã lô',
+  idphongban: 'Đơn vị',
+  ten_to: 'Tên điểm tiếp nhận',
+}
+
+/** A deleted record does not come back because its form was still open somewhere. */
+async function store(collection: string, id: string, record: object, stamps: object) {
+  const place = doc(db, collection, id)
+  if (shown) return updateAfterOthers(place, { shown, sent: record, stamps, label: ([name]) => NAMES[name!]! })
+  const arrived = await whenSaved(setDoc(place, { ...record, ...stamps }, { merge: true }))
   if (!arrived) notify('Đã lưu tạm trên máy này, sẽ gửi lên khi có mạng.', 'info')
 }
 
@@ -137,7 +149,9 @@ async function saveDoi(dialog: Dialog) {
   }
   try {
     const former = 'ten_doi' in record && shown?.ten_doi
-    await store(COL.doi, unit?.id ?? teamId, { ...record, ...(former && { tenCu: arrayUnion(former) }) })
+    const { idphongban, updatedAt, ...own } = record
+    const stamps = { idphongban, updatedAt, ...(former && { tenCu: arrayUnion(former) }) }
+    await store(COL.doi, unit?.id ?? teamId, own, stamps)
     if (former) unit!.tenCu = [...(unit!.tenCu ?? []), former]
   } catch (error) {
     return refuse(`Lỗi lưu đơn vị: ${reasonOf(error)}`)
@@ -226,7 +240,8 @@ async function saveTo(dialog: Dialog) {
     updatedAt: thisMoment().toISOString(),
   }
   try {
-    await store(COL.to, point?.id ?? pointId, record)
+    const { idbophan, updatedAt, ...own } = record
+    await store(COL.to, point?.id ?? pointId, own, { idbophan, updatedAt })
   } catch (error) {
     return refuse(`Lỗi lưu điểm tiếp nhận: ${reasonOf(error)}`)
   }

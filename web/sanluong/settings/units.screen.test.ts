@@ -96,6 +96,14 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
     .poll(() => documents.get('cansanluong_doi/J')) // the form looks at it once more
     .toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY', tenCu: ['Jalvo'] })
 
+  openDoiForm('K')
+  documents.commit([{ delete: 'cansanluong_doi/K' }]) // by somebody else
+  fill({ doi_ten: 'Kế toán 2' })
+  await press('💾 Lưu đơn vị')
+  await expect.poll(() => document.getElementById('doiOv')!.textContent).toContain('vừa bị xóa ở nơi khác')
+  expect(documents.get('cansanluong_doi/K')).toBeNull()
+  await press('Hủy')
+
   for (const [remove, code, reason] of [
     [deleteDoi, 'J', 'còn 1 công nhân gán đơn vị này (kể cả lưu trữ)'],
     [deleteTo, 'J.BP.3', 'còn 1 công nhân'],

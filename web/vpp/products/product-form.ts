@@ -7,9 +7,10 @@ import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
 import { newCode } from '#utils/codes'
-import { db, doc, serverTimestamp, setDoc, updateNow } from '#utils/db'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { safeUrl } from '#utils/html'
+import { updateAfterOthers } from '#utils/met-fields'
 import { publish } from '#utils/modules'
 import { fileName } from '#utils/text'
 import { NHOM_SP, PICTURE_LIMIT } from '#vpp/constants'
@@ -183,6 +184,8 @@ export function openProductModal(id?: string) {
   })
 }
 
+const NAMES = { name: 'Tên sản phẩm', unit: 'Đơn vị tính', category: 'Nhóm', status: 'Trạng thái', imageUrl: 'Ảnh' }
+
 async function saveProduct(newId: string, product?: SupplyProduct) {
   const [name, unit, category, status] = ['Name', 'Unit', 'Category', 'Status'].map((one) => typed(`product${one}`))
   if (!name || !unit) {
@@ -198,8 +201,12 @@ async function saveProduct(newId: string, product?: SupplyProduct) {
     if (product) {
       const before: Record<string, unknown> = { imageUrl: '', status: 'active', ...product }
       const changed = Object.entries(data).filter(([key, value]) => value !== before[key])
-      const fields = { ...Object.fromEntries(changed), updatedAt: serverTimestamp() }
-      await updateNow(doc(db, SUPPLY_PRODUCTS, product.id), fields)
+      await updateAfterOthers(doc(db, SUPPLY_PRODUCTS, product.id), {
+        shown: product,
+        sent: Object.fromEntries(changed),
+        stamps: { updatedAt: serverTimestamp() },
+        label: ([key]) => NAMES[key as keyof typeof NAMES],
+      })
     } else {
       const stamps = { createdAt: serverTimestamp(), updatedAt: serverTimestamp() }
       await setDoc(doc(db, SUPPLY_PRODUCTS, newId), { ...data, ...stamps })
