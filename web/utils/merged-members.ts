@@ -3,12 +3,18 @@ import { merge } from '#utils/merge'
 export const mergedMembers = <Value extends object>(shown: Value, mine: Value, stored: Value): Value =>
   merge({ shown, mine, stored })
 
-/** The fields of `next` that differ from what the form first showed: others may have changed the rest meanwhile. */
+const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
+
+/**
+ * The fields of `next` that differ from what the form first showed: others may have changed the rest meanwhile. A form
+ * shows an empty text where the record has nothing: nobody typed that, and a colleague may have filled it in since.
+ */
 export const changes = <Fields extends object>(next: Fields, shown: Partial<Fields>): Partial<Fields> =>
   Object.fromEntries(
-    Object.entries(next).filter(
-      ([name, value]) => JSON.stringify(value) !== JSON.stringify(shown[name as keyof Fields]),
-    ),
+    Object.entries(next).filter(([name, value]) => {
+      const before = shown[name as keyof Fields]
+      return JSON.stringify(value) !== JSON.stringify(before) && !(isEmpty(value) && isEmpty(before))
+    }),
   ) as Partial<Fields>
 
 /** The same for a list: rows added, changed and removed by both. */

@@ -27,21 +27,12 @@ export interface Saved {
   both: { field: string; stored: unknown }[]
 }
 
-/** A form shows an empty text where the record has nothing: nobody typed that. */
-const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
-const changedIn = (mine: object, shown: object) =>
-  Object.fromEntries(
-    Object.entries(changes(mine as Record<string, unknown>, shown)).filter(
-      ([name, value]) => !isEmpty(value) || !isEmpty((shown as Record<string, unknown>)[name]),
-    ),
-  )
-
 const isPlain = (value: unknown) => value === null || typeof value !== 'object'
 
 export async function saveMerged<Stored extends object>(save: MergedSave<Stored>): Promise<Saved> {
   const { at, shown, mine, stamps, allow, key, hold } = save
   if (at.type === 'collection') return { sent: await whenSaved(addDoc(at, { ...mine, ...stamps } as object)), both: [] }
-  const changed = shown ? changedIn(mine, shown) : (mine as Record<string, unknown>)
+  const changed = (shown ? changes(mine, shown) : mine) as Record<string, unknown>
   const names = Object.keys(changed)
   if (!names.length) return { sent: true, both: [] }
   // Without a network single values go their way; a list would take others' rows with it.

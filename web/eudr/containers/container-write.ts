@@ -1,12 +1,13 @@
 // Writing containers so that nothing is shipped twice. Every lot counts the changes of its containers: what was read from
 // the server between two looks at that count holds for the write.
-import { type Container, CONTAINERS, type LotEntry } from '#records/containers'
+import { type Container, CONTAINERS, containerStatus, type LotEntry } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EudrChannels } from '#eudr/channels'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { linesOf, shipmentFields, unitsByHand, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
 import { changes } from '#utils/merged-members'
+import { tellOfOthers } from '#utils/met-fields'
 
 const ATTEMPTS = 40
 /** Values that one query may ask for. */
@@ -69,6 +70,31 @@ const sameLines = (one: Container, other: Container) =>
 const stockOf = (lot: FinishedLot | undefined) =>
   JSON.stringify(lot && [versionOf(lot), !lot.deletedAt, unitsOf(lot), unitsByHand(lot)])
 
+/** What people type about a container; the rest follows from it. */
+const TYPED = {
+  containerCode: 'Mã container',
+  sealCode: 'Số seal',
+  containerNo: 'Số container',
+  billNo: 'Số vận đơn',
+  destination: 'Nơi đến',
+  status: 'Trạng thái',
+}
+
+/** The seal or bill of a colleague is written over only by whoever has read it; the form's record follows his. */
+function tell(before: Container, fields: Partial<Container>, now: Container) {
+  const names = (Object.keys(TYPED) as (keyof typeof TYPED)[]).filter((name) => name in fields)
+  const said = (one: Partial<Container>) =>
+    Object.fromEntries(
+      names.map((name) => [name, name === 'status' ? containerStatus[one.status ?? 'packing'] : (one[name] ?? '')]),
+    )
+  try {
+    tellOfOthers(said(before), said(fields), said(now), ([name]) => TYPED[name as keyof typeof TYPED])
+  } catch (error) {
+    for (const name of names) Object.assign(before, { [name]: now[name] })
+    throw new NotPacked((error as Error).message)
+  }
+}
+
 class Moved extends Error {}
 
 /** All containers or none, and never more of a lot than there is. `delivery`: the number of their instruction. */
@@ -113,6 +139,7 @@ export async function writeContainers(jobs: readonly Job[], delivery?: string): 
             throw new NotPacked(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
           // Others may have written the seal or the bill meanwhile.
           const fields = before ? changes(data, before) : data
+          if (now && before) tell(before, fields, now)
           operations.push({ type: now ? 'update' : 'create', collection: CONTAINERS, docId: id, data: fields })
         }
         return operations

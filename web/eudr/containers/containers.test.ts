@@ -50,8 +50,17 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   const stored = () => backend.documents.get<Container>(`${CONTAINERS}/C`)!
   const before = { ...stored(), id: 'C' }
   backend.documents.update(`${CONTAINERS}/C`, { sealCode: 'S1' })
-  await writeContainers([{ ...job('C', 30), before }])
-  expect(stored()).toMatchObject({ sealCode: 'S1', totalBales: 30 })
+  const form = (fields: Partial<Container>): Job => {
+    const { id, data } = job('C', 30)
+    return { id, data: { ...data, sealCode: '', ...fields }, before }
+  }
+  await writeContainers([form({ destination: 'Hamburg' })])
+  expect(stored()).toMatchObject({ sealCode: 'S1', destination: 'Hamburg', totalBales: 30 })
+  const anew = { ...form({ sealCode: 'S2' }), before: { ...stored(), id: 'C' } }
+  backend.documents.update(`${CONTAINERS}/C`, { sealCode: 'S3' })
+  await expect(writeContainers([anew])).rejects.toThrow('Người khác vừa sửa: Số seal ("S3")')
+  await writeContainers([anew])
+  expect(stored()).toMatchObject({ sealCode: 'S2' })
   await expect(writeContainers([{ ...job('C', 40), before }])).rejects.toThrow('vừa được sửa trên máy khác')
   expect(backend.documents.list(CONTAINERS)).toHaveLength(1)
 })
