@@ -166,6 +166,13 @@ const isSigned = (ask: Ask, order: SupplyOrder, next: SupplyOrder, ...stages: St
     return !entry || isDeepStrictEqual(order.approvals?.[stage], entry) || isOwnEntry(ask, entry)
   })
 
+/** Who has approved stands in the order: without an entry nobody would have. */
+const isApproved = (order: SupplyOrder, next: SupplyOrder, stages: readonly Stage[]) =>
+  stages.some((stage) => {
+    const entry = next.approvals?.[stage]
+    return !!entry && !isDeepStrictEqual(order.approvals?.[stage], entry)
+  })
+
 const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Step => ({
   from: [from],
   to: [...to, 'Đã Từ Chối', 'Cần Chỉnh Sửa'],
@@ -173,7 +180,8 @@ const decision = (from: OrderStatus, to: OrderStatus[], ...stages: Stage[]): Ste
     decidesOn(ask, order) &&
     only(ask, 'status', 'approvals', 'rejectionReason', 'returnedByCvp') &&
     onlyStages(ask, ...stages) &&
-    isSigned(ask, order, next, ...stages),
+    isSigned(ask, order, next, ...stages) &&
+    noted(next.status !== to[0] || isApproved(order, next, stages), 'approved by nobody'),
 })
 
 /** Of somebody's record. In some older ones the department's name stands in the place of its id. */
