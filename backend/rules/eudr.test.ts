@@ -405,6 +405,13 @@ test('what has left the company stays as it was declared, until the statement is
   expect(await outcome(atOnce.commit()), 'gardens that its lot does not know yet').toBe('permission-denied')
   expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5 })).toBe('ok')
   expect(new Set(await all())).toEqual(new Set(['permission-denied']))
+  // Older lots say it in other members.
+  const entries = { lotIds: ['older'], lotEntries: [{ lotId: 'older', bales: 4 }] }
+  documents.set('eudrContainers/older', { containerCode: 'E', status: 'shipped', ...entries })
+  documents.set('eudrFinishedLots/older', { code: '8', grade: 'SVR10', packDate: '2026-12-01', soBanh: 4 })
+  for (const other of [{ product: 'SVR3L' }, { productionDate: '2026-12-02' }, { totalBales: 9 }])
+    expect(await change('eudrFinishedLots/older', other)).toBe('permission-denied')
+  expect(await change('eudrFinishedLots/older', { product: 'SVR 10' })).toBe('ok')
   const astray = setDoc(doc(db, 'eudrContainers/astray'), { diId: 'nothing', orderId: 'o', lotIds: [] })
   await expect(astray).rejects.toThrow('Chỉ thị giao hàng này không còn')
   for (const path of ['eudrContainers/c', 'eudrFinishedLots/l'])

@@ -25,7 +25,17 @@ import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } 
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
 import { LOT_RESULTS } from '#records/quality-reports'
 import { STATEMENTS } from '#records/statements'
-import { gradeKey, isDouble, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
+import {
+  gradeKey,
+  isDouble,
+  lotBales,
+  lotCode,
+  lotDay,
+  lotGrade,
+  lotWeight,
+  lotYear,
+  makeLotCode,
+} from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { mirrorOf, originOf } from '#sanxuat/lytam/origin'
 import { showDay } from '#utils/dates'
@@ -164,10 +174,11 @@ function isPossibleLot(ask: Ask) {
   const touched = changed(ask)
   const isRun = !touched.some((name) => name.endsWith('NM')) || lotRange(next).count <= MOST_LOTS
   insist(isRun, `Một lần nhập nhiều nhất ${showNumber(MOST_LOTS)} lô.`)
-  if (!touched.some((name) => /^(totalBales|totalWeight|baleWeight)$/.test(name))) return true
+  // Readers take older members where the others are missing.
+  if (!touched.some((name) => /^(totalBales|soBanh|totalWeight|weightKg|baleWeight)$/.test(name))) return true
   const bales = unitsOf(next)
   const bale = Number(next.baleWeight) || 0
-  const [kg, weight] = [bales * bale, Number(next.totalWeight) || 0]
+  const [kg, weight] = [bales * bale, Number(lotWeight(next)) || 0]
   // Bales of other types filled it up, or the last one is small. What nobody tells may be the most that there is.
   const fits = kg
     ? !weight || Math.abs(weight - kg) <= Math.max(kg / 8, bale)
@@ -186,6 +197,21 @@ const copied = Object.keys(mirrorOf({} as StorageLot, originOf({} as StorageLot,
 const keepsCopy = (ask: Ask) =>
   !storageOf(ask.id) || noted(ask.doc && ask.next && !changed(ask).some((name) => copied.includes(name)), 'a copy')
 
+const said: Partial<Record<keyof FinishedLot, (lot: FinishedLot) => unknown>> = {
+  product: (lot) => gradeKey(lotGrade(lot)),
+  productionDate: lotDay,
+  totalBales: lotBales,
+  totalWeight: lotWeight,
+}
+/** Beside an older member that says it, an empty one is not free: filled in, a lot that has left would say something else. */
+function saysTheSame({ id, doc, next, earlier }: Ask) {
+  const [was, is] = [doc, next] as (FinishedLot | null)[]
+  if (!was || was.deletedAt || !is) return true
+  const others = Object.entries(said).flatMap(([name, read]) => (read(was) && read(was) !== read(is) ? name : []))
+  const settled = others.length ? lotSettled({ ...was, id }, earlier) : undefined
+  return insist(!others.some((name) => settled?.fields.includes(name)), `Phải giữ nguyên: ${settled?.by}.`)
+}
+
 const keepsLot = (ask: Ask) =>
   keepsCopy(ask) &&
   noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
@@ -202,6 +228,7 @@ const keepsLot = (ask: Ask) =>
   keepsShipped(ask) &&
   keepsGivenOut(ask) &&
   keepsSettled(ask, lotSettled) &&
+  saysTheSame(ask) &&
   declaresItsTanks(ask) &&
   isLabelled(ask) &&
   hasOwnNumber(ask) &&
