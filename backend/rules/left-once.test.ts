@@ -140,6 +140,13 @@ test('goods that came back are packed again, and no more than came', async () =>
   await updateDoc(at('warehouseItems/v'), { quantity: 350, updatedBy: 'tester' })
   await expect(again(11)).rejects.toThrow('chỉ còn 10')
   await again(10)
+  // Older ones have no lines: all of the lot is out.
+  documents.set(`${FINISHED_LOTS}/whole`, { ...goods, code: '8', productionDate: date })
+  documents.set(`${CONTAINERS}/older`, { containerCode: 'C0', status: 'shipped', lotIds: ['whole'] })
+  const says = (bales: number) =>
+    updateDoc(at(`${CONTAINERS}/older`), { lotEntries: [{ lotId: 'whole', bales, weight: bales * 35 }] })
+  await expect(says(1)).rejects.toThrow('Phải giữ nguyên: container C0')
+  await says(100)
   const repacked = updateDoc(at(`${CONTAINERS}/gone`), { status: 'packing' })
   await expect(repacked, 'the same bales would be free twice').rejects.toThrow('đã nhập lại kho')
 })
