@@ -252,7 +252,8 @@ function fitsStock(ask: Ask) {
   const isEmptied = !!old.length && !entries.length && !!named.length
   if (!noted(!isEmptied, 'whole lots in place of their parts')) return false
   // Its lines may be written down once it has left: all of each lot, as it was.
-  const settled = doc && !old.length && entries.length ? containerSettled({ ...doc, id: own }, ask.earlier) : undefined
+  const asked = !!doc && !old.length && entries.length > 0
+  const settled = asked ? containerSettled({ ...doc, id: own } as unknown as Container, ask.earlier) : undefined
   const isOther = !!settled && [...before!].some(([id, units]) => now!.get(id) !== units)
   insist(!isOther, `Phải giữ nguyên: ${settled?.by}.`)
   // It would be held as if some of it had left, and filled afterwards it would have left with each container that names it.
