@@ -105,7 +105,9 @@ test('a lot carries the gardens of its tanks; what is added later is added to th
 
 test('bales packed over New Year begin the new year with number 1', async () => {
   const old = { ...lot('old', '240', 144, { year: 2025, materialSource: 'cty' }), code: '240K' }
-  await withBackend({ ...tanks, [`${FINISHED_LOTS}/old`]: old })
+  const date = '2025-12-30'
+  const latex = ['h1', 'h2'].map((id) => [`eudrBlending/${id}`, { date, plotCodes: ['P2'], materialType: 'latex' }])
+  await withBackend({ ...tanks, ...Object.fromEntries(latex), [`${FINISHED_LOTS}/old`]: old })
   await Promise.all([loadLots(), loadPackaging()])
   const bales = {
     trolleys: [1, 2, 3].map((trolleyNo) => ({ trolleyNo, bales: trolleyNo < 3 ? 144 : 12 })),

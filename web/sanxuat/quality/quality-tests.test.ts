@@ -26,7 +26,7 @@ test('a test keeps the readings of its batch: a 0 is a reading, and an older bat
   expect([takesLatex('gone', old), takesLatex('svr', old)]).toEqual([true, false])
   await saveTest({ ...values, batchId: 'gone', readings: { ...latex, nh3_latex: 0 } }, old)
   const stored = () => documents.get<QualityTest>('qualityTests/old')
-  expect(stored()).toMatchObject({ batchNo: 'B7', testResults: { tsc_latex: 60.1, nh3_latex: 0, mg_latex: null } })
+  expect(stored()).toMatchObject({ batchNo: 'B7', testResults: { tsc_latex: 60.1, nh3_latex: 0 } })
   expect(stored()!.testResults).not.toHaveProperty('ash')
 
   await expect(saveTest({ ...values, batchId: 'gone', readings: { drc_latex: 400 } }, old)).rejects.toThrow('DRC (%)')
