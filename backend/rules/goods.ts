@@ -51,6 +51,7 @@ import type { Ask, Rules } from './index'
 import { declaresItsTanks } from './lot-gardens'
 import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, storageOf, unitsThere } from './left-once'
 import {
+  cameBeforeItsLots,
   comesOutOfTanks,
   feedsItsLots,
   feedsStorage,
@@ -507,6 +508,7 @@ export const rules: Rules = {
         runsOn(ask, fillings) &&
         takesWhatCame(ask) &&
         feedsItsLots(ask) &&
+        cameBeforeItsLots(ask) &&
         feedsStorage(ask) &&
         takesFromItsPartner(ask),
       () => false,

@@ -231,20 +231,30 @@ export function weighsLessThanTanks(ask: Ask): boolean {
   return insist(own.kg <= left + 1, words)
 }
 
+/** The first day of its latex. A compartment bears the day of its last intake; older ones tell no other. */
+function cameOn({ date = '', fills = [], materialType }: Partial<BlendingTank>): string {
+  if (materialType !== 'coagulum') return date.slice(0, 10)
+  return fills.map((fill: Partial<Fill>) => fill.date ?? '').sort()[0] ?? ''
+}
+const madeTooEarly = (lot: FinishedLot, came: string) =>
+  `Lô ${lotCode(lot)} ngày ${showDay(lotDay(lot))} không thể làm từ mủ nhận ngày ${showDay(came)}: xem lại ngày hoặc hồ / ngăn.`
 /** Last month's output is not made of this month's latex: the balance of both would be wrong. */
-export function isMadeAfterItsLatex(ask: Ask): boolean {
-  const [was, is] = [held(ask.doc), ask.next] as (FinishedLot | null)[]
+export function isMadeAfterItsLatex({ doc, next, after }: Ask): boolean {
+  const [was, is] = [held(doc), next] as (FinishedLot | null)[]
   if (!is || is.latexStorage || is.deletedAt || !lotDay(is)) return true
   const stood = was && lotDay(was) === lotDay(is) ? (was.blendingRefs ?? []) : []
-  for (const tank of is.blendingRefs ?? []) {
-    const { date = '', fills = [], materialType } = (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>
-    // A compartment bears the day of its last intake.
-    const days = materialType === 'coagulum' ? fills.map((fill: Partial<Fill>) => fill.date ?? '').sort() : [date]
-    const came = days[0] ?? ''
-    const words = `Lô ngày ${showDay(lotDay(is))} không thể làm từ mủ nhận ngày ${showDay(came)}: xem lại ngày hoặc hồ / ngăn.`
-    insist(stood.includes(tank) || lotDay(is) >= came.slice(0, 10), words)
-  }
-  return true
+  return (is.blendingRefs ?? []).every((tank) => {
+    const came = cameOn(after(`${BLENDING}/${tank}`) ?? {})
+    return insist(stood.includes(tank) || lotDay(is) >= came, madeTooEarly(is, came))
+  })
+}
+/** Nor does a tank of latex move behind the day of its lots. */
+export function cameBeforeItsLots({ id, doc, next, find }: Ask): boolean {
+  const [was, is] = [doc, next].map((tank) => cameOn(tank ?? {})) as [string, string]
+  if (!doc || !next || next.materialType === 'coagulum' || is <= was) return true
+  const lots = find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id) as unknown as FinishedLot[]
+  const early = lots.find((lot) => !lot.deletedAt && !!lotDay(lot) && lotDay(lot) < is)
+  return insist(!early, madeTooEarly(early ?? ({} as FinishedLot), is))
 }
 
 type Fills = [was: BlendingTank['fills'], is: BlendingTank['fills']]
