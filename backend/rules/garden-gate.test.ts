@@ -68,6 +68,14 @@ test('a channel that bars them takes no lots of gardens that are unknown, unchec
   made.set(doc(db, 'eudrContainers/fresh'), packed('fresh', { status: 'shipped' }))
   await expect(made.commit()).rejects.toThrow('EUDR: 7.')
 
+  const filed = writeBatch(db)
+  documents.set('eudrDeliveryInstructions/j', { diCode: '2' })
+  documents.set('eudrDDS/j', { status: 'draft', diId: 'j', plotCodes: [], netMassKg: 5 })
+  const silent = { lotIds: ['silent'], lotEntries: [{ lotId: 'silent', bales: 1, weight: 5 }], diId: 'j' }
+  filed.set(doc(db, 'eudrContainers/filed'), packed('silent', { ...silent, status: 'shipped' }))
+  filed.update(doc(db, 'eudrDDS/j'), { status: 'submitted' })
+  await expect(filed.commit(), 'declared as it leaves').rejects.toThrow('EUDR: 5.')
+
   // Elsewhere it is sold; it does not come to Europe by another contract.
   const usual = { orderId: 'usual', channel: 'standard', publicTraceGeo: false }
   await pack('cut', usual)

@@ -48,7 +48,7 @@ function tracingNow({ get, after }: Ask, id: string, lot: Partial<FinishedLot>) 
 
 /** Asked of what is packed anew, and of everything when it leaves or comes to such a channel. */
 export function mayHold(ask: Ask) {
-  const { id, doc, next, find, after, get } = ask
+  const { id, doc, next, earlier, after, get } = ask
   const [was, is] = [doc, next] as [Container | null, Container | null]
   if (!is || !channelRuleOf(ask, is).blockNonCompliant) return true
   const lotsOf = ({ lotIds = [], lotEntries = [] }: Container) => [...lotIds, ...lotEntries.map(({ lotId }) => lotId)]
@@ -56,8 +56,8 @@ export function mayHold(ask: Ask) {
   const stays = was && !leaves && channelRuleOf(ask, was).blockNonCompliant
   const known = stays ? lotsOf(was) : []
   const packed = [...new Set(lotsOf(is))].filter((lot) => lot && !known.includes(lot))
-  // What is declared was judged by its statement. Without a map nobody could tell.
-  if (!packed.length || filedFor({ ...is, id }, find).length || !get(`${APP_SETTINGS}/${GARDEN_MAP}`)) return true
+  // What was declared before was judged by its statement. Without a map nobody could tell.
+  if (!packed.length || filedFor({ ...is, id }, earlier).length || !get(`${APP_SETTINGS}/${GARDEN_MAP}`)) return true
   const plotsOf = gardenOf(ask)
   const barred = packed.flatMap((one) => {
     const lot = (after(`${FINISHED_LOTS}/${one}`) ?? {}) as Partial<FinishedLot>
