@@ -12,7 +12,8 @@ test('a lot that a certificate, an order, a published or a waiting report names 
   await withBackend({
     ...Object.fromEntries(numbers.map((number) => [`qualitySamples/${number}`, sample(number)])),
     'qualityPublishedLots/2026': { lots: { 1: {} } },
-    'qualityCertRegisterSVR/c': { soTT: 'CTT-1', selectedLots: ['2026/2'] },
+    'qualityCertRegisterSVR/c': { soTT: 'CTT-1', selectedLots: ['2'], certDate: '2026-04-01' }, // as older ones do
+    'qualityCertRegisterSVR/older': { soTT: 'CTT-0', selectedLots: ['5'], certDate: '2025-04-01' },
     'qualityLatexSamples/a': { batchPKN: 'LTX260307-001', batchNM: '6.1', sampleDate: '2026-03-07' },
     'qualityCertRegisterLatex/c': { certNo: '8', selectedLots: ['LTX260307-001'] },
     'qualityShippingOrders/o': { orderNo: 'CTT-2', selectedLots: ['2026/3', '2025/5'] },

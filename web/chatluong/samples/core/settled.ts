@@ -12,6 +12,7 @@ import {
 import { reportedKey } from '#chatluong/reports/core/report-lots-rules'
 import { INDICATOR_KEYS } from '#chatluong/terms/core/indicators'
 import { lotKey, type Numbered, numberOf, productionYear } from '#chatluong/terms/core/lot-identity'
+import { daysBetween } from '#utils/dates'
 import type { Find, Settled } from '#utils/settled'
 
 const named = ['batchPKN', 'sampleDate'] as const
@@ -27,14 +28,25 @@ const declared = [
   ...INDICATOR_KEYS,
 ] as const
 
+type Named = Partial<Pick<ShippingOrder, 'certDate' | 'orderDate'>>
+/** Older orders hold bare numbers, which begin again each year. */
+const isOfYearAfter =
+  ({ sampleDate = '' }: Numbered) =>
+  ({ certDate, orderDate = '' }: Named) => {
+    const days = daysBetween(sampleDate, certDate || orderDate)
+    return days >= 0 && days < 365
+  }
+
 export function sampleSettled(sample: Numbered, find: Find): Settled | undefined {
   const key = lotKey(sample)
   const [year, number] = [productionYear(sample), numberOf(key)]
   if (!year || !number) return undefined
   const published = find(PUBLISHED_LOTS, '__name__', '==', year) as readonly PublishedLots[]
   const waiting = find(QUALITY_REPORTS, 'status', '==', 'PENDING_APPROVAL') as readonly QualityReport[]
-  const naming = <Item>(collection: string) =>
-    find(collection, 'selectedLots', 'array-contains', key) as readonly Item[]
+  const naming = <Item extends Named>(collection: string) => [
+    ...(find(collection, 'selectedLots', 'array-contains', key) as readonly Item[]),
+    ...(find(collection, 'selectedLots', 'array-contains', number) as readonly Item[]).filter(isOfYearAfter(sample)),
+  ]
   const out = [
     ...published.flatMap(({ lots }) => (lots[number] ? ['kết quả đã công bố'] : [])),
     ...naming<SvrCertificate>(CERTIFICATES_SVR).map(({ soTT }) => `giấy chứng nhận của lệnh ${soTT}`),
