@@ -23,7 +23,7 @@ import type { StorageLot } from '#records/latex-workbook'
 import { type MaterialSource, MATERIAL_SOURCES } from '#records/material-sources'
 import { type Instruction, INSTRUCTION_HELD, INSTRUCTIONS, ORDER_HELD, ORDERS } from '#records/orders'
 import { PACKAGE_HELD, PACKAGES } from '#records/packages'
-import { LOT_RESULTS } from '#records/quality-reports'
+import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { STATEMENTS } from '#records/statements'
 import {
   gradeKey,
@@ -63,7 +63,7 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import { keepsTestedName } from './lot-verdicts'
+import { hasFailed, keepsTestedName } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -84,11 +84,15 @@ function keepsShipped(ask: Ask) {
   const gone = !next || !!next.deletedAt
   if (!gone && (next.latexStorage || unitsOf(next) >= unitsOf(before))) return true
   const holding = ask.find(CONTAINERS, 'lotIds', 'array-contains', ask.id) as unknown as Container[]
-  if (!gone) return shippedOf({ ...next, id: ask.id }, holding).ct <= unitsOf(next)
-  // Entered anew, one that failed would have no result that buyers could read.
-  const isTold = !isFactoryAdmin(ask) && ask.earlier(LOT_RESULTS, 'lotId', '==', ask.id).length > 0
-  const words = `Lô ${lotCode(before)} đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.`
-  return !holding.length && insist(!isTold, words)
+  if (!gone && shippedOf({ ...next, id: ask.id }, holding).ct > unitsOf(next)) return false
+  if (gone && holding.length) return false
+  if (isFactoryAdmin(ask)) return true
+  // Entered anew, or as part of another lot, bales that failed would have no result that buyers could read.
+  const told = ask.earlier(LOT_RESULTS, 'lotId', '==', ask.id) as unknown as LotResult[]
+  const name = `Lô ${lotCode(before)}`
+  insist(!gone || !told.length, `${name} đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.`)
+  const failed = told.some(({ status }) => status === 'RH') || hasFailed(ask, before)
+  return insist(!failed, `${name} rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.`)
 }
 
 /**

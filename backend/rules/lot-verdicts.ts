@@ -158,6 +158,15 @@ export const isSampleOf =
     (materialSource || '') === (lot.materialSource || '') &&
     sampleDate.startsWith(String(lotYear(lot) ?? ''))
 
+/** Has the laboratory a result by which the lot fails its grade, whatever is still to be tested? */
+export function hasFailed(ask: Reader, lot: FinishedLot): boolean {
+  const samples = lot.batchNM ? (ask.earlier(SAMPLES, 'batchNM', '==', lot.batchNM) as unknown as SvrSample[]) : []
+  const keys = samples.flatMap((one) => (!one.deletedAt && isSampleOf(lot)(one) ? lotKey(one) : []))
+  if (!keys.length) return false
+  const { judge, allResults } = judgeLots(ask, new Set(keys))
+  return [...allResults().values()].some((one) => judge(one, one.grade).status === 'RH')
+}
+
 /** Once a lot is tested no other gets its results: whatever it is called, also in other letters, they are found by. */
 export function keepsTestedName(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
