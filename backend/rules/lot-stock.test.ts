@@ -727,12 +727,15 @@ test('a lot that was tested keeps the number by which its results are found', as
       'eudrFinishedLots/failed': { ...lot, batchNM: '6', code: '6', totalBales: 144 },
       'qualitySamples/s': sample,
       'qualitySamples/f': { ...sample, batchNM: '6', batchPKN: '89' },
+      'eudrFinishedLots/regraded': { ...lot, product: 'SVRL', batchNM: '5', code: '5', totalBales: 144 },
+      'qualitySamples/g': { ...sample, batchNM: '5', batchPKN: '88' },
       'qualityTestsSVR/t': {
         indicator: 'CB',
         testDate: day,
         rows: [
           { lot: '90', result: 0.02 },
           { lot: '89', result: 0.9 },
+          { lot: '88', result: 0.9 },
         ],
       },
       'qualityLotResults/r': { lotId: 'tested' },
@@ -749,10 +752,12 @@ test('a lot that was tested keeps the number by which its results are found', as
       'into the bin, to be entered anew': change('tested', { deletedAt: new Date(), deletedBy: 'lan' }),
       other: change('other', { batchNM: '9', code: '9', product: 'SVR10' }),
       'bales that failed, for another lot': change('failed', { totalBales: 1 }),
+      'of another grade by now': change('regraded', { totalBales: 1 }),
       'more of them': change('failed', { totalBales: 145 }),
     }),
   ).toEqual({
     'bales that failed, for another lot': 'Lô 6 rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.',
+    'of another grade by now': 'Lô 5 rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.',
     'more of them': 'ok',
     tested: kept,
     'another grade, of which it has no results': kept,

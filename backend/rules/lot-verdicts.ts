@@ -4,7 +4,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Backend, Data } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { gradeKey, sameFactory } from '#records/factories'
-import type { FinishedLot } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
@@ -159,11 +159,17 @@ export const isSampleOf =
     sampleDate.startsWith(String(lotYear(lot) ?? ''))
 
 /** Has the laboratory a result by which the lot fails its grade, whatever is still to be tested? */
-export function hasFailed(ask: Reader, lot: FinishedLot): boolean {
-  const samples = lot.batchNM ? (ask.earlier(SAMPLES, 'batchNM', '==', lot.batchNM) as unknown as SvrSample[]) : []
-  const keys = samples.flatMap((one) => (!one.deletedAt && isSampleOf(lot)(one) ? lotKey(one) : []))
-  if (!keys.length) return false
-  const { judge, allResults } = judgeLots(ask, new Set(keys))
+export function hasFailed({ id, get, earlier }: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): boolean {
+  const named = <Row>(name: string) => (lot.batchNM ? (earlier(name, 'batchNM', '==', lot.batchNM) as Row[]) : [])
+  const others = named<FinishedLot>(FINISHED_LOTS).filter((one) => one.id !== id && !one.deletedAt)
+  // The factory may have given it another grade since; then no other lot has this sample.
+  const isRegraded = (sample: SvrSample) =>
+    sample.sampleDate === lot.productionDate &&
+    isSampleOf({ ...lot, product: sample.grade })(sample) &&
+    !others.some((one) => isSampleOf(one)(sample))
+  const own = named<SvrSample>(SAMPLES).filter((one) => !one.deletedAt && (isSampleOf(lot)(one) || isRegraded(one)))
+  if (!own.length) return false
+  const { judge, allResults } = judgeLots({ get, earlier }, new Set(own.map(lotKey)))
   return [...allResults().values()].some((one) => judge(one, one.grade).status === 'RH')
 }
 
