@@ -6,6 +6,7 @@ import { showToast } from '#components/toast'
 import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, serverTimestamp } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { withWaiting } from '#utils/live-list'
+import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { whileThere } from '#utils/outbox'
@@ -54,6 +55,8 @@ export async function storeRecord(name: string, values: object, id?: string, hel
   const ref = id ? doc(db, name, id) : doc(collection(db, name))
   const written = await whileThere(async (transaction) => {
     const record = { ...values, ...stamps() }
+    const stored = id && held?.seen && (await transaction.get(ref)).data()
+    if (stored) merge<object>({ shown: held.seen!, mine: values, stored }, { part: true }) // tells of what both changed
     if (id) transaction.update(ref, record)
     else transaction.set(ref, { ...record, createdAt: serverTimestamp(), createdBy: record.updatedBy })
   })

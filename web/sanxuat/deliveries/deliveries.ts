@@ -37,8 +37,9 @@ declare module '#utils/news' {
 /** Of a stored note the fields that were changed. Rejects when the back end refuses. */
 export async function saveDelivery(values: Partial<DeliveryNote>, id?: string, shown: Partial<DeliveryNote> = {}) {
   if (id) {
-    const plots = (stored: object) => plotsOfBoth(shown, values, stored)
-    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), 'grossWeight', plots)
+    const lists = (stored: object) => plotsOfBoth(shown, values, stored)
+    const how = { weight: 'grossWeight', shown, lists } as const
+    const saved = await correctReceipt(doc(db, DELIVERY_NOTES, id), values, stamps(), how)
     sayStored(saved, 'Cập nhật thành công!')
   } else await saveOwn(DELIVERY_NOTES, values, id, 'Tạo phiếu thành công!')
   changed('deliveryNotes')

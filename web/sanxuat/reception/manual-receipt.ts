@@ -133,7 +133,7 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
   const changes = Object.fromEntries(Object.entries(record).filter(([name, value]) => value !== shown[name]))
   const { status, assignedTo } = record
   const saved = id
-    ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...stamps() })
+    ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...stamps() }, { shown })
     : await storeRecord(FACTORY_RECEIPTS, record)
   if (saved) showToast(id ? 'Cập nhật thành công!' : 'Tạo phiếu thành công!')
   else showToast('Đã lưu offline!', 'warning')

@@ -82,7 +82,7 @@ export async function storeReceipt(record: MaterialReceipt, shown?: Kept) {
     }
     const changes = Object.fromEntries(Object.entries(record).filter(([name]) => !same(name)))
     const stamps = { updatedAt: serverTimestamp(), ...by }
-    offline = !(await correctReceipt(doc(db, MATERIAL_RECEIPTS, shown.id), changes, stamps))
+    offline = !(await correctReceipt(doc(db, MATERIAL_RECEIPTS, shown.id), changes, stamps, { shown }))
   } else {
     const row: Partial<Kept> = { ...record, ...by, ...(shown ? { id: shown.id } : { createdBy: by.updatedBy }) }
     const [id] = await saveWaiting(MATERIAL_RECEIPTS, [row], undefined, device)

@@ -1,8 +1,9 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { MATERIALS_SETTLEMENT, monthId, SETTLED_SITE, type SettledMonth } from '#records/materials-settlement'
 import { db, doc } from '#utils/db'
 import { type LateRecord, lateRecords, textOf } from '#utils/late-records'
+import { publish } from '#utils/modules'
 import { correctReceipt } from './receipt-correction'
 
 test('two people correct one receipt: each keeps what the other changed, and the dry weight follows both', async () => {
@@ -19,6 +20,11 @@ test('two people correct one receipt: each keeps what the other changed, and the
     drcPercent: 40,
     dryWeight: 800,
   })
+  const told = vi.fn()
+  publish({ showToast: told })
+  await correctReceipt(ref, { drcPercent: 41 }, by, { shown: { netWeight: 2000, drcPercent: 30 } })
+  await vi.waitFor(() => expect(told).toHaveBeenCalledWith(expect.stringContaining('40 (bạn nhập 41)'), 'warning'))
+  documents.update('factoryReceipts/r', { drcPercent: 40 })
   // From before anybody asked whether a truck brings more than it weighed.
   documents.update('factoryReceipts/r', { grossWeight: 5000, tareWeight: 4000 })
   await correctReceipt(ref, { vehicleNo: '61C-2' } as object, by)
