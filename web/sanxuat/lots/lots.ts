@@ -197,10 +197,16 @@ function planOfRows(options: CreateOptions, rows: readonly LotRow[]): PlannedLot
 export async function checkTanks(transaction: Transaction, tanks: readonly TankBales[], product?: string) {
   const wanted = new Map<string, number>()
   for (const [tank, bales] of tanks) wanted.set(tank, (wanted.get(tank) ?? 0) + bales)
-  for (const [id, bales] of wanted) {
-    const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
+  const known = await Promise.all(
+    [...wanted].map(async ([id, bales]) => {
+      // First the batch: lots that others write after that change it, and this commit fails.
+      const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
+      return { id, bales, batch, held: await lotsWith(id) }
+    }),
+  )
+  for (const { id, bales, batch, held } of known) {
     if (!batch || batch.deletedAt) throw new Error('Hồ vừa bị xóa. Xem lại rồi làm lại.')
-    const left = baleLines(batch, lotsOfTanks(await lotsWith(id)).get(id))
+    const left = baleLines(batch, lotsOfTanks(held).get(id))
       .filter(({ grade }) => !product || gradeKey(grade) === gradeKey(product))
       .reduce((sum, { remain }) => sum + remain, 0)
     if (bales > left)
@@ -240,14 +246,19 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
   const ofRun = await originOfRecords(records)
   const store = options.warehouseId ? (await loadWarehouses()).find(({ id }) => id === options.warehouseId) : undefined
 
+  /** Many lots of a run are of the same tanks. */
+  const origins = new Map<string, Promise<Origin>>()
   async function originOf(parts: readonly PackedPart[], shares: Record<string, number>): Promise<Origin> {
     const byTrough = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
     const tanks = Object.keys(shares).length ? Object.keys(shares) : byTrough
-    const origin = tanks.length ? await _lotOriginFromBatches(tanks) : ofRun
-    return { ...origin, grade: options.product || ofRun.grade }
+    const key = tanks.join('|')
+    const origin = tanks.length ? (origins.get(key) ?? _lotOriginFromBatches(tanks)) : Promise.resolve(ofRun)
+    origins.set(key, origin)
+    return { ...(await origin), grade: options.product || ofRun.grade }
   }
 
   for (let attempt = 0; ; attempt++) {
+    origins.clear()
     const plan = rows ? planOfRows(options, rows) : planInOrder(options, ofRun.tollPartnerId)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
     const packed = packInOrder(plan, options.trolleys)

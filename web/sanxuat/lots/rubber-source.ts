@@ -50,13 +50,16 @@ async function originOfTanks(ids: readonly string[]): Promise<Origin> {
   const certificates: unknown[] = []
   const owners = new Set<string>()
   const known = modules.EudrBlending
-  for (const id of new Set(ids.filter(Boolean))) {
+  const tanks = together(ids.filter(Boolean)).map(async (id) => {
     // The page may have held it since before its last truck.
     const tank = await stored<BlendingTank>(BLENDING, id).catch((error: unknown) => {
       const held = known?.getById(id) as BlendingTank | undefined
       if (held) return held
       throw error
     })
+    return { id, tank }
+  })
+  for (const { id, tank } of await Promise.all(tanks)) {
     if (!tank) continue
     origin.blendingRefs.push(id)
     origin.tracing[isTraced(tank) ? 'inside' : 'outside']++
@@ -75,11 +78,10 @@ async function originOfTanks(ids: readonly string[]): Promise<Origin> {
 
 /** From production batches, whose tanks fed the lot. */
 export async function _lotOriginFromBatches(ids: readonly string[]): Promise<Origin> {
-  const found: ProductionBatch[] = []
-  for (const id of new Set(ids.filter(Boolean))) {
-    const batch = batches.find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id))
-    if (batch) found.push(batch)
-  }
+  const all = together(ids.filter(Boolean)).map(
+    async (id) => batches.find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id)),
+  )
+  const found = (await Promise.all(all)).filter((batch) => !!batch)
   const origin = await originOfTanks(found.map(({ sourceTankId }) => sourceTankId ?? ''))
   origin.product = found.find(({ product }) => product)?.product ?? ''
   origin.materialSource = found.find(({ materialSource }) => materialSource)?.materialSource ?? ''
