@@ -306,6 +306,10 @@ test('what the store gave out by vouchers does not leave again in a container', 
       lotEntries: [{ lotId: 'new', bales, weight: bales * 33.33 }],
     })
   await expect(pack(25)).rejects.toThrow('chỉ còn 24 trong kho (120 đã xuất theo phiếu kho).')
+  const weighs = (baleWeight: number) => updateDoc(doc(db, 'eudrFinishedLots/new'), { baleWeight })
+  await weighs(37)
+  await expect(pack(25), 'fewer of heavier bales').rejects.toThrow('chỉ còn 24 trong kho')
+  await weighs(33.33)
   await pack(24)
   const smaller = updateDoc(doc(db, 'eudrFinishedLots/new'), { totalBales: 130, totalWeight: 4332.9 })
   await expect(smaller, 'each of them would fit').rejects.toThrow('Kho đã xuất 4.000 kg')

@@ -3,7 +3,7 @@
 // nothing of them.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { byHand, shipmentFields, shippedOf } from '#eudr/containers/core/shipped'
+import { byHand, shipmentFields, shippedOf, unitsOf } from '#eudr/containers/core/shipped'
 import { hasLeft } from '#eudr/settled'
 import { BLENDING, CENTRIFUGE_DAYS, type Tank } from '#records/blending'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
@@ -15,7 +15,7 @@ import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vo
 import { AROUND } from '#eudr/blending/core/tanks'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
-import { shippedWeight } from '#sanxuat/warehouse/core/stock'
+import { shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
 import { addDays } from '#utils/dates'
 import { added } from './added'
 import { withCode } from './codes'
@@ -173,8 +173,10 @@ const holdingOf = ({ find }: Ask, { id }: FinishedLot) =>
 export function goneOf(ask: Ask, lot: FinishedLot) {
   const told = shippedWeight(lot)
   if (!storeFollows(ask)) return told
-  const { ctKg, tayKg } = shippedOf(lot, holdingOf(ask, lot))
-  return Math.max(told, ctKg + tayKg)
+  const { ct, ctKg, tay, tayKg } = shippedOf(lot, holdingOf(ask, lot))
+  // Once all bales are out nothing is left, whatever the lot says that one weighs.
+  const all = ct > 0 && ct + tay >= unitsOf(lot) ? weightOf(lot) : 0
+  return Math.max(told, ctKg + tayKg, all)
 }
 
 /** Kilograms of a lot in containers that are still here, and their codes: nothing of that can come back. */

@@ -1,14 +1,13 @@
 // Goods leave once: what stands in the containers of a lot, and what the factory's own papers gave out of it, are one stock.
 // The job `left-beside` writes these figures into the lots, so that pages offer what is judged by here.
 import { beyond, isOtherCustomer, takenBeside } from '#eudr/containers/core/beside'
-import { shippedOf, unitsInContainers, unitsOf } from '#eudr/containers/core/shipped'
+import { shippedOf, unitsInContainers, unitsOf, unitWeight } from '#eudr/containers/core/shipped'
 import { hasLeft } from '#eudr/settled'
 import { type ChannelConfig, CHANNELS } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Beside, FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { EXPORT_SLIPS, type ExportSlip, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
-import { baleWeightOfLot } from '#sanxuat/lots/core/finished-lots'
 import { tonLo } from '#sanxuat/lytam/calculations'
 import { mirrorId } from '#sanxuat/lytam/origin'
 import { TOLERANCE } from '#sanxuat/lytam/specification'
@@ -79,7 +78,8 @@ export function leftBeside(books: Books, lot: FinishedLot): Beside[] {
     const units = Math.round(kg - takenBeside(rows))
     return units > 0 ? [...rows, { units }] : rows
   }
-  const bale = baleWeightOfLot(lot)
+  // As containers weigh them: of heavier ones fewer would have left.
+  const bale = unitWeight(lot)
   if (!kg || !bale) return []
   const bales = Math.floor(Math.abs(kg) / bale + 0.01)
   const units = kg < 0 ? -Math.min(bales, shippedOf(lot, holding(books, lot.id).filter(hasLeft)).ct) : bales
