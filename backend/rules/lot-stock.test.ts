@@ -180,6 +180,10 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         }),
       ),
       'a lot becomes a bought one': change('own', { origin: 'external' }),
+      'or is made as one, under a number that another lot has': make(
+        'x',
+        lot({ ...packed, origin: 'external', batchNM: '8', code: '8', totalBales: 1, totalWeight: 35 }),
+      ),
       'a lot is made with less than nothing shipped': make(
         'x',
         lot({ shippedWeight: -9000, shipments: [{ bales: -9 }] }),
@@ -326,6 +330,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a lot becomes a run of 900,000 bales': 'refused',
     'a purchase of a million lots': 'Một lần nhập nhiều nhất 10.000 lô.',
     'a lot becomes a bought one': 'refused',
+    'or is made as one, under a number that another lot has': 'refused',
     'a lot is made with less than nothing shipped': 'refused',
     'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
     'bales of a tank that it does not name': 'refused',

@@ -390,5 +390,6 @@ export function keepsMaker({ doc, next }: Ask): boolean {
   if (!next || next.latexStorage) return true
   const [was, is] = [doc, next].map((lot) => lot?.origin === 'external')
   const isRun = !!next.isRange && !is && !doc?.isRange
-  return noted((!doc || was === is) && !isRun, 'a lot of the factory became a bought one')
+  const isMade = !doc && is && !!(next as unknown as FinishedLot).blendingRefs?.length
+  return noted((!doc || was === is) && !isRun && !isMade, 'a lot of the factory became a bought one')
 }
