@@ -533,6 +533,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a compartment hides what it took in': change('eudrBlending/n', { lastInputDate: '2016-01-01' }),
       'or takes in a truck without a day': takesIn(),
       'or before it came': takesIn('2026-11-30'),
+      'an intake moved behind the lots that would have its gardens': change('eudrBlending/n', {
+        lastInputDate: '2026-12-09',
+        fills: [{ ...chen, date: '2026-12-09' }],
+      }),
       'cup lump into a second compartment': () =>
         setDoc(at('eudrBlending/m'), { ...compartment, totalWeight: 5, fills: [chen] }),
       'the same once more into its own': change('eudrBlending/n', { totalWeight: 10, fills: [chen, chen] }),
@@ -667,6 +671,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a compartment hides what it took in': 'refused',
     'or takes in a truck without a day': 'refused',
     'or before it came': 'refused',
+    'an intake moved behind the lots that would have its gardens':
+      'Xe 1-10A vào ngăn ngày 01/12/2026: đợt nhập ghi đúng ngày đó.',
     'cup lump into a second compartment': 'Xe 1-10A (Mủ chén) đã vào Ngăn 1/1.',
     'the same once more into its own': 'Xe 1-10A (Mủ chén) đã vào ngăn này.',
     'and under another plate': 'Xe 1-11B (Mủ chén) đã vào ngăn này.',

@@ -26,7 +26,7 @@ import {
 import { COL } from '#records/garden'
 import { HANDOVERS } from '#records/handovers'
 import { HARVEST } from '#records/harvest'
-import { addDays, daysBetween, isDay } from '#utils/dates'
+import { addDays, daysBetween, isDay, showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
@@ -166,6 +166,15 @@ function weighsItsTrucks(ask: Ask, was: BlendingTank | null, is: BlendingTank): 
     const stays = rest(fill)
     if (!noted(!vehicleRefs.some((ref) => ref.manual && ref.deliveryId), 'a weighed truck that somebody typed'))
       return false
+    // Lots declare what came before their day.
+    const late = vehicleRefs.find(({ manual, ngay }) => !manual && ngay && ngay !== fill.date)
+    const stood = was?.fills?.some(
+      ({ date, vehicleRefs: old }) => date === fill.date && old?.some((one) => one.ngay === late?.ngay),
+    )
+    insist(
+      !late || stood,
+      `Xe ${late?.vehicleNo || late?.soXe} vào ngăn ngày ${showDay(late?.ngay ?? '')}: đợt nhập ghi đúng ngày đó.`,
+    )
     insist(dryKg <= freshKg + 1, `Đợt nhập: khô ${showNumber(dryKg)} kg, tươi ${showNumber(freshKg)} kg`)
     const brought = vehicleRefs.map((ref) => {
       if (ref.manual || subtype === 'dongchen') return { fresh: KG_MAX, dry: KG_MAX }
