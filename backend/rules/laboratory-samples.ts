@@ -71,6 +71,9 @@ function asksEnough(ask: Ask) {
   })
 }
 
+/** Who answers for it corrects samples that have results, and takes them out. */
+const mayCorrect = (ask: Ask) => mayInLaboratory(ask, 'canDelete') || mayInLaboratory(ask, 'canApprove')
+
 /** By these the quantity table says how many samples a lot needs. */
 const BY_TABLE = ['grade', 'factory', 'materialSource', 'sampleDate', 'batchNM'] as const
 /**
@@ -92,6 +95,20 @@ function countsFailures(ask: Ask) {
   return insist(
     !fails(allResults().get(key)) || fails(statusOfLot(key).lot),
     'Lô có kết quả không đạt sẽ không được tính với số mẫu này: giữ số mẫu của lô.',
+  )
+}
+
+/** Reports leave out what is hidden: buyers would read nothing of a lot that failed. */
+function showsFailure(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!old || old.deletedAt || !sample?.deletedAt) return true
+  if (mayCorrect(ask)) return true
+  const key = lotKey(old)
+  const { judge, allResults } = judgeLots(ask, new Set([key]))
+  const lot = allResults().get(key)
+  return insist(
+    !lot || judge(lot, old.grade ?? '').status !== 'RH',
+    'Lô có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt ẩn mẫu.',
   )
 }
 
@@ -174,10 +191,9 @@ function keepsItsLot(ask: Ask) {
     (!!old.materialSource && old.materialSource !== sample.materialSource) ||
     (old.materialSuffix ?? '') !== (sample.materialSuffix ?? '') ||
     isMoved
-  const mayMove = () => (['canDelete', 'canApprove'] as const).some((right) => mayInLaboratory(ask, right))
   return (
     !isOther ||
-    mayMove() ||
+    mayCorrect(ask) ||
     insist(
       !isTested(ask, old),
       'Lô đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô, nhà máy, nguồn, ngày.',
@@ -337,6 +353,7 @@ const sample: Rule = {
     hasOwnLot(ask) &&
     asksEnough(ask) &&
     countsFailures(ask) &&
+    showsFailure(ask) &&
     keepsItsLot(ask) &&
     keepsSettled(ask, sampleSettled),
 }
@@ -395,7 +412,7 @@ function takesResultsAlong(ask: Ask) {
 /** Under the factory's number of another lot its good results would be that one's, which may have failed. */
 function keepsFactoryLot(ask: Ask) {
   const { next, earlier } = ask
-  if (!next || (['canDelete', 'canApprove'] as const).some((right) => mayInLaboratory(ask, right))) return true
+  if (!next || mayCorrect(ask)) return true
   const isOther = ({ batchNM }: Partial<LatexSample>) => !!batchNM && codeKey(batchNM) !== codeKey(next.batchNM)
   const before = formerly(ask) as Partial<LatexSample>[]
   return insist(
