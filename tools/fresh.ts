@@ -1,11 +1,13 @@
 // Files of one worker share modules and their state: each starts without what an earlier one replaced or read.
 import { afterAll, vi } from 'vitest'
 import { modules, taken } from '#utils/modules'
+import { Permissions } from '#utils/permissions'
 import { QCache } from '#utils/qcache'
 
 QCache.drop()
 taken.clear() // its page was another one
 modules._invalidateSchedDoc?.()
+Permissions.clearCache() // of whom an earlier file signed in
 Reflect.deleteProperty(modules, 'currentUser') // records would be written in the name of whom the server does not know
 // Without a window nothing is drawn, whatever pages the modules of an earlier file belong to.
 globalThis.requestAnimationFrame ??= () => 0
