@@ -104,6 +104,8 @@ export function openFactoryForm(id?: string) {
       const code = stored?.id ?? text(typed.id).toUpperCase()
       if (!name || !code) return wrong(factory!, name ? 'id' : 'name', 'Nhập tên + mã/ID')
       if (!stored && !/^[A-Z0-9_-]+$/.test(code)) return wrong(factory!, 'id', 'Mã chỉ chứa chữ in/số/_/-')
+      const twin = !stored && NhansuState.getFactories().find(({ id }) => id.toUpperCase() === code)
+      if (twin) return wrong(factory!, 'id', `Mã ${code} đã là của ${twin.name}`)
       const icon = /^.{0,4}/u.exec(text(typed.icon))![0] || '🏭'
       const fields = { name, icon, order: wholeNumber(typed.order) }
       return store(() => NhansuServices.saveFactory(code, stored ? changes(fields, stored) : fields))
