@@ -65,6 +65,7 @@ async function readYear(year: number, lotKey?: string) {
   const missing = missingParts()
   let refused = false
   const ofLot: Where = lotKey ? [['loKey', '==', lotKey]] : []
+  const inYear: Where = [['ngay', '>=', `${year}-01-01`], ['ngay', '<=', `${year}-12-31`], ...ofLot]
   const read = async <Row extends { id: string }>(name: string, label: string, conditions: Where = []) => {
     try {
       const found = await readMany<Omit<Row, 'id'>>(collection(db, name), conditions)
@@ -79,8 +80,8 @@ async function readYear(year: number, lotKey?: string) {
   const [templates, plans, work, fertiliser, diary] = await Promise.all([
     read<FarmingTemplate>(FARMING_TEMPLATES, 'danh mục việc'),
     read<FarmingPlan>(FARMING_PLANS, 'kế hoạch', [['nam', '==', year], ...ofLot]),
-    read<WorkMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu'], ...ofLot]),
-    read<FertiliserMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan'], ...ofLot]),
+    read<WorkMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'nongvu'], ...inYear]),
+    read<FertiliserMinutes>(VISITS, 'biên bản giám sát', [['loai', '==', 'bonphan'], ...inYear]),
     read<DiaryRow>(FERTILISER_DIARY, 'nhật ký bón phân', [['nam', '==', year], ...ofLot]),
   ])
   return {
@@ -88,7 +89,7 @@ async function readYear(year: number, lotKey?: string) {
       (a, b) => (Number(a.thuTu) || 0) - (Number(b.thuTu) || 0) || (codeOf(a) < codeOf(b) ? -1 : 1),
     ),
     plans: plans.map((plan) => ({ ...plan, viec: plan.viec ?? [] })),
-    minutes: [...work, ...fertiliser].filter(({ ngay }) => ngay?.startsWith(String(year))),
+    minutes: [...work, ...fertiliser],
     diary,
     problem: missing.text(),
     refused,
