@@ -71,7 +71,7 @@ async function read(month: string, team: string, force: boolean): Promise<Readin
     or('nghiệm thu WEX', harvestYear(year, number, force)),
     or('qui trả bổ sung', rows<ReturnedRubber>(RETURNED, [['year', '==', year]])),
     or('kế hoạch sản lượng', getDoc(doc(host.db, PLANS, String(year)))),
-    or('biên bản nông vụ', rows<WorkMinutes>(VISITS, [['loai', '==', 'nongvu']])),
+    or('biên bản nông vụ', rows<WorkMinutes>(VISITS, [['loai', '==', 'nongvu'], ...days])),
     or('phiếu chấm tay nghề', rows<SupervisionEntry>(SUPERVISION_ENTRIES, days)),
     or('chuyến xe', rows<Handover>(HANDOVERS, days)),
     or('báo cáo đã lưu', getDoc(placeOf(month, team))),
