@@ -1,4 +1,4 @@
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { expect, test } from 'vitest'
 import { entrySheet, rowKeys, sheetKeys } from './entry-sheet'
 import { pasteCells } from './sheet-keys'
@@ -63,7 +63,7 @@ test('keys move between the cells that can be filled; typed cells stay until the
           ({ id, time, drc }) =>
             html`<tr>
               <th>${id}</th>
-              ${sheet.cell(id, 'time', time, { kind: 'time', label: `t${id}`, readonly: id === '2' })}
+              ${sheet.cell(id, 'time', time, { kind: 'time', label: `t${id}`, readonly: id === '2', below: nothing })}
               ${sheet.cell(id, 'drc', drc, { kind: 'number', decimals: 1, label: `d${id}` })}
             </tr>`,
         )}
@@ -85,6 +85,7 @@ test('keys move between the cells that can be filled; typed cells stay until the
   drawNow()
   expect(['d1', 'd3', 't1'].map((label) => at(label).value)).toEqual(['31,3', 'abc', '07:30'])
   expect([sheet.count, sheet.wrong]).toEqual([4, 1])
+  expect(structuredClone(sheet.cells())).toHaveLength(3) // the device keeps them
   const sent = sheet.changes()
   expect(Object.fromEntries(sent)).toEqual({ 1: { drc: 31.3, time: '07:30' }, 2: { drc: null } })
   type('d1', '32') // meanwhile

@@ -61,7 +61,9 @@ export interface SheetOptions {
 /** Typed cells as plain values, for a copy that outlives the page. */
 export type TypedCells = [row: string, cells: [column: string, edit: Record<string, unknown>][]][]
 const plain = (edit: object) =>
-  Object.fromEntries(Object.entries(edit).filter(([, value]) => !['object', 'function'].includes(typeof value)))
+  Object.fromEntries(
+    Object.entries(edit).filter(([, value]) => !['object', 'function', 'symbol'].includes(typeof value)),
+  )
 
 interface Typed extends CellOptions {
   text: string

@@ -27,6 +27,12 @@ function watch() {
   document.addEventListener('visibilitychange', look)
 }
 
+/** For what only tells the person that there is a new day. */
+export function onNewDay(run: () => unknown) {
+  watch()
+  onChanged('day', run)
+}
+
 interface Following {
   /** True while something typed belongs to the value that stands there. */
   unless?: () => boolean
@@ -40,9 +46,8 @@ export function keepPresent<Name extends string, Value>(
   present: () => Value,
   { unless, read }: Following = {},
 ) {
-  watch()
   let before = present()
-  onChanged('day', () => {
+  onNewDay(() => {
     const [old, now] = [before, present()]
     before = now
     if (old === now || state[name] !== old || unless?.()) return
