@@ -130,7 +130,9 @@ async function store(data: Partial<FactoryReceipt>, id?: string, shown: Record<s
     status: 'weighed',
     assignedTo: '',
   }
-  const changes = Object.fromEntries(Object.entries(record).filter(([name, value]) => value !== shown[name]))
+  // Where the receipt has nothing the form has '' or 0: a colleague may have weighed it since.
+  const isTyped = ([name, value]: [string, unknown]) => (value || '') !== (shown[name] || '')
+  const changes = Object.fromEntries(Object.entries(record).filter(isTyped))
   const { status, assignedTo } = record
   const saved = id
     ? await correctReceipt(doc(db, FACTORY_RECEIPTS, id), changes, { status, assignedTo, ...stamps() }, { shown })

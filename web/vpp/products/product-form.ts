@@ -199,7 +199,7 @@ async function saveProduct(newId: string, product?: SupplyProduct) {
     }
     const data: Record<string, string | undefined> = { name, unit, category, status, imageUrl: picture.kept }
     if (product) {
-      const before: Record<string, unknown> = { imageUrl: '', status: 'active', ...product }
+      const before: Record<string, unknown> = { category: 'Văn phòng', imageUrl: '', status: 'active', ...product }
       const changed = Object.entries(data).filter(([key, value]) => value !== before[key])
       await updateAfterOthers(doc(db, SUPPLY_PRODUCTS, product.id), {
         shown: product,
