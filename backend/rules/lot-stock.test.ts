@@ -222,7 +222,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
           code: '12',
           totalBales: 1,
           totalWeight: 35,
-          productionDate: '2026-11-30',
+          productionDate: '2026-11-29',
         }),
       ),
       'the same with an empty tank beside it': make(
@@ -261,8 +261,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         totalWeight: 4900,
         topUps: [{ addBales: 10, prev: { totalBales: 139, totalWeight: 4865 } }],
       }),
-      'the latex of that tank, which came a day later': () =>
-        updateDoc(at('eudrBlending/small'), { date: '2026-12-02' }),
+      'the latex of that tank, which came two days later': () =>
+        updateDoc(at('eudrBlending/small'), { date: '2026-12-03' }),
       'latex of the workbook, which the server copies': make('LT_lot', sizes(500)),
       'more than the feeder had': change('latex', drawn(1000)),
       'latex of a feeder that never held any': change('latex', drawn(800, 'empty')),
@@ -348,7 +348,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       '3.850 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 3.375 kg: chọn đủ hồ / ngăn.',
     'as much as its truck brought': 'ok',
     'last month’s output of this month’s latex':
-      'Lô 12 ngày 30/11/2026 không thể làm từ mủ nhận ngày 01/12/2026: xem lại ngày hoặc hồ / ngăn.',
+      'Lô 12 ngày 29/11/2026 không thể làm từ mủ nhận ngày 01/12/2026: xem lại ngày hoặc hồ / ngăn.',
     'the same with an empty tank beside it': drop,
     'or with one that there is not': 'refused',
     'bales of no weight, which a container may call heavy':
@@ -359,8 +359,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'that truck is taken out for another tank': 'Đã làm lô 10: mủ còn lại không đủ cho các lô này.',
     'a lot from before this system takes bales of a small tank': 'ok',
     'more than that tank had, as if it had been there before': 'refused',
-    'the latex of that tank, which came a day later':
-      'Lô 13 ngày 01/12/2026 không thể làm từ mủ nhận ngày 02/12/2026: xem lại ngày hoặc hồ / ngăn.',
+    'the latex of that tank, which came two days later':
+      'Lô 13 ngày 01/12/2026 không thể làm từ mủ nhận ngày 03/12/2026: xem lại ngày hoặc hồ / ngăn.',
     'latex of the workbook, which the server copies': 'refused',
     'more than the feeder had': 'Bồn nạp feeder chỉ còn 900 kg.',
     'latex of a feeder that never held any': 'Bồn nạp empty chỉ còn 0 kg.',

@@ -16,7 +16,7 @@ import { lotBales, lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
-import { showDay } from '#utils/dates'
+import { addDays, isDay, showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { goneOf, namesakes } from './factory-goods'
@@ -236,16 +236,18 @@ function cameOn({ date = '', fills = [], materialType }: Partial<BlendingTank>):
   if (materialType !== 'coagulum') return date.slice(0, 10)
   return fills.map((fill: Partial<Fill>) => fill.date ?? '').sort()[0] ?? ''
 }
+/** What came after midnight the night crew may press still, whose day is the one before. */
+const isTooEarly = (lot: FinishedLot, came: string) => isDay(lotDay(lot)) && addDays(lotDay(lot), 1) < came
 const madeTooEarly = (lot: FinishedLot, came: string) =>
   `Lô ${lotCode(lot)} ngày ${showDay(lotDay(lot))} không thể làm từ mủ nhận ngày ${showDay(came)}: xem lại ngày hoặc hồ / ngăn.`
 /** Last month's output is not made of this month's latex: the balance of both would be wrong. */
 export function isMadeAfterItsLatex({ doc, next, after }: Ask): boolean {
   const [was, is] = [held(doc), next] as (FinishedLot | null)[]
-  if (!is || is.latexStorage || is.deletedAt || !lotDay(is)) return true
+  if (!is || is.latexStorage || is.deletedAt) return true
   const stood = was && lotDay(was) === lotDay(is) ? (was.blendingRefs ?? []) : []
   return (is.blendingRefs ?? []).every((tank) => {
     const came = cameOn(after(`${BLENDING}/${tank}`) ?? {})
-    return insist(stood.includes(tank) || lotDay(is) >= came, madeTooEarly(is, came))
+    return insist(stood.includes(tank) || !isTooEarly(is, came), madeTooEarly(is, came))
   })
 }
 /** Nor does a tank of latex move behind the day of its lots. */
@@ -253,7 +255,7 @@ export function cameBeforeItsLots({ id, doc, next, find }: Ask): boolean {
   const [was, is] = [doc, next].map((tank) => cameOn(tank ?? {})) as [string, string]
   if (!doc || !next || next.materialType === 'coagulum' || is <= was) return true
   const lots = find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id) as unknown as FinishedLot[]
-  const early = lots.find((lot) => !lot.deletedAt && !!lotDay(lot) && lotDay(lot) < is)
+  const early = lots.find((lot) => !lot.deletedAt && isTooEarly(lot, is))
   return insist(!early, madeTooEarly(early ?? ({} as FinishedLot), is))
 }
 
