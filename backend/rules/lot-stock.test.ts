@@ -449,7 +449,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'eudrBlending/p': { ...compartment, fills: [{ date: day, vehicleRefs: [{ deliveryId: 'typed' }] }] },
       'eudrBlending/t': tank,
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
-      'eudrTollTransship/v': { tollPartnerId: 'p1', outputs: [{ vehicleNo: 'V1', weighedKg: 900 }] },
+      'eudrTollTransship/v': {
+        tollPartnerId: 'p1',
+        outputs: [{ vehicleNo: 'V1', weighedKg: 900, drc: 50, dryKg: 450 }],
+      },
       'eudrBlending/toll': brought('v#0', day),
       'eudrBlending/older': brought('lost', day),
       'productionBatches/b': {
@@ -551,6 +554,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         totalWeight: 9000,
         inputDryKg: 450,
         fills: [{ ...brought('lost', day).fills[0], freshKg: 9000 }],
+      }),
+      'nothing but rubber in a partner’s vehicle': change('eudrBlending/toll', {
+        inputDryKg: 900,
+        fills: [{ ...brought('v#0', day).fills[0], dryKg: 900 }],
       }),
       'that vehicle taken out of the first one, not its weight': change('eudrBlending/toll', {
         fills: [{ date: day, subtype: 'dong', freshKg: 900, dryKg: 450 }],
@@ -679,6 +686,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a partner’s vehicle into a second one, days later': 'Xe này của đối tác đã vào ngăn khác.',
     'the same by another spelling': expect.stringContaining('chọn đúng nguồn nguyên liệu của ngăn'),
     'more rubber of a vehicle whose record is gone': 'Đợt nhập 9.000 kg, mà xe chỉ chở 900 kg.',
+    'nothing but rubber in a partner’s vehicle': 'Đợt nhập 900 kg khô, mà xe nghiệm thu 450 kg khô: xem lại DRC.',
     'that vehicle taken out of the first one, not its weight': 'Đợt nhập 900 kg, mà xe chỉ chở 0 kg.',
     'the row that adds up the day’s trucks': 'Xe sum (Mủ chén): không có trong số cân của ngày, tải lại danh sách xe.',
     'more than its trucks brought': 'Đợt nhập 9 kg, mà xe chỉ chở 0 kg.',

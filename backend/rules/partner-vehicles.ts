@@ -24,8 +24,12 @@ function vehicleOf({ after }: Ask, name: string) {
   const record = id ? after(`${place === undefined ? TOLL_SHIPMENTS : TOLL_TRANSSHIPMENTS}/${id}`) : null
   const output = (record?.outputs as TollOutput[] | undefined)?.[Number(place)]
   const kg = place === undefined ? record?.freshKg : output?.weighedKg
-  return record && kg != null ? { owner: record.tollPartnerId || '', kg: Number(kg) } : undefined
+  const dry = Number(output?.dryKg) || 0
+  return record && kg != null ? { owner: record.tollPartnerId || '', kg: Number(kg), dry } : undefined
 }
+
+/** The factory may measure an intake anew; no rubber is found in it that its vehicles did not bring. */
+const REMEASURED = 1.25
 
 /** By this name alone others find it: "X#00" would be a second vehicle, and the load of the border gate a third. */
 const isVehicle = (name: string) => name === `${name.split('#')[0]}#${Number(name.split('#')[1])}`
@@ -47,7 +51,7 @@ export function takesFromItsPartner(ask: Ask): boolean {
   const elsewhere = others.flatMap(({ fills: taken }) => vehiclesIn((taken ?? []) as Fill[]))
   const isTwice = (name: string) => elsewhere.includes(name) || all.indexOf(name) !== all.lastIndexOf(name)
   insist(!more.some(isTwice), 'Xe này của đối tác đã vào ngăn khác.')
-  return added(was?.fills as typeof fills, fills).every(({ freshKg = 0, shipmentRefs = [] }) => {
+  return added(was?.fills as typeof fills, fills).every(({ freshKg = 0, dryKg = 0, shipmentRefs = [] }) => {
     if (!shipmentRefs.length) return true
     // Of a vehicle whose record is gone nobody knows the load: it stays as heavy as it was.
     const loads = shipmentRefs.map((name) => vehicleOf(ask, name)?.kg)
@@ -56,7 +60,15 @@ export function takesFromItsPartner(ask: Ask): boolean {
     const kg = loads.includes(undefined)
       ? (old?.freshKg ?? 0) + sum(loads.map((load, at) => (isNew(at) ? (load ?? 0) : 0)))
       : sum(loads as number[])
-    return insist(freshKg <= kg + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(kg)} kg.`)
+    const dries = shipmentRefs.map((name) => vehicleOf(ask, name)?.dry || Infinity) // not measured yet
+    const dry = sum(dries)
+    return (
+      insist(freshKg <= kg + 1, `Đợt nhập ${showNumber(freshKg)} kg, mà xe chỉ chở ${showNumber(kg)} kg.`) &&
+      insist(
+        dryKg <= dry * REMEASURED + 1,
+        `Đợt nhập ${showNumber(dryKg)} kg khô, mà xe nghiệm thu ${showNumber(dry)} kg khô: xem lại DRC.`,
+      )
+    )
   })
 }
 
