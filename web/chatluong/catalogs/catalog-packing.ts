@@ -1,11 +1,11 @@
 // The forms and tables of bale, wrap and pallet types.
+import { changes } from '#utils/merged-members'
 import { html } from 'lit-html'
 import { type Form, type FormField, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
 import { BALE_TYPE_HELD, type BaleType, type PackingType } from '#records/packaging'
 import type { LabList } from '#chatluong/frame/lists'
 import { baleList, lotWeightTon, palletList, wrapList } from './packing-types'
-import { typedChanges } from '#chatluong/frame/core/merge'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
@@ -33,7 +33,7 @@ async function save(list: LabList<any>, typed: Record<string, unknown>, id: stri
   const key = codeKey(record.code)
   const twin = key !== codeKey((shown as PackingType).code) && list.rows.find((one) => codeKey(one.code) === key)
   if (twin) throw new Error(`Đã có mã ${twin.code} (${twin.name ?? ''}).`)
-  if (id) await list.save({ ...typedChanges(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!', shown)
+  if (id) await list.save({ ...changes(record, shown), updatedBy: user() }, id, 'Cập nhật thành công!', shown)
   else await list.save({ ...record, updatedBy: user(), createdBy: user() }, undefined, 'Thêm thành công!')
 }
 

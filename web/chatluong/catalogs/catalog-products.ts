@@ -1,4 +1,5 @@
 // The table of products and its form: grades are chosen from the standards, never typed.
+import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { type Choice, choices } from '#components/choices'
@@ -12,7 +13,6 @@ import { INTERNAL_GRADES, isInternalGrade } from '#chatluong/terms/core/constant
 import { shortLabels } from '#chatluong/verdicts/core/standards-rules'
 import { productList } from './product-list'
 import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
-import { typedChanges } from '#chatluong/frame/core/merge'
 import { modules } from '#utils/modules'
 import { type CatalogTable, statusText } from './catalog-table'
 
@@ -191,8 +191,8 @@ async function save(dialog: Dialog) {
   const updatedBy = modules.currentUser?.id ?? null
   if (!mine.id) await productList.save({ ...record, updatedBy }, undefined, 'Thêm sản phẩm thành công!')
   else {
-    const changes = { ...typedChanges(record, mine.shown), updatedBy }
-    await productList.save(changes, mine.id, 'Cập nhật sản phẩm thành công!', mine.shown)
+    const changed = { ...changes(record, mine.shown), updatedBy }
+    await productList.save(changed, mine.id, 'Cập nhật sản phẩm thành công!', mine.shown)
   }
 }
 

@@ -1,4 +1,5 @@
 // The table of controlled forms, and the editor of their labels and columns.
+import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -18,7 +19,7 @@ import {
   INDICATOR_COL_CONFIG,
 } from '#chatluong/frame/core/form-templates-rules'
 import { shownTemplates, templateList } from '#chatluong/frame/form-templates'
-import { mergeEntries, typedChanges } from '#chatluong/frame/core/merge'
+import { mergeEntries } from '#chatluong/frame/core/merge'
 import { showDay, today } from '#utils/dates'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { mayKeep } from './catalog-table'
@@ -211,14 +212,14 @@ async function save(dialog: Dialog) {
   const now = isDefault(id) ? templateList.rows.find((one) => one.code === shown.code) : templateList.byId(id)
   const { indicatorColumns, ...fields } = now?.fields ?? {}
   const stored = { ...fieldsOf(code, fields), ...(indicatorColumns && { indicatorColumns }) }
-  const changes = now
-    ? { ...typedChanges(record, shown), fields: mergeEntries<unknown>(shown.fields, record.fields, stored) }
+  const changed = now
+    ? { ...changes(record, shown), fields: mergeEntries<unknown>(shown.fields, record.fields, stored) }
     : record
   // A new issue holds from its day on; what was signed before keeps the code that it was signed under.
   const from = record.issueDate !== shown.issueDate && record.issueDate ? record.issueDate : today()
-  const earlier = earlierOf(templateList.rows, { ...now, ...changes, id: '' } as FormTemplate, from)
+  const earlier = earlierOf(templateList.rows, { ...now, ...changed, id: '' } as FormTemplate, from)
   await templateList.save(
-    { ...changes, ...(earlier && { earlier }) },
+    { ...changed, ...(earlier && { earlier }) },
     isDefault(id) ? now?.id : id,
     'Đã cập nhật biểu mẫu!',
     now && shown,

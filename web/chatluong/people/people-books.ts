@@ -19,12 +19,11 @@ import type { RegisterRecord } from '#records/laboratory-registers'
 import { seededPositions } from '#chatluong/people/core/competence'
 import { positionLabel } from '#chatluong/frame/core/levels'
 import { personnelList, staffAssignments } from '#chatluong/frame/page'
-import { typedChanges } from '#chatluong/frame/core/merge'
 import { type RecordBook, recordBook, type Stored } from '#chatluong/register-frame/register-book'
 import { _currentUserCan, _pcTim } from '#chatluong/frame/rights'
 import { db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
 import { today } from '#utils/dates'
-import { mergedMembers } from '#utils/merged-members'
+import { changes, mergedMembers } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 
 const serverTimes = { serverTimes: true }
@@ -37,7 +36,7 @@ export const requirements = recordBook<PositionRequirements>(LAB_REQUIREMENTS, {
 export const trainings = recordBook<Training>(LAB_TRAININGS, {
   ...serverTimes,
   merge: {
-    danhGiaHieuQua: (before, mine, stored) => mine && { ...mine, ...stored, ...typedChanges(mine, before ?? {}) },
+    danhGiaHieuQua: (before, mine, stored) => mine && { ...mine, ...stored, ...changes(mine, before ?? {}) },
   },
 })
 export const assessments = recordBook<Assessment>(LAB_ASSESSMENTS, serverTimes)

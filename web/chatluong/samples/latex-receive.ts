@@ -1,4 +1,5 @@
 // The receive book of centrifuged latex: a line for each lot whose sample has reached the laboratory, typed by hand.
+import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { ModalForm } from '#components/modal-form'
 import { LATEX_RECEIPT_HELD } from '#records/laboratory-held'
@@ -6,7 +7,6 @@ import type { LatexReceipt } from '#records/laboratory-samples'
 import { getFormTemplateCode } from '#chatluong/frame/form-templates'
 import { latexReceiptList, latexReceiveLog } from './samples'
 import { showDay, today } from '#utils/dates'
-import { typedChanges } from '#chatluong/frame/core/merge'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
@@ -38,7 +38,7 @@ const form = ModalForm.create<LatexReceipt>('latexReceiveModal', {
       volume: (typed.volume as number | null) || null,
       updatedBy,
     }
-    if (id) await latexReceiptList.save(typedChanges(record, shown!), id, 'Cập nhật nhận mẫu latex thành công!', shown)
+    if (id) await latexReceiptList.save(changes(record, shown!), id, 'Cập nhật nhận mẫu latex thành công!', shown)
     else await latexReceiptList.save({ ...record, createdBy: updatedBy }, undefined, 'Lưu nhận mẫu latex thành công!')
   },
 })

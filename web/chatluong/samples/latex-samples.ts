@@ -1,4 +1,5 @@
 // The sample book of centrifuged latex: what was prepared, for which tests, and how far they are.
+import { changes } from '#utils/merged-members'
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { askReason } from '#components/dialog'
@@ -15,7 +16,6 @@ import { mayInLab } from '#chatluong/frame/rights'
 import { logAuditAction } from '#chatluong/trash/action-log'
 import { latexSampleList, latexSamples } from './samples'
 import { showDay, today } from '#utils/dates'
-import { typedChanges } from '#chatluong/frame/core/merge'
 import { publish } from '#utils/modules'
 import { matches } from '#utils/text'
 import { generateLatexBatchPKN, saveLatexSample } from './latex-entry'
@@ -64,7 +64,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     const isAnswered = dropped.length > 0 && stored.status !== 'pending' && mayInLab('canApprove')
     const reason = isAnswered ? await askReason(`Bỏ chỉ tiêu ${dropped.join(', ')} của mẫu ${stored.batchPKN}?`) : ''
     if (reason === null) return false
-    await saveLatexSample({ ...typedChanges(record, shown), ...Object.fromEntries(marks) }, stored)
+    await saveLatexSample({ ...changes(record, shown), ...Object.fromEntries(marks) }, stored)
     if (reason) await logAuditAction('drop_tests', LATEX_SAMPLES, stored.id, { reason, metadata: { dropped } })
   },
 })

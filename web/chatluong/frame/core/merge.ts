@@ -2,16 +2,6 @@
 import { merge } from '#utils/merge'
 import type { Attachment } from '#records/attachments'
 
-const same = (one: unknown, other: unknown) => JSON.stringify(one ?? null) === JSON.stringify(other ?? null)
-
-/** What was changed in the record that the form showed: others may have changed the rest meanwhile. */
-export const typedChanges = (record: object, shown: object) =>
-  Object.fromEntries(
-    Object.entries(record).filter(
-      ([field, value]) => !same(value ?? '', (shown as Record<string, unknown>)[field] ?? ''),
-    ),
-  )
-
 type Entries<Value> = Readonly<Record<string, Value>>
 
 const keyOf = (row: { duong?: string; id?: string }) => row.duong ?? row.id

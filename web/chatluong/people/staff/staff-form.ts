@@ -1,4 +1,5 @@
 // The form of an assignment: the person, what he does at which level, his rights in the software, and for how long.
+import { changes } from '#utils/merged-members'
 import { html } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { choices } from '#components/choices'
@@ -24,7 +25,7 @@ import {
   svrTests,
   type Task,
 } from '#chatluong/frame/core/levels'
-import { mergeEntries, typedChanges } from '#chatluong/frame/core/merge'
+import { mergeEntries } from '#chatluong/frame/core/merge'
 import { loadPersonnel, presentPeople } from '#chatluong/frame/organisation'
 import { personnelList } from '#chatluong/frame/page'
 import { _canManageStaffAssignments } from '#chatluong/frame/rights'
@@ -213,7 +214,7 @@ const maps = ['svrIndicators', 'latexIndicators', 'congViec', 'permissions'] as 
 function changesOf(record: object & Pick<Draft, (typeof maps)[number]>, stored: LabAssignment) {
   const [shown, now] = [draftOf(stored), draftOf(assignments.byId(stored.id) ?? stored)]
   const merged = maps.map((part) => [part, mergeEntries<unknown>(shown[part], record[part], now[part])])
-  return { ...typedChanges(record, shown), ...Object.fromEntries(merged) } as Record<string, unknown>
+  return { ...changes(record, shown), ...Object.fromEntries(merged) } as Record<string, unknown>
 }
 
 export async function openStaffModal(id?: string) {
