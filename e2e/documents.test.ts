@@ -41,7 +41,7 @@ test('two people see each other’s changes, and what was written without a netw
   const write = (window: Page, text: string) =>
     window.evaluate((text) => {
       const { setDoc, doc, db } = page.sdk
-      void setDoc(doc(db, 'roleDefinitions/shared'), { text })
+      void setDoc.later(doc(db, 'roleDefinitions/shared'), { text })
     }, text)
   await write(writer, 'đầu tiên')
   await expect.poll(() => reader.title()).toBe('đầu tiên')
@@ -72,7 +72,7 @@ test('what was saved without a line and is refused after its page was closed is 
   await context.setOffline(true)
   await writer.evaluate(async () => {
     const place = page.sdk.doc(page.sdk.db, 'roleDefinitions/mine')
-    void page.sdk.setDoc(place, { text: 'x' })
+    void page.sdk.setDoc.later(place, { text: 'x' })
     await page.sdk.getDocFromCache(place)
   })
   await writer.close()

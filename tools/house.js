@@ -1,5 +1,5 @@
 // The rules of the house: imports go down the floors only, other fields of work are entered by their face, the document
-// SDK has one door; and pages do not date by the device's clock.
+// SDK has one door; pages do not date by the device's clock, and say of no write that it waits when it does not.
 import { readdirSync } from 'node:fs'
 
 const lower = ['records', 'utils', 'components']
@@ -51,4 +51,15 @@ const clock = {
   }),
 }
 
-export default { meta: { name: 'house' }, rules: { imports, clock } }
+const writes = ['setDoc', 'updateDoc', 'deleteDoc', 'addDoc']
+const held = {
+  create: (context) => ({
+    CallExpression({ callee, arguments: [write] }) {
+      if (callee.name !== 'whenSaved' || write?.type !== 'CallExpression') return
+      if (writes.includes(write.callee.name) || write.callee.property?.name === 'commit')
+        context.report({ node: write, message: 'This is stored now or fails: await it. What may wait is `.later`.' })
+    },
+  }),
+}
+
+export default { meta: { name: 'house' }, rules: { imports, clock, held } }

@@ -183,7 +183,7 @@ const others: [call: string, ask: () => Promise<unknown>, answer: unknown][] = [
         seen.push(`${one.get('n')}${one.metadata.hasPendingWrites ? '*' : ''}`)
       })
       await sdk.getDocFromServer(ref('heard'))
-      await setDoc(ref('heard'), { n: 1 })
+      await setDoc.later(ref('heard'), { n: 1 })
       for (let i = 0; i < 100 && seen.at(-1) !== '1'; i++) await new Promise((done) => setTimeout(done, 20))
       stop()
       return seen

@@ -105,7 +105,7 @@ describe('listeners', () => {
     const { documents } = await withBackend(three)
     const { seen, until, stop } = watch(query(all, where('n', '<', 3)))
     await until('a=1 b=2')
-    await setDoc(ref('a'), { n: 0 })
+    await setDoc.later(ref('a'), { n: 0 })
     await until('a=0 b=2')
     expect(seen.slice(-2)).toEqual(['a=0* b=2', 'a=0 b=2'])
     documents.commit([
@@ -140,7 +140,7 @@ describe('listeners', () => {
     await until('a=1 b=2 c=3')
     await sdk.disableNetwork(db)
     await until('a=1 b=2 c=3 ?')
-    const queued = setDoc(ref('d'), { n: 4 })
+    const queued = setDoc.later(ref('d'), { n: 4 })
     await until('a=1 b=2 c=3 d=4* ?')
     expect((await sdk.getDocsFromCache(all)).size).toBe(4)
     documents.commit([

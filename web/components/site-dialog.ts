@@ -6,7 +6,6 @@ import { deleteField, doc, type Firestore, serverTimestamp, writeBatch } from '#
 import { NoPosition, takePosition } from '#utils/evidence'
 import { allPlaces, docToaDo, KIEU, list, type Place, type Site } from '#utils/sites'
 import { byText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { reasonOf } from '#utils/reason'
 import { ask, openDialog, showAlert, type Dialog } from './dialog'
 import { placeField } from './place-field'
@@ -157,9 +156,8 @@ export function moBang(db: Firestore, { me, onSaved }: SiteDialogOptions = {}) {
       else if (at) batch.set(ref, { ten: HEAD_OFFICE.name, ...at }, { merge: true })
       else batch.delete(ref)
     }
-    let arrived
     try {
-      arrived = await whenSaved(batch.commit())
+      await batch.commit()
     } catch (error) {
       console.error(error)
       dialog.problem = (error as { code?: string }).code?.endsWith('permission-denied')
@@ -167,8 +165,7 @@ export function moBang(db: Firestore, { me, onSaved }: SiteDialogOptions = {}) {
         : `Lỗi lưu: ${reasonOf(error)}`
       return false
     }
-    if (arrived) showToast(`Đã lưu toạ độ ${changed.length} trụ sở`, 'success')
-    else showToast(`Đã lưu toạ độ ${changed.length} trụ sở trên máy, sẽ gửi khi có mạng`, 'info')
+    showToast(`Đã lưu toạ độ ${changed.length} trụ sở`, 'success')
     void list(db).then(onSaved)
     return true
   }

@@ -79,7 +79,7 @@ function take({ coords: { latitude, longitude, accuracy } }: GeolocationPosition
     device: 'native-service',
     timestamp: serverTimestamp(),
   }
-  setDoc(doc(collection(db, GUARD_POINTS)), record).catch((error) => console.warn('[stand-in]', error))
+  setDoc.later(doc(collection(db, GUARD_POINTS)), record).catch((error) => console.warn('[stand-in]', error))
 }
 
 const bridge: NativeGpsBridge = {

@@ -126,7 +126,7 @@ export async function updateAppStatus(status: 'active' | 'background') {
   }
   try {
     await updateLive(uid, { ...fields, appStatusUpdatedAt: time })
-    await updateDoc(doc(db, GUARD_STATUS, uid), { ...fields, appStatusUpdatedAt: serverTimestamp() })
+    await updateDoc.later(doc(db, GUARD_STATUS, uid), { ...fields, appStatusUpdatedAt: serverTimestamp() })
   } catch (error) {
     console.warn('Failed to update app status:', error)
   }

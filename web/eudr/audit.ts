@@ -28,7 +28,7 @@ export const EudrAudit = {
     try {
       const what = { action, collection: name, docId: docId || '' }
       const entry = auditEntry(what, whoIsHere(), before, after, rightNow())
-      const saving = addDoc(collection(db, AUDIT_LOG), { ...entry, at: FirestoreService.serverTimestamp() })
+      const saving = addDoc.later(collection(db, AUDIT_LOG), { ...entry, at: FirestoreService.serverTimestamp() })
       await saving.catch((error: { code?: string }) => console.warn('[EudrAudit] log failed:', error.code))
     } catch (error) {
       console.warn('[EudrAudit] log error:', (error as Error).message)

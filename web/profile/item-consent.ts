@@ -37,8 +37,8 @@ export async function saveItemConsent(item: ConsentItem, action: ConsentAction, 
   const answer = { action, at: serverTimestamp(), version: settings.policyVersion, app }
   const own = doc(db, CONSENTS, uid)
   const batch = writeBatch(db)
-    .set(own, { [item]: answer }, { merge: true })
-    .set(doc(collection(own, 'history')), { muc: item, ...answer, ua: navigator.userAgent })
+  batch.set(own, { [item]: answer }, { merge: true })
+  batch.set(doc(collection(own, 'history')), { muc: item, ...answer, ua: navigator.userAgent })
   if (yeuCauXoa)
     batch.set(doc(collection(db, DELETION_REQUESTS)), {
       uid,
@@ -48,6 +48,6 @@ export async function saveItemConsent(item: ConsentItem, action: ConsentAction, 
       trangThai: 'moi',
       app,
     })
-  await batch.commit()
+  await batch.commitLater()
   return { yeuCauXoa }
 }

@@ -32,9 +32,9 @@ async function change({ auth, db, getCurrentUser }: ProfileHost, current: string
   const me = getCurrentUser()
   if (!me?.id || modules.__RO_ACTIVE__) return
   const secret = [{ field: 'password', oldValue: '***', newValue: '***' }]
-  addDoc(collection(db, PROFILE_CHANGES), changeEntry(me, secret)).catch((error: unknown) =>
-    console.warn('[profile]', error),
-  )
+  addDoc
+    .later(collection(db, PROFILE_CHANGES), changeEntry(me, secret))
+    .catch((error: unknown) => console.warn('[profile]', error))
 }
 
 /** True when the password was changed, once the dialog is closed. `why`: said above the fields. */

@@ -14,10 +14,10 @@ export async function savePolicyConsent(
   const { policyVersion: version } = settings
   const record = { version, action, loai: 'doc_chinh_sach', at: serverTimestamp(), ua, app }
   const own = doc(db, CONSENTS, uid)
-  await writeBatch(db)
-    .set(own, record, { merge: true })
-    .set(doc(collection(own, 'history')), { ...record, muc: 'chung' })
-    .commit()
+  const batch = writeBatch(db)
+  batch.set(own, record, { merge: true })
+  batch.set(doc(collection(own, 'history')), { ...record, muc: 'chung' })
+  await batch.commitLater()
   keepOnDevice(policyKey(uid), action === 'agree' ? version : '')
 }
 

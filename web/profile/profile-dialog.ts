@@ -15,7 +15,6 @@ import { collection, doc, getDoc, serverTimestamp, writeBatch } from '#utils/db'
 import { shrinkPicture } from '#utils/evidence'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
 import { modules } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 import { avatar, changeEntry, type Me, nameOf, placeName, type ProfileHost } from './person'
 import { type Edited, profileChanges, type Typed } from './profile-changes'
 
@@ -144,19 +143,17 @@ export function openProfile(me: Me, host: ProfileHost) {
       batch.set(doc(person, 'private', 'info'), card, { merge: true })
     }
     batch.set(doc(collection(db, PROFILE_CHANGES)), changeEntry(me, changes))
-    let stored: boolean
     try {
-      stored = await whenSaved(batch.commit())
+      await batch.commit()
     } catch (error) {
       void removeFile(update.photoUrl)
       throw error
     }
-    if (stored && picture && isOwnPicture(former, me.id!)) void removeFile(former)
+    if (picture && isOwnPicture(former, me.id!)) void removeFile(former)
     takeOver(me, update)
     host.onUpdated?.()
     dialog.close()
-    if (stored) showToast('Đã lưu hồ sơ cá nhân.', 'success')
-    else showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
+    showToast('Đã lưu hồ sơ cá nhân.', 'success')
   }
 
   const given = (id: string, label: string, text: string | undefined) =>

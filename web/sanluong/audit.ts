@@ -17,7 +17,7 @@ export function auditEntry(action: string, detail: object = {}): Omit<AuditEntry
 
 export async function slAudit(action: string, detail?: object) {
   try {
-    await addDoc(collection(db, AUDIT_LOG), auditEntry(action, detail))
+    await addDoc.later(collection(db, AUDIT_LOG), auditEntry(action, detail))
   } catch (error) {
     if (deviceText('debug')) console.warn('[audit]', action, error)
   }

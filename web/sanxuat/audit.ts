@@ -19,7 +19,7 @@ export async function _audit(
     const who = { userId, userName: userName(), userEmail, mode: '', byPartner: false, partnerId: '' }
     const entry = auditEntry({ action, collection: name, docId }, who, before ?? null, after ?? null, rightNow())
     const note = (after as { note?: unknown } | null | undefined)?.note
-    await addDoc(collection(db, FACTORY_AUDIT), {
+    await addDoc.later(collection(db, FACTORY_AUDIT), {
       ...entry,
       factory: entry.factory || modules.currentFactory || '',
       ...(action === 'delete' && typeof note === 'string' ? { note } : {}),

@@ -7,7 +7,6 @@ import type { DocsQuery } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { rightNow } from '#utils/server-clock'
-import { whenSaved } from '#utils/when-saved'
 
 type Doc = Record<string, any>
 
@@ -134,18 +133,17 @@ async function save(collection: string, data: Doc, docId?: string | null, option
   const { showToast = DEFAULTS.showToast, successMessage, cacheKey, onSuccess } = options
   // Without a network the id is needed before the server has answered.
   const id = docId || doc(documentsOf(db, collection)).id
-  let saved: boolean
   try {
     const service = documents()
-    saved = await whenSaved(docId ? service.updateDoc(collection, id, data) : service.createDoc(collection, data, id))
+    if (docId) await service.updateDoc(collection, id, data)
+    else await service.createDoc(collection, data, id)
   } catch (error) {
     console.error(`[CRUDService] Save failed for ${collection}`, error)
     notify(`Lỗi: ${reasonOf(error)}`, 'error')
     return null
   }
   invalidateCache(collection, cacheKey)
-  if (!saved) notify('Mất mạng: đã lưu tạm trên máy, sẽ gửi khi có mạng.', 'warning')
-  else if (showToast) notify(successMessage ?? (docId ? 'Cập nhật thành công!' : 'Thêm mới thành công!'), 'success')
+  if (showToast) notify(successMessage ?? (docId ? 'Cập nhật thành công!' : 'Thêm mới thành công!'), 'success')
   await after(onSuccess && (() => onSuccess(id)))
   return id
 }
@@ -156,17 +154,15 @@ async function remove(collection: string, docId: string, options: RemoveOptions 
     const title = confirmMessage ?? 'Bạn có chắc muốn xóa?'
     if (!(await ask({ title, yes: 'Xóa', no: 'Giữ lại', danger: true }))) return false
   }
-  let gone: boolean
   try {
-    gone = await whenSaved(documents().deleteDoc(collection, docId))
+    await documents().deleteDoc(collection, docId)
   } catch (error) {
     console.error(`[CRUDService] Delete failed for ${collection}`, error)
     notify(`Lỗi xóa: ${reasonOf(error)}`, 'error')
     return false
   }
   invalidateCache(collection, cacheKey)
-  if (!gone) notify('Mất mạng: sẽ xóa khi có mạng.', 'warning')
-  else if (showToast) notify('Đã xóa thành công!', 'success')
+  if (showToast) notify('Đã xóa thành công!', 'success')
   await after(onSuccess)
   return true
 }

@@ -10,7 +10,6 @@ import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { whileThere } from '#utils/outbox'
-import { whenSaved } from '#utils/when-saved'
 
 /** The newest first; `most` of them. */
 export async function newestOf<Row>(name: string, most?: number): Promise<Row[]> {
@@ -70,8 +69,8 @@ export const saveOwn = async (name: string, values: object, id: string | undefin
 /** Deletes the record and says so; rejects when the back end refuses. */
 export async function removeOwn(name: string, id: string) {
   mustBeSent(name, id)
-  if (await whenSaved(deleteDoc(doc(db, name, id)))) showToast('Đã xóa!')
-  else showToast('Mất mạng: sẽ được xóa khi có mạng.', 'warning')
+  await deleteDoc(doc(db, name, id))
+  showToast('Đã xóa!')
 }
 
 /** Asks first. False: the record is still there. */

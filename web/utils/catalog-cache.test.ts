@@ -117,7 +117,7 @@ test('what was saved without a network is in the list, and stays when the read f
   await company()
   await names()
   await disableNetwork(db)
-  const saved = setDoc(doc(db, name, 'd'), { name: 'Dung' })
+  const saved = setDoc.later(doc(db, name, 'd'), { name: 'Dung' })
   expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc', 'd Dung'])
   later(800) // the copy has run out, and the SDK itself knows only a part
   expect(await names()).toEqual(['a An', 'b Bình', 'c Cúc', 'd Dung'])

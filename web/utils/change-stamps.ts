@@ -21,7 +21,8 @@ function tellOfDeletion(why: string) {
   }
   busy = true
   const word = { n: increment(1), at: serverTimestamp(), by: auth.currentUser?.uid ?? null, why: why.slice(0, 200) }
-  void setDoc(doc(db, SYNC_EPOCH), word, { merge: true })
+  void setDoc
+    .later(doc(db, SYNC_EPOCH), word, { merge: true })
     .catch((error: unknown) =>
       console.warn(
         '[dấu vết] tăng số hiệu dữ liệu hỏng — các máy khác sẽ chỉ thấy bản ghi bị xoá sau ≤ 7 ngày:',
@@ -55,14 +56,7 @@ hook({
   },
   around(call, next) {
     if (call.kind !== 'save') return next()
-    const done = next() as Promise<unknown>
-    // The client sends writes in their order, also those that wait for the network: the word follows the deletion even
-    // when the page is closed before. A transaction has its writes only when it is through.
-    if (call.name !== 'runTransaction') {
-      tell(call)
-      return done
-    }
-    return done.then((result) => {
+    return (next() as Promise<unknown>).then((result) => {
       for (const write of call.writes) writes.set(listOf(write), writesTo(listOf(write)) + 1)
       tell(call)
       return result

@@ -116,6 +116,20 @@ test('without a network a part of a list does not pass for the whole', async () 
   }
 })
 
+test('what cannot be sent fails, and does not lie over newer values some day; new records may wait', async () => {
+  const { documents } = await withBackend({ 'appConfig/a': { n: 1 }, 'appConfig/b': { n: 1 } })
+  await disableNetwork(db)
+  vi.stubGlobal('navigator', { onLine: false })
+  const away = { code: 'unavailable' }
+  await expect(updateDoc(doc(db, 'appConfig/a'), { n: 2 })).rejects.toMatchObject(away)
+  await expect(writeBatch(db).delete(doc(db, 'appConfig/b')).commit()).rejects.toMatchObject(away)
+  const made = addDoc.later(collection(db, 'appConfig'), { n: 3 })
+  documents.update('appConfig/a', { n: 10 })
+  await enableNetwork(db)
+  await made
+  expect(documents.list('appConfig').map(({ data }) => data.n)).toEqual(expect.arrayContaining([10, 1, 3]))
+})
+
 test('a line that comes and goes does not end the connection to the documents', async () => {
   await withBackend({ 'appConfig/a': { n: 1 } })
   for (let round = 0; round < 2; round++) {

@@ -6,7 +6,7 @@ import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import { hasDeviceStore } from './device-store'
 import './foreign-answers'
-import { answers, lineIsSilent, noAnswer, whileLine } from './line'
+import { answers, lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
 import { onChanged } from './news'
 
 export type * from 'firebase/firestore'
@@ -281,24 +281,40 @@ function hand({ kind, ref, data, options, pairs }: Write, target: Target) {
 
 const single = { set: sdk.setDoc, update: sdk.updateDoc, delete: sdk.deleteDoc } as Target
 
-function save(name: string, write: Write) {
-  hooked(write)
-  return run({ kind: 'save', name, writes: [write] }, () => hand(write, single)) as Promise<void>
+/**
+ * A function that writes now or not at all. Its `later` leaves what cannot be sent with the database client, also when the page is
+ * closed: some day it lies over whatever others have stored by then. So it is for new documents, and for what nobody else writes.
+ */
+function writing<Ask>(name: string, writeOf: (...given: any[]) => Write): Ask & { later: Ask } {
+  const by = (store: (write: Write) => unknown) =>
+    ((...given: unknown[]) => {
+      const write = hooked(writeOf(...given))
+      return run({ kind: 'save', name, writes: [write] }, () => store(write))
+    }) as Ask
+  return Object.assign(by((write) => storeNow([write])) as Ask & object, { later: by((write) => hand(write, single)) })
 }
 
-export const setDoc = ((ref: Ref, data: Fields, options?: sdk.SetOptions) =>
-  save('setDoc', { kind: 'set', ref, data, options })) as typeof sdk.setDoc
+export const setDoc = writing<typeof sdk.setDoc>('setDoc', (ref: Ref, data: Fields, options?: sdk.SetOptions) => ({
+  kind: 'set',
+  ref,
+  data,
+  options,
+}))
 
-export const updateDoc = ((ref: Ref, first: unknown, ...more: unknown[]) =>
-  save('updateDoc', updated(ref, first, more))) as typeof sdk.updateDoc
+export const updateDoc = writing<typeof sdk.updateDoc>('updateDoc', (ref: Ref, first: unknown, ...more: unknown[]) =>
+  updated(ref, first, more),
+)
 
-export const deleteDoc = ((ref: Ref) => save('deleteDoc', { kind: 'delete', ref })) as typeof sdk.deleteDoc
+export const deleteDoc = writing<typeof sdk.deleteDoc>('deleteDoc', (ref: Ref) => ({ kind: 'delete', ref }))
 
-export const addDoc = (async (collection: sdk.CollectionReference, data: Fields) => {
-  const ref = sdk.doc(collection)
-  await save('addDoc', { kind: 'set', ref, data })
-  return ref
-}) as typeof sdk.addDoc
+const added = writing<typeof sdk.setDoc>('addDoc', (ref: Ref, data: Fields) => ({ kind: 'set', ref, data }))
+const adding = (store: typeof sdk.setDoc) =>
+  (async (all: sdk.CollectionReference, data: Fields) => {
+    const ref = sdk.doc(all)
+    await store(ref, data)
+    return ref
+  }) as typeof sdk.addDoc
+export const addDoc = Object.assign(adding(added), { later: adding(added.later) })
 
 /** A batch or transaction whose writes pass the hooks. It returns itself, so that a chained call passes them too. */
 function collecting(target: Target, writes: Write[], rest: object) {
@@ -316,11 +332,28 @@ function collecting(target: Target, writes: Write[], rest: object) {
   return self
 }
 
+/** `commitLater`: as `later` of the single functions. */
 export const writeBatch = (store: sdk.Firestore) => {
-  const batch = sdk.writeBatch(store)
   const writes: Write[] = []
-  const commit = () => run({ kind: 'save', name: 'writeBatch', writes }, () => batch.commit())
-  return collecting(batch as unknown as Target, writes, { commit }) as unknown as sdk.WriteBatch
+  /** The caller may use its objects again. */
+  const keep = (write: Write) => {
+    writes.push({ ...write, data: write.data && { ...write.data } })
+  }
+  const target: Target = {
+    set: (ref, data, options) => keep({ kind: 'set', ref, data, options }),
+    update: (ref, first, ...more) => keep(updated(ref, first, more)),
+    delete: (ref) => keep({ kind: 'delete', ref }),
+  }
+  const by = (send: () => unknown) => () => run({ kind: 'save', name: 'writeBatch', writes }, send) as Promise<void>
+  const commit = by(() => storeNow(writes))
+  const commitLater = by(() => {
+    const batch = sdk.writeBatch(store)
+    for (const write of writes) hand(write, batch as unknown as Target)
+    return batch.commit()
+  })
+  return collecting(target, [], { commit, commitLater }) as unknown as sdk.WriteBatch & {
+    commitLater: () => Promise<void>
+  }
 }
 
 let marking = false
@@ -332,25 +365,25 @@ const unanswered = (error: unknown) =>
 const ROUNDS = 5
 
 /** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
-export const runTransaction = (async (store, work, options) => {
-  const writes: Write[] = []
+async function transact<Result>(
+  store: sdk.Firestore,
+  work: (transaction: sdk.Transaction) => Promise<Result>,
+  writes: readonly Write[],
+  options?: sdk.TransactionOptions,
+): Promise<Result> {
   /** What the last try sent. */
-  let sent: { mark: Ref; result: unknown } | undefined
+  let sent: { mark: Ref; result: Result } | undefined
   let state: 'reads' | 'stores' | 'given up' = 'reads'
   async function attempt(transaction: sdk.Transaction) {
     if (sent && (await transaction.get(sent.mark)).exists()) return sent.result
     sent = undefined
     if (state === 'stores') state = 'reads'
-    writes.length = 0 // an earlier attempt was not kept
-    const get = (ref: Ref) => transaction.get(ref)
-    const result = await work(
-      collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction,
-    )
+    const result = await work(transaction)
     if (state === 'given up') throw new Error('Nobody waits for this transaction any more')
     state = 'stores'
     const by = auth.currentUser?.uid
     if (marking && by && writes.length) {
-      const mark = sdk.doc(sdk.collection(store, SAVED_MARKS))
+      const mark = newMark(store)
       transaction.set(mark, { by, at: sdk.serverTimestamp() })
       sent = { mark, result }
     }
@@ -368,20 +401,32 @@ export const runTransaction = (async (store, work, options) => {
     if (state === 'reads') state = 'given up'
     return state === 'given up'
   }
-  return run({ kind: 'save', name: 'runTransaction', writes }, async () => {
-    if (lineIsSilent()) throw noAnswer()
-    return whileLine(tries(), giveUp)
-  })
+  if (lineIsSilent()) throw noAnswer()
+  return whileLine(tries(), giveUp)
+}
+const newMark = (store: sdk.Firestore) => sdk.doc(sdk.collection(store, SAVED_MARKS))
+
+export const runTransaction = (async (store, work, options) => {
+  const writes: Write[] = []
+  const whole = (transaction: sdk.Transaction) => {
+    writes.length = 0 // an earlier attempt was not kept
+    const get = (ref: Ref) => transaction.get(ref)
+    return work(collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction)
+  }
+  return run({ kind: 'save', name: 'runTransaction', writes }, () => transact(store, whole, writes, options))
 }) as typeof sdk.runTransaction
 
-/**
- * Now or not at all. What `updateDoc` and `deleteDoc` cannot send waits on the device, also when the page is closed, and lies
- * some day over what others have stored by then: they are for writes of which `whenSaved` tells the person.
- */
-const now = (ref: Ref, write: (transaction: sdk.Transaction) => unknown) =>
-  runTransaction(db, async (transaction) => {
-    await transaction.get(ref) // without a line this fails soon
-    write(transaction)
-  })
-export const updateNow = (ref: Ref, fields: Fields) => now(ref, (transaction) => transaction.update(ref, fields))
-export const deleteNow = (ref: Ref) => now(ref, (transaction) => transaction.delete(ref))
+async function storeNow(writes: readonly Write[]) {
+  if (!writes.length) return
+  if (lineIsAway()) throw noAnswer()
+  const store = writes[0]!.ref.firestore
+  await transact(
+    store,
+    async (transaction) => {
+      // Without a line a question fails soon, and what is being stored may hang for minutes.
+      if (marking && auth.currentUser) await transaction.get(newMark(store))
+      for (const write of writes) hand(write, transaction as unknown as Target)
+    },
+    writes,
+  )
+}

@@ -189,10 +189,10 @@ export const FirestoreService = {
     return snapshot.exists() ? record(snapshot) : null
   },
 
-  /** Gives the new document's id. A document that has this id already is replaced. */
-  async createDoc(name: string, data: object, id?: string): Promise<string> {
+  /** Gives the new document's id. A document that has this id already is replaced. `setDoc.later`: it may wait for the network. */
+  async createDoc(name: string, data: object, id?: string, store: typeof setDoc.later = setDoc): Promise<string> {
     const ref = id ? doc(db, name, id) : doc(collection(db, name))
-    await setDoc(ref, { ...data, ...stampsOfNew() })
+    await store(ref, { ...data, ...stampsOfNew() })
     log('create', name, ref.id, null, data)
     return ref.id
   },

@@ -14,13 +14,9 @@ import { db, doc, getDoc, getDocFromServer, writeBatch } from './db'
 import { deviceText, keepOnDevice } from './device-store'
 import { type Outline, positionsFault } from './geo'
 import { keepMapCopy, parsedMap } from './map-copy'
-import { whenSaved } from './when-saved'
 
 /** What a document may hold, less some room for the other fields. */
 const MOST_BYTES = 1_048_000
-
-/** The map is large: on a weak network it takes its time, in ms. */
-const PATIENCE = 60_000
 
 const EMPTY: GardenMap = { type: 'FeatureCollection', features: [] }
 
@@ -63,7 +59,7 @@ export function readMapFile(text: string): GardenMap {
   return map
 }
 
-/** Replaces the map for everybody; false: the server does not have it yet. */
+/** Replaces the map for everybody. */
 export async function saveGardenMap(map: GardenMap) {
   const { document, version } = mapDocuments(map, thisMoment())
   if (new Blob([document.data]).size > MOST_BYTES)
@@ -71,7 +67,6 @@ export async function saveGardenMap(map: GardenMap) {
   const batch = writeBatch(db)
   batch.set(doc(db, APP_SETTINGS, GARDEN_MAP), document, { merge: true })
   batch.set(doc(db, APP_SETTINGS, GARDEN_MAP_VERSION), version, { merge: true })
-  const arrived = await whenSaved(batch.commit(), PATIENCE)
+  await batch.commit()
   keepMapCopy(document.data, document.updatedAt)
-  return arrived
 }

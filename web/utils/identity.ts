@@ -60,7 +60,7 @@ export function deviceName(agent = navigator.userAgent): string {
 
 async function saveSession(uid: string, session: Session) {
   const { db, doc, setDoc } = await import('./db')
-  await setDoc(doc(db, SESSIONS, uid), session, { merge: true })
+  await setDoc.later(doc(db, SESSIONS, uid), session, { merge: true })
 }
 
 /** Notes the sign-in. A failure is only logged: it must not keep anybody out. */

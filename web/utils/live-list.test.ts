@@ -73,6 +73,7 @@ test('a long list begins with its newest rows, and goes on as one list', async (
   documents.commit([{ delete: 'categoryTeams/5' }])
   await vi.waitFor(() => expect(list?.waiting).toBe(true))
   await setDoc(doc(db, 'categoryTeams/6'), { kg: 6 })
+  await vi.waitFor(() => expect(rows.map(({ kg }) => kg)).toContain(6))
   expect(rows.map(({ kg }) => kg)).toContain(5)
   list.apply()
   expect(rows.map(({ kg }) => kg)).toEqual([6, 4, 3, 2])

@@ -31,7 +31,8 @@ const isPlain = (value: unknown) => value === null || typeof value !== 'object'
 
 export async function saveMerged<Stored extends object>(save: MergedSave<Stored>): Promise<Saved> {
   const { at, shown, mine, stamps, allow, key, hold } = save
-  if (at.type === 'collection') return { sent: await whenSaved(addDoc(at, { ...mine, ...stamps } as object)), both: [] }
+  if (at.type === 'collection')
+    return { sent: await whenSaved(addDoc.later(at, { ...mine, ...stamps } as object)), both: [] }
   const changed = (shown ? changes(mine, shown) : mine) as Record<string, unknown>
   const names = Object.keys(changed)
   if (!names.length) return { sent: true, both: [] }

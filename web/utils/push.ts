@@ -132,7 +132,11 @@ export async function takePushToken({ getToken, deleteToken }: PushClient): Prom
 
 /** The token that a person's messages go to from now on. Pages add what they say about themselves. */
 export const saveLastToken = (uid: string, fields: LastToken & { token: string }) =>
-  setDoc(doc(documents, LAST_TOKEN, uid), { userId: uid, ...fields, updatedAt: serverTimestamp() }, { merge: true })
+  setDoc.later(
+    doc(documents, LAST_TOKEN, uid),
+    { userId: uid, ...fields, updatedAt: serverTimestamp() },
+    { merge: true },
+  )
 
 function detectPlatform(): NonNullable<AllTokens['platform']> {
   const { userAgent } = navigator
@@ -191,7 +195,7 @@ export const FCMHandler = {
     if (!db || !uid || !token) return
     const record = { platform: detectPlatform(), userAgent: navigator.userAgent, updatedAt: serverTimestamp() }
     try {
-      await whenSaved(setDoc(doc(db, ALL_TOKENS, uid), { tokens: arrayUnion(token), ...record }, { merge: true }))
+      await whenSaved(setDoc.later(doc(db, ALL_TOKENS, uid), { tokens: arrayUnion(token), ...record }, { merge: true }))
     } catch (error) {
       console.warn('[FCM]', error)
     }
@@ -206,10 +210,10 @@ export const FCMHandler = {
     try {
       await forgetSubscription()
       const all = { tokens: arrayRemove(token), ...change }
-      await whenSaved(setDoc(doc(db, ALL_TOKENS, uid), all, { merge: true }))
+      await whenSaved(setDoc.later(doc(db, ALL_TOKENS, uid), all, { merge: true }))
       const last = doc(db, LAST_TOKEN, uid)
       if ((await getDoc(last)).get('token') === token)
-        await whenSaved(updateDoc(last, { token: deleteField(), ...change }))
+        await whenSaved(updateDoc.later(last, { token: deleteField(), ...change }))
       FCMHandler.currentToken = null
       keepOnDevice(PUSH_TOKEN, undefined)
     } catch (error) {

@@ -235,7 +235,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
             await showKept()
           }
         } else {
-          offline = !(await whenSaved(updateDoc(place, { ...record, updatedAt: serverTimestamp() })))
+          offline = !(await whenSaved(updateDoc.later(place, { ...record, updatedAt: serverTimestamp() })))
           list.put(id, record)
         }
       } else {

@@ -4,7 +4,6 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { db, doc, type DocumentReference, getDoc, setDoc } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
-import { whenSaved } from '#utils/when-saved'
 import { allSent, readDocuments } from '#utils/whole-collection'
 
 export interface LabSetting<Value> {
@@ -72,6 +71,6 @@ export async function writeSettings(path: string, data: object, said: string) {
   // What stands there unread would be replaced by the usual values.
   if (isUnread(path) && (await readTogether(path)))
     throw new Error('Chưa đọc được cài đặt đang dùng nên chưa lưu. Tải lại trang rồi sửa.')
-  const saved = await whenSaved(setDoc(doc(db, path), data))
-  showToast(saved ? said : 'Đã lưu offline!', saved ? 'success' : 'warning')
+  await setDoc(doc(db, path), data)
+  showToast(said)
 }

@@ -9,7 +9,6 @@ import type { StepTick, StoredRecord } from '#records/next-steps'
 import { db, deleteField, doc, FieldPath, updateDoc } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 import type { Evaluation, ListedStep, StepStatus } from '#chatluong/next-steps/core/next-steps-rules'
 import { thisMoment } from '#utils/dates'
 
@@ -185,8 +184,7 @@ async function write(record: PanelRecord, code: string, tick?: StepTick) {
     const { id } = record.row()
     if (isLocal(id)) throw new Error('bản ghi còn nằm trên máy này, chưa gửi lên máy chủ.')
     const target = doc(db, record.bang, id)
-    const saved = await whenSaved(updateDoc(target, new FieldPath('buocTiep', code), tick ?? deleteField()))
-    if (!saved) showToast('Đã lưu offline!', 'warning')
+    await updateDoc(target, new FieldPath('buocTiep', code), tick ?? deleteField())
   } catch (error) {
     showToast(`Không lưu được: ${reasonOf(error)}`, 'error')
     return false

@@ -127,10 +127,10 @@ export function recordBook<Row extends RegisterRecord>(
             (error: unknown) => {
               if (!isOffline(error)) throw error
               place = doc(all)
-              return whenSaved(setDoc(place, whole))
+              return whenSaved(setDoc.later(place, whole))
             },
           )
-        const sent = await (numberOf && !book.problem ? numbered() : whenSaved(setDoc(place, whole)))
+        const sent = await (numberOf && !book.problem ? numbered() : whenSaved(setDoc.later(place, whole)))
         const entry = { ...whole, createdAt: shown, updatedAt: shown, id: place.id } as unknown as Stored<Row>
         book.rows.unshift(entry)
         return { entry, sent }
@@ -162,7 +162,7 @@ export function recordBook<Row extends RegisterRecord>(
         const own = { ...Object.fromEntries(changed), ...('updatedBy' in data && { updatedBy: data.updatedBy }) }
         return isHeld
           ? holdChanges(place, own, { ...(before ?? book.byId(known)) })
-          : whenSaved(updateDoc(place, { ...update, updatedAt: now }))
+          : whenSaved(updateDoc.later(place, { ...update, updatedAt: now }))
       }
       const needsLine = together.some((field) => field in merge)
       const sent = await (needsLine || !book.problem
@@ -178,7 +178,7 @@ export function recordBook<Row extends RegisterRecord>(
       return { entry, sent }
     },
     async remove(id: string) {
-      await whenSaved(deleteDoc(doc(db, name, id)))
+      await deleteDoc(doc(db, name, id))
       book.drop(id)
     },
   })

@@ -97,7 +97,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
         return refusal ?? true
       }
       // Alone it goes beside what others write. Should the transaction still get through, it is stored once all the same.
-      const sent = await whenSaved(updateDoc(placeOf(sheet), { dongDo: arrayUnion(reading), ...stamp() }), 500)
+      const sent = await whenSaved(updateDoc.later(placeOf(sheet), { dongDo: arrayUnion(reading), ...stamp() }), 500)
       show(sheet, inOrder([...known.dongDo, reading], momentOf))
       return sent
     },
@@ -105,7 +105,7 @@ export function readingStore<Reading extends { ghiLuc: string }, Sheet extends R
     async remove(sheet: Stored<Sheet>, reading: Reading) {
       const without = ({ dongDo }: Sheet) => dongDo.filter((one) => !isSame(one, reading))
       const readings = await changeStored(sheet, without)
-      if (!readings) await whenSaved(updateDoc(placeOf(sheet), { dongDo: arrayRemove(reading), ...stamp() }), 500)
+      if (!readings) await whenSaved(updateDoc.later(placeOf(sheet), { dongDo: arrayRemove(reading), ...stamp() }), 500)
       show(sheet, readings ?? without(book.byId(sheet.id) ?? sheet))
     },
 

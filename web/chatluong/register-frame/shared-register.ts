@@ -1,5 +1,6 @@
 // The laboratory's records in the register that it shares with the management system, as a `recordBook`. What still lies in
 // an older register of the laboratory moves over, once and under the same id.
+import { canWait, holdChanges } from '#components/held-records'
 import { redraw } from '#components/screens'
 import { type ServerList, serverList } from '#components/server-list'
 import type { RegisterRecord } from '#records/laboratory-registers'
@@ -196,10 +197,16 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
           write(transaction as unknown as Batch, there && fromShared({ ...there, id: place.id } as Stored<Row>))
         })
       const alone = () => {
+        const plain = toShared(Object.fromEntries(changed) as Partial<Row>)
+        const shown = before ?? entry
+        if (!whole && shown && canWait(plain)) {
+          merged = { ...shown, ...Object.fromEntries(changed) }
+          return holdChanges(place, { ...plain, ...common(merged) }, { ...toShared(shown), ...common(shown) })
+        }
         if (!known && numberOf) place = doc(all)
         const batch = writeBatch(db)
         write(batch)
-        return whenSaved(batch.commit())
+        return whole ? whenSaved(batch.commitLater()) : batch.commit().then(() => true)
       }
       // Whether a cause has its record already is known by the server alone.
       const offline = globalThis.navigator?.onLine === false && !cause
@@ -228,7 +235,7 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
       const entry = book.byId(id) as (Legacy & { migratedFrom?: string }) | undefined
       if (entry?._legacy || entry?.migratedFrom)
         batch.set(doc(db, older, id), { ...noted(), deletedFromIsoNCRs: true }, { merge: true })
-      await whenSaved(batch.commit())
+      await batch.commit()
       book.drop(id)
       keep()
     },

@@ -20,6 +20,7 @@ import { db, doc, runTransaction } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { isOffline } from '#utils/when-saved'
 import { firstSettled } from '#utils/settled-now'
 import { sampleSettled } from '#chatluong/samples/core/settled'
 import { filter } from './sample-state'
@@ -41,12 +42,12 @@ export async function deleteSample(id: string) {
     await sampleList.save(marks, id)
     return
   }
-  const { success, waiting, error, deletedAt } = await softDeleteOperational(SAMPLES, id, { reason })
+  const { success, error, deletedAt } = await softDeleteOperational(SAMPLES, id, { reason })
   const { code } = (error ?? {}) as { code?: string }
-  if (code === 'permission-denied') return showToast(`Không xóa được mẫu. ${reasonOf(error)}`, 'error')
+  if (code === 'permission-denied' || isOffline(error))
+    return showToast(`Không xóa được mẫu. ${reasonOf(error)}`, 'error')
   if (sampleList.byId(id)) sampleList.put(id, { deletedAt, deletedBy, deletedByName, deleteReason: reason })
   if (success) showToast('Đã ẩn mẫu. Vẫn truy cập cho phase/audit. Bật "Hiển thị đã xóa" để khôi phục.', 'info')
-  else if (waiting) showToast('Đã xóa offline! Sẽ gửi khi có mạng.', 'warning')
   else {
     const why = code || error?.message || 'lỗi không rõ'
     showToast(
@@ -62,13 +63,12 @@ export async function restoreSample(id: string) {
   const restored = { ...marks, restoredAt: thisMoment().toISOString(), restoredBy: actor().id }
   if (isLocal(id)) await sampleList.save(restored, id)
   else {
-    const { success, waiting, error } = await restoreOperational(SAMPLES, id, {
+    const { success, error } = await restoreOperational(SAMPLES, id, {
       reason: 'restore sample from samples table',
     })
-    if (!success && !waiting) return showToast(`Chưa khôi phục được mẫu: ${reasonOf(error)}`, 'error')
+    if (!success) return showToast(`Chưa khôi phục được mẫu: ${reasonOf(error)}`, 'error')
     sampleList.put(id, restored)
-    if (success) showToast('Đã khôi phục mẫu soạn.')
-    else showToast('Đã khôi phục offline! Sẽ gửi khi có mạng.', 'warning')
+    showToast('Đã khôi phục mẫu soạn.')
   }
 }
 

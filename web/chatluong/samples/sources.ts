@@ -4,10 +4,9 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
 import { TOLL_PARTNERS } from '#records/toll'
-import { answered, collection, db, doc, getDocs, runTransaction, setDoc } from '#utils/db'
+import { answered, collection, db, doc, getDocs, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { compareText } from '#utils/text'
-import { isOffline, whenSaved } from '#utils/when-saved'
 import { refill } from '#chatluong/frame/page'
 import { mayInLab } from '#chatluong/frame/rights'
 import { isUnread, labSetting, readSettings } from '#chatluong/frame/setting'
@@ -21,9 +20,6 @@ const first = (): MaterialSource[] => [
 ]
 const setting = labSetting(MATERIAL_SOURCES, first)
 export const materialSources: MaterialSource[] = [...setting.value]
-/** The server has answered on this page. */
-let fresh = false
-
 function take(list: readonly MaterialSource[] | undefined) {
   if (!list) return
   setting.take([...list])
@@ -37,10 +33,7 @@ export const sourceName = (id = '') => sourceOf(id)?.name ?? first().find((sourc
 export const _isStraightReducedSource = (id = '') => !!sourceOf(id)?.straightReduced
 
 export const loadMaterialSources = () =>
-  readSettings(PATH, ({ sources }) => {
-    fresh = true
-    take(sources as MaterialSource[] | undefined)
-  })
+  readSettings(PATH, ({ sources }) => take(sources as MaterialSource[] | undefined))
 
 /** The list as the company has it, once the server has answered. */
 export const sourcesRead = () => (isUnread(PATH) ? loadMaterialSources() : undefined)
@@ -50,30 +43,18 @@ export const maySetSources = () => mayInLab('canEditSampleQty')
 
 const same = (one: unknown, other: unknown) => JSON.stringify(one) === JSON.stringify(other)
 
-/** Replaces the list that `before` was. A refusal is thrown; without a network it waits on the device. */
+/** Replaces the list that `before` was. A refusal is thrown. */
 export async function storeSources(sources: MaterialSource[], before: readonly MaterialSource[]) {
   if (!maySetSources()) throw new Error('Bạn không có quyền sửa nguồn nguyên liệu.')
   const ref = doc(db, PATH)
-  const replace = () =>
-    runTransaction(db, async (transaction) => {
-      const stored = (await transaction.get(ref)).data()?.sources as MaterialSource[] | undefined
-      if (stored && !same(stored, before))
-        throw new Error('Người khác vừa sửa danh sách này. Hãy đóng, mở lại rồi sửa tiếp.')
-      transaction.set(ref, { sources })
-    })
-  let saved = false
-  try {
-    saved = navigator.onLine !== false && (await whenSaved(replace()))
-  } catch (error) {
-    if (!isOffline(error)) throw error
-  }
-  if (!saved) {
-    // Saved over a list that was never read here, it would wipe what others have.
-    if (!fresh) throw new Error('Không có mạng, và danh sách chưa được đọc từ máy chủ.')
-    saved = await whenSaved(setDoc(ref, { sources }))
-  }
+  await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(ref)).data()?.sources as MaterialSource[] | undefined
+    if (stored && !same(stored, before))
+      throw new Error('Người khác vừa sửa danh sách này. Hãy đóng, mở lại rồi sửa tiếp.')
+    transaction.set(ref, { sources })
+  })
   take(sources)
-  showToast(saved ? 'Đã lưu thiết lập nguồn NL!' : 'Đã lưu offline!', saved ? 'success' : 'warning')
+  showToast('Đã lưu thiết lập nguồn NL!')
   redraw()
 }
 

@@ -101,14 +101,13 @@ export async function archiveQtyRule(id: string) {
   if (!(await ask({ title: 'Thu hồi phiên bản này?', text, yes: 'Thu hồi', no: 'Giữ lại', danger: true }))) return
   const { id: archivedBy, name: archivedByName } = signed()
   const marks = { archivedAt: thisMoment().toISOString(), archivedBy, archivedByName }
-  let saved: boolean
   try {
-    saved = await whenSaved(updateDoc(doc(db, QTY_RULES, id), marks))
+    await updateDoc(doc(db, QTY_RULES, id), marks)
   } catch (error) {
     return showToast(`Lỗi thu hồi: ${(error as Error).message}`, 'error')
   }
   ruleList.put(id, marks)
-  showToast(saved ? 'Đã thu hồi phiên bản' : 'Đã lưu offline!', saved ? 'info' : 'warning')
+  showToast('Đã thu hồi phiên bản', 'info')
 }
 
 // ---- what a new one would change
@@ -230,7 +229,7 @@ Số lô đã tạo bị ảnh hưởng: ${affected.length}${
     const { source: materialSource, ...rest } = version
     const record = { ...rest, materialSource, reason, createdAt: thisMoment().toISOString(), createdBy, createdByName }
     const ref = doc(collection(db, QTY_RULES))
-    const saved = await whenSaved(setDoc(ref, record))
+    const saved = await whenSaved(setDoc.later(ref, record))
     ruleList.put(ref.id, record)
     typed.reason = ''
     asked = false

@@ -18,7 +18,6 @@ import { db, doc, setDoc } from '#utils/db'
 import { showDay, thisMoment } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { compareText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { planLoaded } from './sampling-loaded'
 import { loadSamplingSeasons, samplingSeasons, sampTrackingData, seasonList } from './sampling-plan'
 import { _cascadeFactorySeasonChange } from './sampling-repair'
@@ -35,11 +34,9 @@ const edit = (id?: string) => {
 const random = () => Math.random().toString(36).slice(2, 7).padEnd(5, '0')
 const by = () => modules.currentUser?.hoTen || modules.currentUser?.email || null
 
-/** False while it waits for the network. A refusal is thrown, and nothing has changed then. */
 async function store(season: SamplingSeason) {
-  const saved = await whenSaved(setDoc(doc(db, SAMPLING_SEASONS, season.id), season))
+  await setDoc(doc(db, SAMPLING_SEASONS, season.id), season)
   seasonList.put(season.id, season)
-  return saved
 }
 
 async function saveSeasonRecord(dialog: Dialog) {
@@ -51,7 +48,7 @@ async function saveSeasonRecord(dialog: Dialog) {
   if (stored?.startDate !== startDate && !(await stands(dialog, SEASON_HELD, { startDate }, () => 'seasonStartDate')))
     return false
   const before = stored?.factory
-  const saved = await store({
+  await store({
     id: id || `season_${Date.now()}_${random()}`,
     factory,
     startDate,
@@ -63,11 +60,8 @@ async function saveSeasonRecord(dialog: Dialog) {
   form = blank()
   dialog.changed = false
   redraw()
-  if (!saved) showToast('Đã lưu offline!', 'warning')
-  else {
-    showToast(`Đã lưu mùa vụ. Đang cascade recompute cho ${factory}...`)
-    for (const one of new Set([factory, before])) if (one) await _cascadeFactorySeasonChange(one)
-  }
+  showToast(`Đã lưu mùa vụ. Đang cascade recompute cho ${factory}...`)
+  for (const one of new Set([factory, before])) if (one) await _cascadeFactorySeasonChange(one)
   return false
 }
 

@@ -130,20 +130,20 @@ async function deleteSampRecord(id: string) {
 - Chỉ ẩn khỏi bảng theo dõi.
 - Có thể khôi phục qua "Hiển thị đã xóa".`
   if (!(await ask({ title: 'Xóa bản ghi này?', text, yes: 'Ẩn bản ghi', no: 'Giữ lại', danger: true }))) return
-  const { success, waiting, error, deletedAt } = await softDeleteOperational(trackingList.name, id, {
+  const { success, error, deletedAt } = await softDeleteOperational(trackingList.name, id, {
     reason: 'manual delete from tracking table',
   })
-  if (!success && !waiting) return showToast(`Không ẩn được: ${reasonOf(error)}`, 'error')
+  if (!success) return showToast(`Không ẩn được: ${reasonOf(error)}`, 'error')
   trackingList.put(id, { deletedAt })
   showToast('Đã ẩn. Vẫn tính vào phase. Bật "Hiển thị đã xóa" để khôi phục.', 'info')
 }
 
 async function restoreSampRecord(id: string) {
   if (!trackingList.byId(id)) return
-  const { success, waiting, error } = await restoreOperational(trackingList.name, id, {
+  const { success, error } = await restoreOperational(trackingList.name, id, {
     reason: 'manual restore from tracking table',
   })
-  if (!success && !waiting) return showToast(`Không khôi phục được: ${reasonOf(error)}`, 'error')
+  if (!success) return showToast(`Không khôi phục được: ${reasonOf(error)}`, 'error')
   trackingList.put(id, {
     deletedAt: undefined,
     deletedBy: undefined,

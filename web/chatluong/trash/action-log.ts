@@ -41,9 +41,9 @@ export function logWith(target: Target, action: string, name: string, docId: unk
 /** For what is no write of one's own. Never fails and waits for no network: the entry is sent when there is one. */
 export async function logAuditAction(action: string, name: string, docId?: unknown, details?: ActionDetails) {
   const entry = entryOf(action, name, docId, details)
-  setDoc(doc(collection(db, AUDIT_LOG_COLLECTION)), entry).catch((error: Error) =>
-    console.warn('[Audit] Log failed (offline ok):', error.message),
-  )
+  setDoc
+    .later(doc(collection(db, AUDIT_LOG_COLLECTION)), entry)
+    .catch((error: Error) => console.warn('[Audit] Log failed (offline ok):', error.message))
   return entry
 }
 

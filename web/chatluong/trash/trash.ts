@@ -17,7 +17,6 @@ import {
   writeBatch,
 } from '#utils/db'
 import { later, publish } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 import { actor, logWith } from './action-log'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { editsOf } from '#chatluong/sheets/core/edits'
@@ -177,8 +176,6 @@ export interface InPlace {
   /** The server has the change. */
   success: boolean
   error: Error | null
-  /** There is no network: the change lies on this device and will be sent. */
-  waiting?: boolean
 }
 
 /** Changes the record and logs it, both or neither. Never fails: the answer tells. */
@@ -187,9 +184,8 @@ async function mark(action: string, name: string, id: string, fields: object, re
     const batch = writeBatch(db)
     batch.update(doc(db, name, id), fields)
     logWith(batch, action, name, id, { reason })
-    if (await whenSaved(batch.commit())) return { success: true, error: null }
-    const error = Object.assign(new Error('chưa có mạng, sẽ gửi khi có mạng'), { code: 'unavailable' })
-    return { success: false, error, waiting: true }
+    await batch.commit()
+    return { success: true, error: null }
   } catch (error) {
     console.error(`[${action}] ${name}/${id}:`, error)
     return { success: false, error: error as Error }

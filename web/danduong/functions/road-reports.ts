@@ -108,7 +108,7 @@ async function resolve(report: Report) {
   const done = { doneAt: thisMoment().toISOString(), doneBy: user.id, doneByName: userName(user) }
   try {
     const { db, doc, updateDoc } = await import('#danduong/documents')
-    await whenSaved(updateDoc(doc(db, ROAD_REPORTS, report.id), done))
+    await updateDoc(doc(db, ROAD_REPORTS, report.id), done)
     Object.assign(report, done)
     showToast('✓ Đã báo: đường thông')
   } catch (error) {
@@ -132,7 +132,7 @@ async function send(kind: RoadTrouble) {
     by: user.id,
     byName: userName(user),
   }
-  const sent = await whenSaved(setDoc(place, report))
+  const sent = await whenSaved(setDoc.later(place, report))
   reports = [{ ...report, id: place.id }, ...reports]
   draw()
   showToast(sent ? '🚧 Đã báo cho mọi người' : '🚧 Đã lưu trên máy — gửi khi có mạng', 4000)

@@ -80,7 +80,7 @@ export async function share(tracks: Fields[], nobody = 'Ẩn danh'): Promise<boo
       savedByName: userName(user) || nobody,
       createdAt: serverTimestamp(),
     })
-  await batch.commit()
+  await batch.commitLater()
   return true
 }
 export const forgetShared = (lotKey: string, entrance = false) => {

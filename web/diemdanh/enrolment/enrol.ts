@@ -137,7 +137,7 @@ async function save(person: Selected, photos: Photo[]) {
     ...(faceDescriptor && { faceDescriptor }),
   }
   // Whole fields: of an earlier consent nothing stays.
-  const written = setDoc(doc(db, FACES, id), record, { mergeFields: Object.keys(record) })
+  const written = setDoc.later(doc(db, FACES, id), record, { mergeFields: Object.keys(record) })
   if (!(await whenSaved(written))) showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
   return !!faceDescriptor
 }

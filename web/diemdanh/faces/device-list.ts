@@ -11,7 +11,6 @@ import { db, deleteField, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { whenSaved } from '#utils/when-saved'
 import {
   clearFaceStore,
   countFaces,
@@ -178,15 +177,14 @@ export async function confirmDeleteLocalFace(employeeId: string, employeeName: s
     return showToast(`Lỗi xóa khuôn mặt: ${reasonOf(error)}`, 'error')
   }
   try {
-    const deleted = updateDoc(doc(db, FACES, employeeId), {
+    await updateDoc(doc(db, FACES, employeeId), {
       faceDescriptor: deleteField(),
       hasOfflineDescriptor: false,
       status: 'deleted',
       deletedAt: serverTimestamp(),
       deletedBy: me()?.uid ?? '',
     })
-    if (await whenSaved(deleted)) showToast(`Đã xóa "${employeeName}" khỏi tất cả thiết bị`, 'success')
-    else showToast('Đã xóa local; Cloud sẽ xóa khi có mạng', 'warning')
+    showToast(`Đã xóa "${employeeName}" khỏi tất cả thiết bị`, 'success')
   } catch (error) {
     showToast(`Đã xóa local, lỗi xóa Cloud: ${reasonOf(error)}`, 'warning')
   }

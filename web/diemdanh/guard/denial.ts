@@ -24,7 +24,7 @@ export async function saveGpsDenialStatus() {
   const now = serverTimestamp()
   try {
     const status = { ...liveIdentity(), gpsStatus: 'denied', deniedAt: now, updatedAt: now, isSecurity: true }
-    await whenSaved(setDoc(doc(db, GUARD_STATUS, uid), status, { merge: true })) // the event has its own moment
+    await whenSaved(setDoc.later(doc(db, GUARD_STATUS, uid), status, { merge: true })) // the event has its own moment
     await logGpsEvent('denied', 'Bảo vệ từ chối quyền GPS')
   } catch (error) {
     recorded = false
@@ -38,7 +38,9 @@ async function updateGpsStatusToActive() {
   if (!uid || !isSecurityGuard()) return
   const now = serverTimestamp()
   try {
-    await whenSaved(updateDoc(doc(db, GUARD_STATUS, uid), { gpsStatus: 'active', enabledAt: now, updatedAt: now }))
+    await whenSaved(
+      updateDoc.later(doc(db, GUARD_STATUS, uid), { gpsStatus: 'active', enabledAt: now, updatedAt: now }),
+    )
     await logGpsEvent('enabled', 'Bảo vệ đã bật lại GPS')
   } catch (error) {
     console.warn('[gps]', error)

@@ -7,7 +7,6 @@ import { dayOf } from '#utils/dates'
 import { collection, db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
-import { whenSaved } from '#utils/when-saved'
 import { liveIdentity } from './state'
 
 const queue = waiting<GuardEvent>('gpsEventsQueue')
@@ -27,8 +26,7 @@ export async function logGpsEvent(eventType: string, description = '') {
   const place = doc(collection(db, GUARD_EVENTS))
   try {
     if (!navigator.onLine) throw new Error('Không có mạng')
-    const saved = await whenSaved(setDoc(place, { ...event, timestamp: serverTimestamp() }))
-    if (!saved) throw new Error('Máy chủ chưa trả lời') // it would get the time of the network's return
+    await setDoc(place, { ...event, timestamp: serverTimestamp() })
   } catch (error) {
     console.warn('[gps_events]', error)
     await queue.add({ ...event, documentId: place.id } as GuardEvent).catch(console.warn)

@@ -91,7 +91,7 @@ async function forgetRefused(uid: string) {
 
 /** Sends a point with the moment at which it was recorded. */
 const sendKept = ({ syncedFromNativeService: _native, ...point }: WaitingPoint, documentId: string) =>
-  setDoc(doc(db, GUARD_POINTS, documentId), {
+  setDoc.later(doc(db, GUARD_POINTS, documentId), {
     ...point,
     timestamp: new Date(point.timestamp),
     syncedFromOffline: true,
@@ -121,10 +121,10 @@ async function sendNow(point: WaitingPoint, documentId: string, id: number | und
   if (isLate()) return sendLate()
   const status = { ...live, ...noService(), updatedAt: serverTimestamp() }
   await Promise.all([
-    setDoc(doc(db, GUARD_POINTS, documentId), { ...point, timestamp: serverTimestamp() }).then(() =>
-      isLate() ? sendLate() : id === undefined ? undefined : queue.remove({ id }),
-    ),
-    setDoc(doc(db, GUARD_STATUS, point.employeeId), status, { merge: true }),
+    setDoc
+      .later(doc(db, GUARD_POINTS, documentId), { ...point, timestamp: serverTimestamp() })
+      .then(() => (isLate() ? sendLate() : id === undefined ? undefined : queue.remove({ id }))),
+    setDoc.later(doc(db, GUARD_STATUS, point.employeeId), status, { merge: true }),
   ])
 }
 

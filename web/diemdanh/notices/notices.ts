@@ -61,9 +61,9 @@ function markAlertsRead(ids: (string | undefined)[]) {
   if (!uid) return
   for (const id of ids)
     if (id)
-      updateDoc(doc(db, STRANGER_ALERTS, id), { readBy: arrayUnion(uid) }).catch((error) =>
-        console.warn('[alerts]', error),
-      )
+      updateDoc
+        .later(doc(db, STRANGER_ALERTS, id), { readBy: arrayUnion(uid) })
+        .catch((error) => console.warn('[alerts]', error))
 }
 function dismiss(ids: (string | undefined)[]) {
   dismissed = [...new Set([...ids.flatMap((id) => id ?? []), ...dismissed])].slice(0, MOST_DISMISSED)

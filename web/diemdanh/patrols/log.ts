@@ -92,7 +92,7 @@ export function sendStrangerAlert({ id, patrol }: SavedPatrol): Promise<boolean>
     id,
     () => alert,
     'reportedBy',
-    (place, made) => setDoc(place, made()),
+    (place, made) => setDoc.later(place, made()),
   )
   const sending = whenSaved(later)
   told.set(id, sending)

@@ -15,7 +15,6 @@ import type { Patrol } from '#records/patrols'
 import { instantOf, timeOf, today } from '#utils/dates'
 import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 import { type KeptPatrol, placeText } from './core/patrol'
 
 export const patrolQueue = waiting<KeptPatrol>('patrolQueue')
@@ -82,8 +81,10 @@ async function deletePatrol({ id, key, syncStatus }: Pick<Row, 'id' | 'key' | 's
       await patrolQueue.remove({ id: key })
       await updateOfflineBadge()
       showToast('✅ Đã xóa lượt kiểm tra offline', 'success')
-    } else if (await whenSaved(deleteDoc(doc(db, PATROLS, id)))) showToast('✅ Đã xóa lượt kiểm tra', 'success')
-    else showToast('Lượt kiểm tra sẽ được xóa khi có mạng.', 'warning')
+    } else {
+      await deleteDoc(doc(db, PATROLS, id))
+      showToast('✅ Đã xóa lượt kiểm tra', 'success')
+    }
     list.rows = list.rows.filter((row) => row.id !== id)
     redraw()
   } catch (error) {

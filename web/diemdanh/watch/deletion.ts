@@ -171,7 +171,7 @@ export async function deleteGpsHistoryToday() {
 async function writeLog({ id, from, to }: Choice, name: string, counts: Record<string, number>) {
   const { uid = '', displayName, name: own, email } = me() ?? {}
   try {
-    await addDoc(collection(db, DELETION_LOG), {
+    await addDoc.later(collection(db, DELETION_LOG), {
       app: 'diemdanh',
       action: 'gps_history_delete',
       targetEmployeeId: id || 'ALL',

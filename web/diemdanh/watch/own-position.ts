@@ -52,7 +52,7 @@ export async function updateMyGpsLocation(place = ownPlace()) {
     batch.set(doc(collection(db, GUARD_POINTS)), { ...point, device: navigator.userAgent.slice(0, 100) })
     batch.set(doc(collection(db, OWN_POINTS)), { ...point, date: today() })
     last = { place, at: Date.now() }
-    await batch.commit()
+    await batch.commitLater()
   } catch (error) {
     console.error('[gps]', error)
     last = undefined

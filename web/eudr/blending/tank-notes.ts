@@ -11,7 +11,6 @@ import { showDayTime, thisMoment } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
 import { may, mayWrite } from './blending-rights'
 import { store } from './tank-store'
 
@@ -55,7 +54,7 @@ export const notes = {
     })
   },
 
-  /** True once the note is stored, or kept on the device until the network is back. */
+  /** True once the note is stored, nothing waits. */
   async saveNote(id: string): Promise<boolean> {
     const tank = store.getById(id)
     if (!tank || !may('edit', tank)) return false
@@ -67,16 +66,14 @@ export const notes = {
       noteBy: user?.id ?? null,
       noteByName: user?.hoTen || user?.name || '',
     } satisfies Partial<Tank>
-    let sent: boolean
     try {
-      sent = await whenSaved(FirestoreService.updateDoc(BLENDING, id, fields))
+      await FirestoreService.updateDoc(BLENDING, id, fields)
     } catch (error) {
       notify(`Lỗi lưu ghi chú: ${(error as Error).message}`, 'error')
       return false
     }
     Object.assign(store.getById(id) ?? tank, fields)
-    const done = fields.note ? 'Đã lưu ghi chú' : 'Đã xóa ghi chú'
-    notify(sent ? done : `${done} trên máy này; sẽ gửi khi có mạng`, sent ? 'success' : 'info')
+    notify(fields.note ? 'Đã lưu ghi chú' : 'Đã xóa ghi chú', 'success')
     redraw()
     return true
   },

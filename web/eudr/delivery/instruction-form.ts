@@ -41,7 +41,6 @@ import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey, compareText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { reasonOf } from '#utils/reason'
 import { availableByProduct, book, factoryOf } from './instruction-store'
 
@@ -394,22 +393,14 @@ Vẫn lưu?`
     'diCode' in fields && book.rows.find((one) => one.id !== mine.id && codeKey(one.diCode) === codeKey(diCode))
   const doubt = twin ? [`Đã có chỉ thị ${twin.diCode} của hợp đồng ${twin.orderCode ?? ''}`] : []
   if (!(await askOnce(doubt, dialog))) return false
-  let sent: boolean
   try {
-    sent = await whenSaved(
-      mine.stored
-        ? FirestoreService.updateDoc(INSTRUCTIONS, mine.id, fields)
-        : FirestoreService.createDoc(INSTRUCTIONS, fields, mine.id),
-    )
+    if (mine.stored) await FirestoreService.updateDoc(INSTRUCTIONS, mine.id, fields)
+    else await FirestoreService.createDoc(INSTRUCTIONS, fields, mine.id)
   } catch (error) {
     return stop(`Lỗi lưu: ${reasonOf(error)}`)
   }
-  showToast(
-    sent ? 'Đã lưu chỉ thị giao hàng!' : 'Đã lưu chỉ thị trên máy này; sẽ gửi khi có mạng',
-    sent ? 'success' : 'info',
-  )
-  if (sent) await book.refresh()
-  else book.put(mine.id, fields)
+  showToast('Đã lưu chỉ thị giao hàng!')
+  await book.refresh()
 }
 
 export const deliveryForm = {

@@ -23,7 +23,6 @@ import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/settled-now'
-import { whenSaved } from '#utils/when-saved'
 import { book, channelOf, factoryOf } from './instruction-store'
 import { deliveryForm } from './instruction-form'
 
@@ -54,9 +53,9 @@ export async function removeDelivery(id: string) {
     const settled = await settledNow(instructionSettled, instruction)
     if (settled) return showToast(`Không xóa được: ${settled.by}.`, 'warning')
     if (!(await showConfirm('Xóa chỉ thị giao hàng này?'))) return
-    const sent = await whenSaved(FirestoreService.deleteDoc(INSTRUCTIONS, id))
-    showToast(sent ? 'Đã xóa!' : 'Sẽ xóa khi có mạng', sent ? 'success' : 'info')
-    if (sent) await book.refresh()
+    await FirestoreService.deleteDoc(INSTRUCTIONS, id)
+    showToast('Đã xóa!')
+    await book.refresh()
   } catch (error) {
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }

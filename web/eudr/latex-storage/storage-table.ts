@@ -16,7 +16,6 @@ import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { latexForm } from './storage-form'
 import { factoryNow, isMirrored, storageTanks, tankStore } from './storage-store'
 
@@ -27,9 +26,9 @@ const guarded = (action: string) => EudrAccess.guard(`lots:${action}`, factoryNo
 async function changeTank(question: string, run: () => Promise<unknown>, said: string) {
   if (!(await showConfirm(question))) return
   try {
-    const sent = await whenSaved(run())
-    if (sent) await book.refresh()
-    showToast(sent ? said : `${said} trên máy này; sẽ gửi khi có mạng`, sent ? 'success' : 'info')
+    await run()
+    await book.refresh()
+    showToast(said)
   } catch (error) {
     showToast(`Lỗi: ${(error as Error).message}`, 'error')
   }

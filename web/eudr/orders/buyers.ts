@@ -9,7 +9,6 @@ import { EudrAccess } from '#eudr/access'
 import { FirestoreService } from '#utils/firestore-service'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 import { areBuyersRead, buyers, loadBuyers } from './contract-store'
 
 export const mayKeepBuyers = () => !modules.__RO_ACTIVE__ && EudrAccess.canAt('orders:edit')
@@ -30,15 +29,9 @@ const form = ModalForm.create<Buyer>('buyer', {
     )
     if (modules.eudrIsPartner) data.tollPartnerId = modules.eudrPartnerId
     else if (!id) data.tollPartnerId = ''
-    const sent = await whenSaved(
-      id
-        ? FirestoreService.updateDoc(BUYERS, id, changes(data, { ...shown }))
-        : FirestoreService.createDoc(BUYERS, data),
-    )
-    showToast(
-      sent ? 'Đã lưu khách hàng!' : 'Đã lưu khách hàng trên máy này; sẽ gửi khi có mạng',
-      sent ? 'success' : 'info',
-    )
+    if (id) await FirestoreService.updateDoc(BUYERS, id, changes(data, { ...shown }))
+    else await FirestoreService.createDoc(BUYERS, data)
+    showToast('Đã lưu khách hàng!')
     await loadBuyers(true).catch(console.warn)
   },
 })
@@ -46,8 +39,8 @@ const form = ModalForm.create<Buyer>('buyer', {
 async function removeBuyer(id: string) {
   if (!mayKeepBuyers() || !(await showConfirm('Xóa khách hàng này khỏi danh mục?'))) return
   try {
-    const sent = await whenSaved(FirestoreService.deleteDoc(BUYERS, id))
-    showToast(sent ? 'Đã xóa!' : 'Sẽ xóa khi có mạng', sent ? 'success' : 'info')
+    await FirestoreService.deleteDoc(BUYERS, id)
+    showToast('Đã xóa!')
     await loadBuyers(true)
   } catch (error) {
     showToast(`Lỗi xóa: ${(error as Error).message}`, 'error')

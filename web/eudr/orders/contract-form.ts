@@ -39,7 +39,6 @@ import { tellOfOthers } from '#utils/met-fields'
 import { modules } from '#utils/modules'
 import { codeKey, compareText } from '#utils/text'
 import { bounds, stands } from '#components/stands'
-import { whenSaved } from '#utils/when-saved'
 import { ddsOf, statementLabel } from './contract-lock'
 import { book, buyers, upsertBuyer } from './contract-store'
 
@@ -353,16 +352,12 @@ async function save(dialog: Dialog) {
   const { documents: _together, baleTypeName: _follows, ...typed } = fields
   const now = book.byId(stored?.id)
   if (stored && now) tellOfOthers(stored, typed, now, ([name = '']) => wordFor(name, { holds: ORDER_HELD, idOf }))
-  const sent = await whenSaved(
-    stored
-      ? FirestoreService.updateDoc(ORDERS, stored.id, fields)
-      : FirestoreService.createDoc(ORDERS, fields, mine.id),
-  )
-  showToast(sent ? 'Đã lưu hợp đồng!' : 'Đã lưu hợp đồng trên máy này; sẽ gửi khi có mạng', sent ? 'success' : 'info')
+  if (stored) await FirestoreService.updateDoc(ORDERS, stored.id, fields)
+  else await FirestoreService.createDoc(ORDERS, fields, mine.id)
+  showToast('Đã lưu hợp đồng!')
   if (!locked)
     void upsertBuyer(String(data.buyerName ?? ''), String(data.buyerCountry ?? ''), String(data.buyerEori ?? ''))
-  if (sent) await book.refresh()
-  else book.put(mine.id, fields)
+  await book.refresh()
 }
 
 export const orderForm = {

@@ -18,7 +18,6 @@ import { db, doc, setDoc } from '#utils/db'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
-import { whenSaved } from '#utils/when-saved'
 
 export const mayCorrect = () => EudrAccess.isAdmin() && mayEdit()
 
@@ -107,7 +106,7 @@ async function save() {
     updatedAt: thisMoment().toISOString(),
     updatedBy: modules.currentUser?.name || modules.currentUser?.username || '',
   } satisfies PlotOverride
-  const arrived = await whenSaved(setDoc(doc(db, PLOT_OVERRIDES, key), fields, { merge: true }))
+  await setDoc(doc(db, PLOT_OVERRIDES, key), fields, { merge: true })
   const before = overrides[key]
   void EudrAudit.log(before ? 'update' : 'create', PLOT_OVERRIDES, key, before ?? null, fields)
   overrides[key] = { ...before, ...fields }
@@ -116,6 +115,6 @@ async function save() {
   if (tollPartnerId) EudrPlots.clearTollCache(tollPartnerId)
   changed('plots')
   redraw()
-  showToast(`Đã lưu sửa lô ${code || plot.name}${arrived ? '' : ' — sẽ gửi lên khi có mạng'}`)
+  showToast(`Đã lưu sửa lô ${code || plot.name}`)
   return true
 }

@@ -238,11 +238,10 @@ export const EudrPlots = {
     try {
       const map = file instanceof Blob ? readMapFile(await file.text()) : file
       notify(`Đang tải lên ${map.features.length} lô…`, 'info')
-      const arrived = await saveGardenMap(map)
+      await saveGardenMap(map)
       await ensureLoaded(true)
       redraw()
-      if (arrived) notify(`✅ Đã tải lên bản đồ vườn: ${map.features.length} lô`, 'success')
-      else notify('Bản đồ đã lưu trên máy này, sẽ được gửi lên khi có mạng.', 'warning')
+      notify(`✅ Đã tải lên bản đồ vườn: ${map.features.length} lô`, 'success')
     } catch (error) {
       notify(`Lỗi tải bản đồ: ${(error as Error).message}`, 'error')
     }

@@ -11,7 +11,6 @@ import { EudrToll } from './toll'
 import { EudrTollDelivery, refresh } from './toll-delivery'
 import { FirestoreService } from '#utils/firestore-service'
 import { changes } from '#utils/merged-members'
-import { whenSaved } from '#utils/when-saved'
 import { chips, chosenPartner, heads, mayEdit, onlyRow, rowButton, saving } from './toll-parts'
 
 export function openPoints() {
@@ -169,16 +168,14 @@ function openPointForm(id?: string) {
           }
           const shown = (document.getElementById('point-active') as HTMLInputElement).checked
           const data = { code, name, location, note, active: shown }
-          const write = point
+          await (point
             ? FirestoreService.updateDoc(TOLL_POINTS, point.id, {
                 ...changes(data, { ...point, active: point.active !== false }),
                 ...changedPhases(phases, point),
               })
-            : FirestoreService.createDoc(TOLL_POINTS, { tollPartnerId: partner, ...data, phases })
-          const arrived = await whenSaved(write)
+            : FirestoreService.createDoc(TOLL_POINTS, { tollPartnerId: partner, ...data, phases }))
           await refresh(partner)
-          if (arrived) showToast('Đã lưu điểm tiếp nhận')
-          else showToast('Chưa có mạng: điểm tiếp nhận được giữ trên máy và gửi sau.', 'warning')
+          showToast('Đã lưu điểm tiếp nhận')
         }),
     },
   })

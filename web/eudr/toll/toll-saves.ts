@@ -22,6 +22,7 @@ import {
 } from '#eudr/toll/core/toll-flow'
 import { EudrTollDelivery, receipts, refresh, saveBy } from './toll-delivery'
 import { newCode } from '#utils/codes'
+import { setDoc } from '#utils/db'
 import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -79,7 +80,9 @@ export async function saveReceipt(
   shown?: TollReceipt,
 ): Promise<boolean> {
   if (!id) {
-    const arrived = await whenSaved(FirestoreService.createDoc(TOLL_RECEIPTS, { tollPartnerId: partner, ...fields }))
+    const arrived = await whenSaved(
+      FirestoreService.createDoc(TOLL_RECEIPTS, { tollPartnerId: partner, ...fields }, undefined, setDoc.later),
+    )
     await refresh(partner)
     return arrived
   }

@@ -3,7 +3,7 @@ import { noteStep } from '#iso/documents/history'
 import { getDeptName, getDocLevel } from '#iso/names'
 import { allDocs, allFolders, hasIsoRole, loaded, me, readOnly } from '#iso/page'
 import { ISO_DOCUMENTS, ISO_FOLDERS, type IsoDocument, type IsoFolder } from '#records/iso-documents'
-import { collection, db, deleteNow, doc, serverTimestamp, setDoc, updateNow, writeBatch } from '#utils/db'
+import { collection, db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import {
   type Branch,
@@ -78,7 +78,7 @@ export async function nameFolder(folder: IsoFolder, typed: string) {
   const around = foldersIn(allFolders, branch)
   const problem = nameProblem(around, parentOf(around, folder), name, folder.id)
   if (problem) refuse(problem)
-  await updateNow(doc(db, ISO_FOLDERS, folder.id), { name, updatedAt: serverTimestamp() })
+  await updateDoc(doc(db, ISO_FOLDERS, folder.id), { name, updatedAt: serverTimestamp() })
 }
 
 /** What still lies in it, also drafts that the tree does not show; '' for an empty one. */
@@ -93,7 +93,7 @@ export async function deleteFolder(folder: IsoFolder) {
   if (!mayArrangeBranch(folder.deptKey)) refuse('Không có quyền xoá thư mục này')
   const content = contentOf(folder)
   if (content) refuse(`Thư mục còn ${content} — chuyển hết ra ngoài trước khi xoá`)
-  await deleteNow(doc(db, ISO_FOLDERS, folder.id))
+  await deleteDoc(doc(db, ISO_FOLDERS, folder.id))
 }
 
 /** `to`: '' for the top of the branch. */
@@ -106,7 +106,7 @@ export async function moveFolder(folder: IsoFolder, to: string) {
     refuse('Không chuyển thư mục vào chính nó hoặc thư mục con của nó')
   if (nameProblem(foldersIn(allFolders, branch), to, folder.name, folder.id))
     refuse(`Nơi đến đã có thư mục cùng tên "${folder.name}" — đổi tên trước`)
-  await updateNow(doc(db, ISO_FOLDERS, folder.id), { parentId: to, updatedAt: serverTimestamp() })
+  await updateDoc(doc(db, ISO_FOLDERS, folder.id), { parentId: to, updatedAt: serverTimestamp() })
 }
 
 export async function fileDocument(document: IsoDocument, to: string) {

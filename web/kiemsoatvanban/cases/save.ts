@@ -45,7 +45,7 @@ export async function saveAnalysis() {
   const { currentAnalysis: aiAnalysis, analysedDocument } = page
   if (!me() || !aiAnalysis || readOnly()) return
   const { fileName, text } = analysedDocument
-  const write = addDoc(collection(db, DOCUMENT_ANALYSES), {
+  const write = addDoc.later(collection(db, DOCUMENT_ANALYSES), {
     fileName: fileName || 'unknown',
     fileType: fileName.split('.').pop(),
     extractedText: text.slice(0, TEXT_KEPT),

@@ -67,10 +67,14 @@ async function send<Data>(
     }
 }
 
-async function written(context: string, begin: () => [write: Promise<unknown>, id?: string]): Promise<WriteResult> {
+async function written(
+  context: string,
+  begin: () => [write: Promise<unknown>, id?: string],
+  mayWait = false,
+): Promise<WriteResult> {
   try {
     const [write, id] = begin()
-    const arrived = await whenSaved(write)
+    const arrived = mayWait ? await whenSaved(write) : await write.then(() => true)
     return { success: true, ...(id && { id }), ...(!arrived && { offline: true }) }
   } catch (error) {
     ErrorHandler.logError(error, context)
@@ -119,12 +123,16 @@ export const API = {
 
   /** A document that has this id already is replaced. */
   createDoc: (collection: string, data: object, id?: string) =>
-    written(`API.createDoc:${collection}`, () => {
-      const { db, doc, collection: all, serverTimestamp, setDoc } = opened()
-      const ref = id ? doc(db, collection, id) : doc(all(db, collection))
-      const at = serverTimestamp()
-      return [setDoc(ref, { ...clean(data), createdAt: at, updatedAt: at }), ref.id]
-    }),
+    written(
+      `API.createDoc:${collection}`,
+      () => {
+        const { db, doc, collection: all, serverTimestamp, setDoc } = opened()
+        const ref = id ? doc(db, collection, id) : doc(all(db, collection))
+        const at = serverTimestamp()
+        return [setDoc.later(ref, { ...clean(data), createdAt: at, updatedAt: at }), ref.id]
+      },
+      true,
+    ),
 
   updateDoc: (collection: string, id: string, data: object) =>
     written(`API.updateDoc:${collection}/${id}`, () => {

@@ -181,7 +181,7 @@ async function trackAppUsage(app: string) {
     const { addDoc, collection, db, serverTimestamp } = client
     const username = Auth.userProfile?.username ?? ''
     const visit = { userId, username, app, timestamp: serverTimestamp(), device: Auth.getDeviceInfo() }
-    await addDoc(collection(db, VISITS), visit)
+    await addDoc.later(collection(db, VISITS), visit)
   } catch (error) {
     console.warn('[App] user_visits', error)
   }

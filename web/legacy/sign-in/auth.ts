@@ -157,7 +157,10 @@ async function updateLastLogin() {
   try {
     const { db, doc, serverTimestamp, updateDoc } = backEnd()!
     const ref = doc(db, PERSONNEL, currentUser.uid)
-    await whenSaved(updateDoc(ref, { lastLogin: serverTimestamp(), lastLoginDevice: getDeviceInfo() }), LONGEST_WAIT)
+    await whenSaved(
+      updateDoc.later(ref, { lastLogin: serverTimestamp(), lastLoginDevice: getDeviceInfo() }),
+      LONGEST_WAIT,
+    )
   } catch (error) {
     console.warn('[Auth] lastLogin', error)
   }

@@ -184,7 +184,7 @@ export async function logAudit(
   const { id = '', email = '' } = modules.currentUser ?? {}
   const entry = { action, actor: { userId: id, email, name: myName() }, appId, target, changes, ip: 'admin-v2' }
   try {
-    await addDoc(collection(db, PERMISSION_LOG), { ...entry, timestamp: serverTimestamp() } satisfies object)
+    await addDoc.later(collection(db, PERMISSION_LOG), { ...entry, timestamp: serverTimestamp() } satisfies object)
   } catch (error) {
     console.warn('[rights] log', error)
   }

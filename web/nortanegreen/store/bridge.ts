@@ -72,7 +72,8 @@ export function taoCauNoiCompat(firestore: Firestore) {
         add(transaction, cung)
         return true
       }),
-    ghiDoc: (path: string, id: string, fields: object) => setDoc(at(path, id), fields),
+    /** For what is the person's own. */
+    ghiDoc: (path: string, id: string, fields: object) => setDoc.later(at(path, id), fields),
     capNhatDoc(path: string, id: string, fields: Record<string, unknown>, cung?: Cung) {
       const batch = writeBatch(firestore).update(at(path, id), fields as object)
       add(batch, cung)

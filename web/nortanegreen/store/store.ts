@@ -141,11 +141,11 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
   }
 
   /** Until the listener has brought what was written: screens compute right after a write. */
-  const arrived = (table: string, id: number | string, changes: [string, unknown][] = []) =>
+  const arrived = (table: string, id: number | string, changes: [string, unknown][] | 'gone' = []) =>
     new Promise<void>((done) => {
       const check = () => {
         const row = open && find(table, id) // the first enterprise is made before any period is open
-        const there = row && changes.every(([name, value]) => same(row[name], value))
+        const there = changes === 'gone' ? !row : row && changes.every(([name, value]) => same(row[name], value))
         if (theoDoi && open?.lists.has(table) && !there) return
         arrivals.delete(check)
         clearTimeout(timer)
@@ -286,11 +286,11 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       if (extras.daThay) {
         const xung_dot = await bridge.capNhatNeu(pathOf(table), String(id), after, extras.daThay, log)
         if (xung_dot) return { da_doi: 0, truoc, sau: truoc, xung_dot }
-        await arrived(table, id, changes)
       } else
         await bridge.capNhatDoc(pathOf(table), String(id), after, log).catch((error: unknown) => {
           throw (error as { code?: string }).code === 'not-found' ? missing(table, id) : error
         })
+      await arrived(table, id, changes)
       return { da_doi: 1, truoc, sau: { ...truoc, ...after } }
     },
 
@@ -301,6 +301,7 @@ export function taoKhoFirestore(bridge: Bridge, { nguoi = () => 'web', theoDoi =
       const { ghi_chu } = extras
       const log = entryOf({ bang: table, id, hanh_dong: 'XOA', truoc, ghi_chu }, extras)
       await bridge.xoaDoc(pathOf(table), String(id), log)
+      await arrived(table, id, 'gone')
       return 1
     },
 

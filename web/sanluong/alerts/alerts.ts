@@ -23,7 +23,6 @@ import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
 import { isWaiting, type Picture } from '#utils/outbox'
-import { whenSaved } from '#utils/when-saved'
 import { alertEntry, forgetRouting, optional, type Report } from './alert-entry'
 import { AUTO_KINDS, isLate, kindOf, KINDS, mayTake, STATUSES, type Step } from './core/alert-rules'
 import { _myDois, _myTos } from '#sanluong/rights'
@@ -304,7 +303,7 @@ export const SanluongAlerts = {
     const batch = writeBatch(db)
     batch.set(doc(entries(id)), comment)
     batch.update(alertRef(id), { updatedAt: serverTimestamp() })
-    await whenSaved(batch.commit())
+    await batch.commit()
     return comment
   },
   /** Fails where they cannot be read. */

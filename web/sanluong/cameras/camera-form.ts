@@ -12,7 +12,6 @@ import type { Point } from '#utils/geo'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import {
   cameraOf,
   cameras,
@@ -272,30 +271,23 @@ async function save(mine: Form) {
   }
   const ref = mine.id ? doc(db, CAMERAS, mine.id) : doc(collection(db, CAMERAS))
   const changes = changesOf(mine, record)
-  let arrived: boolean
   try {
-    arrived = await whenSaved(
-      mine.id
-        ? updateDoc(ref, changes)
-        : setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy }),
-    )
+    if (mine.id) await updateDoc(ref, changes)
+    else await setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy })
   } catch (error) {
     tellFailure(error)
     return false
   }
-  const done = mine.id ? `Đã lưu camera ${name}` : `Đã đặt camera ${name} lên bản đồ`
-  if (arrived) notify(done, 'success')
-  else notify(`${done} (lưu trên máy, sẽ gửi khi có mạng)`, 'info')
+  notify(mine.id ? `Đã lưu camera ${name}` : `Đã đặt camera ${name} lên bản đồ`, 'success')
   const known = cameraOf(ref.id)
   if (known) Object.assign(known, changes)
   else cameras.push({ ...record, id: ref.id })
   cameras.sort(byText((camera) => camera.ten))
-  void reload(arrived)
+  void reload()
 }
 
-/** What is still on its way is missing at the server. */
-export async function reload(arrived: boolean) {
-  if (arrived) await load(true)
+export async function reload() {
+  await load(true)
   changed('cameras', 'placed')
 }
 
@@ -310,9 +302,9 @@ export async function xoa(id: string) {
     if (at >= 0) cameras.splice(at, 1)
   }
   try {
-    const arrived = await whenSaved(deleteDoc(doc(db, CAMERAS, id)))
+    await deleteDoc(doc(db, CAMERAS, id))
     drop()
-    if (arrived) await load(true)
+    await load(true)
     drop() // a copy that was read in this very moment may still hold it
     changed('cameras', 'removed')
     notify(`Đã xoá camera ${camera.ten}`, 'success')

@@ -11,7 +11,6 @@ import { docToaDo, type Note, pairOf, QUIET, UNREADABLE } from '#sanluong/recept
 import { collection, db, doc, writeBatch } from '#utils/db'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { reasonOf } from '#utils/reason'
 import { reload } from './camera-form'
 import { cameras, load, loadDevices, lotAt, mayEdit, positionNow, rough, stamps, tellFailure } from './camera-store'
@@ -160,9 +159,8 @@ async function save({ rows }: Table) {
       added.push({ ...record, id: ref.id })
     }
   for (const { placed } of gone) batch.delete(doc(all, placed!.id))
-  let arrived: boolean
   try {
-    arrived = await whenSaved(batch.commit())
+    await batch.commit()
   } catch (error) {
     tellFailure(error)
     return false
@@ -178,9 +176,8 @@ async function save({ rows }: Table) {
     gone.length && `gỡ ${gone.length}`,
   ]
   const text = `Đã lưu: ${parts.filter(Boolean).join(', ')} camera`
-  if (arrived) notify(text, 'success')
-  else notify(`${text} (trên máy, sẽ gửi khi có mạng)`, 'info')
-  void reload(arrived)
+  notify(text, 'success')
+  void reload()
 }
 
 // ---- the dialog

@@ -7,7 +7,6 @@ import { isDay, showDay, thisMoment, today } from '#utils/dates'
 import { readGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { whenSaved } from '#utils/when-saved'
 import {
   changes,
   check,
@@ -122,7 +121,7 @@ export const SanluongCondition = {
     return id
   },
   async remove(code: string, asOf: string) {
-    await whenSaved(deleteDoc(doc(db, CONDITIONS, idOf(code, asOf))))
+    await deleteDoc(doc(db, CONDITIONS, idOf(code, asOf)))
     kept.forget(_loKeyOf(code))
     changed('lotRecords')
   },

@@ -216,7 +216,7 @@ async function luuNhap(): Promise<boolean> {
         : `Nhận phân về đội ${doi} ${showDay(ngay)}`,
     thayDoi: [{ k: 'bao', tu: '', den: kilosText(receipt.kg) }],
   })
-  if (!(await whenSaved(batch.commit()))) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
+  if (!(await whenSaved(batch.commitLater()))) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
   year.receipts.push({ ...receipt, id: place.id })
   redraw()
   return true

@@ -44,7 +44,7 @@ export const SanluongLoDocs = {
     }
     const at = doc(collection(db, LOT_DOCUMENTS))
     try {
-      await whenSaved(setDoc(at, record))
+      await whenSaved(setDoc.later(at, record))
     } catch (error) {
       await removeFile(attachment.duong) // no record would ever lead to it
       throw error
@@ -54,9 +54,9 @@ export const SanluongLoDocs = {
   },
   /** The record goes first: a file without one harms nobody. */
   async remove({ id, duong, loKey }: StoredDocument) {
-    const sent = await whenSaved(deleteDoc(doc(db, LOT_DOCUMENTS, id)))
+    await deleteDoc(doc(db, LOT_DOCUMENTS, id))
     kept.forget(loKey)
-    if (sent) await removeFile(duong)
+    await removeFile(duong)
   },
 }
 

@@ -15,7 +15,6 @@ import { resultOf } from '#sanluong/visits/core/results'
 import { showDay, thisMoment } from '#utils/dates'
 import { deleteDoc, doc } from '#utils/db'
 import { showNumber } from '#utils/numbers'
-import { whenSaved } from '#utils/when-saved'
 import { VERDICTS, words } from './core/fertiliser-form'
 import { doPhu } from './core/reconciliation'
 import { isOpen, sua, xoaForm } from './fertiliser-form'
@@ -31,7 +30,7 @@ export async function xoa(id: string): Promise<void> {
   if (!mayChange(one)) return showAlert('Chỉ người lập hoặc admin mới xoá được.')
   if (!(await showConfirm(`Xoá biên bản giám sát lô ${one.loCode} ngày ${showDay(one.ngay)}?`))) return
   try {
-    await whenSaved(deleteDoc(doc(host.db, VISITS, id)))
+    await deleteDoc(doc(host.db, VISITS, id))
   } catch (error) {
     return showAlert(`Lỗi xoá: ${reasonOf(error)}`)
   }

@@ -15,7 +15,6 @@ import { deleteDoc, doc } from '#utils/db'
 import { mergedMembers } from '#utils/merged-members'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 import { _loai, beyondMonth, isAmount, kiem, moTa, tinh } from './core/work-kinds'
 import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
@@ -238,7 +237,7 @@ export async function xoa(id: string): Promise<void> {
   const name = _loai(one.loaiNV).n.toLowerCase()
   if (!(await showConfirm(`Xoá biên bản ${name} lô ${one.loCode} ngày ${showDay(one.ngay)}?`))) return
   try {
-    await whenSaved(deleteDoc(doc(host.db, VISITS, id)))
+    await deleteDoc(doc(host.db, VISITS, id))
   } catch (error) {
     return showAlert(`Lỗi xoá: ${reasonOf(error)}`)
   }

@@ -14,7 +14,6 @@ import { thisMoment } from '#utils/dates'
 import { db, doc, setDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
 import { prefixOf, unitFault } from './core/unit-rules'
 
 /** `field`: where it was typed; it shows the stored letters again when they stay. */
@@ -38,7 +37,7 @@ export async function savePrefix(id: string, typed: string, field?: HTMLInputEle
     return
   }
   try {
-    await whenSaved(setDoc(doc(db, COL.doi, id), change, { merge: true }))
+    await setDoc(doc(db, COL.doi, id), change, { merge: true })
   } catch (error) {
     return notify(`Lỗi lưu tiền tố: ${reasonOf(error)}`, 'error')
   }

@@ -33,7 +33,6 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { byText, isDocumentId } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 
 type Kind = NonNullable<Unit['loai_donvi']>
 
@@ -62,8 +61,7 @@ const NAMES: Record<string, string> = {
 async function store(collection: string, id: string, record: object, stamps: object) {
   const place = doc(db, collection, id)
   if (shown) return updateAfterOthers(place, { shown, sent: record, stamps, label: ([name]) => NAMES[name!]! })
-  const arrived = await whenSaved(setDoc(place, { ...record, ...stamps }, { merge: true }))
-  if (!arrived) notify('Đã lưu tạm trên máy này, sẽ gửi lên khi có mạng.', 'info')
+  await setDoc(place, { ...record, ...stamps }, { merge: true })
 }
 
 const problemOfCode = (code: string) =>

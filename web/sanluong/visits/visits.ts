@@ -10,7 +10,6 @@ import { photoPath, shrinkPicture, takePosition, uploadPhoto } from '#utils/evid
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import type { Picture } from '#utils/outbox'
-import { whenSaved } from '#utils/when-saved'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { keptByLot } from '#sanluong/kept-by-lot'
 import type { Row } from '#sanluong/page'
@@ -112,7 +111,7 @@ export const SanluongMonitoring = {
   loaded: (code: string) => kept.loaded(_loKeyOf(code)),
   create: async (entries: VisitEntries) => (await storeVisit(entries)).id,
   async remove(id: string, code?: string) {
-    await whenSaved(deleteDoc(doc(db, VISITS, id)))
+    await deleteDoc(doc(db, VISITS, id))
     if (code) kept.forget(_loKeyOf(code))
     changed('lotRecords')
   },

@@ -6,7 +6,7 @@ import type { Worker } from '#records/workers'
 import { loadPc, readNow } from '#sanluong/catalogs'
 import { PCS, refill, type Row, unread, WORKERS } from '#sanluong/page'
 import { _isMasterAdmin, guardEdit, mayWrite } from '#sanluong/rights'
-import { db, deleteNow, doc, updateNow } from '#utils/db'
+import { db, deleteDoc, doc, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { redraw } from '#components/screens'
 import { thisMoment } from '#utils/dates'
@@ -60,7 +60,7 @@ const me = () => modules.currentUser?.id ?? ''
 async function archiveWorker(worker: Row<Worker>, archiveReason: string) {
   const change = { la_archived: true, archivedAt: thisMoment().toISOString(), archivedBy: me(), archiveReason }
   try {
-    await updateNow(doc(db, COL.workers, worker.id), change)
+    await updateDoc(doc(db, COL.workers, worker.id), change)
   } catch (error) {
     return showAlert(`Lỗi lưu trữ: ${reasonOf(error)}`)
   }
@@ -83,7 +83,7 @@ export async function restoreWorker(id: string) {
     restoredBy: me(),
   }
   try {
-    await updateNow(doc(db, COL.workers, worker.id), change)
+    await updateDoc(doc(db, COL.workers, worker.id), change)
   } catch (error) {
     return showAlert(`Lỗi khôi phục: ${reasonOf(error)}`)
   }
@@ -115,7 +115,7 @@ export async function purgeWorker(id: string) {
   if (!(await ask({ title, text: `${warning}\n\nKHÔNG HOÀN TÁC.`.trim(), ...sure }))) return
   if (weighed && !(await ask({ title: 'Xác nhận lần 2: CN còn sản lượng, vẫn xóa vĩnh viễn?', ...sure }))) return
   try {
-    await deleteNow(doc(db, COL.workers, worker.id))
+    await deleteDoc(doc(db, COL.workers, worker.id))
   } catch (error) {
     return showAlert(`Lỗi xóa: ${reasonOf(error)}`)
   }

@@ -14,7 +14,7 @@ import { refill, type Row, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { handOverFault } from '#sanluong/panels/core/hand-over-day'
 import { dayOf, showDay, thisMoment, today } from '#utils/dates'
-import { db, doc, getDocFromServer, updateNow } from '#utils/db'
+import { db, doc, getDocFromServer, updateDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { unitOptions } from './add-worker'
 import { _canManageWorkerDoi } from './hr-access'
@@ -105,7 +105,7 @@ async function saveWorker(dialog: Dialog, opened: Row<Worker>, form: Form) {
   try {
     if (!isToOtherUnit && form.point === oldPoint) {
       const change = { ...place, updatedAt: thisMoment().toISOString(), updatedBy: by }
-      await updateNow(doc(db, COL.workers, worker.id), change)
+      await updateDoc(doc(db, COL.workers, worker.id), change)
       changeInRegister(worker, change)
       return true
     }

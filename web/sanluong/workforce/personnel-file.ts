@@ -24,7 +24,7 @@ import {
   query,
   runTransaction,
   setDoc,
-  updateNow,
+  updateDoc,
   where,
 } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -178,7 +178,7 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
   const left = isDay(values.ngayNghi) ? values.ngayNghi : ''
   if ((worker.ngay_nghi_viec ?? '').trim() !== left)
     try {
-      await updateNow(ref, { ngay_nghi_viec: left || deleteField(), ...stamps() })
+      await updateDoc(ref, { ngay_nghi_viec: left || deleteField(), ...stamps() })
       changeInRegister(worker, { ngay_nghi_viec: left || undefined })
     } catch (error) {
       await showAlert(`Lưu hồ sơ OK nhưng đồng bộ ngày nghỉ việc xuống danh sách công nhân lỗi: ${reasonOf(error)}`)
@@ -186,7 +186,7 @@ export async function followFile({ worker: opened, values, leftBefore }: OpenFil
   const name = values.hoTen?.trim()
   if (name && name !== worker.ten_nhanvien)
     try {
-      await updateNow(ref, { ten_nhanvien: name, ...stamps() })
+      await updateDoc(ref, { ten_nhanvien: name, ...stamps() })
       changeInRegister(worker, { ten_nhanvien: name })
     } catch (error) {
       await showAlert(`Lưu hồ sơ OK nhưng đồng bộ HỌ TÊN xuống danh sách công nhân lỗi: ${reasonOf(error)}`)

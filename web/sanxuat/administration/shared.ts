@@ -10,7 +10,6 @@ import { SxPerm } from '#sanxuat/perm'
 import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
 
 /** Auditors see what administrators see. */
 export const _isSxAdmin = () => SxPerm.isAdmin()
@@ -27,8 +26,8 @@ export const me = () => modules.currentUser?.id ?? ''
 
 /** Waits for a write and says what became of it; a refusal is thrown. */
 export async function saved(write: Promise<unknown>, message: string) {
-  if (await whenSaved(write)) notify(message, 'success')
-  else notify('Chưa có mạng: thay đổi đã giữ trên máy và sẽ được gửi khi có mạng lại.', 'warning')
+  await write
+  notify(message, 'success')
 }
 
 /** `what` begins the message: "Lỗi lưu kho: ". */

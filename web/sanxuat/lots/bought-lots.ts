@@ -127,7 +127,9 @@ async function write(data: Record<string, any>) {
   }
   const place = doc(collection(db, FINISHED_LOTS))
   const [at, by] = [serverTimestamp(), modules.currentUser?.id ?? '']
-  const arrived = await whenSaved(setDoc(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by }))
+  const arrived = await whenSaved(
+    setDoc.later(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by }),
+  )
   void _audit('create', FINISHED_LOTS, place.id, null, lot)
   notify(
     arrived ? `Đã nhập lô ngoài ${code} vào kho.` : `Lô ngoài ${code} đã lưu trên máy, sẽ gửi khi có mạng.`,

@@ -7,7 +7,6 @@ import { unlessTyped } from '#components/unless-typed'
 import type { Indicator, KindParameters, Limit, LimitSet, WorkbookSettings } from '#records/latex-workbook'
 import { FAC } from '#records/latex-workbook'
 import { setDoc } from '#utils/db'
-import { whenSaved } from '#utils/when-saved'
 import { plain, so } from './calculations'
 import { _o, _v, cellNumber, dongModal, moModal, refuse, toast } from './cells'
 import { defaults, DV_CT, KINDS, PTN, SPEC, TCVN6314, TEN_CH, TEN_CT, tenLoai, TY_TRONG } from './specification'
@@ -177,8 +176,7 @@ export async function luuCauHinh() {
 }
 
 /** The document is replaced whole. */
-const store = (settings: WorkbookSettings) =>
-  whenSaved(setDoc(refCauHinh(), { ...settings, factory: FAC, ...rowStamps() }))
+const store = (settings: WorkbookSettings) => setDoc(refCauHinh(), { ...settings, factory: FAC, ...rowStamps() })
 
 async function khoiPhucCauHinh() {
   if (!chan('edit', true)) return

@@ -11,7 +11,6 @@ import { stamps, storeRecord } from '#sanxuat/own-records'
 import { db, deleteDoc, doc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { whenSaved } from '#utils/when-saved'
 import type { Receipt } from '#sanxuat/reception/core/receipts'
 import { netWeight as followsWeighings } from './net-weight'
 import { correctReceipt, dryWeightOf } from './receipt-correction'
@@ -147,8 +146,8 @@ export async function deleteManualReceipt({ id, receiptNo }: Pick<Receipt, 'id' 
   if (!SxPerm.guard('tiepnhan', 'delete')) return
   if (!(await showConfirm(`Xóa phiếu ${receiptNo}?`))) return
   try {
-    const gone = await whenSaved(deleteDoc(doc(db, FACTORY_RECEIPTS, id)))
-    showToast(gone ? 'Đã xóa!' : 'Đã lưu offline!', gone ? 'success' : 'warning')
+    await deleteDoc(doc(db, FACTORY_RECEIPTS, id))
+    showToast('Đã xóa!')
   } catch (error) {
     showToast(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')
   }

@@ -13,7 +13,6 @@ import { isLocal, keepList, keptList, type ListStore, saveWaiting, sendList } fr
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
-import { whenSaved } from '#utils/when-saved'
 import { correctReceipt } from './receipt-correction'
 
 const MOST = 100
@@ -97,7 +96,7 @@ export async function deleteReceipt(id: string) {
   if (!SxPerm.guard('tiepnhan', 'delete')) return
   if (!(await showConfirm('Bạn có chắc muốn xóa phiếu này?'))) return
   try {
-    if (!isLocal(id)) await whenSaved(deleteDoc(doc(db, MATERIAL_RECEIPTS, id)))
+    if (!isLocal(id)) await deleteDoc(doc(db, MATERIAL_RECEIPTS, id))
   } catch (error) {
     console.error('[material receipts]', error)
     return notify(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')

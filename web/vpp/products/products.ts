@@ -3,7 +3,7 @@ import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
-import { answered, collection, db, deleteNow, doc, getDocs, orderBy, type Query, query, where } from '#utils/db'
+import { answered, collection, db, deleteDoc, doc, getDocs, orderBy, type Query, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { byText, fold } from '#utils/text'
 import { allProducts, refill, showToast } from '#vpp/page'
@@ -70,7 +70,7 @@ export async function deleteProduct(id: string) {
   const name = adminProducts.find((one) => one.id === id)?.name
   if (!(await ask({ title: 'Xóa sản phẩm này?', text: name, yes: 'Xóa sản phẩm', no: 'Giữ lại', danger: true }))) return
   try {
-    await deleteNow(doc(db, SUPPLY_PRODUCTS, id))
+    await deleteDoc(doc(db, SUPPLY_PRODUCTS, id))
   } catch (error) {
     console.error('[VPP]', reasonOf(error))
     return showToast('error', 'Lỗi xóa sản phẩm')

@@ -3,7 +3,7 @@ import { ModalForm } from '#components/modal-form'
 import { SESSIONS_HELD, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'
-import { db, doc, serverTimestamp, setDoc, updateNow } from '#utils/db'
+import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notifyNewSession } from '#vpp/notices/queue'
 import { allSessions, me, showToast } from '#vpp/page'
@@ -75,7 +75,7 @@ async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
         const now = key === 'name' ? name : key === 'description' ? description : typed[key as keyof Typed]
         return now !== (before[key as keyof Typed] ?? '')
       })
-      await updateNow(doc(db, SUPPLY_SESSIONS, id), { ...Object.fromEntries(changed), ...stamps })
+      await updateDoc(doc(db, SUPPLY_SESSIONS, id), { ...Object.fromEntries(changed), ...stamps })
     } else
       await setDoc(doc(db, SUPPLY_SESSIONS, newId), {
         ...fields,

@@ -8,13 +8,13 @@ import {
   answered,
   collection,
   db,
-  deleteNow,
+  deleteDoc,
   doc,
   getDocs,
   orderBy,
   query,
   serverTimestamp,
-  updateNow,
+  updateDoc,
 } from '#utils/db'
 import { publish } from '#utils/modules'
 import { allSessions, me, refill, showToast } from '#vpp/page'
@@ -61,7 +61,7 @@ export async function closeSession(id: string) {
   if (!(await ask({ title: `Đóng đợt "${nameOf(id)}"?`, text, yes: 'Đóng đợt' }))) return
   try {
     const { id: closedBy, name: closedByName } = me()
-    await updateNow(doc(db, SUPPLY_SESSIONS, id), {
+    await updateDoc(doc(db, SUPPLY_SESSIONS, id), {
       status: 'closed',
       closedAt: serverTimestamp(),
       closedBy,
@@ -81,7 +81,7 @@ export async function deleteSession(id: string) {
   const text = 'Hành động này không thể hoàn tác!'
   if (!(await ask({ title, text, yes: 'Xóa đợt', no: 'Giữ lại', danger: true }))) return
   try {
-    await deleteNow(doc(db, SUPPLY_SESSIONS, id))
+    await deleteDoc(doc(db, SUPPLY_SESSIONS, id))
   } catch (error) {
     console.error('[VPP]', error)
     return showToast('error', 'Lỗi xóa đợt')

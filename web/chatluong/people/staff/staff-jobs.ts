@@ -317,7 +317,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
   const id = `${ISSUED_JOBS}${validFrom.replaceAll('-', '')}_${Date.now()}`
   let saved: boolean
   try {
-    saved = await whenSaved(setDoc(doc(db, LAB_SETTINGS, id), { ...version, createdAt: serverTimestamp() }))
+    saved = await whenSaved(setDoc.later(doc(db, LAB_SETTINGS, id), { ...version, createdAt: serverTimestamp() }))
   } catch (error) {
     return stop(`Không lưu được: ${reasonOf(error)}`)
   }

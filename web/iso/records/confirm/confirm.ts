@@ -29,7 +29,7 @@ export function storeConfirmation({ id, formData }: IsoRecord, role: string): Pr
     updatedBy: me(),
   })
   noteInTrail(batch, id, { action: 'esign', fromName: name, comment: `Xác nhận điện tử với vai trò: ${role}` })
-  return whenSaved(batch.commit())
+  return whenSaved(batch.commitLater())
 }
 
 export async function signRecordOnline(id: string) {

@@ -95,5 +95,5 @@ export async function storeRecord(record: NewRecord): Promise<boolean> {
       : file && (await fileFields(file, `iso/${parent.id}/records/${id}`))),
   }
   const times = { filledAt: serverTimestamp(), createdAt: serverTimestamp() }
-  return whenSaved(setDoc(doc(db, ISO_RECORDS, id), { ...fields, ...times }))
+  return whenSaved(setDoc.later(doc(db, ISO_RECORDS, id), { ...fields, ...times }))
 }

@@ -10,7 +10,7 @@ export function trackRecordDownload(id?: string, fileUrl?: string | null) {
   if (!id || readOnly()) return
   const batch = writeBatch(db)
   noteInTrail(batch, id, { action: 'download', comment: 'Tải file qua tab Hồ sơ' })
-  batch.commit().catch((error) => console.warn('[download]', error))
+  batch.commitLater().catch((error) => console.warn('[download]', error))
 }
 
 publish({ trackRecordDownload })

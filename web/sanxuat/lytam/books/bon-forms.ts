@@ -36,7 +36,6 @@ import {
 } from '#utils/db'
 import { codeIn } from '#utils/declared'
 import { codeKey } from '#utils/text'
-import { whenSaved } from '#utils/when-saved'
 
 const failed = 'Lỗi: '
 function trouble(error: unknown) {
@@ -120,8 +119,8 @@ async function _luuMaLo(id: string, shown: StorageLot) {
       return refuse(`Mã lô ${code} đã dùng trong năm`)
   }
   const changes = changesOf({ code, ghiChu: _s('loGhi') }, shown)
-  const sent = !Object.keys(changes).length || (await whenSaved(updateDoc(lotRef(id), changes)))
-  told(sent, 'Đã lưu')
+  if (Object.keys(changes).length) await updateDoc(lotRef(id), changes)
+  told(true, 'Đã lưu')
   return true
 }
 
