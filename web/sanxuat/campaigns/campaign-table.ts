@@ -313,7 +313,7 @@ function trolleyCard(line: ProcessingLine, rows: readonly Row[]) {
 
 // ---- the sheet
 
-function barBelow(rows: readonly Row[]) {
+function barBelow(rows: readonly Row[], tomorrow: string) {
   const { count, wrong } = typed()
   const { removed, rowsRemoved, owners } = draft()
   const reckoned = rows.filter(
@@ -321,7 +321,9 @@ function barBelow(rows: readonly Row[]) {
   ).length
   const changes = count + removed.size + rowsRemoved.size + owners.size + reckoned
   return saveBar({
-    hint: 'Lò luôn đầy: thùng mới vào đẩy thùng đầu ra. Ngày sản xuất là ngày ca kết thúc.',
+    hint: tomorrow
+      ? `⚠ Bảng này của ngày ${showShortDay(mes.date)}. Ca đang làm nhập ở bảng ngày ${showShortDay(tomorrow)}.`
+      : 'Lò luôn đầy: thùng mới vào đẩy thùng đầu ra. Ngày sản xuất là ngày ca kết thúc.',
     typed,
     troubles: troubles(),
     changes,
@@ -336,23 +338,24 @@ function barBelow(rows: readonly Row[]) {
 
 let plansUnread = false
 
-/** The night shift works for tomorrow: a time that it typed for today would lie in the evening before. */
-function tomorrowsShift({ id }: ProcessingLine) {
-  if (mes.date !== today()) return nothing
+/** The night shift works for tomorrow: a time that it typed for today would lie in the evening before. '' while it is day. */
+function tomorrowAt({ id }: ProcessingLine) {
+  if (mes.date !== today()) return ''
   const day = dayOfNumber(productionDayAt(windowsOf(id), absoluteMinutes(mes.date, timeNow())!))
-  return day > mes.date
-    ? html`<div class="alert alert-warning m-0 k-bar align-items-center" role="status">
-        Ca đang làm thuộc ngày sản xuất ${showDay(day)}.
-        <button type="button" class="btn btn-primary" @click=${() => onMESDateChange(day)}>
-          Sang ngày ${showDay(day)} →
-        </button>
-      </div>`
-    : nothing
+  return day > mes.date ? day : ''
 }
+const nightShift = (day: string) =>
+  html`<div class="alert alert-warning m-0 k-bar align-items-center" role="status">
+    Ca đang làm thuộc ngày sản xuất ${showDay(day)}.
+    <button type="button" class="btn btn-primary" @click=${() => onMESDateChange(day)}>
+      Sang ngày ${showDay(day)} →
+    </button>
+  </div>`
 
 function lineView(line: ProcessingLine) {
   const mains = mainCampaigns(line.id)
   const rows = trolleyRows(line)
+  const tomorrow = tomorrowAt(line)
   return html`<div class="k-bar align-items-center">
       <h3 class="h6 m-0">🧱 Gia công &amp; sấy ngày ${showDay(mes.date)}</h3>
       <span class="text-secondary">${mains.length ? `${mains.length} ngăn đang sản xuất` : ''}</span>
@@ -364,11 +367,11 @@ function lineView(line: ProcessingLine) {
           : nothing
       }
     </div>
-    ${tomorrowsShift(line)} ${repeat(mains, ({ id }) => id, campaignCard)}
+    ${tomorrow ? nightShift(tomorrow) : nothing} ${repeat(mains, ({ id }) => id, campaignCard)}
     ${
       mains.length || rows.length
         ? html`${mains.length ? ovenCard(line) : nothing} ${trolleyCard(line, rows)}
-          ${mayWrite() ? barBelow(rows) : nothing}`
+          ${mayWrite() ? barBelow(rows, tomorrow) : nothing}`
         : empty(
             'Chưa có ngăn nào đang sản xuất.',
             mayWrite() ? 'Bấm "+ Đợt mới" để đưa một ngăn lưu trữ vào sản xuất.' : nothing,
