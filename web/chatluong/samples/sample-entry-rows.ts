@@ -17,7 +17,7 @@ import { lots, samples } from './samples'
 import { materialSources, sourceName, sourceOf } from './sources'
 import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { collectGradeRows, finishedLots } from './sample-entry'
+import { collectGradeRows, finishedLots, olderTold } from './sample-entry'
 
 /** What the rows go by in their form. */
 export interface RowsForm {
@@ -89,9 +89,8 @@ async function takeFinishedLots(form: RowsForm) {
   try {
     const key = (grade = '', source = '', from = '') => `${grade}|${source}|${from.trim()}`
     const there = new Set(rows.filter(({ from }) => from).map((row) => key(row.grade, row.materialSource, row.from)))
-    const found = (await finishedLots(factory, sampleDate)).filter(
-      (lot) => !there.has(key(lot.grade, lot.materialSource, lot.fromBatchNM || lot.batchNM)),
-    )
+    const { lots, older } = await finishedLots(factory, sampleDate)
+    const found = lots.filter((lot) => !there.has(key(lot.grade, lot.materialSource, lot.fromBatchNM || lot.batchNM)))
     form.rows = rows.filter(({ from, to }) => from || to) // the empty row of the beginning
     for (const { fromBatchNM, toBatchNM, batchNM, ...lot } of found) {
       addRow(form, { ...lot, from: String(fromBatchNM || batchNM), to: String(toBatchNM || batchNM) })
@@ -99,6 +98,8 @@ async function takeFinishedLots(form: RowsForm) {
     }
     if (!form.rows.length) addRow(form)
     form.regraded()
+    if (older.length)
+      return showToast([`Đã nạp ${found.length} lô từ Sản xuất.`, olderTold(older)].join(' '), 'warning')
     if (!found.length) return showToast(`Không có lô thành phẩm mới từ Sản xuất cho NM ${factory}`, 'info')
     showToast(`Đã nạp ${found.length} lô từ Sản xuất → kiểm tra Hạng/Nguồn rồi lưu`)
   } catch (error) {

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { countSamples } from '#backend/functions/sample-figures'
 import { cutNetwork, withBackend } from '#backend/testing'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { QTY_RULES } from '#records/laboratory-plan'
 import { LATEX_SAMPLES, SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
@@ -18,7 +19,7 @@ import { SVR_INDICATORS } from '#chatluong/terms/core/indicators'
 import { saveSheets, sendSheets } from '#chatluong/sheets/sheet-changes'
 import { addRow, type RowsForm, takeSources } from './sample-entry-rows'
 import { materialSources } from './sources'
-import { collectGradeRows, type Common, saveBatch, saveSample } from './sample-entry'
+import { collectGradeRows, type Common, finishedLots, saveBatch, saveSample } from './sample-entry'
 
 const sampleDate = '2026-01-04'
 const common: Common = {
@@ -58,6 +59,16 @@ test('numbers and lots are looked up where others store them; a change leaves th
       fromDate: '2026-01-01',
       createdAt: '2026-01-01T00:00:00Z',
     },
+    // Begun in December, and filled up in January.
+    [`${FINISHED_LOTS}/old`]: {
+      factory: 'A1',
+      product: 'SVR3L',
+      materialSource: 'congty',
+      batchNM: '119',
+      year: 2025,
+      productionDate: sampleDate,
+      packDate: sampleDate,
+    },
   })
   const book = () =>
     backend.documents
@@ -77,6 +88,10 @@ test('numbers and lots are looked up where others store them; a change leaves th
   await expect(saveBatch(batch('1', '3'))).rejects.toThrow('Lô NM 1 hạng SVR 3L đã tồn tại')
   await expect(saveBatch(batch('2', '3'))).rejects.toThrow('Lô NM 2 hạng SVR 3L đã tồn tại')
   await expect(saveBatch({ ...batch('10', '11'), start: 5 })).rejects.toThrow('Số P.KN 5 đã có trong năm 2026')
+  await expect(saveBatch(batch('118', '120'))).rejects.toThrow(
+    'Lô 119 mang số của năm 2025: soạn riêng, với ngày sản xuất 31/12/2025',
+  )
+  expect((await finishedLots('A1', '2025-12-31')).lots).toMatchObject([{ batchNM: '119' }])
   // Two windows save at the same moment.
   const both = await Promise.all([saveBatch(batch('10', '12')), saveBatch(batch('20', '21'))])
   expect(both.map(({ count }) => count)).toEqual([3, 2])

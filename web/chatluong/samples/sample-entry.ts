@@ -7,7 +7,7 @@ import { SAMPLES } from '#records/laboratory'
 import type { Packing, SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import type { BaleType } from '#records/packaging'
-import { lotDay } from '#sanxuat/lots/core/finished-lots'
+import { lotCode, lotDay, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import {
   _effectiveChecksForGrade,
   type Checks,
@@ -39,9 +39,11 @@ import {
   type FirestoreError,
   getDocs,
   query,
+  type QueryConstraint,
   serverTimestamp,
   where,
 } from '#utils/db'
+import { showDay } from '#utils/dates'
 import { documentOf, isLocal, localId } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
 import { showNumber, sum } from '#utils/numbers'
@@ -172,7 +174,7 @@ export async function saveBatch({ common, rows, boxes, start }: Batch) {
   let first = start ?? getNextPKN(year)
   const write = () =>
     inTurn(year, async (transaction) => {
-      await refuseDouble(rows, common)
+      await Promise.all([refuseDouble(rows, common), refuseOlder(rows, common)])
       for (;;) {
         const last = highest(await storedWith('batchPKN', numbersFrom(first)), year)
         if (!last) break
@@ -249,7 +251,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)
     try {
       const write = inTurn(year, async (transaction) => {
-        await refuseDouble(rows, common, sample.id)
+        await Promise.all([refuseDouble(rows, common, sample.id), refuseOlder(rows, common)])
         if (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) {
           if (!mayRenumber) throw taken()
           changes.batchPKN = await freeNumber(year)
@@ -275,17 +277,44 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
 
 // ---- lots that the factory has finished
 
-/** Those of a production day, in the order of their numbers. */
+/** Those of a production day, in the order of their numbers; `older` were filled up on it, and have numbers of the year before. */
 export async function finishedLots(factory: string, day: string) {
   const codes = factoriesOf(factory)
-  const ofDay = async (field: 'productionDate' | 'packDate') => {
-    const wanted = [where('factory', 'in', codes.length ? codes : [factory]), where(field, '==', day)]
-    return getDocs(query(collection(db, FINISHED_LOTS), ...wanted))
-  }
-  const found = allAnswered(await Promise.all([ofDay('productionDate'), ofDay('packDate')])).flatMap(({ docs }) => docs)
-  const lots = new Map(found.map((one) => [one.id, { ...one.data(), id: one.id } as FinishedLot]))
-  return [...lots.values()]
-    .filter((lot) => !lot.deletedAt && !lot.latexStorage && lot.batchNM && lotDay(lot) === day)
+  const read = (...wanted: QueryConstraint[]) =>
+    getDocs(query(collection(db, FINISHED_LOTS), where('factory', 'in', codes.length ? codes : [factory]), ...wanted))
+  const filledLater = [where('year', '==', Number(day.slice(0, 4))), where('productionDate', '>', day)]
+  const found = allAnswered(
+    await Promise.all([
+      read(where('productionDate', '==', day)),
+      read(where('packDate', '==', day)),
+      ...(day.endsWith('-12-31') ? [read(...filledLater)] : []),
+    ]),
+  ).flatMap(({ docs }) => docs)
+  const lots = [...new Map(found.map((one) => [one.id, { ...one.data(), id: one.id } as FinishedLot])).values()]
+    .filter((lot) => !lot.deletedAt && !lot.latexStorage && lot.batchNM)
     .map((lot) => ({ ...lot, grade: gradeOfProduct(lot.product), batchNM: String(lot.batchNM) }))
     .sort((one, other) => compareText(one.batchNM, other.batchNM))
+  return {
+    lots: lots.filter((lot) => numberedOn(lot) === day),
+    older: lots.filter((lot) => lotDay(lot) === day && numberedOn(lot) < day),
+  }
+}
+
+/** Where to enter them: their samples would be taken for those of this year's lots with the same numbers. */
+export const olderTold = (lots: readonly FinishedLot[]) =>
+  `Lô ${lots.map(lotCode).join(', ')} mang số của năm ${lotYear(lots[0]!)}: soạn riêng, với ngày sản xuất ${showDay(numberedOn(lots[0]!))}.`
+
+async function refuseOlder(rows: readonly GradeRow[], { factory, sampleDate }: Common) {
+  const { lots, older } = await finishedLots(factory, sampleDate)
+  const isNamed = ({ grade, materialSource = '', batchNM }: FinishedLot) =>
+    rows.some(
+      (row) =>
+        row.grade === grade &&
+        row.materialSource === materialSource &&
+        row.from <= Number(batchNM) &&
+        Number(batchNM) <= row.to,
+    )
+  const same = (one: FinishedLot) => lots.some(({ grade, batchNM }) => grade === one.grade && batchNM === one.batchNM)
+  const wrong = older.filter((lot) => isNamed(lot) && !same(lot))
+  if (wrong.length) throw new Error(olderTold(wrong))
 }

@@ -10,6 +10,7 @@ import { latexSamples, samples } from '#chatluong/samples/samples'
 import { testsLatex } from '#chatluong/sheets/sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
+import { numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { collection, db } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
 import { readMany } from '#utils/whole-collection'
@@ -39,7 +40,7 @@ const MONTHS = 12
 async function packed(from: string) {
   const found = new Map<string, FinishedLot[]>()
   for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]])) {
-    const day = data.productionDate ?? ''
+    const day = numberedOn(data)
     found.set(day, [...(found.get(day) ?? []), data])
   }
   return (sample: SvrSample) => weightOf(sample, found.get(sample.sampleDate ?? '') ?? [])

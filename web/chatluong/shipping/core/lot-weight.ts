@@ -3,6 +3,7 @@ import { gradeKey, sameFactory } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
+import { numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { round } from '#utils/numbers'
 import { codeKey } from '#utils/text'
@@ -36,7 +37,7 @@ export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
       lots.find(
         (one) =>
           !one.deletedAt &&
-          one.productionDate === sampleDate &&
+          numberedOn(one) === sampleDate &&
           gradeKey(gradeOfProduct(one.product)) === gradeKey(name) &&
           sameFactory(one.factory, factory) &&
           codeKey(one.materialSuffix) === codeKey(materialSuffix) &&

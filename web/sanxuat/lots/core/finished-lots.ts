@@ -13,6 +13,14 @@ export const lotYear = (lot: Read<'year' | 'productionDate' | 'packDate'>) =>
 /** The year of a lot that is made or corrected: filled up over New Year, it keeps that in which it is numbered. */
 export const yearAfter = (lot: Read<'year' | 'productionDate' | 'packDate'> | undefined, day: string) =>
   (lot && lotDay(lot) === day && lotYear(lot)) || Number(day.slice(0, 4))
+/**
+ * The day by which the laboratory knows a lot: its samples have the year of their number from it. A lot that was filled up over
+ * New Year has that of the old year, whose last day stands for it.
+ */
+export function numberedOn(lot: Read<'year' | 'productionDate' | 'packDate'>): string {
+  const [day, last] = [lotDay(lot), `${lotYear(lot)}-12-31`]
+  return day > last ? last : day
+}
 /** Undefined when the lot does not say, which is not zero. */
 export const lotBales = ({ totalBales, soBanh }: Read<'totalBales' | 'soBanh'>): number | undefined =>
   totalBales ?? soBanh
