@@ -38,6 +38,8 @@ test('a paid package keeps what it says, its maker and its place among the real 
     { nt: { ...paid.nt, ketluan: 'Không đạt' } },
     { bbtt: { gio: '8 giờ 00', gio_kt: '' } },
     { tu: { dot: 2 } },
+    { pl: { co: true, tg: 30, lydo: 'chậm' } }, // none, until it was paid
+    { bao_gia: [{ ten: 'B' }, { ten: 'C' }, { ten: 'D' }] },
     { tap: true, da_xoa: true },
     { tao_boi_ten: 'Bình' },
     { sua_boi_ten: 'Bình' },
@@ -52,7 +54,8 @@ test('a paid package keeps what it says, its maker and its place among the real 
   ])
     await expect(write(change), JSON.stringify(change)).rejects.toMatchObject({ code: 'permission-denied' })
   const invoice = { ten: 'Hoá đơn', path: 'hsms/a/hoa-don.pdf', co: 1, kieu: '', cot: ['hd'], luc: '', boi: 'An' }
-  await write({ da_ky: { dn: true }, ngay: { dn: '2025-12-01' }, sua_boi_ten: 'An', tep_bg: [invoice] })
+  const hoa_don = { so: '217', kyhieu: '1C26TSD', ngay: '2026-12-15' }
+  await write({ da_ky: { dn: true }, ngay: { dn: '2025-12-01' }, sua_boi_ten: 'An', tep_bg: [invoice], hoa_don })
   const later = uploadBytes(ref(storage, invoice.path), new Uint8Array(3))
   await expect(later, 'another paper in its place').rejects.toMatchObject({ code: 'storage/unauthorized' })
   const index = 'hsms_chi_muc/a'

@@ -3,7 +3,7 @@
 import type { FileAsk, FileRule } from '#backend/files/contract'
 import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
-import { duTruong } from '#hosomuasam/core/package'
+import { duTruong, goiMoi } from '#hosomuasam/core/package'
 import { signersId } from '#hosomuasam/core/people'
 import { filesOf, packageSettled, TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
@@ -66,7 +66,7 @@ function keepsPaid(ask: Ask) {
   if (!next.thanh_toan?.xong) return mayTakeBack(ask)
   const files = new Set(filesOf(next))
   // The page stores older packages with the parts that they lack.
-  const whole = duTruong(doc, { items: [], hd: {} } as unknown as Goi)
+  const whole = duTruong(doc, goiMoi(undefined))
   return (
     keepsSettled({ ...ask, doc: whole as unknown as Data }, packageSettled) &&
     insist(!next.da_xoa || !!next.tap, 'Gói đã thanh toán xong: phải giữ lại hồ sơ.') &&

@@ -20,7 +20,8 @@ const FIELDS = [
 ]
 /** Where a change is refused, behind what is refused. */
 export const DA_TRA = 'gói đã thanh toán xong. Cần sửa thì bỏ dấu “Đã thanh toán xong” ở thẻ Thanh toán trước'
-const PAID = { by: DA_TRA, fields: FIELDS }
+/** An empty one says something, too: no tax, no extension, no other quotations. Only the invoice may come after the money. */
+const PAID = { by: DA_TRA, fields: FIELDS, told: FIELDS.filter((name) => name !== 'hoa_don') }
 
 /** Days in which a slip of the pen shows; what was paid before is no longer its maker's alone to change. */
 export const TAKEN_BACK_WITHIN = 3
