@@ -181,6 +181,7 @@ test('a number and a user name belong to one person, however they are written', 
   const of = (id: string, data: Data) => updateDoc(doc(db, 'categoryPersonnel', id), data)
   for (const employeeCode of ['NV1', 'nv1', 'NV1 ', 'nv2'])
     await expect(of('b', { employeeCode }), employeeCode).rejects.toThrow(/đã là của|viết là/)
+  await expect(of('b', { code: 'nv1' }), 'where older records have it').rejects.toThrow('đã là của')
   for (const name of [{ username: 'an' }, { username: 'An' }, { email: 'an@dorvan.example' }])
     await expect(of('b', name)).rejects.toThrow('của người khác')
   await expect(of('gone', { status: 'active' })).rejects.toThrow('đã là của')

@@ -21,22 +21,28 @@ import type { Ask, Rules } from './index'
 import { changed, isAdmin, isLight, isOwn, mayWrite, staff } from './people'
 import { insist } from './refusal'
 import type { Right } from '#utils/rights'
+import { codeKey } from '#utils/text'
 import { keepsUnitPeople } from './unit-people'
 
 /** Signs of one field, as stored: everybody's devices have the list of people. */
 const LONGEST = 20_000
 
+/** Older records have it in `code`. */
+const numberOf = ({ employeeCode, code }: Personnel) => employeeCode || code
+
 /** The attendance reads numbers in capitals: two people with one number are one there. A phone number with a letter in it reaches nobody. */
 function isWritable(ask: Ask) {
-  const { employeeCode: code, phone, ...next } = (ask.next ?? {}) as Personnel
+  const next = (ask.next ?? {}) as Personnel
+  const { phone } = next
+  const code = numberOf(next)
   const names = ask.next ? changed(ask) : []
   const tooLong = names.find((name) => JSON.stringify(ask.next![name] ?? '').length > LONGEST)
   insist(!tooLong, `${tooLong}: dài quá ${LONGEST} chữ.`)
-  if (code && isEmployed(next) && ['employeeCode', 'status', 'disabled'].some((name) => names.includes(name))) {
-    const taken = withCode(ask, PERSONNEL, 'employeeCode', code).find(
-      (one) => one.id !== ask.id && isEmployed(one as Personnel),
-    ) as Personnel | undefined
-    const twice = ask.stored(PERSONNEL).filter((one) => one.employeeCode === code && isEmployed(one as Personnel))
+  if (code && isEmployed(next) && ['employeeCode', 'code', 'status', 'disabled'].some((name) => names.includes(name))) {
+    const taken = (['employeeCode', 'code'] as const)
+      .flatMap((field) => withCode(ask, PERSONNEL, field, code) as (Personnel & { id: string })[])
+      .find((one) => one.id !== ask.id && codeKey(numberOf(one)) === codeKey(code) && isEmployed(one))
+    const twice = (ask.stored(PERSONNEL) as Personnel[]).filter((one) => numberOf(one) === code && isEmployed(one))
     const whose = taken?.hoTen || taken?.name || 'người khác'
     insist(!taken && twice.length < 2, `Mã NV ${code} đã là của ${whose}.`)
   }
