@@ -33,6 +33,7 @@ test('a lot that a certificate, an order, a published or a waiting report names 
     await expect(deleteDoc(place(number))).rejects.toThrow('Phải giữ nguyên')
   }
   await updateDoc(place('5'), { batchPKN: '9' })
+  await expect(updateDoc(place('1'), { materialSuffix: 'HT' }), 'a partner’s now').rejects.toThrow('đã công bố')
   // As another tank's, the latex of this one could be certified again.
   const latex = doc(db, 'qualityLatexSamples/a')
   await expect(updateDoc(latex, { batchNM: '7.1' })).rejects.toThrow('giấy chứng nhận 8')

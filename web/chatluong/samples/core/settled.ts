@@ -58,7 +58,9 @@ export function sampleSettled(sample: Numbered, find: Find): Settled | undefined
     ),
     ...naming<ShippingOrder>(SHIPPING_ORDERS).map(({ orderNo }) => `lệnh giao hàng ${orderNo}`),
   ]
-  return by.length ? { by: [...new Set(by)].join(', '), fields: out.length ? declared : named } : undefined
+  // Without a sign behind its number it is the company's own rubber, and no partner's.
+  const told = ['materialSuffix']
+  return by.length ? { by: [...new Set(by)].join(', '), fields: out.length ? declared : named, told } : undefined
 }
 
 /** What a certificate says of latex, and by what its tank is found: as another tank's the same latex could be sold again. */
