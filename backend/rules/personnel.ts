@@ -40,7 +40,7 @@ function isWritable(ask: Ask) {
   insist(!tooLong, `${tooLong}: dài quá ${LONGEST} chữ.`)
   if (code && isEmployed(next) && ['employeeCode', 'code', 'status', 'disabled'].some((name) => names.includes(name))) {
     const taken = (['employeeCode', 'code'] as const)
-      .flatMap((field) => withCode(ask, PERSONNEL, field, code) as (Personnel & { id: string })[])
+      .flatMap((field) => withCode(ask, PERSONNEL, field, code) as (Personnel & { id?: unknown })[])
       .find((one) => one.id !== ask.id && codeKey(numberOf(one)) === codeKey(code) && isEmployed(one))
     const twice = (ask.stored(PERSONNEL) as Personnel[]).filter((one) => numberOf(one) === code && isEmployed(one))
     const whose = taken?.hoTen || taken?.name || 'người khác'
