@@ -11,8 +11,10 @@ import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 import { unitsOf } from './rights-of'
 
+/** Older records of people have the second alone. */
+const fullNames = ['hoTen', 'name'] as const
 const isOfAnother = ({ earlier }: Ask, uid: unknown, name: unknown) =>
-  ['hoTen', 'name'].some((field) => earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== uid))
+  fullNames.some((field) => earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== uid))
 
 /** Is this person called so? For what others sign or approve by: a title or a remark beside the name is none. */
 export function isNameOf(ask: Ask, uid: unknown, name: unknown): boolean {
@@ -48,9 +50,13 @@ export function approvesHimself(ask: Ask, collection: string, field: string): bo
   const name = String(next?.[field] ?? '').trim()
   if (!name || name === String(doc?.[field] ?? '').trim() || isNameOf(ask, caller?.uid, name)) return true
   if (!doc && [...binned(ask, collection), ...moved(ask)].some((one) => one[field] === next![field])) return true
-  const people = earlier(PERSONNEL, 'hoTen', '>', '') as unknown as (Personnel & { id: string })[]
-  const other = people.find((one) => one.id !== caller?.uid && isEmployed(one) && fold(name).includes(fold(one.hoTen)))
-  return insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${other?.hoTen} mở hồ sơ này và ghi.`)
+  const people = fullNames.flatMap(
+    (one) => earlier(PERSONNEL, one, '>', '') as unknown as (Personnel & { id: string })[],
+  )
+  const other = people.find(
+    (one) => one.id !== caller?.uid && isEmployed(one) && fold(name).includes(fold(userName(one))),
+  )
+  return insist(!other, `Ai phê duyệt thì tự ghi tên mình: nhờ ${userName(other ?? null)} mở hồ sơ này và ghi.`)
 }
 
 /** Who is shown as the last to have changed a record. */

@@ -163,6 +163,7 @@ test('who approves enters his own name; one that nobody here has is taken as it 
       ...Object.fromEntries(registers.map(([name, field, more]) => [`${name}/a`, { ...more, [field]: 'Ông Tư' }])),
       [`${PERSONNEL}/hien`]: { hoTen: 'Cao Thị Hiền' },
       [`${PERSONNEL}/tu`]: { hoTen: 'Trần Văn Tư', status: 'resigned' },
+      [`${PERSONNEL}/nam`]: { name: 'Đỗ Văn Năm' }, // as older records have it
     },
     { as: { uid: 'u', role: 'admin', hoTen: 'Lan' } },
   )
@@ -170,6 +171,7 @@ test('who approves enters his own name; one that nobody here has is taken as it 
     const place = at(`${name}/a`)
     for (const other of ['Cao Thị Hiền', 'TP. cao thi hien'])
       await expect(updateDoc(place, { [field]: other }), name).rejects.toThrow('nhờ Cao Thị Hiền')
+    await expect(updateDoc(place, { [field]: 'Đỗ Văn Năm' }), name).rejects.toThrow('nhờ Đỗ Văn Năm')
     for (const own of ['', 'Trần Văn Tư', 'Ban Giám đốc', 'Lan']) await updateDoc(place, { [field]: own })
   }
   // What he approved stays known.

@@ -109,10 +109,10 @@ function keepsFactoryPeople(ask: Ask): boolean {
 }
 
 /** People who lose their department, position or team lose what follows from it, and nobody sees why. */
-const isFree = (ask: Ask, field: 'department' | 'position' | 'team') =>
+const isFree = (ask: Ask, ...fields: ('department' | 'position' | 'positionId' | 'team')[]) =>
   !!ask.next ||
   insist(
-    !(ask.find(PERSONNEL, field, '==', ask.id) as Personnel[]).some(isEmployed),
+    !fields.some((field) => (ask.find(PERSONNEL, field, '==', ask.id) as Personnel[]).some(isEmployed)),
     'Còn người đang thuộc mục này. Chuyển họ sang chỗ khác rồi xóa.',
   )
 
@@ -192,7 +192,7 @@ export const rules: Rules = {
         (isFactoryAdmin(ask) && [ask.doc, ask.next].every((one) => !one || ofFactory(one as Department)))) &&
       isFree(ask, 'department'),
   ),
-  [POSITIONS]: light((ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position')),
+  [POSITIONS]: light((ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId')),
   [TEAMS]: light(
     (ask) =>
       [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
