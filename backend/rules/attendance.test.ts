@@ -57,11 +57,15 @@ test('whoever reads an alert adds himself to its readers, and nobody else', asyn
 
 test('a manager’s word counts at once for those who work here, to the last day', async () => {
   const worker = { idphongban: 'VA' }
-  await withBackend({
-    [`${COL.workers}/CN1`]: { ...worker, ngay_nghi_viec: today() },
-    [`${COL.workers}/CN2`]: { ...worker, ngay_nghi_viec: addDays(today(), -1) },
-    [`${PERSONNEL}/gone`]: { status: 'resigned' },
-  })
+  await withBackend(
+    {
+      [`${COL.workers}/CN1`]: { ...worker, ngay_nghi_viec: today() },
+      [`${COL.workers}/CN2`]: { ...worker, ngay_nghi_viec: addDays(today(), -1) },
+      [`${COL.workers}/CN3`]: worker,
+      [`${PERSONNEL}/gone`]: { status: 'resigned' },
+    },
+    { as: { uid: 'tester', role: 'admin', code: 'cn3' } },
+  )
   const vouch = (employeeId: string) =>
     setDoc(doc(db, CHECKINS, employeeId), {
       employeeId,
@@ -74,7 +78,8 @@ test('a manager’s word counts at once for those who work here, to the last day
       teamLeaderId: 'tester',
     })
   await vouch('nv_CN1')
-  for (const id of ['nv_CN2', 'gone']) await expect(vouch(id), id).rejects.toMatchObject(refused)
+  // Nobody's for himself, under his number neither.
+  for (const id of ['nv_CN2', 'gone', 'nv_CN3']) await expect(vouch(id), id).rejects.toMatchObject(refused)
 })
 
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {

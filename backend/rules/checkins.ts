@@ -54,6 +54,13 @@ function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
 }
 
+/** By his account, or by his number among the workers. */
+function isCaller({ caller, get }: Ask, id: unknown) {
+  const { employeeCode, code } = accountAt(get, caller?.uid) ?? {}
+  const number = employeeCode || code
+  return id === caller?.uid || (!!number && id === workerFaceId(number))
+}
+
 /** Managers' lists show it: one with a time of its own would stand at their top for ever, one of another kind stop them. */
 const isReadable = ({ employeeName = '', employeeCode = '', confidence = null, createdAt }: Checkin) =>
   [employeeName, employeeCode].every((text) => typeof text === 'string') &&
@@ -76,7 +83,7 @@ function isNewCheckin(ask: Ask) {
   if (checkinMethod === 'MANUAL_OVERRIDE')
     return (
       exceptionReason === NO_FACE_REASON &&
-      employeeId !== ask.caller?.uid &&
+      !isCaller(ask, employeeId) &&
       worksOn(ask.get, employeeId, checkin.checkinDate!) &&
       may(ask, `attendance.lead:${departmentOf(ask, employeeId)}`)
     )
@@ -99,10 +106,7 @@ function isDecision(ask: Ask) {
   const open = ask.doc?.adminVerifiedStatus === 'PENDING' && /^(APPROVED|REJECTED)$/.test(adminVerifiedStatus ?? '')
   const mine = verifiedBy === ask.caller?.uid && changed(ask).every((field) => decision.has(field))
   return (
-    open &&
-    mine &&
-    (isAdmin(ask) || ask.doc?.employeeId !== ask.caller?.uid) &&
-    may(ask, `attendance.lead:${placeOf(ask)}`)
+    open && mine && (isAdmin(ask) || !isCaller(ask, ask.doc?.employeeId)) && may(ask, `attendance.lead:${placeOf(ask)}`)
   )
 }
 
