@@ -6,7 +6,7 @@ import { isDay, showDay } from '#utils/dates'
 import { changes } from '#utils/merged-members'
 import { type MergedSave, saveMerged } from '#utils/merged-save'
 import { showNumber } from '#utils/numbers'
-import type { Dialog } from './dialog'
+import { type Dialog, topDialog } from './dialog'
 import { nameOf } from './field-marks'
 import { holdChanges } from './held-records'
 import { stands } from './stands'
@@ -30,22 +30,36 @@ export async function saveForm<Stored extends object>(form: SaveForm<Stored>): P
   if (dialog && holds && !(await stands(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
   const { sent, both } = await saveMerged({ hold: holdChanges, ...form })
   if (both.length) {
-    const theirs = both.map(({ field, stored }) => `${wordFor(field, form)}${shownAs(stored)}`)
-    notify(mineStays(theirs), 'warning')
+    const theirs = both.map(({ field, stored }) => ({ field, word: wordFor(field, form), stored }))
+    // What a form stores beside its fields (the name that goes with an id) nobody has typed.
+    const typed = theirs.filter(({ field, word }) => word !== field)
+    const said = (typed.length ? typed : theirs).map(
+      ({ field, word, stored }) => `${word}${shownAs(chosenText(inputFor(field, form), stored))}`,
+    )
+    notify(mineStays(said), 'warning')
   } else if (!sent) notify('Chưa có mạng: thay đổi đã giữ trên máy và sẽ được gửi khi có mạng lại.', 'warning')
   else if (done) notify(done, 'success')
   return true
 }
 
+type Naming = Pick<SaveForm<any>, 'holds' | 'idOf'>
+
+/** A `ModalForm` ends the ids of its inputs by the names of the fields. */
+const inputFor = (field: string, { idOf }: Naming) =>
+  (idOf
+    ? document.getElementById(idOf(field) ?? '')
+    : topDialog()?.querySelector(`[id$="_${field}"]`)) as HTMLInputElement | null
+
 /** What people call a field. */
-export function wordFor<Stored extends object>(
-  field: string,
-  { holds, idOf }: Pick<SaveForm<Stored>, 'holds' | 'idOf'>,
-) {
+export function wordFor(field: string, { holds, idOf }: Naming) {
   const declared = (holds?.holds as Record<string, { label: string } | undefined> | undefined)?.[field]?.label
-  const input = document.getElementById(idOf?.(field) ?? '') as HTMLInputElement | null
-  return declared ?? (input && nameOf(input)) ?? field
+  const input = inputFor(field, { idOf })
+  return declared ?? ((input && nameOf(input)) || field)
 }
+
+/** People know a choice by its text, the store by its id. */
+const chosenText = (input: Element | null | undefined, value: unknown) =>
+  [...((input as HTMLSelectElement | null)?.options ?? [])].find((one) => one.value === value)?.text.trim() ?? value
 
 /** Theirs, where it fits into a message. */
 function shownAs(value: unknown) {

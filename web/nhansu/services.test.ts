@@ -1,5 +1,5 @@
 import { signInWithEmailAndPassword } from 'firebase/auth'
-import { beforeEach, expect, test } from 'vitest'
+import { beforeEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { Personnel } from '#records/personnel'
 import { auth } from '#utils/backend'
@@ -61,6 +61,24 @@ test('a save moves what stood at the wrong place, and keeps what it does not car
   expect(await NhansuServices.migratePersonnelPrivate(await people())).toMatchObject({ migrated: 1 })
   expect(documents.get('categoryPersonnel/b/private/info')).toMatchObject({ cccd: 'newer' })
   expect(documents.get('categoryPersonnel/b')).toEqual({ hoTen: 'B' })
+})
+
+test('two people change one unit: both changes stay, the same field is told, and a deleted one does not come back', async () => {
+  const shown = { name: 'Nhà máy A', icon: '🏭' }
+  const { documents } = await withBackend({ 'categoryFactories/A9': shown, 'categoryFactories/A8': shown })
+  const said = vi.fn()
+  vi.stubGlobal('showToast', said)
+  await NhansuServices.saveFactory('A9', { ...shown, order: 3 }, shown)
+  await NhansuServices.saveFactory('A9', { ...shown, name: 'Nhà máy B' }, shown)
+  await NhansuServices.saveFactory('A9', { ...shown, name: 'Nhà máy C' }, shown)
+  expect(documents.get('categoryFactories/A9')).toMatchObject({ name: 'Nhà máy C', order: 3 })
+  expect(said.mock.lastCall![0]).toContain('“Nhà máy B”')
+  documents.delete('categoryFactories/A8')
+  await expect(NhansuServices.saveFactory('A8', { ...shown, name: 'B' }, shown)).rejects.toThrow('vừa bị xóa')
+  await expect(NhansuServices.saveFactory('A9', shown)).rejects.toThrow('người khác dùng')
+  const [builtIn] = NhansuState.DEFAULT_FACTORIES
+  await NhansuServices.saveFactory(builtIn!.id, { name: 'Veloa 1' }, builtIn)
+  expect(documents.get(`categoryFactories/${builtIn!.id}`)).toMatchObject({ name: 'Veloa 1' })
 })
 
 test('of several positions one is the primary one', async () => {

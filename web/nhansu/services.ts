@@ -1,4 +1,5 @@
 // `NhansuServices`: people with their sign-in accounts and private data, and the catalogs of the organisation.
+import { saveForm } from '#components/save-form'
 import { type CatalogName } from '#records/catalogs'
 import {
   type Department,
@@ -21,7 +22,6 @@ import { auth } from '#utils/backend'
 import { inBatches } from '#utils/batches'
 import { CatalogCache } from '#utils/catalog-cache'
 import {
-  addDoc,
   answered,
   collection,
   db,
@@ -45,7 +45,7 @@ import { fetchFunction } from '#utils/functions'
 import { accountEmail } from '#utils/identity'
 import { publish } from '#utils/modules'
 import { createAccount } from '#utils/new-account'
-import { SHORTEST_PASSWORD } from './constants'
+import { builtInFactories, SHORTEST_PASSWORD } from './constants'
 import {
   assignmentsOf,
   byName,
@@ -96,12 +96,23 @@ const names = { department: NhansuState.deptName, position: NhansuState.posName 
 
 const rowsOf = async <Fields>(name: CatalogName) => CatalogCache.list<Fields>(db, name)
 
-/** Changes what is there, or adds it. */
-async function saveRow(name: string, id: string | null | undefined, fields: object) {
-  if (!id) return (await addDoc(collection(db, name), { ...fields, ...stamp(), createdAt: serverTimestamp() })).id
-  await updateDoc(doc(db, name, id), { ...fields, ...stamp() })
-  return id
+/** A new record, or what was changed in one since it was `shown`; a deleted one does not come back. */
+async function saveRow<Fields extends object>(
+  name: string,
+  id: string | null | undefined,
+  mine: Fields,
+  shown?: Fields,
+) {
+  const at = id ? doc(db, name, id) : doc(collection(db, name))
+  const stamps = { ...stamp(), ...(!shown && { createdAt: serverTimestamp() }) }
+  await saveForm<Fields>({ at, shown, mine, stamps, done: 'Đã lưu' })
+  return at.id
 }
+type SaveRow<Fields> = (
+  id: string | null | undefined,
+  fields: Partial<Fields>,
+  shown?: Partial<Fields>,
+) => Promise<string>
 
 export const NhansuServices = {
   // ---- people
@@ -252,15 +263,17 @@ export const NhansuServices = {
   loadTeams: () => rowsOf<Team>(TEAMS),
   loadFactories: () => rowsOf<FactoryRecord>(FACTORIES),
 
-  saveDepartment: (id: string | null | undefined, fields: Partial<Department>) => saveRow(DEPARTMENTS, id, fields),
-  savePosition: (id: string | null | undefined, fields: Partial<Position>) => saveRow(POSITIONS, id, fields),
-  saveTeam: (id: string | null | undefined, fields: Partial<Team>) => saveRow(TEAMS, id, fields),
+  saveDepartment: ((id, fields, shown) => saveRow(DEPARTMENTS, id, fields, shown)) as SaveRow<Department>,
+  savePosition: ((id, fields, shown) => saveRow(POSITIONS, id, fields, shown)) as SaveRow<Position>,
+  saveTeam: ((id, fields, shown) => saveRow(TEAMS, id, fields, shown)) as SaveRow<Team>,
   /** A built-in factory gets its document with the first change. */
-  async saveFactory(id: string | null | undefined, fields: Partial<FactoryRecord>) {
-    if (!id) return saveRow(FACTORIES, id, fields)
-    await setDoc(doc(db, FACTORIES, id), { ...fields, ...stamp() }, { merge: true })
-    return id
-  },
+  saveFactory: ((id, fields, shown) =>
+    saveRow(
+      FACTORIES,
+      id,
+      fields,
+      builtInFactories.some((one) => one === shown) ? undefined : shown,
+    )) as SaveRow<FactoryRecord>,
 
   deleteDepartment: (id: string) => deleteDoc(doc(db, DEPARTMENTS, id)),
   deletePosition: (id: string) => deleteDoc(doc(db, POSITIONS, id)),

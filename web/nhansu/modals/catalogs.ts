@@ -5,7 +5,6 @@ import type { TeamRow } from '#nhansu/core/people'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import { changes } from '#utils/merged-members'
 import {
   confirmDeletion,
   departmentChoices,
@@ -64,7 +63,7 @@ export function openDeptForm(id?: string) {
         description: text(typed.description),
       }
       if (!fields.name) return wrong(department!, 'name', 'Nhập tên phòng ban')
-      return store(() => NhansuServices.saveDepartment(id, stored ? changes(fields, stored) : fields))
+      return store(() => NhansuServices.saveDepartment(id, fields, stored), '')
     },
   })
   department.open(stored && { ...stored, name: stored.name || stored.tenDonVi || stored.tenPhongBan })
@@ -108,7 +107,7 @@ export function openFactoryForm(id?: string) {
       if (twin) return wrong(factory!, 'id', `Mã ${code} đã là của ${twin.name}`)
       const icon = /^.{0,4}/u.exec(text(typed.icon))![0] || '🏭'
       const fields = { name, icon, order: wholeNumber(typed.order) }
-      return store(() => NhansuServices.saveFactory(code, stored ? changes(fields, stored) : fields))
+      return store(() => NhansuServices.saveFactory(code, fields, stored), '')
     },
   })
   factory.open(stored && { ...stored, icon: stored.icon || '🏭' })
@@ -173,7 +172,7 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
       }
       if (!fields.name || !fields.department)
         return wrong(team!, fields.name ? 'department' : 'name', 'Nhập tên + phòng ban')
-      return store(() => NhansuServices.saveTeam(id, stored ? changes(fields, stored) : fields))
+      return store(() => NhansuServices.saveTeam(id, fields, stored), '')
     },
   })
   team.open(stored && { ...stored, teamType: stored.teamType || 'sanxuat' })
@@ -214,7 +213,7 @@ export function openAssignManager(id: string) {
         full: true,
       },
     ],
-    onSave: (typed) => store(() => NhansuServices.saveTeam(id, leader(typed.managerId, stored))),
+    onSave: (typed) => store(() => NhansuServices.saveTeam(id, leader(typed.managerId, stored), stored), ''),
   })
   form.open(stored)
 }

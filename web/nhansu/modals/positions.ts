@@ -8,7 +8,6 @@ import { guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
-import { changes } from '#utils/merged-members'
 import { confirmDeletion, positionsByLevel, store, wholeNumber, wrong } from './shared'
 
 let form: Form | undefined
@@ -60,7 +59,7 @@ export function openPosForm(id?: string) {
       if (!fields.name) return wrong(form!, 'name', 'Nhập tên chức vụ')
       if (stored && !(await askOnce(renamed(stored.id, stored.name || stored.tenChucVu || '', fields.name), form!)))
         return false
-      return store(() => NhansuServices.savePosition(id, stored ? changes(fields, stored) : fields))
+      return store(() => NhansuServices.savePosition(id, fields, stored), '')
     },
   })
   form.open(stored && { ...stored, name: stored.name || stored.tenChucVu })

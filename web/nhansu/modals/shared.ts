@@ -22,14 +22,14 @@ export function wrong(form: Form, key: string, message: string) {
   return false
 }
 
-/** True when it is stored; then everything is read again. */
+/** True when it is stored; then everything is read again. Without a `message` the work has said it. */
 export async function store(work: () => Promise<unknown>, message = 'Đã lưu') {
   try {
     await work()
   } catch (error) {
     return failed(error)
   }
-  NhansuState.toast(message)
+  if (message) NhansuState.toast(message)
   NhansuMain.loadAll().catch(failed)
   return true
 }

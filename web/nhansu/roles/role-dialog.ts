@@ -3,11 +3,11 @@ import { html, nothing } from 'lit-html'
 import { suggestions } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
+import { saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
-import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import type { RoleDefinition } from '#records/rights'
-import { db, doc, runTransaction } from '#utils/db'
+import { db, doc } from '#utils/db'
 import { fold } from '#utils/text'
 import { known, knownRoles } from './constants'
 import { appName, logAudit, refresh, rolesOf } from './page'
@@ -25,13 +25,18 @@ export function problemOf(permission: string, appId: string) {
   return /^[\w-]+:([\w-]+|\*)$/.test(permission) ? '' : `"${permission}" không đúng dạng "đối tượng:việc".`
 }
 
+/** Where the dialog shows what is stored. */
+const inputs: Record<string, string> = { roleName: 'role-name', description: 'role-about', color: 'role-color' }
+
 export function openRoleModal(appId: string, id?: string) {
   const stored = rolesOf(appId).find((one) => one.id === id)
   const all = new Map(Object.entries(known[appId] ?? {}))
   for (const { permissions = [] } of rolesOf(appId)) for (const one of permissions) if (!all.has(one)) all.set(one, '')
   const chosen = new Set(stored?.permissions)
-  const shown = JSON.stringify([...chosen])
   let active = stored?.isActive !== false
+  const name = stored?.roleName || stored?.roleId
+  const { description = '', color = '#1f7a4d' } = stored ?? {}
+  const shown = stored && { roleName: name, description, color, isActive: active, permissions: [...chosen] }
 
   const field = (name: string, label: string, value: string | undefined, type = 'text') =>
     html`<div class="col-12 col-md-6">
@@ -61,28 +66,22 @@ export function openRoleModal(appId: string, id?: string) {
     if (!roleId) throw new Error('Tên vai trò phải có chữ hoặc số')
     const useless = [...chosen].map((one) => problemOf(one, appId)).find(Boolean)
     if (useless) throw new Error(useless)
-    const place = doc(db, 'roleDefinitions', stored?.id ?? `${appId}_${roleId}`)
-    await runTransaction(db, async (transaction) => {
-      const now = (await transaction.get(place)).data() as RoleDefinition | undefined
-      if (!stored && now) throw new Error(`Vai trò "${now.roleName || roleId}" đã có trong ứng dụng này.`)
-      if (stored && JSON.stringify(now?.permissions ?? []) !== shown)
-        throw new Error('Người khác vừa sửa quyền của vai trò này. Đóng rồi mở lại để xem bản mới.')
-      transaction.set(
-        place,
-        {
-          appId,
-          roleId,
-          roleName,
-          description: value('about'),
-          color: value('color'),
-          permissions: [...chosen],
-          isActive: active,
-        },
-        { merge: true },
-      )
+    const twin = !stored && rolesOf(appId).find((one) => one.roleId === roleId)
+    if (twin) throw new Error(`Vai trò "${twin.roleName || roleId}" đã có trong ứng dụng này.`)
+    const typed = { roleName, description: value('about'), color: value('color'), isActive: active }
+    await saveForm<RoleDefinition>({
+      at: doc(db, 'roleDefinitions', stored?.id ?? `${appId}_${roleId}`),
+      shown,
+      mine: { ...(!stored && { appId, roleId }), ...typed, permissions: [...chosen] },
+      idOf: (name) => inputs[name],
+      done: 'Đã lưu vai trò',
+      // Rights are given by whoever sees all of them.
+      allow({ permissions = [] }) {
+        if (JSON.stringify(permissions) !== JSON.stringify(shown!.permissions))
+          throw new Error('Người khác vừa sửa quyền của vai trò này. Đóng rồi mở lại để xem bản mới.')
+      },
     })
     await logAudit(stored ? 'UPDATE_ROLE' : 'CREATE_ROLE', appId, { roleId, roleName })
-    showToast('Đã lưu vai trò')
     void refresh()
     return true
   }
@@ -92,7 +91,7 @@ export function openRoleModal(appId: string, id?: string) {
     save: { label: 'Lưu vai trò', run: ({ element }) => save(element) },
     body: ({ element }) =>
       html`<div class="row g-3">
-          ${field('name', 'Tên vai trò', stored?.roleName || stored?.roleId)}
+          ${field('name', 'Tên vai trò', name)}
           <div class="col-12 col-md-6">
             <label class="form-label" for="role-id">Mã</label>
             <input
@@ -115,10 +114,10 @@ export function openRoleModal(appId: string, id?: string) {
                 : nothing
             }
           </div>
-          ${field('color', 'Màu', stored?.color || '#1f7a4d', 'color')}
+          ${field('color', 'Màu', color, 'color')}
           <div class="col-12 col-md-6">
             <label class="form-label" for="role-about">Mô tả</label>
-            <input class="form-control" id="role-about" .value=${unlessTyped(stored?.description ?? '')} />
+            <input class="form-control" id="role-about" .value=${unlessTyped(description)} />
           </div>
         </div>
         <h3 class="h6 mt-3">Quyền</h3>
