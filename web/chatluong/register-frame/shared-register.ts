@@ -19,6 +19,7 @@ import {
   where,
   writeBatch,
 } from '#utils/db'
+import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { isOffline, whenSaved } from '#utils/when-saved'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
@@ -161,9 +162,15 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
 
       function write(to: Batch, stored?: Row) {
         const theirs = stored ?? before
-        if (theirs) merged = { ...theirs, ...Object.fromEntries(changed) }
+        const there = (stored ?? {}) as Record<string, unknown>
+        const put = ([field, mine]: [string, unknown]) => [
+          field,
+          merge({ shown: old[field], mine, stored: there[field] }),
+        ]
+        const next = Object.fromEntries(stored && !whole ? changed.map(put) : changed) as Partial<Row>
+        if (theirs) merged = { ...theirs, ...next }
         const fields = {
-          ...own,
+          ...(stored && !whole ? toShared(next) : own),
           ...(whole || overrules || !theirs ? common(whole ? row : merged) : different(common(merged), common(theirs))),
           updatedAt: now,
           ...(!known && { createdAt: now, createdBy: userId() }),
