@@ -195,14 +195,24 @@ function merged(now: Form, sent: Form, before: Form | undefined): Form {
   }
 }
 
+/** What somebody else has entered since the form was opened, and this save replaces. */
+function replaced(now: Form, sent: Form, before: Form) {
+  const both = (['hanMucUng', 'ghiChu'] as const).filter(
+    (name) => now[name] !== before[name] && sent[name] !== before[name] && now[name] !== sent[name],
+  )
+  const said = { ghiChu: `Ghi chú “${now.ghiChu}”`, hanMucUng: limitOf(now) }
+  return both.map((name) => said[name])
+}
+const limitOf = ({ hanMucUng }: Form) =>
+  hanMucUng === null ? 'Hạn mức ứng theo mặc định' : `Hạn mức ứng ${showNumber(hanMucUng)} L`
+
 function differences(was: Form, is: Form) {
   const added = is.the.filter((code) => !was.the.includes(code))
   const removed = was.the.filter((code) => !is.the.includes(code))
   return [
     added.length && `Gắn thẻ ${added.join(', ')}`,
     removed.length && `Gỡ thẻ ${removed.join(', ')}`,
-    was.hanMucUng !== is.hanMucUng &&
-      (is.hanMucUng === null ? 'Hạn mức ứng theo mặc định' : `Hạn mức ứng ${showNumber(is.hanMucUng)} L`),
+    was.hanMucUng !== is.hanMucUng && limitOf(is),
     was.khoa !== is.khoa && (is.khoa ? 'Khoá ví' : 'Mở khoá ví'),
     was.ghiChu !== is.ghiChu && 'Sửa ghi chú',
   ].filter(Boolean)
@@ -248,5 +258,8 @@ callable('nhienLieuViLuu', managers, (call) => {
   const said = differences(now, next).join('; ')
   const { hoTen, maNV, phongTen } = holderOf(documents, uid) ?? wallet
   const changed: FuelWallet = { ...wallet, hoTen, maNV, phongTen, ...next }
-  return { daTruChoGan: chargePending(documents, uid, said ? withHistory(changed, boi, said) : changed, added) }
+  return {
+    daTruChoGan: chargePending(documents, uid, said ? withHistory(changed, boi, said) : changed, added),
+    khac: before ? replaced(now, sent, before) : [],
+  }
 })

@@ -22,7 +22,7 @@ const documents = {
 const cards = sampleCards.map(({ rfid }) => rfid)
 const cap = (call: Partial<AllocationCall> | object) => callFunction<{ soDuSau: number }>('nhienLieuViCap', call)
 const save = (call: Partial<WalletCall>) =>
-  callFunction<{ daTruChoGan: number }>('nhienLieuViLuu', {
+  callFunction<{ daTruChoGan: number; khac: string[] }>('nhienLieuViLuu', {
     the: [],
     hanMucUng: null,
     khoa: false,
@@ -191,6 +191,8 @@ test('a card has one holder, two editors keep each other’s work, and the limit
   backend.documents.update('nhienLieuVi/an', older)
   await save({ uid: 'an', ...older, ghiChu: 'Xe tải', truoc: older })
   expect(wallet()).toMatchObject({ ...older, ghiChu: 'Xe tải' })
+  const second = await save({ uid: 'an', ...older, ghiChu: 'Xe con', truoc: older })
+  expect(second.khac).toEqual(['Ghi chú “Xe tải”'])
   await save({ uid: 'an', ...older, the: ['X3'], hanMucUng: null, truoc: older })
   expect(wallet()).toMatchObject({ the: ['X3'], hanMucUng: null })
   await setDoc(doc(db, 'categoryPersonnel/an'), { hoTen: 'An Nhiên' }, { merge: true })

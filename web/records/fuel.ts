@@ -167,7 +167,8 @@ export interface WalletCall {
 /** The functions by their names, with what they take and answer. */
 export interface FuelFunctions {
   nhienLieuViCap: [AllocationCall, { soDuSau: number }]
-  nhienLieuViLuu: [WalletCall, { daTruChoGan: number }]
+  /** `khac`: in words, what a colleague had entered since in fields that this form has changed, too. */
+  nhienLieuViLuu: [WalletCall, { daTruChoGan: number; khac: string[] }]
 }
 
 // ---- the station

@@ -7,7 +7,9 @@ import { numberField, readTyped } from '#components/number-field'
 import { redraw, typed } from '#components/screens'
 import { bounds } from '#components/stands'
 import { CARD_CODE, cardAsKnown, hanMucVi, NO_CARD, WALLET_HOLDS, type WalletCall } from '#records/fuel'
+import { mineStays } from '#utils/both-told'
 import { showDayTime } from '#utils/dates'
+import { notify } from '#utils/notify'
 import { sum } from '#utils/numbers'
 import { fmtL } from '#nhienlieu/core/format'
 import { forgetMessages } from '#components/toast'
@@ -94,10 +96,11 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
     const hanMucUng = readTyped(typed('suaHanMuc'), AMOUNT)
     try {
       const call = { uid: holder.id, the, hanMucUng, khoa, ghiChu: typed('suaGhiChu'), truoc: before }
-      const { daTruChoGan } = await goiCF('nhienLieuViLuu', call)
+      const { daTruChoGan, khac } = await goiCF('nhienLieuViLuu', call)
       const charged = daTruChoGan > 0 ? ` Đã trừ ${daTruChoGan} lượt đổ chờ gán của thẻ mới.` : ''
       forgetMessages() // complaints about cards that were typed before
       toast(`Đã lưu ví.${charged}`)
+      if (khac.length) notify(mineStays(khac), 'warning')
     } catch (error) {
       toast(`Không lưu được: ${reasonOf(error)}`, true)
       return false
