@@ -25,6 +25,7 @@ import {
   runTransaction,
   serverTimestamp,
   setDoc,
+  type Transaction,
   updateDoc,
   where,
   type WhereFilterOp,
@@ -267,6 +268,15 @@ export const FirestoreService = {
     })
     for (const { type, name, id, data } of written)
       log(type, name, id, found.get(`${name}/${id}`) ?? null, type === 'delete' ? null : data)
+  },
+
+  /** Writes within somebody's own transaction. Call the answer once that is stored: the change log hears of it then. */
+  within(transaction: Transaction, operations: readonly BatchOperation[]): () => void {
+    const written = write(transaction as unknown as Writer, operations)
+    return () => {
+      for (const { type, name, id, data } of written)
+        log(type, name, id, type === 'delete' ? data : null, type === 'delete' ? null : data)
+    }
   },
 
   /** Tells of every change: the document, or null when there is none; or the error. Gives the way to stop. */

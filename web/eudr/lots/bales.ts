@@ -29,6 +29,8 @@ export interface PackageOptions {
   added?: readonly object[]
   /** Numbers of trolleys whose bales were taken out again. */
   gone?: readonly string[]
+  /** The lot is being made: it has no packages yet. */
+  isNew?: boolean
 }
 
 async function write(operations: readonly BatchOperation[]) {
@@ -69,16 +71,20 @@ function stillIn(
     })
 }
 
-async function generateForLot(lot: FinishedLot, { crateAllocations, added, gone }: PackageOptions = {}): Promise<void> {
+/** What makes the packages fit their lot: nothing where they do. */
+async function changesFor(
+  lot: FinishedLot,
+  { crateAllocations, added, gone, isNew }: PackageOptions = {},
+): Promise<BatchOperation[]> {
   const split = lot?.id ? splitLot(lot) : []
-  if (!split.length) return
+  if (!split.length) return []
   // A read that failed must not leave old packages beside the new ones.
-  const live = await read(lot.id)
+  const live = isNew ? [] : await read(lot.id)
   const cells = Array.isArray(crateAllocations) ? (crateAllocations as CrateCell[]) : undefined
   const same =
     live.length === split.length &&
     split.every(({ letter, bales }) => live.some((one) => one.package === letter && one.bales === bales))
-  if (!cells && !added && same) return
+  if (!cells && !added && same) return []
   const before = stillIn(live, split, gone)
   function trolleysOf(letter: string, bales: number) {
     const fresh = trolleysIn(letter, cells ?? (added as CrateCell[] | undefined) ?? [])
@@ -95,7 +101,7 @@ async function generateForLot(lot: FinishedLot, { crateAllocations, added, gone 
     productionDate: lot.productionDate ?? '',
     plotCodes: lot.declaredSource?.plotCodes ?? [],
   }
-  await write([
+  return [
     ...live.map(({ id }): BatchOperation => ({ type: 'delete', collection: PACKAGES, docId: id })),
     ...split.map(({ letter, seq, bales, weight }): BatchOperation => {
       const docId = `${lot.id}-${letter}`
@@ -104,8 +110,10 @@ async function generateForLot(lot: FinishedLot, { crateAllocations, added, gone 
       const withTrolleys = trolleyAllocations.length ? { ...data, trolleyAllocations } : data
       return { type: 'create', collection: PACKAGES, docId, data: withTrolleys }
     }),
-  ])
+  ]
 }
+
+const generateForLot = async (lot: FinishedLot, options?: PackageOptions) => write(await changesFor(lot, options))
 
 /** The public page that shows where this package comes from. */
 export const traceAddress = (lotId: string, letter: string) =>
@@ -164,6 +172,7 @@ export const EudrBales = {
       return []
     }
   },
+  changesFor,
   generateForLot,
   /** Hides or shows the packages with their lot; never fails, but may wait for the line. Answers how many there were. */
   async setDeletedByLot(lotId: string, deleted: boolean): Promise<number> {

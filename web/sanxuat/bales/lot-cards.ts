@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/busy-button'
 import { empty, redraw } from '#components/screens'
 import type { Warehouse } from '#records/warehouses'
 import type { PackedTank, PackingGroup } from '#sanxuat/bales/core/tank-lots'
@@ -24,6 +23,8 @@ import {
   noBaleType,
   openBalance,
   packBales,
+  packButton,
+  type Tell,
   runOf,
   type Taken,
 } from './packing-groups'
@@ -179,9 +180,9 @@ function packing(group: PackingGroup) {
   const wrong = taken.length > 0 || (!!choice.startNum && !/^\d+$/.test(choice.startNum))
   const open = plan.incompletesAll ?? []
   const lots = plan.topUps.length + plan.newLots.length
-  async function make() {
+  async function make(tell: Tell) {
     const { topUp: topUpMode, startNum, wrap: wrapTypeId, pallet: palletTypeId, warehouse: warehouseId } = choice
-    if (!(await packBales(group, from, { topUpMode, startNum, wrapTypeId, palletTypeId, warehouseId }))) return
+    if (!(await packBales(group, from, { topUpMode, startNum, wrapTypeId, palletTypeId, warehouseId, tell }))) return
     Object.assign(choice, { startNum: '', topUp: 'auto' })
     redraw()
   }
@@ -211,9 +212,7 @@ function packing(group: PackingGroup) {
       ${select('Kho', catalogOptions(warehouses, '— Kho —', choice.warehouse), (value) => (choice.warehouse = value))}
     </div>
     ${lotPlanTable(plan)}
-    <div data-write>
-      ${busyButton(`📦 Xếp ${showNumber(bales)} bành vào ${lots} lô`, make, { disabled: wrong, busy: 'Đang tạo lô…' })}
-    </div>`
+    <div data-write>${packButton(group.key, `📦 Xếp ${showNumber(bales)} bành vào ${lots} lô`, make, wrong)}</div>`
 }
 
 function cardView(group: PackingGroup) {

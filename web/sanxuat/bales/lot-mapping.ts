@@ -1,7 +1,6 @@
 // Lots filled by hand: each row says how many bales of which tank go into which lot.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -33,6 +32,8 @@ import {
   noBaleType,
   openBalance,
   packBales,
+  packButton,
+  type Tell,
   type Taken,
   yearsOfLots,
 } from './packing-groups'
@@ -138,14 +139,14 @@ const validRows = (group: PackingGroup, rows: readonly MappingRow[], targets: Ta
   rows.filter((_, at) => !rowProblem(group, rows, at, targets))
 
 /** Packs the rows that can be packed; the others stay. */
-async function _lmChot(key: string) {
+async function _lmChot(key: string, tell?: Tell) {
   const group = groupOf(key)
   if (!group) return
   const valid = validRows(group, _lmRows_(key), targetsOf(group))
   const lots = mappedLots(valid)
   if (!lots.length) return
   const from = lots.flatMap(takenBy)
-  if (!(await packBales(group, from, { rows: lots }))) return
+  if (!(await packBales(group, from, { rows: lots, tell }))) return
   rowsOf.set(
     key,
     _lmRows_(key).filter((row) => !valid.includes(row)),
@@ -301,7 +302,7 @@ function rowsView(group: PackingGroup, rows: readonly MappingRow[], targets: Gro
               + Thêm dòng lô
             </button>
             <span class="k-push">Hợp lệ: ${valid}/${rows.length} dòng</span>
-            ${busyButton(`🔒 Chốt ${valid} lô`, () => _lmChot(key), { disabled: !valid || left < 0, busy: 'Đang tạo lô…' })}
+            ${packButton(key, `🔒 Chốt ${valid} lô`, (tell) => _lmChot(key, tell), !valid || left < 0)}
           </div>`
         : nothing
     }`

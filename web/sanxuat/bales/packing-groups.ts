@@ -2,6 +2,8 @@
 import { reasonOf } from '#utils/reason'
 import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 import { html, nothing } from 'lit-html'
+import { atWork } from '#components/at-work'
+import { busyButton } from '#components/busy-button'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { factoriesOfStore, lotBales, lotCode, lotNumber } from '#sanxuat/lots/core/finished-lots'
@@ -28,6 +30,7 @@ import { batches, mes } from '#sanxuat/processing/processing-state'
 import { wholeList } from '#sanxuat/batches/batch-list'
 import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { addDays, today } from '#utils/dates'
+import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
@@ -111,6 +114,26 @@ export function openBalance() {
 
 // ---- making the lots
 
+/** What is being done for a group or a compartment, also where its button was drawn anew meanwhile. */
+const steps = new Map<string, string>()
+askBeforeLeaving(() => steps.size > 0)
+
+export type Tell = NonNullable<CreateOptions['tell']>
+/** The button that makes lots of the bales of `key`, and says how far it is. */
+export function packButton(key: string, label: string, run: (tell: Tell) => Promise<unknown>, disabled: boolean) {
+  const step = steps.get(key)
+  const tell = (text: string) => {
+    steps.set(key, text)
+    redraw()
+  }
+  async function make() {
+    tell('Đang tạo lô…')
+    await run(tell).finally(() => steps.delete(key))
+    redraw()
+  }
+  return busyButton(step ? atWork(step) : label, make, { disabled: disabled || !!step, busy: step })
+}
+
 export interface Taken {
   tank: string
   bales: number
@@ -141,7 +164,10 @@ export function yearsOfLots(group: PackingGroup, lots: readonly (readonly Taken[
 export async function packBales(
   group: PackingGroup,
   taken: readonly Taken[],
-  options: Pick<CreateOptions, 'rows' | 'topUpMode' | 'startNum' | 'wrapTypeId' | 'palletTypeId' | 'warehouseId'>,
+  options: Pick<
+    CreateOptions,
+    'rows' | 'topUpMode' | 'startNum' | 'wrapTypeId' | 'palletTypeId' | 'warehouseId' | 'tell'
+  >,
 ): Promise<boolean> {
   if (!SxPerm.guard('donggoi', 'create')) return false
   const made = await makeLots({

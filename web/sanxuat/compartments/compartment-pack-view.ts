@@ -2,7 +2,6 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
-import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { unlessTyped } from '#components/unless-typed'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -13,7 +12,7 @@ import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import type { PlannedLots } from '#sanxuat/lots/core/lot-planner'
 import { catalogs } from '#sanxuat/lots/lot-book'
 import { addedPackages, catalogOptions, firstLotField, trolleySpan, unfinishedName } from '#sanxuat/lots/lot-plan'
-import { mayPack } from '#sanxuat/bales/packing-groups'
+import { mayPack, packButton } from '#sanxuat/bales/packing-groups'
 import { _hoBalCfg } from '#sanxuat/bales/day-tanks'
 import { getLots, sourceName } from '#sanxuat/lots/factory-lots'
 import { showShortDay, today } from '#utils/dates'
@@ -342,10 +341,12 @@ export function packing(key: string, campaigns: readonly LineRecord[], { all }: 
             </div>
             ${weights(chosen, lines)}
             <div>
-              ${busyButton(`📦 Đóng ${showNumber(bales)} bành từ ${chosen.length} thùng vào lô`, () => pack(key), {
-                disabled: !chosen.length || !bales || lines.some(({ taken, banh }) => banh > 0 && taken.length > 0),
-                busy: 'Đang tạo lô…',
-              })}
+              ${packButton(
+                key,
+                `📦 Đóng ${showNumber(bales)} bành từ ${chosen.length} thùng vào lô`,
+                (tell) => pack(key, tell),
+                !chosen.length || !bales || lines.some(({ taken, banh }) => banh > 0 && taken.length > 0),
+              )}
               ${chosen.length && bales ? nothing : html`<span class="text-secondary">Chọn thùng và nhập số bành.</span>`}
             </div>
           </div>`

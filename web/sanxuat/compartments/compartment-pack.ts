@@ -17,7 +17,7 @@ import { mainCampaign } from '#sanxuat/lines/core/line-days'
 import { lots } from '#sanxuat/lots/lot-book'
 import { planAutoLots } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
-import { isTaken, makeLots } from '#sanxuat/bales/packing-groups'
+import { isTaken, makeLots, type Tell } from '#sanxuat/bales/packing-groups'
 import { _baleWeightOf, _defaultBT, _hoBalCfg } from '#sanxuat/bales/day-tanks'
 import { thisMoment } from '#utils/dates'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
@@ -209,7 +209,7 @@ const checkFree =
   }
 
 /** One grade after the other takes the next trolleys; where one fails, its bales and trolleys stay as they are. */
-export async function pack(key: string): Promise<void> {
+export async function pack(key: string, tell?: Tell): Promise<void> {
   if (!SxPerm.guard('donggoi', 'create')) return
   const state = packOf(key)
   const chosen = freeTrolleys(key).filter((trolley) => isChosen(state, trolley))
@@ -259,6 +259,7 @@ export async function pack(key: string): Promise<void> {
         numberedOn: named(({ date }) => date),
         ...(!key.startsWith('?') && { compartment: key }),
         packedAt,
+        tell: (step) => tell?.(own.size ? `Đã tạo ${own.size} lô. ${step}` : step),
         check: checkFree(
           run.map(({ trolley }) => trolley),
           own,

@@ -15,6 +15,7 @@ import {
   where,
 } from '#utils/db'
 import { thisMoment, today } from '#utils/dates'
+import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
@@ -127,6 +128,8 @@ export interface CreateOptions extends PlanOptions {
   compartment?: string
   /** Where one press makes lots of several runs. */
   packedAt?: string
+  /** Hears what is being done, for whoever waits on a slow line. */
+  tell?: (step: string) => void
   /** Asked within the transaction that writes the lots, before its writes; what it throws stops the run. */
   check?: (transaction: Transaction) => Promise<void>
   wrapTypeId?: string
@@ -233,11 +236,12 @@ class Moved extends Error {
 }
 
 /**
- * Creates and fills up the lots of a plan: all of them or none, and never above a lot's capacity, also when two machines
+ * Creates and fills up the lots of a plan, with their packages: all of them or none, and never above a lot's capacity, also when two machines
  * do so at the same moment. Answers the lots as they are then.
  */
 export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot[]> {
   const options = { ...wanted, packedAt: wanted.packedAt ?? thisMoment().toISOString() }
+  const tell = options.tell ?? (() => {})
   if (!bookRead) await loadLots()
   const factory = modules.currentFactory ?? ''
   const { rows } = options
@@ -261,6 +265,8 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     origins.clear()
     const plan = rows ? planOfRows(options, rows) : planInOrder(options, ofRun.tollPartnerId)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
+    const count = `${plan.topUps.length + plan.newLots.length} lô`
+    tell(`Đang tạo ${count}: đọc nguồn mủ…`)
     const packed = packInOrder(plan, options.trolleys)
     const sizes = [...plan.topUps.map(({ add }) => add), ...plan.newLots.map(({ bales }) => bales)]
     const tanks = tankShares(options, sizes)
@@ -283,20 +289,24 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     const ofYear = (year: number) => fresh.filter(({ day }) => yearOf(day) === year)
 
     const write = async (transaction: Transaction, firsts: readonly number[]) => {
-      const now = await Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
+      const reading = Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
+      const checking = checkTanks(transaction, tanksOf(options), options.product)
+      checking.catch(() => {}) // heard below
+      const now = await reading
       const current = now.map((one) => (one.exists() ? ({ ...one.data(), id: one.id } as FinishedLot) : undefined))
       if (current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!)))
         throw new Moved(new Map(filled.map(({ lot }, at) => [lot!.id, current[at]])))
-      await checkTanks(transaction, tanksOf(options), options.product)
+      await checking
       for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
       await options.check?.(transaction)
-      const written: { lot: FinishedLot; parts: PackedPart[] }[] = []
-      for (const [at, one] of filled.entries()) {
-        const lot = toppedUp(current[at]!, one, plan, options)
-        const { id, ...fields } = lot
+      const grown = filled.map((one, at) => toppedUp(current[at]!, one, plan, options))
+      const written: FinishedLot[] = grown.map((lot, at) => ({ ...current[at]!, ...lot }))
+      const packages = await Promise.all(
+        written.map((lot, at) => EudrBales.changesFor(lot, { added: packageCells(filled[at]!.parts) })),
+      )
+      tell(`Đang lưu ${count}…`)
+      for (const { id, ...fields } of grown)
         transaction.update(doc(db, FINISHED_LOTS, id), { ...fields, updatedAt: serverTimestamp() })
-        written.push({ lot: { ...current[at]!, ...lot }, parts: one.parts })
-      }
       for (const one of fresh) {
         const place = doc(collection(db, FINISHED_LOTS))
         const year = yearOf(one.day)
@@ -305,9 +315,11 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
         const lot = store ? { ...made, viTriKho: store.name ?? '' } : made
         const at_ = serverTimestamp()
         transaction.set(place, { ...lot, createdAt: at_, updatedAt: at_ })
-        written.push({ lot: { ...lot, id: place.id }, parts: one.parts })
+        const whole = { ...lot, id: place.id }
+        written.push(whole)
+        packages.push(await EudrBales.changesFor(whole, { added: packageCells(one.parts), isNew: true }))
       }
-      return written
+      return { written, logPackages: FirestoreService.within(transaction, packages.flat()) }
     }
     const { product, materialSource } = options
     const wanted = years.map((year) => {
@@ -315,10 +327,12 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       return { factory, year, product, materialSource, count: ofYear(year).length, start }
     })
     try {
-      const written = await takeFromAll(wanted, write)
-      await refreshPackages(written)
+      tell(`Đang tạo ${count}: lấy số lô…`)
+      const { written, logPackages } = await takeFromAll(wanted, write)
+      tell(`Đã tạo ${count}, đang đọc lại sổ lô…`)
+      logPackages()
       await loadLots().catch((error: unknown) => console.warn('[lots]', error))
-      return written.map(({ lot }) => lot)
+      return written
     } catch (error) {
       if (!(error instanceof Moved) || attempt > 20) throw error
       for (const [id, now] of error.now) {
@@ -411,17 +425,3 @@ function toppedUp(lot: FinishedLot, slot: Slot, plan: PlannedLots, options: Crea
     ...typed('pallet', catalogs.palletTypes, row?.palletTypeId),
   }
 }
-
-/** Which trolleys lie in the packages of a lot; those of earlier runs stay. A failure leaves the lots as they are. */
-const refreshPackages = (written: readonly { lot: FinishedLot; parts: PackedPart[] }[]) =>
-  Promise.all(
-    written.map(async ({ lot, parts }) => {
-      try {
-        await EudrBales.generateForLot(lot, { added: packageCells(parts) })
-      } catch (error) {
-        console.error('[packages]', lot.code, error)
-        const { notify } = await import('#utils/notify')
-        notify(`Lô ${lot.code}: chưa ghi được kiện. Mở lô và in tem lại để tạo kiện.`, 'warning')
-      }
-    }),
-  )
