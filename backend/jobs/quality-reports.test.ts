@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { LAB_ASSIGNMENTS } from '#records/laboratory'
 import { QTY_RULES } from '#records/laboratory-plan'
 import {
   APPROVAL_SETTINGS,
@@ -8,7 +9,7 @@ import {
   QUALITY_REPORTS,
   type QualityReport,
 } from '#records/quality-reports'
-import { db, deleteDoc, doc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, updateDoc, writeBatch } from '#utils/db'
 import { publishResults } from './quality-reports'
 
 const sample = (batchPKN: string, sampleDate: string, factory: string, more = {}) => ({
@@ -109,6 +110,7 @@ test('buyers see the results that the server finds, of the very lots that were a
   const backend = await withBackend(
     {
       [APPROVAL_SETTINGS]: { tpknUids: ['minh'] },
+      [`${LAB_ASSIGNMENTS}/a`]: { userId: 'minh', status: 'active', permissions: { canInput: true, canApprove: true } },
       [`${QUALITY_REPORTS}/r`]: waiting,
       'qualitySamples/a': sample('1', '2026-03-02', 'A1'),
       'qualitySamples/b': sample('2', '2026-03-02', 'A1'),
@@ -132,6 +134,10 @@ test('buyers see the results that the server finds, of the very lots that were a
   await expect(publish(waiting.lotsSnapshot)).rejects.toThrow('P.KN 3 nay là của lô khác')
   await expect(publish([lot('4')])).rejects.toThrow('P.KN 4')
   await expect(publish([lot('1', { seal: 'of others' }), lot('2')])).rejects.toThrow('Kết quả lô 1 đã đổi')
+  const renamed = writeBatch(db)
+    .update(report, { status: 'PUBLISHED', lotsSnapshot: [lot('1'), lot('2')] })
+    .update(doc(db, 'qualitySamples/b'), { batchNM: '77' })
+  await expect(renamed.commit(), 'the failed one is nobody’s in that moment').rejects.toThrow()
   await publish([lot('1'), lot('2')]) // the page claims that both are "A"
   expect(seen()).toEqual(['1 A made', '2 RH regraded'])
   expect(backend.documents.get('eudrFinishedLots/made')!.published, 'no bales are added unasked').toBe(true)

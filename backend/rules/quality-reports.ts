@@ -2,7 +2,8 @@
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
 import type { FileAsk, FileRule } from '#backend/files/contract'
-import { SAMPLES } from '#records/laboratory'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import type { SvrSample } from '#records/laboratory-samples'
 import {
@@ -23,7 +24,7 @@ import type { Ask, Rules } from './index'
 import { WITH_LISTS, worksInLab } from './laboratory'
 import { judgeLots } from './lot-verdicts'
 import { type Asker, changed, isAdmin, isLately, mayWrite, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { hasSigned } from './signatures'
 
 /** Named in the approval settings. */
@@ -147,6 +148,13 @@ function areTested({ doc, next, after, find }: Ask) {
   )
 }
 
+/**
+ * Published lots are closed from the next moment on: one that gets another name, or a part of its results, in this very one
+ * would never reach its buyers.
+ */
+const leavesLots = ({ stored }: Ask) =>
+  noted(![SAMPLES, TESTS_SVR, FINISHED_LOTS].some((name) => stored(name).length), 'lots that change in the same commit')
+
 /** The number that the same commit takes from the year's. */
 function takesNumber({ next, get, after }: Ask) {
   const number = String(next!.certNumber)
@@ -198,7 +206,8 @@ function writes(ask: Ask) {
       (!signs || !!doc.auto || isSignedDigitally(ask, 'finalPdfUrl')) &&
       keepsTerms(ask) &&
       holdsOwnLots(ask) &&
-      areTested(ask)
+      areTested(ask) &&
+      leavesLots(ask)
     )
   }
   if (!isOut) return has(next, String(doc.status), 'REJECTED') && changed(ask).every((field) => returned.has(field))
