@@ -9,7 +9,14 @@ import { isKnown } from '#components/server-list'
 import { unroll } from '#components/unroll'
 import { RECEIVE_LOG } from '#records/laboratory'
 import type { SampleDelivery } from '#records/laboratory-samples'
-import { lotsReceived, receiveBook, type LotRange, type ReceiveLine } from '#chatluong/samples/core/receive-book'
+import {
+  deliveryKey,
+  lotsReceived,
+  receiveBook,
+  together,
+  type LotRange,
+  type ReceiveLine,
+} from '#chatluong/samples/core/receive-book'
 import { labList } from '#chatluong/frame/lists'
 import { _getFactoryFullName, presentPeople } from '#chatluong/frame/organisation'
 import { lots, sampleList, samples } from './samples'
@@ -26,7 +33,7 @@ const OF_A_LOT = 14
 
 const at = ({ updatedAt, createdAt }: SampleDelivery) => instantOf(updatedAt ?? createdAt)?.getTime() ?? 0
 const deliveries = labList<SampleDelivery>(RECEIVE_LOG, {
-  order: (one: SampleDelivery, other: SampleDelivery) => at(one) - at(other), // of two for one day the newer holds
+  order: (one: SampleDelivery, other: SampleDelivery) => at(one) - at(other), // of two for one day the newer holds what both say
   renewed: () => (lines = undefined),
   followed: true,
 })
@@ -154,9 +161,8 @@ export function receiveView() {
 
 function openReceiveMetaModal(key: string) {
   const [receiveDate = '', factory = ''] = key.split('|')
-  const stored = () =>
-    deliveries.rows.filter((one) => one.receiveDate === receiveDate && one.factory === factory).at(-1)
-  const shown = pick(stored())
+  const stored = () => deliveries.rows.filter((one) => deliveryKey(one) === key)
+  const shown = pick(together(stored()))
   const typed = { ...shown }
   const field = (name: keyof typeof typed, label: string, list?: string) =>
     html`<div class="mb-2">
@@ -185,10 +191,12 @@ function openReceiveMetaModal(key: string) {
       async run() {
         const { deliveredBy, receiveBy, note } = typed
         const fields = { deliveredBy: deliveredBy.trim(), receiveBy: receiveBy.trim(), note: note.trim() }
-        const id = stored()?.id
+        const updatedBy = modules.currentUser?.id ?? null
+        const [first, ...more] = stored()
         // Who brought them and who took them are often written by two people.
-        const record = { receiveDate, factory, ...(id ? changes(fields, shown) : fields) }
-        await deliveries.save({ ...record, updatedBy: modules.currentUser?.id ?? null }, id, 'Cập nhật thành công!')
+        const record = { receiveDate, factory, ...(first ? changes(fields, shown) : fields), updatedBy }
+        for (const { id } of more) await deliveries.save(record, id)
+        await deliveries.save(record, first?.id, 'Cập nhật thành công!')
       },
     },
   })

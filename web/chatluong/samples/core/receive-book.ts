@@ -22,7 +22,12 @@ export interface ReceiveLine {
   note: string
 }
 
-const deliveryKey = (receiveDate: string, factory: string) => `${receiveDate}|${factory}`
+type OfDay = Pick<SampleDelivery, 'receiveDate' | 'factory'>
+export const deliveryKey = ({ receiveDate, factory }: OfDay) => `${receiveDate}|${factory}`
+
+/** The oldest first. Of two that began a day's record at the same time each may know what the other one does not. */
+export const together = (ofDay: readonly Partial<SampleDelivery>[]): Partial<SampleDelivery> =>
+  Object.assign({}, ...ofDay.map((one) => Object.fromEntries(Object.entries(one).filter(([, value]) => value))))
 
 /** Numbers that follow each other; one that comes twice begins anew: 5, 5, 6 are 5 and 5–6. */
 export function runsOf(numbers: readonly number[]): [from: number, to: number][] {
@@ -40,13 +45,13 @@ export function receiveBook(samples: Iterable<SvrSample>, deliveries: Iterable<S
   for (const sample of samples) {
     const day = sample.prepDate || sample.sampleDate
     if (sample.deletedAt || (sample.type && sample.type !== 'SVR') || !day || !sample.factory) continue
-    const key = deliveryKey(day, sample.factory)
+    const key = deliveryKey({ receiveDate: day, factory: sample.factory })
     const same = days.get(key)
     if (same) same.push(sample)
     else days.set(key, [sample])
   }
-  const known = new Map<string, SampleDelivery>()
-  for (const delivery of deliveries) known.set(deliveryKey(delivery.receiveDate, delivery.factory), delivery)
+  const known = new Map<string, Partial<SampleDelivery>>()
+  for (const one of deliveries) known.set(deliveryKey(one), together([known.get(deliveryKey(one)) ?? {}, one]))
   const lines = [...days].map(([id, all]): ReceiveLine => {
     const numbers = new Map<string, { grade: string; suffix: string; all: number[] }>()
     for (const { grade = '', materialSuffix: suffix = '', batchNM } of all) {

@@ -46,17 +46,19 @@ test('the receive book joins numbers that follow each other', () => {
     lot('8', { deletedAt: 'x' }),
     lot('?', { prepDate: '', factory: 'A3' }),
   ]
-  const delivery = { id: 'd', receiveDate: '2026-03-07', factory: 'A1', deliveredBy: 'Ba' }
-  const lines = receiveBook(book, [delivery]).map(({ id, gradeRows, totalLots, deliveredBy }) => [
+  const day = { receiveDate: '2026-03-07', factory: 'A1' }
+  // Two clerks, each without a line.
+  const deliveries = [{ ...day, id: 'd', deliveredBy: 'Ba' }, { ...day, id: 'e', deliveredBy: '', receiveBy: 'Tư' }] // prettier-ignore
+  const lines = receiveBook(book, deliveries).map(({ id, gradeRows, totalLots, deliveredBy, receiveBy }) => [
     id,
     gradeRows.map(({ grade, from, to, suffix }) => `${grade} ${from}-${to}${suffix}`).join(', '),
     totalLots,
-    deliveredBy,
+    `${deliveredBy} ${receiveBy}`,
   ])
   const ranges = 'SVR 10 101-103, SVR 10 105-105, SVR 3L 5-5, SVR 3L 5-6, SVR 10 7-7TM'
   expect(lines).toEqual([
-    ['2026-03-07|A1', ranges, 8, 'Ba'],
-    ['2026-03-05|A3', '', 0, ''],
+    ['2026-03-07|A1', ranges, 8, 'Ba Tư'],
+    ['2026-03-05|A3', '', 0, ' '],
   ])
 })
 
