@@ -138,6 +138,9 @@ test('a lot shows its own published result: its number returns each year, in oth
     expect(results.map(({ certNumber }) => certNumber)).toEqual(['own'])
     expect(JSON.stringify(results)).not.toContain('final.pdf') // it names the lots of others
   }
+  // Filled up in January, a lot keeps the number of the old year, and its results.
+  documents.set('eudrFinishedLots/old', lot('7K', 'VA-1', { ...made, productionDate: '2026-01-03', year: 2025 }))
+  expect(trace(documents, ask('', { lot: 'old' })).results).toMatchObject([{ certNumber: 'year' }])
   // Another lot got this grade since, and so the same name.
   documents.set('eudrFinishedLots/b', lot('7K', 'VA-1', { ...made, productionDate: '2026-09-09' }))
   const resultsOf = (id: string) => trace(documents, ask('', { lot: id })).results.length

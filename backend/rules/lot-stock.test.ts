@@ -301,6 +301,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         setDoc(at('warehouseItems/y'), { ...voucher, batchNo: '15', quantity: 7000, createdBy: 'lan' }),
       'one of the bought lots that leave as one run': () =>
         setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '61', createdBy: 'lan' }),
+      'the same in January': () =>
+        setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '61', date: '2027-01-02', createdBy: 'lan' }),
       'named as the book has them': () =>
         setDoc(at('warehouseItems/z'), { ...voucher, batchNo: '60-63', createdBy: 'lan' }),
     }),
@@ -380,6 +382,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'then it is made': 'ok',
     'and leaves twice': 'Lô 15 chỉ còn 3.500 kg trong kho.',
     'one of the bought lots that leave as one run': 'Lô 61 nằm trong lô 60–63: ghi số lô là 60–63.',
+    'the same in January': 'Lô 61 nằm trong lô 60–63: ghi số lô là 60–63.',
     'named as the book has them': 'ok',
   })
 })

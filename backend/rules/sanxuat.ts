@@ -13,7 +13,7 @@ import {
 import { TCCS_OVERRIDES } from '#records/standard-overrides'
 import { VOUCHER_HELD, WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
 import { WAREHOUSES } from '#records/warehouses'
-import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
+import { lotCode, lotDay, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { lotOfVoucher, outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { dayOf, isDay, showDay } from '#utils/dates'
@@ -86,12 +86,16 @@ function holdsSoundly(ask: Ask) {
 /** Bought lots stand in the book as one run, "20–23TM": a voucher for "21TM" would find none, and the run leave whole. */
 function runWith({ find }: Ask, voucher: WarehouseVoucher): FinishedLot | undefined {
   const [, number, suffix] = /^(\d+)(.*)$/.exec(codeKey(voucher.batchNo)) ?? []
-  const year = dayOf(voucher.date).slice(0, 4) // numbers begin again
+  const year = Number(dayOf(voucher.date).slice(0, 4)) // numbers begin again, while the old year's stock still leaves
   const runs = number ? (find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]) : []
   return runs.find((lot) => {
     const { first, last } = lotRange(lot)
     const isIn = first <= Number(number) && Number(number) <= last && codeKey(lot.materialSuffix) === suffix
-    return isIn && lotDay(lot).startsWith(year) && !!lotOfVoucher({ ...voucher, batchNo: lotCode(lot) }, [lot])
+    return (
+      isIn &&
+      [year, year - 1].includes(lotYear(lot) ?? 0) &&
+      !!lotOfVoucher({ ...voucher, batchNo: lotCode(lot) }, [lot])
+    )
   })
 }
 

@@ -33,6 +33,7 @@ import {
 } from '#records/toll'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { type FreshKg, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
+import { lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { readNumber } from '#utils/numbers'
 import { all, type Documents, one } from './records'
 import { companyFirst, type Source, speaksFor } from './source'
@@ -206,7 +207,7 @@ export function pointsOf(lots: readonly FinishedLot[], source: Source): TracedPo
 /** Older stock lists have ranges of lots; none is longer. */
 const LONGEST = 100
 
-const yearOf = ({ productionDate = '', year }: Partial<FinishedLot>) => productionDate.slice(0, 4) || String(year ?? '')
+const yearOf = (lot: Partial<FinishedLot>) => String(lotYear(lot) ?? '')
 
 type Named = Pick<LotResult, 'factory' | 'grade' | 'materialSource' | 'productionDate'>
 /** Number, factory, grade and source begin again each year. */
@@ -224,7 +225,7 @@ const numbered = (documents: Documents, batchNM: unknown) =>
 /** The lot that bears the number of a result now; '' if none does, or nobody could tell which. */
 export function lotOfResult(documents: Documents, result: Named & Pick<LotResult, 'batchNM'>): string {
   const same = numbered(documents, result.batchNM)
-  const ofDay = (lots: typeof same) => lots.filter((one) => one.productionDate === result.productionDate)
+  const ofDay = (lots: typeof same) => lots.filter((one) => numberedOn(one) === result.productionDate)
   const only = ([lot, another]: typeof same) => (lot && !another ? lot.id : '')
   const named = same.filter((lot) => hasName(lot, result))
   if (named.length) return only(named.length > 1 ? ofDay(named) : named)
@@ -240,7 +241,7 @@ export function lotOfResult(documents: Documents, result: Named & Pick<LotResult
  * that gets later, and whoever gets its number; of older ones only number, product, source and year are known.
  */
 export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult & { id: string })[] {
-  const { productionDate = '', materialSource = '', latexStorage, isRange, batchNM, tollPartnerId } = lot
+  const { materialSource = '', latexStorage, isRange, batchNM, tollPartnerId } = lot
   const { sources = [] } = documents.get<{ sources?: MaterialSource[] }>(`${MATERIAL_SOURCES}/default`) ?? {}
   // A partner writes its lots itself: of the laboratory's results only those of its own material are about them.
   if (tollPartnerId && !sources.some((one) => one.id === materialSource && one.partnerId === tollPartnerId)) return []
@@ -265,7 +266,7 @@ export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult 
   return [...new Map(found.map((one) => [one.id, one])).values()].filter((one) =>
     one.lotId
       ? one.lotId === lot.id
-      : hasName(lot, one) && one.productionDate.startsWith(isDouble ? productionDate : yearOf(lot)),
+      : hasName(lot, one) && one.productionDate.startsWith(isDouble ? numberedOn(lot) : yearOf(lot)),
   )
 }
 
