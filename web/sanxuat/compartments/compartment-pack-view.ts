@@ -15,7 +15,7 @@ import { addedPackages, catalogOptions, firstLotField, trolleySpan, unfinishedNa
 import { mayPack, packButton } from '#sanxuat/bales/packing-groups'
 import { _hoBalCfg } from '#sanxuat/bales/day-tanks'
 import { getLots, sourceName } from '#sanxuat/lots/factory-lots'
-import { showShortDay, today } from '#utils/dates'
+import { olderYear, showShortDay, today } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
@@ -136,9 +136,12 @@ function planText({ topUps, newLots, perPkg, pkgPerLot, suffix }: PlannedLots) {
   const packages = (before: number, added: number) => html`[${addedPackages(before, added, perPkg, pkgPerLot, true)}]`
   const filled = topUps.map(
     ({ lot, cur, add, newBales }) =>
-      html`<b>${lotCode(lot)}</b> ${cur}→${newBales} [+${addedPackages(cur, add, perPkg, pkgPerLot, true)}]`,
+      html`<b>${lotCode(lot)}${olderYear(lot.year)}</b> ${cur}→${newBales}
+        [+${addedPackages(cur, add, perPkg, pkgPerLot, true)}]`,
   )
-  const fresh = newLots.map(({ nm, bales }) => html`<b>${nm}${suffix}</b> ${bales} ${packages(0, bales)}`)
+  const fresh = newLots.map(
+    ({ nm, bales, year }) => html`<b>${nm}${suffix}${olderYear(year)}</b> ${bales} ${packages(0, bales)}`,
+  )
   const list = (items: readonly unknown[]) => items.map((item, at) => (at ? [', ', item] : item))
   if (!filled.length && !fresh.length) return 'chưa đủ 1 lô'
   return html`${filled.length ? html`<b>Lấp lô dở:</b> ${list(filled)}` : nothing}${

@@ -13,7 +13,7 @@ import type { UnfinishedLot } from './core/lot-planner'
 export interface LotPlan {
   /** Unfinished lots that are filled up: bales inside, added, and both. */
   topUps: readonly { lot: { batchNM?: string | number; year?: number }; cur: number; add: number; newBales: number }[]
-  newLots: readonly { nm: string | number; bales: number }[]
+  newLots: readonly { nm: string | number; bales: number; year?: number }[]
   /** Bales in a lot and in a package, packages in a lot, kg in a bale. */
   cap: number
   perPkg: number
@@ -89,7 +89,7 @@ export function lotPlanTable(plan: LotPlan): TemplateResult {
           ${topUps.map(({ lot, add, newBales }) =>
             row(lot.batchNM ?? '', newBales, ` (+${add})`, filled, olderYear(lot.year), '--bs-table-bg:#f3eaf8'),
           )}
-          ${newLots.map(({ nm, bales }) => row(nm, bales, '', fresh))}
+          ${newLots.map(({ nm, bales, year }) => row(nm, bales, '', fresh, olderYear(year)))}
         </tbody>
       </table>
     </div>
