@@ -209,10 +209,12 @@ function take({ truck, free }: Row, kg = free) {
 
 // ---- reading
 
+let reads = 0
 /** Reads the day's trucks, and links lines to the records that they have now. */
 async function readTrucks(again = false) {
   const open = form
   if (!open?.date) return
+  const own = ++reads // of a day that was left since, the answer may come first
   open.busy = true
   open.problem = ''
   redraw()
@@ -222,15 +224,15 @@ async function readTrucks(again = false) {
     if (again) await EudrSanLuongXe.load()
     for (const { ngay } of open.lines.values()) await EudrSanLuongXe.ensureDate(ngay)
     void readCentrifuge(open.date)
-    if (form !== open) return
+    if (form !== open || own !== reads) return
     open.lines = relink(open.lines, EudrSanLuongXe.getItems(), open.factory)
     followSource()
     await findLost()
   } catch (error) {
     console.warn('[Blending] trucks', error)
-    open.problem = reasonOf(error) || 'không rõ'
+    if (own === reads) open.problem = reasonOf(error) || 'không rõ'
   } finally {
-    open.busy = false
+    if (own === reads) open.busy = false
     redraw()
   }
 }
