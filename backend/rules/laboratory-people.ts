@@ -17,6 +17,7 @@ import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
 import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
 import { insist } from './refusal'
+import { namesOf } from './rights-of'
 
 /** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */
 const read = (ask: Ask) => inLab(ask) && (isAdmin(ask) || ask.may('laboratory.work') || isOwn(ask))
@@ -35,6 +36,8 @@ const keepsPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR') || mayInLa
 
 const isSigned = (one: Data | null) => one?.status === 'signed'
 const content = ({ status: _status, kyTPQLCL: _by, updatedAt: _at, buocTiep: _ticks, ...rest }: Data) => rest
+/** Records go by the name in somebody's assignment: his account, in older ones his address or user name. */
+const isCaller = (ask: Ask, name: unknown) => !!ask.caller && namesOf(ask.caller.uid, staff(ask) ?? {}).has(name)
 /** A person has one assessment a year: its name tells whose it is. */
 const isOfPerson = ({ id, next }: Ask) => id === `${String(next?.userId)}_${String(next?.nam)}`
 /**
@@ -42,7 +45,7 @@ const isOfPerson = ({ id, next }: Ask) => id === `${String(next?.userId)}_${Stri
  * own assessment is signed by somebody else.
  */
 function assesses(ask: Ask) {
-  const { doc, next, caller } = ask
+  const { doc, next } = ask
   // The page finds it by its name alone: one that names nobody would still be that person's.
   const isNamed = !doc || changed(ask).some((name) => ['userId', 'nam'].includes(name))
   if (next && isNamed && !isOfPerson(ask)) return false
@@ -52,7 +55,7 @@ function assesses(ask: Ask) {
   if (isSigned(doc)) return !isSigned(next) && isDeepStrictEqual(content(doc!), content(next))
   const lacks = assessmentLacks(next as unknown as Assessment)
   insist(!lacks.length, `Chưa ký được. Còn thiếu: ${lacks.join(', ')}.`)
-  insist(next.userId !== caller?.uid, 'Phiếu đánh giá của chính mình: nhờ người khác có quyền phê duyệt ký.')
+  insist(!isCaller(ask, next.userId), 'Phiếu đánh giá của chính mình: nhờ người khác có quyền phê duyệt ký.')
   const { userId, ten, ngayKy } = (next.kyTPQLCL ?? {}) as Partial<NonNullable<Assessment['kyTPQLCL']>>
   return signsNow(ask, userId, ten, ngayKy)
 }
@@ -60,17 +63,17 @@ function assesses(ask: Ask) {
 const someRows = (rows: unknown) => Array.isArray(rows) && rows.length > 0
 /** Nobody writes the proof of his own competence, nor takes that of others: a profile is also found by its `userId`. */
 function provesHimself(ask: Ask) {
-  const proof = isOwn(ask) ? ['accuracyTestRecords'] : ask.next?.userId === ask.caller?.uid ? PROOF : []
+  const proof = isCaller(ask, ask.id) ? ['accuracyTestRecords'] : isCaller(ask, ask.next?.userId) ? PROOF : []
   return changed(ask).some((name) => proof.includes(name)) && someRows(ask.next?.accuracyTestRecords)
 }
 const PROOF = ['accuracyTestRecords', 'userId']
 /** Also what is only made his own, or a colleague's, by this write: by way of another name he would judge himself. */
-const isAboutCaller = ({ doc, next, caller }: Ask) => [doc, next].some((one) => one?.userId === caller?.uid)
+const isAboutCaller = (ask: Ask) => [ask.doc, ask.next].some((one) => isCaller(ask, one?.userId))
 const isMoved = ({ doc, next }: Ask) => !!doc?.userId && doc.userId !== next?.userId
 
 /** A new colleague works under supervision until somebody else ends it. */
 const freesHimself = (ask: Ask) =>
-  (isOwn(ask) || isAboutCaller(ask)) &&
+  (isCaller(ask, ask.id) || isAboutCaller(ask)) &&
   !!ask.doc?.supervisedFrom &&
   (isMoved(ask) || changed(ask).some((name) => name === 'supervisedFrom' || name === 'supervisedUntil'))
 

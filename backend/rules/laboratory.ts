@@ -76,6 +76,7 @@ import { ownTicks } from './next-steps'
 import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
+import { namesOf } from './rights-of'
 import { type NumberBook, runsOn } from './running-numbers'
 
 /** Letters of a record. Most of the laboratory's lists lie whole on its devices; some records hold lists of their own. */
@@ -150,10 +151,8 @@ export function keepsSources(ask: Ask): boolean {
 
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */
 function assigns(ask: Ask) {
-  const { uid } = ask.caller ?? {}
-  const { email, username } = staff(ask) ?? {}
-  const own = [uid, email, email?.split('@')[0], username].filter(Boolean)
-  const isOwn = (one: Data | null) => own.includes(one?.userId as string | undefined)
+  const own = namesOf(ask.caller?.uid ?? '', staff(ask) ?? {})
+  const isOwn = (one: Data | null) => own.has(one?.userId)
   return isAdmin(ask) || (mayInLaboratory(ask, 'canManageHR') && !isOwn(ask.doc) && !isOwn(ask.next))
 }
 

@@ -185,7 +185,7 @@ function rolesHeld(reader: Reader, uid: string, person: Personnel, positions: It
 // ---- lists of names
 
 /** Assignments of the laboratory and the factories' list name people by account, address or user name. */
-const namesOf = (uid: string, { email, username }: Personnel) =>
+export const namesOf = (uid: string, { email, username }: Personnel): Set<unknown> =>
   new Set([uid, email, email?.split('@')[0], username].filter((one) => !!one))
 
 /** `soon`: also what begins on a later day. */
