@@ -15,9 +15,8 @@ import { assessmentLacks, seededPositions } from '#chatluong/people/core/compete
 import { signsNow } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
-import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
+import { inLab, isCaller, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
 import { insist } from './refusal'
-import { namesOf } from './rights-of'
 
 /** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */
 const read = (ask: Ask) => inLab(ask) && (isAdmin(ask) || ask.may('laboratory.work') || isOwn(ask))
@@ -36,8 +35,6 @@ const keepsPeople = (ask: Ask) => mayInLaboratory(ask, 'canManageHR') || mayInLa
 
 const isSigned = (one: Data | null) => one?.status === 'signed'
 const content = ({ status: _status, kyTPQLCL: _by, updatedAt: _at, buocTiep: _ticks, ...rest }: Data) => rest
-/** Records go by the name in somebody's assignment: his account, in older ones his address or user name. */
-const isCaller = (ask: Ask, name: unknown) => !!ask.caller && namesOf(ask.caller.uid, staff(ask) ?? {}).has(name)
 /** A person has one assessment a year: its name tells whose it is. */
 const isOfPerson = ({ id, next }: Ask) => id === `${String(next?.userId)}_${String(next?.nam)}`
 /**

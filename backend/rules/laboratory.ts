@@ -149,12 +149,13 @@ export function keepsSources(ask: Ask): boolean {
   return insist(!lost || isAdmin(ask), `Nguồn ${lost?.name} là của đối tác: nhờ quản trị viên đổi.`)
 }
 
+/** Records go by the name in somebody's assignment: his account, in older ones his address or user name. */
+export const isCaller = (ask: Ask, name: unknown) => !!ask.caller && namesOf(ask.caller.uid, staff(ask) ?? {}).has(name)
+
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */
-function assigns(ask: Ask) {
-  const own = namesOf(ask.caller?.uid ?? '', staff(ask) ?? {})
-  const isOwn = (one: Data | null) => own.has(one?.userId)
-  return isAdmin(ask) || (mayInLaboratory(ask, 'canManageHR') && !isOwn(ask.doc) && !isOwn(ask.next))
-}
+const assigns = (ask: Ask) =>
+  isAdmin(ask) ||
+  (mayInLaboratory(ask, 'canManageHR') && ![ask.doc, ask.next].some((one) => isCaller(ask, one?.userId)))
 
 const isIssuedByCaller = (ask: Ask) => {
   const { createdBy, createdByName, ngayLap } = ask.next!
@@ -346,7 +347,6 @@ function isRightlyJudged({ next, find }: Ask) {
 function evaluates(ask: Ask) {
   const { doc, next } = ask
   if (!keeps.write(ask)) return false
-  const { uid } = ask.caller!
   if (!isSigned(doc)) {
     if (!next) return isAdmin(ask) // one that failed leads to a corrective action
     if (!isSigned(next)) return true
@@ -355,7 +355,7 @@ function evaluates(ask: Ask) {
     return (
       approves(ask) &&
       signsNow(ask, next.signedByUserId, next.signedByName, next.signedAt) &&
-      next.performerId !== uid &&
+      !isCaller(ask, next.performerId) &&
       isRightlyJudged(ask)
     )
   }
