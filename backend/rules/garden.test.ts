@@ -162,6 +162,9 @@ test('no team takes the letters by which another one’s lots are found', async 
   await expect(letters('SV')).rejects.toThrow('Tiền tố SV là của Đội Sarvel.')
   await letters('JW')
   await setDoc(at('cansanluong_lo/JV1'), { idvc_danhmuc_lo: 'JV1', dienTich: 5 })
-  const again = setDoc(at('cansanluong_lo/by a colleague'), { idvc_danhmuc_lo: 'jv1', dienTich: 5 })
-  await expect(again, 'its hectares twice').rejects.toThrow('đã có trong danh mục')
+  await setDoc(at('cansanluong_lo/JV2'), { dienTich: 5 }) // as older ones are
+  for (const code of ['jv1', 'JV2']) {
+    const again = setDoc(at('cansanluong_lo/by a colleague'), { idvc_danhmuc_lo: code, dienTich: 5 })
+    await expect(again, 'its hectares twice').rejects.toThrow('đã có trong danh mục')
+  }
 })

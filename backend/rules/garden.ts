@@ -9,6 +9,7 @@ import { DRC_FACTORS } from '#records/coefficients'
 import { FUND_PRICES, PAY_PRICES, UNIT_PRICES } from '#records/pay-prices'
 import { COL_HR } from '#records/personnel-files'
 import type { Personnel } from '#records/personnel'
+import { lotId } from '#sanluong/core/lot-key'
 import { ownTeams } from '#sanluong/core/rights'
 import { FORMER_UNITS, type Unit, UNIT_HELD } from '#records/units'
 import { leavingFault } from '#sanluong/panels/core/hand-over-day'
@@ -18,8 +19,8 @@ import { faultsOf } from '#utils/declared'
 import { type Worker, WORKER_DAYS } from '#records/workers'
 import { dayOf } from '#utils/dates'
 import type { Right } from '#utils/rights'
-import { isDocumentId, spellings } from '#utils/text'
-import { isRenamed, withCode } from './codes'
+import { codeKey, isDocumentId, spellings } from '#utils/text'
+import { withCode } from './codes'
 import type { Ask, Rules } from './index'
 import { type Asker, changed, isAdmin, mayWrite, staff } from './people'
 import { insist, noted } from './refusal'
@@ -199,12 +200,16 @@ function isOneOfAKind({ id, doc, next, find }: Ask) {
 }
 
 /** Areas are added up by lot: entered under two ids one would have its hectares twice. */
-const isOnlyLot = (ask: Ask) =>
-  !isRenamed(ask, 'idvc_danhmuc_lo') ||
-  insist(
-    !withCode(ask, COL.lo, 'idvc_danhmuc_lo', ask.next!.idvc_danhmuc_lo).length,
-    `Lô ${String(ask.next!.idvc_danhmuc_lo)} đã có trong danh mục.`,
-  )
+function isOnlyLot(ask: Ask) {
+  const { id, doc, next, after } = ask
+  // An older one is known by its id alone.
+  const [was, is] = [doc, next].map((lot) => lot && String(lot.idvc_danhmuc_lo || id))
+  if (!is || codeKey(is) === codeKey(was)) return true
+  const place = lotId(is)
+  const older = isDocumentId(place) && place !== id && after(`${COL.lo}/${place}`)
+  const isTaken = (!!older && !older.idvc_danhmuc_lo) || withCode(ask, COL.lo, 'idvc_danhmuc_lo', is).length > 0
+  return insist(!isTaken, `Lô ${is} đã có trong danh mục.`)
+}
 
 const figuresIn = (value: unknown, names: object): [name: string, figure: unknown][] =>
   value && typeof value === 'object'
