@@ -13,25 +13,30 @@ const notice = {
   body: 'Hãy mở Trang chủ, đăng nhập và đổi mật khẩu: các quyền mới mở ngay sau đó.',
 }
 
-async function look({ backend, path, before }: Written, uid: string) {
+/** Did the write make him a leader whom nobody has asked yet? */
+function asks({ backend, path, before }: Written, uid: string) {
   const { store, identity, documents } = backend
   // Administrators need no detour.
-  if (identity.makersOf(uid).every((maker) => rightsIn(store, maker).has(ALL))) return
+  if (identity.makersOf(uid).every((maker) => rightsIn(store, maker).has(ALL))) return false
   const now = readerOf(store)
   const old = readerAfter(now, new Map([[path, before]]))
-  if (leadsAnybody(rightsOf(old, uid)) || !leadsAnybody(rightsOf(now, uid))) return
+  if (leadsAnybody(rightsOf(old, uid)) || !leadsAnybody(rightsOf(now, uid))) return false
   documents.delete(`accountRecovery/${uid}`)
-  if (identity.getUser(uid)?.passwordBy !== undefined) return // is asked already
+  if (identity.getUser(uid)?.passwordBy !== undefined) return false // is asked already
   identity.askForPassword(uid)
   const told = { ...notice, userId: uid, type: 'info', createdAt: new Date(), read: false } satisfies UserNotification
   documents.add(USER_NOTIFICATIONS, told)
-  await sendPush(backend, { to: [uid], ...notice })
+  return true
 }
 
+// All are asked at once: telephones are reached later, or not at all.
 for (const collection of givingPlaces)
-  onWrite(collection, async (written) => {
+  onWrite(collection, (written) => {
     const { backend, path, before, after } = written
-    if (!after) return
-    for (const uid of new Set(touched(readerOf(backend.store), path, before, after)))
-      if (typeof uid === 'string' && uid && !uid.includes('/')) await look(written, uid)
+    if (!after) return undefined
+    const people = new Set(touched(readerOf(backend.store), path, before, after))
+    const to = [...people].filter(
+      (uid): uid is string => typeof uid === 'string' && !!uid && !uid.includes('/') && asks(written, uid),
+    )
+    return to.length ? sendPush(backend, { to, ...notice }) : undefined
   })

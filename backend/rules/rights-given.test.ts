@@ -274,12 +274,14 @@ test('who begins to lead chooses a password and a recovery address that nobody e
   await chooses(lan)
   expect(await as(lan).reads(CHECKINS, 'hanh-chinh')).toBe(true)
   expect(backend.identity.getUser(lan)!.passwordBy).toBeUndefined()
-  // The same where a list names him.
-  const minh = await clerk.hires('minh')
-  await chooses(minh)
-  await admin.set(APPROVAL_SETTINGS, { tpknUids: [minh] })
+  // The same where a list names several, also while no telephone can be reached.
+  const named = [await clerk.hires('minh'), await clerk.hires('hoa')]
+  for (const uid of named) await chooses(uid)
+  vi.stubEnv('PUSH_ACCOUNT', '/nowhere')
+  await admin.set(APPROVAL_SETTINGS, { tpknUids: named })
   await backend.settled()
-  expect(backend.identity.getUser(minh)!.passwordBy).toBe(minh)
+  vi.unstubAllEnvs()
+  expect(named.map((uid) => backend.identity.getUser(uid)!.passwordBy)).toEqual(named)
 })
 
 test('who keeps the people of one department does not take another’s', async () => {
