@@ -26,6 +26,14 @@ function tellOrder({ documents }: Backend, { shippingOrderId, selectedLots }: Ro
     documents.update(path, { certifiedLots: isThere ? selectedLots : [] })
 }
 
+/** Older lines have no lots: those of their order are meant, and would be sold again, or exchanged for others with it. */
+function withLots({ documents }: Backend, path: string, row: Row): Row {
+  const selectedLots = documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/${row.shippingOrderId}`)?.selectedLots
+  if (row.selectedLots || !selectedLots?.length) return row
+  documents.update(path, { selectedLots })
+  return { ...row, selectedLots }
+}
+
 const books = [CERTIFICATES_SVR, CERTIFICATES_LATEX]
 for (const book of books)
   onWrite(book, ({ backend, path, before, after }) => {
@@ -40,9 +48,10 @@ for (const book of books)
 daily('printedCertificates', '03:50', async (backend) => {
   for (const book of books)
     for (const { path, data } of backend.documents.list<Row>(book)) {
-      tellOrder(backend, data)
-      if (!data.printed) {
-        keepPaper(backend, path, data)
+      const row = withLots(backend, path, data)
+      tellOrder(backend, row)
+      if (!row.printed) {
+        keepPaper(backend, path, row)
         await new Promise(setImmediate) // others get their answers in between
       }
     }

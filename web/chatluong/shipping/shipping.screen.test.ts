@@ -170,7 +170,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     testDate: '2026-10-03',
     rows: results.map((result, at) => ({ lot: String(at + 1), sampleNo: 1, grade: 'SVR 3L', result })),
   })
-  const { documents } = await withBackend({
+  const { documents, runJob } = await withBackend({
     [`${SAMPLES}/a`]: { ...sample, batchPKN: '1', chkCB: true, qtyCB: 1 },
     [`${SAMPLES}/b`]: { ...sample, batchPKN: '2', chkCB: true, qtyCB: 1 },
     [`${TESTS_SVR}/s`]: sheet(0.01, 0.5, 0.01),
@@ -250,7 +250,10 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.update(`${TESTS_LATEX}/MST`, { rows: [{ lot: 'LTX1', sampleNo: 1, result: 900 }] })
   // The laboratory wrote the second sample itself.
   documents.set(`${LATEX_SAMPLES}/LTX2`, { batchPKN: 'LTX2', batchNM: '6.1', sampleDate: '2026-10-03' })
-  documents.set(`${CERTIFICATES_LATEX}/sold`, { selectedLots: ['LTX2'], quantity: 10, shippingOrderId: 'respelt' })
+  // An older line of the book does not say its lots.
+  documents.update(`${SHIPPING_ORDERS}/respelt`, { ...latex, selectedLots: ['LTX2'] })
+  documents.set(`${CERTIFICATES_LATEX}/sold`, { quantity: 10, shippingOrderId: 'respelt' })
+  await runJob('printedCertificates')
   await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4, chỉ còn 15,93 tấn')
   documents.update(`${CERTIFICATES_LATEX}/sold`, { quantity: 5 })
   documents.update(`${LATEX_SAMPLES}/LTX1`, { batchNM: 'AD158' })
