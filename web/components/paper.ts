@@ -39,6 +39,19 @@ function sayWhat() {
   document.documentElement.style.setProperty('--k-foot', text)
 }
 
+/** What stands there without anybody's doing. */
+const given = new Set(['date', 'time', 'hidden', 'file', 'radio'])
+const isTyped = (field: HTMLInputElement) =>
+  field.type === 'checkbox' ? field.checked : !given.has(field.type) && !!field.value.trim()
+
+/** A form above its list (`data-entry-form`) is paper only with something in it: its empty boxes took sheets before the list. */
+function leaveOutEmpty() {
+  for (const form of document.querySelectorAll('#page [data-entry-form]')) {
+    const fields = [...form.querySelectorAll<HTMLInputElement>('input, textarea')]
+    form.classList.toggle('no-print', !fields.some(isTyped))
+  }
+}
+
 export const paper = { matches: false }
 
 function turn(matches: boolean) {
@@ -47,7 +60,10 @@ function turn(matches: boolean) {
   if (matches) drawNow()
   else redraw()
   lay()
-  if (matches) sayWhat()
+  if (matches) {
+    leaveOutEmpty()
+    sayWhat()
+  }
 }
 globalThis.addEventListener?.('beforeprint', () => turn(true))
 globalThis.addEventListener?.('afterprint', () => turn(false))

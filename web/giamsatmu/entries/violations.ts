@@ -117,7 +117,7 @@ const text = (key: 'lo' | 'soCay' | 'ghiChu', id: string, label: string, numeric
   </div>`
 
 const entryForm = () =>
-  html`<section class="card mb-3" @input=${kept.changed} @change=${kept.changed}>
+  html`<section class="card mb-3" data-entry-form @input=${kept.changed} @change=${kept.changed}>
     <h2 class="card-header h5 m-0">Ghi nhận tại hiện trường</h2>
     <div class="card-body" ?inert=${saving}>
       ${kept.note()}

@@ -293,7 +293,7 @@ export function inspection() {
   const scored = ktCalc()
   const down = isFaceDown(sheet.mieng)
   const bo2 = sheet.mieng === 'ngua_ns'
-  return html`<section class="card mb-3" @input=${kept.changed} @change=${kept.changed}>
+  return html`<section class="card mb-3" data-entry-form @input=${kept.changed} @change=${kept.changed}>
     <h2 class="card-header h5 m-0">Phiếu kiểm tra kỹ thuật cạo</h2>
     <div class="card-body" ?inert=${saving}>
       ${kept.note()}

@@ -298,7 +298,7 @@ export function formCard() {
     { value: '1', label: 'Lần 1' },
     { value: '2', label: 'Lần 2' },
   ]
-  return html`<section class="card mb-3">
+  return html`<section class="card mb-3" data-entry-form>
     <h2 class="card-header h5 m-0">
       ${form.first ? `✎ Sửa biên bản lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : '📝 Lập biên bản giám sát bón phân'}
     </h2>

@@ -317,7 +317,7 @@ export function formCard() {
       : held.noLots
         ? '(chưa đọc được danh mục lô — bấm ↻)'
         : '(đội/điểm tiếp nhận này chưa có lô trong danh mục)'
-  return html`<section class="card mb-3" id="nvgsForm">
+  return html`<section class="card mb-3" id="nvgsForm" data-entry-form>
     <h2 class="card-header h5 m-0">
       ${form.first ? `✎ Sửa biên bản ${kindName()} lô ${form.first.loCode} · ${showDay(form.first.ngay)}` : `📝 Lập biên bản ${kindName()}`}
     </h2>
