@@ -63,7 +63,7 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import { hasFailed, keepsTestedName } from './lot-verdicts'
+import { hasFailed, keepsTestedName, samplesOf } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -92,7 +92,12 @@ function keepsShipped(ask: Ask) {
   const name = `Lô ${lotCode(before)}`
   insist(!gone || !told.length, `${name} đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.`)
   const failed = told.some(({ status }) => status === 'RH') || hasFailed(ask, before)
-  return insist(!failed, `${name} rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.`)
+  insist(!failed, `${name} rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.`)
+  const [sample] = gone ? samplesOf(ask, before) : []
+  return insist(
+    !sample,
+    `${name} đã lấy mẫu (P.KN ${sample?.batchPKN}): sửa lô, nhờ Phòng QLCL ẩn mẫu, hoặc quản trị nhà máy xóa.`,
+  )
 }
 
 /**

@@ -751,6 +751,9 @@ test('a lot that was tested keeps the number by which its results are found', as
       'qualitySamples/f': { ...sample, batchNM: '6', batchPKN: '89' },
       'eudrFinishedLots/regraded': { ...lot, product: 'SVRL', batchNM: '5', code: '5', totalBales: 144 },
       'qualitySamples/g': { ...sample, batchNM: '5', batchPKN: '88' },
+      // Waits for its results.
+      'eudrFinishedLots/sampled': { ...lot, batchNM: '4', code: '4' },
+      'qualitySamples/w': { ...sample, batchNM: '4', batchPKN: '87' },
       'qualityTestsSVR/t': {
         indicator: 'CB',
         testDate: day,
@@ -776,8 +779,15 @@ test('a lot that was tested keeps the number by which its results are found', as
       'bales that failed, for another lot': change('failed', { totalBales: 1 }),
       'of another grade by now': change('regraded', { totalBales: 1 }),
       'more of them': change('failed', { totalBales: 145 }),
+      'sampled, into the bin': change('sampled', { deletedAt: new Date(), deletedBy: 'lan' }),
+      'sampled, another grade and day': change('sampled', { product: 'SVRL', productionDate: '2026-01-02' }),
+      'sampled, another number after that': change('sampled', { batchNM: '9', code: '9' }),
     }),
   ).toEqual({
+    'sampled, into the bin': 'Lô 4 đã lấy mẫu (P.KN 87): sửa lô, nhờ Phòng QLCL ẩn mẫu, hoặc quản trị nhà máy xóa.',
+    'sampled, another grade and day': 'ok',
+    'sampled, another number after that':
+      'Lô 4 đã lấy mẫu (P.KN 87): nhờ Phòng QLCL sửa số lô, nhà máy, nguồn, năm ở sổ mẫu trước.',
     'bales that failed, for another lot': 'Lô 6 rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.',
     'of another grade by now': 'Lô 5 rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.',
     'more of them': 'ok',

@@ -158,38 +158,54 @@ export const isSampleOf =
     (materialSource || '') === (lot.materialSource || '') &&
     sampleDate.startsWith(String(lotYear(lot) ?? ''))
 
-/** Has the laboratory a result by which the lot fails its grade, whatever is still to be tested? */
-export function hasFailed({ id, get, earlier }: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): boolean {
+/** What the laboratory has sampled of a lot, also under the grade that this had before. */
+export function samplesOf({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, lot: FinishedLot): SvrSample[] {
   const named = <Row>(name: string) => (lot.batchNM ? (earlier(name, 'batchNM', '==', lot.batchNM) as Row[]) : [])
+  const samples = named<SvrSample>(SAMPLES).filter((one) => !one.deletedAt)
+  const own = samples.filter(isSampleOf(lot))
   const others = named<FinishedLot>(FINISHED_LOTS).filter((one) => one.id !== id && !one.deletedAt)
-  // The factory may have given it another grade since; then no other lot has this sample.
+  // The factory may have given it another grade since, and another day; then no other lot has this sample.
   const isRegraded = (sample: SvrSample) =>
-    sample.sampleDate === lot.productionDate &&
+    (!own.length || sample.sampleDate === lot.productionDate) &&
     isSampleOf({ ...lot, product: sample.grade })(sample) &&
     !others.some((one) => isSampleOf(one)(sample))
-  const own = named<SvrSample>(SAMPLES).filter((one) => !one.deletedAt && (isSampleOf(lot)(one) || isRegraded(one)))
+  return [...own, ...samples.filter((one) => !own.includes(one) && isRegraded(one))]
+}
+
+/** Has the laboratory a result by which the lot fails its grade, whatever is still to be tested? */
+export function hasFailed(ask: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): boolean {
+  const own = samplesOf(ask, lot)
   if (!own.length) return false
-  const { judge, allResults } = judgeLots({ get, earlier }, new Set(own.map(lotKey)))
+  const { judge, allResults } = judgeLots(ask, new Set(own.map(lotKey)))
   return [...allResults().values()].some((one) => judge(one, one.grade).status === 'RH')
 }
 
-/** Once a lot is tested no other gets its results: whatever it is called, also in other letters, they are found by. */
+/**
+ * Once a lot is sampled it keeps the name by which its results will find it, in other letters, too; once it is tested also its
+ * grade: no other gets its results.
+ */
 export function keepsTestedName(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
   if (!was?.batchNM || !is || was.latexStorage || was.deletedAt) return true
   const named = (lot: FinishedLot) => [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot)]
-  if (isDeepStrictEqual(named(was), named(is))) return true
+  if (isDeepStrictEqual(named(was), named(is)) || isFactoryAdmin(ask)) return true
   // A grade that is set on the tank passes to its lots, whatever was tested before.
   const grades = (is.blendingRefs ?? []).map((tank) =>
     gradeKey((ask.after(`${BLENDING}/${tank}`) as BlendingTank | null)?.grade),
   )
-  const now = grades.includes(gradeKey(lotGrade(is))) ? { ...is, product: lotGrade(was) } : is
-  const samples = ask.earlier(SAMPLES, 'batchNM', '==', was.batchNM) as unknown as SvrSample[]
-  const lost = samples.filter((one) => !one.deletedAt && isSampleOf(was)(one) && !isSampleOf(now)(one))
+  const isGiven = grades.includes(gradeKey(lotGrade(is)))
+  const samples = samplesOf(ask, was)
+  const isLeft = (sample: SvrSample) => !isSampleOf({ ...is, product: sample.grade })(sample)
+  const lost = samples.filter((one) => isLeft(one) || (!isGiven && isSampleOf(was)(one) && !isSampleOf(is)(one)))
   const tested = lost.find((sample) => isTested(ask, sample))
-  return insist(
-    !tested || isFactoryAdmin(ask),
+  insist(
+    !tested,
     `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${tested?.batchPKN}): giữ nguyên số lô, nhà máy, hạng, nguồn và năm.`,
+  )
+  const sampled = lost.find(isLeft)
+  return insist(
+    !sampled,
+    `Lô ${lotCode(was)} đã lấy mẫu (P.KN ${sampled?.batchPKN}): nhờ Phòng QLCL sửa số lô, nhà máy, nguồn, năm ở sổ mẫu trước.`,
   )
 }
 

@@ -232,8 +232,11 @@ export function lotOfResult(documents: Documents, result: Named & Pick<LotResult
   // Laboratory and factory may have given it another grade. A lot with a sample of its own is another one.
   const samples = all<Omit<SvrSample, 'id'>>(documents, SAMPLES, { where: [['batchNM', '==', result.batchNM]] })
   const tested = samples.filter(({ deletedAt }) => !deletedAt)
-  const regraded = same.filter((lot) => hasName({ ...lot, grade: result.grade }, result))
-  return only(ofDay(regraded).filter((lot) => !tested.some(isSampleOf(lot))))
+  const regraded = same.filter(
+    (lot) => hasName({ ...lot, grade: result.grade }, result) && !tested.some(isSampleOf(lot)),
+  )
+  const own = ofDay(regraded)
+  return only(own.length ? own : regraded)
 }
 
 /**
