@@ -1,5 +1,5 @@
 // Quality certificates by the results of their lots: who may get one, and what its paper says.
-import { FINISHED_LOTS } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import type { LabSample, LatexSample, SvrSample } from '#records/laboratory-samples'
@@ -96,13 +96,19 @@ function tankWeight(tank: StorageLot | undefined) {
 const isOfNoTank = ({ lyTamLoId, batchNM = '' }: LatexSample, tank: StorageLot | undefined) =>
   !tank?.code && (!!lyTamLoId || /^\d{1,2}[.,]\d+$/.test(batchNM))
 
+/** What a lot weighs by the factory's book, in tonnes; 0 when that does not have it. */
+const inBook = ({ earlier }: Reader, sample: SvrSample) =>
+  weightOf(sample, [
+    ...(earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '') as unknown as FinishedLot[]),
+    ...(earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') as unknown as FinishedLot[]),
+  ])
+
 /** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */
 function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonnes: number; names: string[] } {
   if (!latex) {
     const number = numberOf(lot)
     const sample = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).get(lot)
-    const made = sample ? from.earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '') : []
-    return { id: lot, tonnes: (sample && weightOf(sample, made as never)) || heaviestOf(sample), names: [lot, number] }
+    return { id: lot, tonnes: (sample && inBook(from, sample)) || heaviestOf(sample), names: [lot, number] }
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
   const tank = tankOf(from, sample)
@@ -211,8 +217,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
         continue
       }
       know(sample)
-      const factoryLots = from.earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '')
-      weigh(weightOf(sample, factoryLots as never) || undefined, sample)
+      weigh(inBook(from, sample) || undefined, sample)
       const { lot, status } = statusOfLot(key)
       if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)

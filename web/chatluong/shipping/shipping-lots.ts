@@ -39,11 +39,13 @@ const MONTHS = 12
 /** Tonnes of lots that were made since a day. */
 async function packed(from: string) {
   const found = new Map<string, FinishedLot[]>()
-  for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]])) {
-    const day = numberedOn(data)
-    found.set(day, [...(found.get(day) ?? []), data])
-  }
-  return (sample: SvrSample) => weightOf(sample, found.get(sample.sampleDate ?? '') ?? [])
+  for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]]))
+    for (const key of [numberedOn(data), `lot ${data.batchNM}`]) found.set(key, [...(found.get(key) ?? []), data])
+  return (sample: SvrSample) =>
+    weightOf(
+      sample,
+      [sample.sampleDate ?? '', `lot ${sample.batchNM}`].flatMap((key) => found.get(key) ?? []),
+    )
 }
 
 /** `stored`: the order that is edited. Its lots come first, however old they are. */

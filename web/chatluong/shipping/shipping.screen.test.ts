@@ -264,6 +264,10 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.update(`${SAMPLES}/a`, { baleWeight: 33.33, balesPerPackage: 36, packagesPerLot: 4 })
   documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 90 })
   await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô không quá 9,6 tấn')
+  // The factory has corrected its day since.
+  const made = { factory: 'A1', product: 'SVR3L', batchNM: '12', productionDate: '2026-10-01', totalWeight: 4800 }
+  documents.set(`${FINISHED_LOTS}/made`, made)
+  await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô nặng 4,8 tấn')
   documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 4.8 })
   await issue('good', typed)
   documents.set(`${SHIPPING_ORDERS}/again`, order('CT-12'))

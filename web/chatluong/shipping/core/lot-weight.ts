@@ -28,22 +28,35 @@ function hasNumber(lot: FinishedLot, batchNM: string | undefined) {
   return isRange ? first <= Number(batchNM) && Number(batchNM) <= last : lot.batchNM === batchNM
 }
 
-/** Tonnes; 0 when it is not known. `lots`: those of its production day. */
+/** Tonnes; 0 when it is not known. `lots`: those of its production day, and those of its number. */
 export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
-  const { factory, grade, testedAs = [], sampleDate, batchNM, materialSource, materialSuffix, lotWeightTon } = sample
+  const {
+    factory,
+    grade,
+    testedAs = [],
+    sampleDate = '',
+    batchNM,
+    materialSource,
+    materialSuffix,
+    lotWeightTon,
+  } = sample
+  const named = lots.filter(
+    (one) =>
+      !one.deletedAt &&
+      sameFactory(one.factory, factory) &&
+      codeKey(one.materialSuffix) === codeKey(materialSuffix) &&
+      (!one.materialSource || !materialSource || one.materialSource === materialSource) && // two may have no suffix
+      hasNumber(one, batchNM),
+  )
+  const isOfDay = (one: FinishedLot) => numberedOn(one) === sampleDate
+  // The factory may correct the day afterwards. Numbers are given once a year, those of bought lots are their makers'.
+  const isOfYear = (one: FinishedLot) =>
+    one.origin !== 'external' && numberedOn(one).slice(0, 4) === sampleDate.slice(0, 4)
   // A lot that fell to another grade in the laboratory may still bear its first one in the factory's book.
-  const [lot] = [grade, ...testedAs].flatMap(
-    (name) =>
-      lots.find(
-        (one) =>
-          !one.deletedAt &&
-          numberedOn(one) === sampleDate &&
-          gradeKey(gradeOfProduct(one.product)) === gradeKey(name) &&
-          sameFactory(one.factory, factory) &&
-          codeKey(one.materialSuffix) === codeKey(materialSuffix) &&
-          (!one.materialSource || !materialSource || one.materialSource === materialSource) && // two may have no suffix
-          hasNumber(one, batchNM),
-      ) ?? [],
+  const [lot] = [isOfDay, isOfYear].flatMap((isMeant) =>
+    [grade, ...testedAs].flatMap(
+      (name) => named.find((one) => gradeKey(gradeOfProduct(one.product)) === gradeKey(name) && isMeant(one)) ?? [],
+    ),
   )
   return round((lot ? lotRange(lot).weightEach : 0) / 1000, 3) || Number(lotWeightTon) || 0
 }
