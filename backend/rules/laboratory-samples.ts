@@ -98,17 +98,25 @@ function countsFailures(ask: Ask) {
   )
 }
 
-/** Reports leave out what is hidden: buyers would read nothing of a lot that failed. */
+/** Is more asked of a sample that keeps its grade? */
+const asksMore = (old: SvrSample, sample: SvrSample) =>
+  old.grade === sample.grade &&
+  INDICATOR_KEYS.some((flag) => {
+    const [had, has] = [old, sample].map((one) => Number(one[quantityOf(flag)]) || 0) as [number, number]
+    return !!sample[flag] && (!old[flag] || (had > 0 && has > had))
+  })
+
+/** Reports leave out what is hidden, and what waits for further results: buyers would read nothing of a lot that failed. */
 function showsFailure(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
-  if (!old || old.deletedAt || !sample?.deletedAt) return true
-  if (mayCorrect(ask)) return true
+  if (!old || old.deletedAt || !sample || !(sample.deletedAt || asksMore(old, sample)) || mayCorrect(ask)) return true
   const key = lotKey(old)
   const { judge, allResults } = judgeLots(ask, new Set([key]))
   const lot = allResults().get(key)
+  const what = sample.deletedAt ? 'ẩn mẫu' : 'tăng số mẫu, thêm chỉ tiêu'
   return insist(
     !lot || judge(lot, old.grade ?? '').status !== 'RH',
-    'Lô có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt ẩn mẫu.',
+    `Lô có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt ${what}.`,
   )
 }
 
