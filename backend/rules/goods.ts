@@ -331,7 +331,6 @@ function keepsTank(ask: Ask) {
     isOwnStamp(ask) &&
     noted(!doc?.factory || !next || next.factory, 'a tank of no factory') &&
     keepsSettled(ask, tankSettled) &&
-    keepsSettled({ ...ask, earlier: find }, tankSettled) &&
     insist(!held, `Mủ đã vào ${held || ''} đã xuất: đợt nhập này phải giữ lại.`)
   )
 }

@@ -142,6 +142,10 @@ test('goods that came back are packed again, and no more than came', async () =>
   await again(10)
   // Older ones have no lines: all of the lot is out.
   documents.set(`${FINISHED_LOTS}/whole`, { ...goods, code: '8', productionDate: date })
+  const leaving = writeBatch(db)
+    .set(at(`${CONTAINERS}/new`), { containerCode: 'C9', status: 'shipped', lotIds: ['whole'] })
+    .update(at(`${FINISHED_LOTS}/whole`), { productionDate: '2026-01-01' })
+  await expect(leaving.commit(), 'what leaves in this moment has left').rejects.toThrow('Phải giữ nguyên: container C9')
   documents.set(`${CONTAINERS}/older`, { containerCode: 'C0', status: 'shipped', lotIds: ['whole'] })
   const says = (bales: number) =>
     updateDoc(at(`${CONTAINERS}/older`), { lotEntries: [{ lotId: 'whole', bales, weight: bales * 35 }] })

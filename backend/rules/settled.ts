@@ -9,13 +9,16 @@ import { insist, noted } from './refusal'
 export const isUnmarked = ({ doc, next }: Ask) =>
   noted(!next?.deletedAt || !!doc?.deletedAt, 'marked as deleted, without a bin')
 
+/** What the same commit settles stays, too: everything that is told of it follows behind the commit. */
 export function keepsSettled(ask: Ask, rule: SettledRule<any>): boolean {
-  const { doc, next, id, earlier } = ask
+  const { doc, next, id, earlier, find } = ask
   if (!doc || doc.deletedAt) return true
   const stays = !!next && !next.deletedAt
   const touched = changed(ask)
   if (stays && !touched.length) return true
-  const settled = rule({ ...doc, id }, earlier)
-  const free = !settled || (stays && touched.every((name) => mayBecome(settled, name, doc[name], next[name])))
-  return insist(free, `Phải giữ nguyên: ${settled?.by}.`)
+  return [earlier, find].every((records) => {
+    const settled = rule({ ...doc, id }, records)
+    const free = !settled || (stays && touched.every((name) => mayBecome(settled, name, doc[name], next[name])))
+    return insist(free, `Phải giữ nguyên: ${settled?.by}.`)
+  })
 }
