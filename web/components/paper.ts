@@ -1,56 +1,5 @@
-// Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper. What holds a
-// table of many columns is printed on lying sheets. At the foot stands what was printed, when and by whom.
-import { userName } from '#utils/current-user'
-import { showDayTime, thisMoment } from '#utils/dates'
+// Is the page being printed? `paper.matches` in a view: a list that is drawn in parts stands whole on paper.
 import { drawNow, redraw } from './screens'
-
-/** Columns that an upright sheet holds in letters that can be read, and a lying one in the usual ones. */
-const [UPRIGHT, LYING] = [9, 16]
-const columnsOf = (table: HTMLTableElement) =>
-  !table.closest('[hidden]') && table.offsetWidth // else it stands in a tab behind
-    ? Math.max(
-        ...[...table.rows].slice(0, 3).map(({ cells }) => [...cells].reduce((sum, { colSpan }) => sum + colSpan, 0)),
-      )
-    : 0
-
-function lay() {
-  const most = Math.max(
-    0,
-    ...[...document.querySelectorAll<HTMLTableElement>('#page :is(.k-table, .k-sheet)')].map(columnsOf),
-  )
-  // By its whole name: the build keeps only the rules of attributes that it finds written so.
-  if (paper.matches && most > UPRIGHT) document.body.setAttribute('data-lying', most > LYING ? 'dense' : '')
-  else document.body.removeAttribute('data-lying')
-}
-
-/** Bars and tabs are not on paper, so the chosen ones are named there. Forms have a head of their own. */
-function sayWhat() {
-  const seen = (selector: string) =>
-    [...document.querySelectorAll<HTMLElement>(selector)].filter(({ offsetWidth }) => offsetWidth)
-  const names = seen('#page .nav-link.active').map(({ innerText }) => innerText)
-  const parts = [document.title, ...names, `in lúc ${showDayTime(thisMoment())}`, userName()]
-  const plain = parts.map((part) =>
-    part
-      .replace(/[\p{Extended_Pictographic}\uFE0F]/gu, '')
-      .replace(/\s+/g, ' ')
-      .trim(),
-  )
-  const text = seen('.k-paper, #bbSheet').length ? 'none' : JSON.stringify(plain.filter(Boolean).join(' · '))
-  document.documentElement.style.setProperty('--k-foot', text)
-}
-
-/** What stands there without anybody's doing. */
-const given = new Set(['date', 'time', 'hidden', 'file', 'radio'])
-const isTyped = (field: HTMLInputElement) =>
-  field.type === 'checkbox' ? field.checked : !given.has(field.type) && !!field.value.trim()
-
-/** A form above its list (`data-entry-form`) is paper only with something in it: its empty boxes took sheets before the list. */
-function leaveOutEmpty() {
-  for (const form of document.querySelectorAll('#page [data-entry-form]')) {
-    const fields = [...form.querySelectorAll<HTMLInputElement>('input, textarea')]
-    form.classList.toggle('no-print', !fields.some(isTyped))
-  }
-}
 
 export const paper = { matches: false }
 
@@ -59,11 +8,6 @@ function turn(matches: boolean) {
   // What the printer takes must stand there before it looks.
   if (matches) drawNow()
   else redraw()
-  lay()
-  if (matches) {
-    leaveOutEmpty()
-    sayWhat()
-  }
 }
 globalThis.addEventListener?.('beforeprint', () => turn(true))
 globalThis.addEventListener?.('afterprint', () => turn(false))

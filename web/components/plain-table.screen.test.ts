@@ -1,3 +1,4 @@
+import './printed-page'
 import { render } from 'lit-html'
 import { expect, test } from 'vitest'
 import { table, type PlainColumn } from './plain-table'

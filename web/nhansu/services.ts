@@ -1,5 +1,4 @@
 // `NhansuServices`: people with their sign-in accounts and private data, and the catalogs of the organisation.
-import { saveForm } from '#components/save-form'
 import { type CatalogName } from '#records/catalogs'
 import {
   type Department,
@@ -105,6 +104,7 @@ async function saveRow<Fields extends object>(
 ) {
   const at = id ? doc(db, name, id) : doc(collection(db, name))
   const stamps = { ...stamp(), ...(!shown && { createdAt: serverTimestamp() }) }
+  const { saveForm } = await import('#components/save-form') // the page begins without it
   await saveForm<Fields>({ at, shown, mine, stamps, done: 'Đã lưu' })
   return at.id
 }

@@ -7,7 +7,6 @@ import { html } from 'lit-html'
 import { topBar } from '#components/frame'
 import { noRecord } from '#components/no-record'
 import { offlineBar } from '#components/offline-bar'
-import '#components/paper'
 import { failure, redraw, show, viewOf } from '#components/screens'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { type CurrentUser, setCurrentUser } from '#utils/current-user'
@@ -74,6 +73,9 @@ const refusals = fieldFile(() => import('#utils/refused-later'))
 
 export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   refusals().catch(console.warn)
+  void whenIdle(3000)
+    .then(() => import('#components/printed-page'))
+    .catch(() => {})
   return whenSignedIn(async (account) => {
     const { uid, email } = account
     showWaiting(field)

@@ -13,7 +13,7 @@ import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
-import { type PartnerFeature, plotPrefix, plotsOf, withCodes } from './core/partner-plots'
+import type { PartnerFeature } from './core/partner-plots'
 import type {} from '#eudr/page'
 
 export type Partner = TollPartner & { id: string }
@@ -28,6 +28,9 @@ const plots = new Map<string, Promise<PartnerPlot[]>>()
 const verdicts = new Map<string, ScreeningDocument | undefined>()
 /** Partners whose screening is running on this page. */
 const running = new Set<string>()
+
+/** The page begins without them. */
+const partnerPlots = () => import('./core/partner-plots')
 
 function kept<Value>(held: Map<string, Promise<Value>>, id: string, read: () => Promise<Value>): Promise<Value> {
   const known = held.get(id)
@@ -97,6 +100,7 @@ export const EudrToll = {
     kept(plots, id, async () => {
       const [{ features }, screened] = await Promise.all([EudrToll.getGeojson(id), EudrToll.loadWhisp(id)])
       if (!verdicts.has(id)) plots.delete(id) // the verdicts could not be read: tried again at the next question
+      const { plotsOf } = await partnerPlots()
       return plotsOf(features, { ...EudrToll.getById(id), id }, screened?.results)
     }),
 
@@ -123,6 +127,7 @@ export const EudrToll = {
     const [{ features: stored }, used] = await Promise.all([EudrToll.getGeojson(id, true), EudrToll.usedCodes(id)])
     if (changedFrom && JSON.stringify(changedFrom) !== JSON.stringify(stored))
       throw new Error('Lô của đối tác vừa được thay đổi ở máy khác. Đóng bảng này, mở lại rồi sửa.')
+    const { plotPrefix, withCodes } = await partnerPlots()
     const named = withCodes(features, { prefix: plotPrefix(EudrToll.getById(id)), stored, used })
     const geojson = JSON.stringify(named)
     if (geojson.length > MOST_CHARACTERS || new TextEncoder().encode(geojson).length > MOST_BYTES)

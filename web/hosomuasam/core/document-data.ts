@@ -1,17 +1,15 @@
 // What the documents of a package are filled with: one flat record, whose names stand in the templates as [[name]].
 // A value that is missing prints "……"; an empty one prints nothing.
+import { CHO_KY, HAN_MUC_QUY_CHE, SO_TRONG } from '#hosomuasam/constants'
 import {
   BEN_A,
   CAN_CU_CHUNG,
   CAN_CU_DAU_THAU,
   CAN_CU_HOP_DONG,
-  CHO_KY,
-  HAN_MUC_QUY_CHE,
   NGAY_TRONG,
   NOI_LAP,
   QUY_CHE,
-  SO_TRONG,
-} from '#hosomuasam/constants'
+} from '#hosomuasam/document-constants'
 import type { Goi, WordingRule } from '#records/procurement'
 import { today } from '#utils/dates'
 import { settings } from '#utils/settings'
