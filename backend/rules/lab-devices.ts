@@ -4,6 +4,7 @@ import type { Data } from '#backend/contract'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { type DeviceRecord, DEVICES, EQUIPMENT_RECORDS, type LabDevice } from '#records/laboratory-devices'
+import { _tbKetLuan } from '#chatluong/equipment/core/devices'
 import { hasFailed, isMain, planFromRecords } from '#chatluong/equipment/core/control-plan'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
@@ -42,7 +43,10 @@ function keepsCalibration(ask: Ask) {
 function followsRecords({ id, find, earlier }: Ask, old: LabDevice, device: LabDevice) {
   const [due, now] = [old.nextCalibDate || '', device.nextCalibDate || '']
   const isFree = !due || (!!now && now <= due)
-  const isCleared = old.khongDat && (!device.khongDat || (device.conclusion === 'PH' && old.conclusion !== 'PH'))
+  // Older ones that failed say so in their conclusion alone.
+  const isCleared =
+    (old.khongDat && (!device.khongDat || (device.conclusion === 'PH' && old.conclusion !== 'PH'))) ||
+    (_tbKetLuan(old) === 'KPH' && _tbKetLuan(device) !== 'KPH')
   if (isFree && !isCleared) return true
 
   const records = find(EQUIPMENT_RECORDS, 'equipId', '==', id) as unknown as DeviceRecord[]

@@ -325,6 +325,12 @@ test('a device is calibrated until the day that its certificate says', async () 
     { set: said, data: failure },
   ])
   await expect(setDoc(device, old)).rejects.toThrow('không đạt ở lần hiệu chuẩn')
+  backend.documents.commit([
+    { set: `${LAB_EQUIPMENT}/older`, data: { code: 'CAN-02', conclusion: 'KPH' } },
+    { set: `${EQUIPMENT_RECORDS}/older`, data: { ...failure, equipId: 'older' } },
+  ])
+  const fit = updateDoc(doc(db, LAB_EQUIPMENT, 'older'), { conclusion: 'PH', updatedBy: 'lan' })
+  await expect(fit).rejects.toThrow('không đạt ở lần hiệu chuẩn')
   backend.documents.commit([{ delete: later }, { delete: said }])
   // Nor does it come back with a time for its day, or lie there so: no question by the day would find it.
   const odd = { ...old, calibDate: new Date('2025-05-01') }
