@@ -28,8 +28,11 @@ function tellOrder({ documents }: Backend, { shippingOrderId, selectedLots }: Ro
 
 /** Older lines have no lots: those of their order are meant, and would be sold again, or exchanged for others with it. */
 function withLots({ documents }: Backend, path: string, row: Row): Row {
-  const selectedLots = documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/${row.shippingOrderId}`)?.selectedLots
+  const order = documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/${row.shippingOrderId}`)
+  const selectedLots = order?.selectedLots
   if (row.selectedLots || !selectedLots?.length) return row
+  // The order has got others since.
+  if (row.printed && paperOf(reader(documents), row, order!).names !== row.printed.names) return row
   documents.update(path, { selectedLots })
   return { ...row, selectedLots }
 }
