@@ -144,7 +144,8 @@ export function sheetsTab(type: SheetType) {
           const by = modules.currentUser?.email ?? ''
           const stamps = { updatedBy: by, ...(!stored && { createdBy: by }) }
           const fields = stored ? changes(record, shown) : record
-          await list.save({ ...fields, ...stamps }, stored?.id, stored ? 'Cập nhật thành công!' : 'Thêm thành công!')
+          const said = stored ? 'Cập nhật thành công!' : 'Thêm thành công!'
+          await list.save({ ...fields, ...stamps }, stored?.id, said, stored && shown)
         },
       },
     })

@@ -46,8 +46,8 @@ async function refuseTaken(number: string | undefined) {
   throw new Error(`Số P.KN ${number} đã dùng rồi. Số còn trống: ${generateLatexBatchPKN()}.`)
 }
 
-/** A new sample, or what was changed in a stored one. */
-export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample) {
+/** A new sample, or what was changed in a stored one since the form showed it. */
+export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample, shown?: object) {
   const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
   await refuseTaken(number)
   const updatedBy = modules.currentUser?.id ?? null
@@ -62,7 +62,7 @@ export async function saveLatexSample(record: Partial<LatexSample>, stored?: Lat
       throw error
     }
   } else if (!(await moveResults(stored, whole)))
-    await latexSampleList.save(whole, stored.id, 'Cập nhật soạn mẫu latex thành công!')
+    await latexSampleList.save(whole, stored.id, 'Cập nhật soạn mẫu latex thành công!', shown)
 }
 
 /** Saves the sample together with its results. False: it has none that would have to move. */

@@ -64,7 +64,7 @@ const form = ModalForm.create<LatexSample>('latexSampleModal', {
     const isAnswered = dropped.length > 0 && stored.status !== 'pending' && mayInLab('canApprove')
     const reason = isAnswered ? await askReason(`Bỏ chỉ tiêu ${dropped.join(', ')} của mẫu ${stored.batchPKN}?`) : ''
     if (reason === null) return false
-    await saveLatexSample({ ...changes(record, shown), ...Object.fromEntries(marks) }, stored)
+    await saveLatexSample({ ...changes(record, shown), ...Object.fromEntries(marks) }, stored, shown)
     if (reason) await logAuditAction('drop_tests', LATEX_SAMPLES, stored.id, { reason, metadata: { dropped } })
   },
 })

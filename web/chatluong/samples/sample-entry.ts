@@ -46,6 +46,7 @@ import {
 import { showDay } from '#utils/dates'
 import { documentOf, isLocal, localId } from '#utils/device-list'
 import { lostRows } from '#utils/lost-numbers'
+import { merge } from '#utils/merge'
 import { showNumber, sum } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
@@ -251,6 +252,9 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
   if ((isOther || holding.length) && !isLocal(sample.id) && navigator.onLine !== false)
     try {
       const write = inTurn(year, async (transaction) => {
+        const stored = (await transaction.get(doc(db, SAMPLES, sample.id))).data() ?? {}
+        // Whoever writes over a colleague's value hears it.
+        for (const [field, mine] of Object.entries(changes)) merge({ shown: was[field], mine, stored: stored[field] })
         await Promise.all([refuseDouble(rows, common, sample.id), refuseOlder(rows, common)])
         if (isMoved && (await storedWith('batchPKN', [sample.batchPKN ?? ''])).some(isTaken)) {
           if (!mayRenumber) throw taken()
@@ -272,7 +276,7 @@ export async function saveSample(sample: SvrSample, { common, rows, boxes }: Omi
     }
   if (holding.length) throw new Error('Mẫu đã có kết quả thử nghiệm: cần có mạng để đổi ngày của mẫu.')
   if (isMoved && samples.some(isTaken)) throw new Error('Cần có mạng để đổi năm sản xuất của mẫu.')
-  await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!')
+  await sampleList.save(changes, sample.id, 'Đã cập nhật mẫu!', sample)
 }
 
 // ---- lots that the factory has finished
