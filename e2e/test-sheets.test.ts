@@ -56,6 +56,16 @@ test('four testers fill one sheet at the same moment: every reading is there aft
   expect(await cell(second, 2, 'm0').inputValue()).toBe('12')
   await save(second)
   await expect.poll(() => sheet()?.rows?.[1]?.m0).toBe(12)
+
+  // Typed without a line, and the page closed before it was back: the next opening sends it.
+  await second.context().setOffline(true)
+  await cell(second, 3, 'm0').fill('13')
+  await save(second)
+  await second.getByText('Đã lưu offline').waitFor()
+  await second.goto('about:blank')
+  await second.context().setOffline(false)
+  await second.goto('/app-chatluong?tab=1')
+  await expect.poll(() => sheet()?.rows?.[2]?.m0).toBe(13)
 })
 
 test('a sheet of 60 lots follows the typing within a frame; what is typed survives another day', async () => {

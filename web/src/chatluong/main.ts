@@ -43,6 +43,7 @@ function meanwhile() {
 async function open() {
   await modulesThere
   void start('offline', async () => (await import('#chatluong/frame/lists')).syncLocalToFirestore())
+  void start('readings', async () => (await import('#chatluong/sheets/sheet-changes')).sendSheets())
   void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
   // Their names are offered and shown on every tab.
   void start('people', async () => (await import('#chatluong/frame/organisation')).loadPersonnel())
