@@ -36,8 +36,7 @@ let typed: MethodNames = {}
 async function confirm() {
   const names = Object.fromEntries(testMethods.map((key) => [key, typed[key]?.trim() || methodOf(key)]))
   const confirmed: ConfirmedMethods = { names, confirmedAt: today(), confirmedBy: userName() }
-  await writeSettings(PATH, confirmed, 'Đã xác nhận danh mục phương pháp thử!')
-  take(confirmed)
+  take(await writeSettings(PATH, confirmed, 'Đã xác nhận danh mục phương pháp thử!'))
   typed = {}
   redraw()
 }

@@ -10,4 +10,6 @@ test('settings that the page has not read are not replaced by the usual values',
   await readSettings(path, () => {})
   await writeSettings(path, { own: 2 }, 'Đã lưu')
   expect(documents.get(path)).toMatchObject({ own: 2 })
+  documents.update(path, { other: 5 }) // a colleague's, which this page has not seen
+  expect(await writeSettings(path, { own: 3 }, 'Đã lưu')).toEqual({ own: 3, other: 5 })
 })

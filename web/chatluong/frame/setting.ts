@@ -2,8 +2,10 @@
 // grades lots without a network.
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
-import { db, doc, type DocumentReference, getDoc, setDoc } from '#utils/db'
+import { isStamp } from '#utils/both-told'
+import { db, doc, type DocumentReference, getDoc, runTransaction } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { merge } from '#utils/merge'
 import { allSent, readDocuments } from '#utils/whole-collection'
 
 export interface LabSetting<Value> {
@@ -50,15 +52,15 @@ export async function readTogether(path: string): Promise<Stored | undefined> {
   }
 }
 
-/** By path. A page that has not read its settings shows the device's copy, or the usual values. */
-const known = new Set<string>()
+/** By path, as the page has read them. One that has not shows the device's copy, or the usual values. */
+const known = new Map<string, Stored>()
 export const isUnread = (path: string) => !known.has(path)
 
 /** Reads a settings document into what it holds. */
 export async function readSettings(path: string, take: (stored: Stored) => void) {
   try {
     const stored = await readTogether(path)
-    known.add(path)
+    known.set(path, stored ?? {})
     if (stored) take(stored)
     redraw()
   } catch (error) {
@@ -66,11 +68,23 @@ export async function readSettings(path: string, take: (stored: Stored) => void)
   }
 }
 
-/** Writes the whole document; says what became of it. A refusal is thrown: the form keeps what was typed. */
-export async function writeSettings(path: string, data: object, said: string) {
+/**
+ * Writes what was changed since the page has read them, and answers them as they are stored then: what a colleague has changed
+ * meanwhile stays. A refusal is thrown: the form keeps what was typed.
+ */
+export async function writeSettings<Data extends object>(path: string, data: Data, said: string): Promise<Data> {
   // What stands there unread would be replaced by the usual values.
   if (isUnread(path) && (await readTogether(path)))
     throw new Error('Chưa đọc được cài đặt đang dùng nên chưa lưu. Tải lại trang rồi sửa.')
-  await setDoc(doc(db, path), data)
+  const place = doc(db, path)
+  const stamps = Object.fromEntries(Object.entries(data).filter(([name]) => isStamp(name)))
+  const now = await runTransaction(db, async (transaction) => {
+    const stored = (await transaction.get(place)).data() ?? {}
+    const merged = merge<Stored>({ shown: known.get(path) ?? {}, mine: data, stored }, { key: (_row, at) => at })
+    transaction.set(place, { ...merged, ...stamps })
+    return merged
+  })
+  known.set(path, now)
   showToast(said)
+  return now as Data
 }

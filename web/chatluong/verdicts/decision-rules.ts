@@ -63,10 +63,10 @@ export async function saveDecisions(
   range: Record<string, AllowableRange> | AllowableRange,
 ) {
   const data = { rules: ticked, allowableRange: range, updatedAt: serverTimestamp() }
-  await writeSettings(documents[standard], data, `Đã lưu quy tắc ${shortLabels[standard]}!`)
-  rules[standard].take(ticked)
-  if (standard === 'TCVN3769') parameters.take(range as AllowableRange)
-  else widths.take(range as typeof widths.value)
+  const stored = await writeSettings(documents[standard], data, `Đã lưu quy tắc ${shortLabels[standard]}!`)
+  rules[standard].take(stored.rules)
+  if (standard === 'TCVN3769') parameters.take(stored.allowableRange as AllowableRange)
+  else widths.take(stored.allowableRange as typeof widths.value)
   changed('standards')
   redraw()
 }
@@ -80,8 +80,7 @@ export const loadUncertaintySettings = () =>
   readSettings(UNCERTAINTY_SETTINGS, (stored) => uncertainty.take({ ...DEFAULT_UNCERTAINTY, ...stored }))
 
 export async function saveUncertainty(values: Uncertainty) {
-  await writeSettings(UNCERTAINTY_SETTINGS, values, 'Đã lưu độ không đảm bảo đo!')
-  uncertainty.take(values)
+  uncertainty.take(await writeSettings(UNCERTAINTY_SETTINGS, values, 'Đã lưu độ không đảm bảo đo!'))
   redraw()
 }
 

@@ -101,8 +101,8 @@ export async function loadStandardSpecs() {
 export async function saveStandardTable(standard: Standard, specs: GradeTable) {
   const { hoTen, name } = (modules.currentUser ?? {}) as { hoTen?: string; name?: string }
   const data = { specs, updatedAt: thisMoment().toISOString(), updatedBy: hoTen || name || 'system' }
-  await writeSettings(pathOf(standard), data, `Đã lưu tiêu chuẩn ${standardLabels[standard]}!`)
-  tables[standard].take(specs)
+  const stored = await writeSettings(pathOf(standard), data, `Đã lưu tiêu chuẩn ${standardLabels[standard]}!`)
+  tables[standard].take(stored.specs)
   changed('standards')
   redraw()
 }
