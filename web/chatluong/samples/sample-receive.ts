@@ -196,7 +196,7 @@ function openReceiveMetaModal(key: string) {
         // Who brought them and who took them are often written by two people.
         const record = { receiveDate, factory, ...(first ? changes(fields, shown) : fields), updatedBy }
         for (const { id } of more) await deliveries.save(record, id)
-        await deliveries.save(record, first?.id, 'Cập nhật thành công!')
+        await deliveries.save(record, first?.id, 'Cập nhật thành công!', first && shown)
       },
     },
   })

@@ -7,8 +7,10 @@ import { type Camera, type CameraDevice, CAMERAS } from '#records/cameras'
 import { freeDevices } from '#sanluong/cameras/core/camera-places'
 import { SanluongMap } from '#sanluong/map/lot-map'
 import { docToaDo, type Note, pairOf, QUIET, UNREADABLE } from '#sanluong/reception-places/core/place-rules'
-import { collection, db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
+import { isStamp } from '#utils/both-told'
+import { collection, db, deleteDoc, doc, type DocumentReference, setDoc } from '#utils/db'
 import type { Point } from '#utils/geo'
+import { updateAfterOthers } from '#utils/met-fields'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
@@ -244,6 +246,23 @@ function changesOf({ before }: Form, record: Camera): Partial<Camera> {
   return { ...Object.fromEntries(texts), ...(moved && { lat, lng, loCode, loName }), ...stamp }
 }
 
+const NAMES: Partial<Record<string, string>> = {
+  ten: 'Tên camera',
+  serial: 'Số sê-ri',
+  kenh: 'Kênh',
+  ghiChu: 'Ghi chú',
+  lat: 'Vĩ độ',
+  lng: 'Kinh độ',
+  loCode: 'Mã lô',
+  loName: 'Tên lô',
+}
+const store = (ref: DocumentReference, changes: Partial<Camera>, shown: Placed) => {
+  const [stamps, sent] = [true, false].map((is) =>
+    Object.fromEntries(Object.entries(changes).filter(([name]) => isStamp(name) === is)),
+  )
+  return updateAfterOthers(ref, { shown, sent: sent!, stamps, label: ([name]) => NAMES[name!]! })
+}
+
 async function save(mine: Form) {
   const stop = (text: string) => {
     notify(text, 'error')
@@ -272,7 +291,7 @@ async function save(mine: Form) {
   const ref = mine.id ? doc(db, CAMERAS, mine.id) : doc(collection(db, CAMERAS))
   const changes = changesOf(mine, record)
   try {
-    if (mine.id) await updateDoc(ref, changes)
+    if (mine.id) await store(ref, changes, mine.before!)
     else await setDoc(ref, { ...record, createdAt: record.updatedAt, createdBy: record.updatedBy })
   } catch (error) {
     tellFailure(error)
