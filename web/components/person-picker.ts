@@ -12,8 +12,8 @@ export interface Person {
   /** Names of the position and of the department. */
   chucVu?: string
   phong?: string
-  /** Cannot sign in. */
-  noAccount?: boolean
+  /** Has no account, or only looks: `canAct`. */
+  cannotAct?: boolean
 }
 
 export interface PersonPicker {
@@ -28,18 +28,18 @@ export interface PersonPicker {
   departments?: readonly string[]
   /** Chosen at first. */
   department?: string
-  /** For what is done on a page of the suite: people who cannot sign in are not offered. */
-  signsIn?: boolean
+  /** For what is done on a page of the suite: people who cannot do it there are not offered. */
+  acts?: boolean
 }
 
 const MOST = 200
 const about = ({ chucVu, phong }: Person) => [chucVu, phong].filter(Boolean).join(' · ')
 
 export function personPicker(picker: PersonPicker) {
-  const { id, chosen, choose, label, department = '', signsIn } = picker
+  const { id, chosen, choose, label, department = '', acts } = picker
   const several = Array.isArray(chosen)
   const ids = new Set<string>(several ? chosen : chosen ? [chosen as string] : [])
-  const people = signsIn ? picker.people.filter(({ uid, noAccount }) => !noAccount || ids.has(uid)) : picker.people
+  const people = acts ? picker.people.filter(({ uid, cannotAct }) => !cannotAct || ids.has(uid)) : picker.people
   const all =
     picker.departments ?? [...new Set(people.map(({ phong }) => phong ?? ''))].filter(Boolean).sort(byText(String))
   const place = (document.getElementById(`${id}PB`) as HTMLSelectElement | null)?.value ?? department

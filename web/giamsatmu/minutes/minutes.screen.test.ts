@@ -14,6 +14,7 @@ import { accountsOf, bbKyKey, membership } from './core/rights'
 import { stamp } from './core/values'
 import { minutesForm } from './form'
 import { bbLoad, bbThuDOM, empty, form, turnDay, type, valueOf } from './minutes'
+import { bbMoLapTo } from './people'
 import { bbSave, bbSaveBlock } from './saving'
 import { bbKy } from './signing'
 
@@ -152,6 +153,18 @@ test('past the page, a person writes only what the state of the minutes leaves t
   const invented = data.maBienBan.replace(/\d+$/, '999')
   await expect(setDoc(doc(db, SUPERVISION_MINUTES, 'x'), { ...data, maBienBan: invented })).rejects.toThrow()
   await expect(setDoc(doc(db, MINUTES_NUMBERS, 'GS-261119-CX-SO5-T2-'), { so: 0 })).rejects.toThrow()
+})
+
+test('the group is offered only people who can sign', async () => {
+  const { backend } = await open()
+  const staff = { signs: {}, looks: { role: 'auditor' }, noAccount: { username: '' } }
+  for (const [uid, change] of Object.entries(staff))
+    backend.documents.set(`categoryPersonnel/${uid}`, { ...person, username: uid, ...change })
+  document.body.innerHTML = '<div id="dialogs"></div>'
+  void bbMoLapTo()
+  const offered = () => [...document.querySelectorAll<HTMLElement>('#bbDsTV [data-uid]')].map((one) => one.dataset.uid)
+  await vi.waitFor(() => expect(offered()).toEqual(['signs', 'u']))
+  document.body.innerHTML = ''
 })
 
 test('nobody signs what was changed since they saw it', async () => {

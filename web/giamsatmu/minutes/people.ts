@@ -8,7 +8,7 @@ import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { toast } from '#giamsatmu/page'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
-import { hasAccount, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { canAct, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { CatalogCache } from '#utils/catalog-cache'
 import { userName } from '#utils/current-user'
@@ -40,7 +40,7 @@ export async function bbNapNhanSu(): Promise<Person[]> {
       .filter(isEmployed)
       .map(({ id, hoTen, name, ten, position: job, department: at, ...person }) => ({
         uid: id,
-        noAccount: !hasAccount(person),
+        cannotAct: !canAct(person),
         ten: hoTen || name || ten || '',
         // Null in older records.
         chucVu: position.get(job!) ?? (job && job.length < 25 ? job : ''),
@@ -67,7 +67,7 @@ export function _oChonNguoi(id: string, label: string, chosen = '', departments?
     label,
     people,
     chosen: picker.chosen,
-    signsIn: true,
+    acts: true,
     departments,
     department: first,
     choose: (uid) => bbChonNguoi(id, uid),
@@ -99,8 +99,9 @@ const isFound = (person: Person) => {
 /** The list follows its search field and its department by itself. */
 export const bbLocTV = redraw
 
+/** The minutes are complete once every member has signed: who cannot sign would keep them open for ever. */
 function memberList(group: Group) {
-  const found = people.filter(isFound)
+  const found = people.filter((one) => isFound(one) && (!one.cannotAct || group.has(one.uid)))
   const listed = found.slice(0, MOST)
   const role = (uid: string, name: string) =>
     html`<select
