@@ -37,7 +37,8 @@ const RETRY = 60_000
 export const momentOf = (at: Date) => (rightNow() - +at < PATIENCE ? (serverTimestamp() as unknown as Date) : at)
 
 /** Why a reviewer has it. */
-const NOT_AT_ONCE = 'Khuôn mặt không còn được dùng, người của đơn vị khác, hoặc ngày của máy sai: cần người duyệt'
+const NOT_AT_ONCE =
+  'Người đã nghỉ việc hoặc của đơn vị khác, khuôn mặt không còn được dùng, hoặc ngày của máy sai: cần người duyệt'
 
 /**
  * Photo first: a record never points to one that is not there. `now`: it has not waited. What the server does not let
@@ -59,7 +60,7 @@ export async function sendCheckin(id: string, record: Checkin, photo: Blob | und
   } catch (error) {
     if (!isRefused(error) || record.adminVerifiedStatus !== 'APPROVED') throw error
     await store('PENDING', NOT_AT_ONCE)
-    showToast(`Điểm danh của ${record.employeeName ?? ''} chờ quản lý duyệt.`, 'warning')
+    showToast(`Điểm danh của ${record.employeeName ?? ''} chờ duyệt. ${NOT_AT_ONCE}.`, 'warning')
     void import('#diemdanh/enrolment/device-faces').then(({ dropTakenBack }) => dropTakenBack()).catch(console.warn)
     return 'waits' as const
   }
