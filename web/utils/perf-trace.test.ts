@@ -31,8 +31,8 @@ test('the report tells steps, reads and open listeners, and keeps tokens out', a
   expect(line('nowhere')).toContain('[LỖI ')
   expect(line('collection appConfig   [2 doc]')).toBeDefined() // past the SDK they are billed as well
   expect(line('collection appConfig   [1 doc]')).toBeDefined()
-  expect(report.match(/fetch/g)).toHaveLength(1)
-  expect(line('fetch')).toContain('/nothing   [404]')
+  expect(report.match(/fetch .*\/nothing/g)).toHaveLength(1)
+  expect(line('/nothing')).toContain('/nothing   [404]')
   expect(report).not.toContain('secret')
   expect(report).toContain('KÊNH REALTIME ĐANG MỞ: 1')
   expect(PT.reads(false)).toContainEqual(expect.objectContaining({ 'Bộ sưu tập': 'appConfig', 'Doc từ đệm': 1 }))

@@ -30,7 +30,11 @@ test('an annex with a form is filled in on the page, and may still be a file', a
   const month = `BM-05_${today().slice(0, 7).replace('-', '')}`
   allRecords.push({ id: 'r', recordCode: `${month}_001` } as (typeof allRecords)[number])
   loaded.add('records')
-  await expect.poll(() => byId('recordCode')!.value).toBe(`${month}_002`)
+  const codeNow = () => {
+    drawNow()
+    return byId('recordCode')!.value
+  }
+  await expect.poll(codeNow).toBe(`${month}_002`)
   expect(byId('recModeOnline')!.checked).toBe(true)
 
   const kg = field('tbl_lo__0__kg')!
