@@ -1,8 +1,11 @@
 // Lots whose result buyers read say so: packing fills up others, whose bales are still to be tested.
 import type { Backend } from '#backend/services'
+import { isSampleOf } from '#backend/rules/lot-verdicts'
 import { publishedOf } from '#backend/trace/journey'
 import { all, one } from '#backend/trace/records'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { onWrite } from './index'
 
@@ -24,4 +27,10 @@ onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
   const isRegraded = !!before && !!after && ['product', 'grade'].some((name) => before[name] !== after[name])
   for (const { id: result, lotId } of isRegraded ? publishedOf(documents, { ...before, id }) : [])
     if (!lotId) documents.update(`${LOT_RESULTS}/${result}`, { lotId: id })
+  // The next lot of that grade would get its number, and with it the results of its sample.
+  const { product, sampledAs = [] } = (before ?? {}) as Partial<FinishedLot>
+  if (!isRegraded || !product || sampledAs.includes(product)) return
+  const samples = documents.list<SvrSample>(SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
+  if (samples.some(({ data }) => !data.deletedAt && isSampleOf({ ...before, id })(data)))
+    documents.update(`${FINISHED_LOTS}/${id}`, { sampledAs: [...sampledAs, product] })
 })

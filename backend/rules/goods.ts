@@ -126,7 +126,7 @@ const sourcesOf = ({ get }: Ask) =>
 
 /** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
 function hasOwnNumber(ask: Ask) {
-  const { id, doc, next, find, after } = ask
+  const { id, doc, next, find, earlier, after } = ask
   const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
   if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
   // Another grade follows from the tank, whatever numbers that grade has.
@@ -137,7 +137,14 @@ function hasOwnNumber(ask: Ask) {
   const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
   const sources = sourcesOf(ask)
   const series = ({ materialSource }: FinishedLot) => sources.find((source) => source.id === materialSource)?.id
-  const twin = (find(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[]).find(
+  const [there, before] = [find, earlier].map(
+    (read) => read(FINISHED_LOTS, 'batchNM', '==', is.batchNM) as unknown as FinishedLot[],
+  ) as [FinishedLot[], FinishedLot[]]
+  // One that gets another grade in this very commit is still known by its sample.
+  const regraded = before.filter(
+    (lot) => lot.id !== id && there.some((one) => one.id === lot.id) && samplesOf({ id: lot.id, earlier }, lot).length,
+  )
+  const twin = [...there, ...regraded].find(
     (lot) =>
       !lot.latexStorage &&
       lot.origin !== 'external' &&
@@ -199,6 +206,10 @@ function isPossibleLot(ask: Ask) {
   )
 }
 
+/** By them the number of a sampled lot stays taken. */
+const keepsFormerGrades = ({ doc, next }: Ask) =>
+  noted(!next || isDeepStrictEqual(doc?.sampledAs, next.sampledAs), 'former grades of a lot')
+
 /** The migration of older lots keeps their writers. */
 const isOwnStamp = (ask: Ask) => noted(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')
 
@@ -229,6 +240,7 @@ const keepsLot = (ask: Ask) =>
   keepsMaker(ask) &&
   namesItsTrucks(ask) &&
   isPossibleLot(ask) &&
+  (keepsFormerGrades(ask) || isFactoryAdmin(ask)) &&
   isNextLot(ask) &&
   holdsItsLatex(ask) &&
   comesOutOfTanks(ask) &&

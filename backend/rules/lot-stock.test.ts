@@ -751,6 +751,7 @@ test('a lot that was tested keeps the number by which its results are found', as
       'qualitySamples/f': { ...sample, batchNM: '6', batchPKN: '89' },
       'eudrFinishedLots/regraded': { ...lot, product: 'SVRL', batchNM: '5', code: '5', totalBales: 144 },
       'qualitySamples/g': { ...sample, batchNM: '5', batchPKN: '88' },
+      'eudrFinishedLots/plain': { ...lot, batchNM: '3', code: '3' },
       // Waits for its results.
       'eudrFinishedLots/sampled': { ...lot, batchNM: '4', code: '4' },
       'qualitySamples/w': { ...sample, batchNM: '4', batchPKN: '87' },
@@ -782,8 +783,12 @@ test('a lot that was tested keeps the number by which its results are found', as
       'sampled, into the bin': change('sampled', { deletedAt: new Date(), deletedBy: 'lan' }),
       'sampled, another grade and day': change('sampled', { product: 'SVRL', productionDate: '2026-01-02' }),
       'sampled, another number after that': change('sampled', { batchNM: '9', code: '9' }),
+      'the number and grade of its sample for another lot': change('plain', { batchNM: '4', code: '4' }),
+      'its former grades forgotten': change('sampled', { sampledAs: [] }),
     }),
   ).toEqual({
+    'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
+    'its former grades forgotten': 'refused',
     'sampled, into the bin': 'Lô 4 đã lấy mẫu (P.KN 87): sửa lô, nhờ Phòng QLCL ẩn mẫu, hoặc quản trị nhà máy xóa.',
     'sampled, another grade and day': 'ok',
     'sampled, another number after that':

@@ -71,6 +71,8 @@ export interface FinishedLot {
   /** Grade code: keys the series of numbers and the stock. */
   product?: string
   grade?: string
+  /** Former grades under which the laboratory has its samples: there no other lot gets its number. The server writes them. */
+  sampledAs?: string[]
   hsCode?: string
 
   totalBales?: number
@@ -202,6 +204,6 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
     status: { is: 'choice', label: 'Trạng thái', of: ['packed', 'open', 'done'] },
   },
   texts: ['factory', 'product', 'tollPartnerId'],
-  lists: ['blendingRefs', 'plotCodes', 'sourceLineRecordIds'],
+  lists: ['blendingRefs', 'plotCodes', 'sourceLineRecordIds', 'sampledAs'],
   counts: ['packVersion'],
 }

@@ -13,6 +13,7 @@ import {
   getDocFromServer,
   getDocsFromServer,
   query,
+  type QueryConstraint,
   runTransaction,
   serverTimestamp,
   type Transaction,
@@ -130,15 +131,19 @@ const HOLD = 120_000
 /** As the server knows them: the page's own copy may be old. */
 async function storedLots(series: Series) {
   const { factory, product, materialSource } = series
-  const found = await getDocsFromServer(
-    query(
-      collection(db, FINISHED_LOTS),
-      where('factory', 'in', factoriesOfStore(factory)),
-      ...(product ? [where('product', '==', product)] : []),
-      ...(materialSource ? [where('materialSource', '==', materialSource)] : []),
-    ),
+  const read = (...ofGrade: QueryConstraint[]) =>
+    getDocsFromServer(
+      query(
+        collection(db, FINISHED_LOTS),
+        where('factory', 'in', factoriesOfStore(factory)),
+        ...ofGrade,
+        ...(materialSource ? [where('materialSource', '==', materialSource)] : []),
+      ),
+    )
+  const found = await Promise.all(
+    product ? [read(where('product', '==', product)), read(where('sampledAs', 'array-contains', product))] : [read()],
   )
-  return found.docs.map((one) => ({ ...(one.data() as FinishedLot), id: one.id }))
+  return found.flatMap(({ docs }) => docs).map((one) => ({ ...(one.data() as FinishedLot), id: one.id }))
 }
 
 interface Numbers {

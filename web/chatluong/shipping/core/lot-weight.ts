@@ -55,7 +55,12 @@ export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
   // A lot that fell to another grade in the laboratory may still bear its first one in the factory's book.
   const [lot] = [isOfDay, isOfYear].flatMap((isMeant) =>
     [grade, ...testedAs].flatMap(
-      (name) => named.find((one) => gradeKey(gradeOfProduct(one.product)) === gradeKey(name) && isMeant(one)) ?? [],
+      (name) =>
+        named.find(
+          (one) =>
+            [one.product, ...(one.sampledAs ?? [])].some((own) => gradeKey(gradeOfProduct(own)) === gradeKey(name)) &&
+            isMeant(one),
+        ) ?? [],
     ),
   )
   return round((lot ? lotRange(lot).weightEach : 0) / 1000, 3) || Number(lotWeightTon) || 0

@@ -85,7 +85,7 @@ export const isDouble = (lot: FinishedLot, { id, code, year, factory, product }:
   !lot.deletedAt &&
   codeKey(lotCode(lot)) === codeKey(code) &&
   storeOf(lot.factory || factory) === storeOf(factory) &&
-  (!lot.product || !product || gradeKey(lot.product) === gradeKey(product)) &&
+  (!lot.product || !product || isOfGrade(lot, product)) &&
   (!year || (lotYear(lot) ?? year) === year)
 
 // ---- series
@@ -99,10 +99,14 @@ export interface Series {
 export const counterId = ({ factory, year, product, materialSource }: Series) =>
   [factory, product, materialSource, year].filter(Boolean).join('__').replaceAll('/', '_')
 
+/** Has it this grade, or had it this one when it was sampled? */
+export const isOfGrade = ({ product, sampledAs = [] }: Read<'product' | 'sampledAs'>, grade: string | undefined) =>
+  [product, ...sampledAs].some((one) => gradeKey(one) === gradeKey(grade))
+
 /** Without a grade or source all of them count. */
 const ofKind = (lot: FinishedLot, { year, product, materialSource }: Series) =>
   !lot.deletedAt &&
-  (!product || lot.product === product) &&
+  (!product || lot.product === product || !!lot.sampledAs?.includes(product)) &&
   (!materialSource || lot.materialSource === materialSource) &&
   (lotYear(lot) ?? year) === year
 
