@@ -1,6 +1,7 @@
 import { afterAll, expect, test, vi } from 'vitest'
 import { makeSeason, seasonDocuments } from '#backend/seed/season'
 import { withBackend } from '#backend/testing'
+import { WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { DOIS, refill, TOS, WORKERS } from '#sanluong/page'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -63,6 +64,12 @@ test('what workers got back is the same from the server, from its days and from 
   expect(near(sorted())).toEqual(near(whole))
   await loadQttraFromBase()
   expect([tab.from, tab.to, tab.problem]).toEqual(['2026-01-01', '2026-10-09', ''])
+  expect(near(sorted())).toEqual(near(whole))
+  // On New Year's Day the server's table still holds the old year.
+  for (const { path } of backend.documents.list(WORKER_YIELD)) backend.documents.update(path, { year: 2025 })
+  backend.documents.update(YIELD_STATE, { from: '2025-01-01', asOf: '2025-12-31', wpAsOf: '2025-12-31' })
+  changed('yield')
+  await loadQttraFromBase()
   expect(near(sorted())).toEqual(near(whole))
 
   publish({

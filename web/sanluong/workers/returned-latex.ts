@@ -3,7 +3,7 @@ import { showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, typed } from '#components/screens'
 import { WORKER_DAYS, WORKER_YIELD, type WorkerDay, type WorkerYear, type YieldState } from '#records/yield-tables'
-import { closingDay } from '#sanluong/yield/core/closing-day'
+import { closingDay, tableYear } from '#sanluong/yield/core/closing-day'
 import { _isDaidien, workerName } from '#sanluong/core/names'
 import { byWorker, returnedLine, sumPairs, type ReturnedLine } from '#sanluong/workers/core/worker-lines'
 import { _wpMeta, ofOneRun } from '#sanluong/yield/lot-yield'
@@ -123,14 +123,14 @@ export async function loadQttra() {
 export async function loadQttraFromBase() {
   if (!_canViewScope()) return
   const mine = begin('Đang đọc bảng qui trả đã chốt…')
-  const year = Number(today().slice(0, 4))
   try {
-    const { state: meta, rows } = await _slMemo(`wpy|${year}`, MINUTES_5, () => {
+    const { state: meta, rows } = await _slMemo('wpy', MINUTES_5, () => {
       const read = () => readMany<WorkerYear>(collection(db, WORKER_YIELD))
       return ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
     })
     const settled = closingDay(meta.wpAsOf || meta.asOf, meta.computedAt)
     const days = { from: meta.from || tab.from, to: settled || tab.to }
+    const year = tableYear(meta)
     const ofYear = rows.map(({ data }) => data).filter((row) => !row.year || row.year === year)
     const base = { chayLuc: showDayTime(meta.computedAt) }
     end(mine, { lines: linesOf(ofYear), days, ...days, settled, base })

@@ -6,6 +6,7 @@ import { unitSelects } from '#components/unit-selects'
 import { _pcAllPeriods } from '#sanluong/catalogs'
 import { collected, judged, type Judged } from '#sanluong/yield/core/collection'
 import { baseTable, findLots, laterDays, withDays, type BaseState, type ShownLot } from '#sanluong/yield/core/lot-table'
+import { tableYear } from '#sanluong/yield/core/closing-day'
 import { workerName } from '#sanluong/core/names'
 import type { Unallocated } from '#sanluong/yield/core/yield-allocate'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
@@ -78,7 +79,7 @@ export async function loadYieldFromBase() {
   try {
     const { state, rows } = await readYieldTable()
     if (mine !== reading) return
-    const { lots, base } = baseTable(rows, state, lotIndex(), Number(today().slice(0, 4)))
+    const { lots, base } = baseTable(rows, state, lotIndex(), tableYear(state))
     if (!lots.length && !base.asOf) return end(mine, { noTable: true, lots: [], base: undefined })
     const { weighings = 0, harvest = 0 } = state
     stored = { lots, totals: { weighings, harvest } }
