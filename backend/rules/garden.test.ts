@@ -167,4 +167,5 @@ test('no team takes the letters by which another one’s lots are found', async 
     const again = setDoc(at('cansanluong_lo/by a colleague'), { idvc_danhmuc_lo: code, dienTich: 5 })
     await expect(again, 'its hectares twice').rejects.toThrow('đã có trong danh mục')
   }
+  await expect(setDoc(at('cansanluong_lo/jv1'), { dienTich: 5 }), 'by its id').rejects.toThrow('đã có trong danh mục')
 })
