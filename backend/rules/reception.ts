@@ -1,6 +1,7 @@
 // What comes in at the factory, and its own quality tests: each collection belongs to a tab of the factory page.
 import { OLD_TANKS } from '#records/blending'
-import { DELIVERY_HELD, DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
+import { DELIVERY_HELD, GARDEN_HELD } from '#records/delivery-held'
+import { DELIVERY_NOTES, TAPPING_SESSIONS } from '#records/delivery-notes'
 import { FACTORY_RECEIPT_HELD, FACTORY_RECEIPTS, type FactoryReceipt } from '#records/factory-receipts'
 import { MATERIAL_RECEIPT_HELD, MATERIAL_RECEIPTS } from '#records/material-receipts'
 import { QUALITY_TEST_HELD, QUALITY_TESTS } from '#records/quality-tests'
@@ -11,7 +12,7 @@ import {
   SCRAP_ENTRY_HELD,
   type ScrapEntry,
 } from '#records/scrap-storage'
-import { GARDEN_HELD, SUPPLIER_GARDENS } from '#records/supplier-gardens'
+import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import type { TabKey } from '#sanxuat/core/rights'
 import { readingFault } from '#sanxuat/quality/core/quality-readings'
 import { mostNet } from '#sanxuat/reception/core/receipts'

@@ -1,6 +1,5 @@
 // `rubberDeliveries`: loads of latex or coagulum that were handed over in the field for the factory, as the note says; and
 // `tappingSessions`, which plots a garden's sessions tap.
-import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const DELIVERY_NOTES = 'rubberDeliveries'
@@ -66,23 +65,4 @@ export interface TappingSession {
   isActive: boolean
   /** Plots of the garden map. */
   plotIds: string[]
-}
-
-const reading = { is: 'number', min: 0 } as const
-export const DELIVERY_HELD: Declaration<DeliveryNote> = {
-  name: DELIVERY_NOTES,
-  orderedBy: 'createdAt',
-  holds: {
-    tappingTime: { is: 'day', label: 'Ngày cạo', from: '2010-01-01', ahead: 0, usualPast: 60 },
-    grossWeight: { ...reading, label: 'Trọng lượng thô', unit: 'kg', max: 60_000, usual: [0, 30_000] },
-    // Not tested is 0.
-    drcPercent: { ...reading, label: 'DRC', unit: '%', max: 100, usual: [10, 75] },
-    dryWeight: { ...reading, label: 'Quy khô', unit: 'kg', max: 60_000, texts: true },
-    phValue: { ...reading, label: 'pH', max: 14, usual: [4, 12] },
-    nh3Percent: { ...reading, label: 'NH₃', unit: '%', max: 10 },
-    vfa: { ...reading, label: 'VFA', max: 10 },
-    status: { is: 'choice', label: 'Trạng thái', of: ['pending', 'in_transit', 'received'] },
-  },
-  rising: [['dryWeight', 'grossWeight']],
-  lists: ['plotIds'],
 }

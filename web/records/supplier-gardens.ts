@@ -1,6 +1,5 @@
 // `rubberGardens`: gardens of other owners that sell latex to the factory. The company's own gardens that others tap are
 // in `outside-gardens`.
-import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const SUPPLIER_GARDENS = 'rubberGardens'
@@ -21,13 +20,4 @@ export interface SupplierGarden {
   createdBy?: string | null
   updatedAt?: StoredDate
   updatedBy?: string | null
-}
-
-export const GARDEN_HELD: Declaration<SupplierGarden> = {
-  name: SUPPLIER_GARDENS,
-  orderedBy: 'createdAt',
-  holds: {
-    area: { is: 'number', label: 'Diện tích', unit: 'ha', min: 0.001, max: 5000, usual: [0.05, 300] },
-    eudrCertDate: { is: 'day', label: 'Ngày chứng nhận', from: '2015-01-01', ahead: 0 },
-  },
 }

@@ -11,9 +11,9 @@ import { bounds } from '#components/stands'
 import { timeField } from '#components/time-cell'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import { DELIVERY_HELD } from '#records/delivery-held'
 import {
   type CoagulumKind,
-  DELIVERY_HELD,
   type DeliveryNote,
   deliveryStatuses,
   TAPPING_SESSIONS,

@@ -1,7 +1,8 @@
 // The form of a supplier's garden.
 import { type Form, ModalForm } from '#components/modal-form'
 import { isPhone } from '#records/personnel'
-import { GARDEN_HELD, type SupplierGarden } from '#records/supplier-gardens'
+import { GARDEN_HELD } from '#records/delivery-held'
+import type { SupplierGarden } from '#records/supplier-gardens'
 import { showToast } from '#components/toast'
 import { SxPerm } from '#sanxuat/perm'
 import { changes } from '#utils/merged-members'
