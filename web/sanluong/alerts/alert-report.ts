@@ -8,6 +8,7 @@ import { _loKeyOf } from '#sanluong/core/lot-key'
 import { doiName, doiPrefix } from '#sanluong/core/names'
 import { plantingYear } from '#sanluong/lots/core/lot-entries'
 import { LOS } from '#sanluong/page'
+import { scopeTest } from '#sanluong/rights'
 import { publish } from '#utils/modules'
 import type { Picture } from '#utils/outbox'
 import { byText } from '#utils/text'
@@ -21,7 +22,11 @@ export function openAlertForm(lotCode = '') {
   const form = { lot: found ? codeOf(found) : '', type: '', note: '', photo: undefined as Picture | undefined }
   /** A picture is made small before it is kept. */
   let shrinking: Promise<unknown> | undefined
-  const lots = [...LOS].sort(byText(codeOf)).map((one) => {
+  // "1.3" is a lot in each team: the person's own comes first.
+  const isOwn = scopeTest()
+  const byCode = byText(codeOf)
+  const sorted = [...LOS].sort((one, other) => Number(isOwn(other)) - Number(isOwn(one)) || byCode(one, other))
+  const lots = sorted.map((one) => {
     const text = `${codeOf(one)} — ${one.ten_lo ?? ''}`
     // As the map and the statements write it: "VA-1.1-2014".
     const onMap = [doiPrefix(one.idphongban), one.ten_lo, plantingYear(one)].join('-')
