@@ -28,7 +28,7 @@ import {
   standardLabels,
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
-import { lotCode, lotGrade, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { lotCode, lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
@@ -166,7 +166,7 @@ export function samplesOf({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, lot: Fin
   const others = named<FinishedLot>(FINISHED_LOTS).filter((one) => one.id !== id && !one.deletedAt)
   // The factory may have given it another grade since, and another day; then no other lot has this sample.
   const isRegraded = (sample: SvrSample) =>
-    (!own.length || sample.sampleDate === lot.productionDate) &&
+    (!own.length || sample.sampleDate === numberedOn(lot)) &&
     isSampleOf({ ...lot, product: sample.grade })(sample) &&
     !others.some((one) => isSampleOf(one)(sample))
   return [...own, ...samples.filter((one) => !own.includes(one) && isRegraded(one))]

@@ -268,6 +268,17 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   const made = { factory: 'A1', product: 'SVR3L', batchNM: '12', productionDate: '2026-10-01', totalWeight: 4800 }
   documents.set(`${FINISHED_LOTS}/made`, made)
   await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô nặng 4,8 tấn')
+  documents.delete(`${FINISHED_LOTS}/made`)
+  // Its last bales came later, over New Year: the factory's book has it under January.
+  const packed = { factory: 'A1', product: 'SVR3L', batchNM: '12', year: 2026, totalWeight: 4800 }
+  documents.set(`${FINISHED_LOTS}/l`, { ...packed, productionDate: '2027-01-01' })
+  documents.update(`${SAMPLES}/a`, { sampleDate: '2026-12-31' })
+  await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô nặng 4,8 tấn')
+  documents.update(`${SAMPLES}/a`, { sampleDate: '2026-10-02' })
+  const topUps = [{ prev: { productionDate: '2026-10-02' } }]
+  documents.update(`${FINISHED_LOTS}/l`, { productionDate: '2026-10-05', topUps })
+  await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô nặng 4,8 tấn')
+  documents.delete(`${FINISHED_LOTS}/l`)
   documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 4.8 })
   await issue('good', typed)
   documents.set(`${SHIPPING_ORDERS}/again`, order('CT-12'))
