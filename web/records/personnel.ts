@@ -92,6 +92,9 @@ export const hasAccount = ({ username, email }: Personnel) => !!(username || ema
 
 /** What waits for this person can go on: who only looks, or has no account, can neither sign nor confirm. */
 export const canAct = (person: Personnel) => isEmployed(person) && hasAccount(person) && roleOf(person) !== 'auditor'
+/** Stands after the name of somebody for whom something waits in vain. */
+export const inVain = (person: Personnel | undefined) =>
+  person && !canAct(person) ? ' (không xử lý được, cần giao người khác)' : ''
 
 /** `categoryPersonnel/{uid}/private/info`: for the person and administrators only. */
 export interface PersonnelPrivate {

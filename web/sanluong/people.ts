@@ -1,5 +1,5 @@
 // The people of the company as the garden page names them: in permission dialogs, alert routing, access grants.
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
 import { publish } from '#utils/modules'
@@ -66,8 +66,8 @@ export const _permDept = (user: PermUser) => _deptMap[placeOf(user).department] 
 export const departmentOf = (user: PermUser) => placeOf(user).department
 export const levelOf = (user: PermUser) => _posLevelMap[placeOf(user).position]
 
-/** Works here now. */
-export const isActive = (user: PermUser) =>
-  isEmployed(user) && !('ngay_nghi_viec' in user && user.ngay_nghi_viec) && !('ngayNghi' in user && user.ngayNghi)
+/** Can deal with an alert. */
+export const canHandle = (user: PermUser) =>
+  canAct(user) && !('ngay_nghi_viec' in user && user.ngay_nghi_viec) && !('ngayNghi' in user && user.ngayNghi)
 
 publish({ _permUsers, _posMap, _posLevelMap, _deptMap, loadPermMeta })

@@ -9,12 +9,13 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import { canAct, inVain } from '#records/personnel'
 import type { ApprovalSettings } from '#records/quality-reports'
 import { changeApproval, loadQualityApprovalConfig, qualityApprovalConfig } from './approval'
 import { inPlace } from '#chatluong/catalogs/catalog-table'
 import { definitionOf, indicatorsOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { personName, presentPeople } from '#chatluong/frame/organisation'
-import { _capState } from '#chatluong/frame/page'
+import { _capState, personnelList } from '#chatluong/frame/page'
 import { isDay } from '#utils/dates'
 import { settings } from '#utils/settings'
 
@@ -79,7 +80,9 @@ const remove = ({ of }: PeopleList, uid: string) =>
 function peopleList(list: PeopleList, label: string) {
   const { key, of } = list
   const there = of(qualityApprovalConfig)
-  const people = presentPeople().map(({ id }) => ({ value: id, label: personName(id) }))
+  const people = presentPeople()
+    .filter(canAct)
+    .map(({ id }) => ({ value: id, label: personName(id) }))
   return html`<div class="d-flex flex-wrap align-items-center gap-2">
     ${there.length ? '' : html`<span class="text-secondary">Chưa có ai</span>`}
     ${repeat(
@@ -87,7 +90,7 @@ function peopleList(list: PeopleList, label: string) {
       (uid) => uid,
       (uid) =>
         html`<span class="k-st info"
-          >${personName(uid) || uid}
+          >${personName(uid) || uid}${inVain(personnelList.find(({ id }) => id === uid))}
           ${busyButton(html`<span aria-label="Bỏ ${personName(uid) || uid} khỏi ${label}">✕</span>`, () => remove(list, uid), { look: 'btn btn-link p-0 text-danger', busy: ' ' })}
         </span>`,
     )}

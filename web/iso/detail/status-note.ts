@@ -4,8 +4,9 @@ import { STATUS_LABELS } from '#iso/constants'
 import { reviewDaysLeft } from '#iso/documents/core/review-day'
 import { _pendingRevisionOf } from '#iso/documents/revisions'
 import { getPersonName } from '#iso/names'
-import { me } from '#iso/page'
+import { allPersonnel, me } from '#iso/page'
 import type { IsoDocument } from '#records/iso-documents'
+import { inVain } from '#records/personnel'
 import { showDay } from '#utils/dates'
 
 type Tone = 'me' | 'warn' | 'bad' | ''
@@ -38,7 +39,8 @@ function inForce(doc: IsoDocument): [Tone, string, unknown] {
 
 function statusNote(doc: IsoDocument): [tone: Tone, title: string, body: unknown] {
   const mine = !!doc.pendingFor && doc.pendingFor === me()
-  const name = html`<b>${getPersonName(doc.pendingFor)}</b>`
+  const name = html`<b>${getPersonName(doc.pendingFor)}</b
+    >${inVain(allPersonnel.find(({ id }) => id === doc.pendingFor))}`
   switch (doc.status) {
     case 'draft':
       return ['', 'Bản nháp', html`Chưa gửi xem xét. Soạn xong bấm <b>Gửi xem xét</b> và chọn người xem xét.`]

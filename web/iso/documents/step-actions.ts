@@ -8,7 +8,7 @@ import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { openSignDocument } from '#iso/operations'
 import { docOf, me, readOnly } from '#iso/page'
-import { lastPerson, recipientItems, rememberPerson } from '#iso/pickers/people'
+import { lastPerson, personItemsOf, rememberPerson } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules, publish } from '#utils/modules'
 import { _canRevokeRoles, _signedStepsAfter, type Signer } from './core/signatures'
@@ -57,7 +57,7 @@ export function openWfActionModal(id: string, step: Step) {
   if (signer) return openSignDocument(id, signer)
   const form = forms[step]
   const { next } = form
-  const before = step === 'submit' && recipientItems().find(({ value }) => value === document.reviewerUid)?.value
+  const before = step === 'submit' && personItemsOf().find(({ value }) => value === document.reviewerUid)?.value
   let to = before || (next && step !== 'hand_over' && lastPerson(next.kind, document.department)) || ''
   let comment = ''
   openDialog({
@@ -70,7 +70,7 @@ export function openWfActionModal(id: string, step: Step) {
             ? html`<span class="form-label k-req">${form.next.label}</span>${searchSelect({
                   id: step === 'submit' ? 'wfPickReviewer' : 'wfPickApprover',
                   label: form.next.label,
-                  items: recipientItems(),
+                  items: personItemsOf(),
                   value: to,
                   choose: (chosen) => (to = chosen),
                   placeholder: '— Chọn người —',

@@ -1,6 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { allDocs, allReadAcks } from '#iso/page'
+import { allDocs, allPersonnel, allReadAcks } from '#iso/page'
+import { personItemsOf } from '#iso/pickers/people'
 import type { IsoDocument } from '#records/iso-documents'
 import { publish } from '#utils/modules'
 import { readShare } from './core/reading'
@@ -58,6 +59,11 @@ test('who sent a document on takes it back, or gives it to somebody else, with a
     'isoDocuments/theirs': { ...own, createdBy: 'binh' },
     'isoDocuments/signed': { ...own, digitalSignatureDrafter: { signedBy: 'an' } },
   })
+  const staff = { chi: {}, ill: { status: 'resigned' }, looks: { role: 'auditor' }, noAccount: { username: '' } }
+  const people = Object.entries(staff).map(([id, change]) => ({ id, username: id, hoTen: id, ...change }))
+  allPersonnel.splice(0, Infinity, ...(people as typeof allPersonnel))
+  expect(personItemsOf().map(({ value }) => value)).toEqual(['chi'])
+  expect(personItemsOf('', 'ill')[0]!.text).toContain('cần giao người khác')
   for (const id of ['theirs', 'signed']) await expect(takeStep(id, 'take_back')).rejects.toThrow('không chờ bạn')
   await takeStep('a', 'hand_over', { to: 'chi', comment: 'Nghỉ phép' })
   expect(doc('a')).toMatchObject({ status: 'review', reviewerUid: 'chi', pendingFor: 'chi' })

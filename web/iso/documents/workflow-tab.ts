@@ -12,7 +12,7 @@ import { capped } from '#components/unroll'
 import { statusBadge } from '#iso/badges'
 import { openDocDetail, openUserSignatureModal } from '#iso/operations'
 import { allDocs, docOf, me, readOnly } from '#iso/page'
-import { recipientItems } from '#iso/pickers/people'
+import { personItemsOf } from '#iso/pickers/people'
 import { missingDocs, noDocs, unknownDocs } from '#iso/unknown'
 import type { IsoDocument } from '#records/iso-documents'
 import { modules } from '#utils/modules'
@@ -90,7 +90,7 @@ function bulkBar() {
             ${searchSelect({
               id: 'wfBulkApprover',
               label: 'Người phê duyệt cho cả lô',
-              items: recipientItems(),
+              items: personItemsOf(),
               value: approver,
               choose: (id) => (approver = id),
               placeholder: '— Người phê duyệt cho cả lô —',

@@ -5,7 +5,7 @@ import { redraw } from '#components/screens'
 import { searchSelect } from '#components/select'
 import { TYPE_LABELS } from '#iso/constants'
 import { getDeptName, getPersonName } from '#iso/names'
-import { lastPerson, recipientItems } from '#iso/pickers/people'
+import { lastPerson, personItemsOf } from '#iso/pickers/people'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { type DocForm, isIssued, type Mode } from './form'
@@ -89,7 +89,7 @@ function sending(form: DocForm) {
             <span class="form-label k-req">Người xem xét</span>${searchSelect({
               id: 'docReviewer',
               label: 'Người xem xét',
-              items: recipientItems(),
+              items: personItemsOf(),
               value: form.reviewer,
               choose: (id) => (form.reviewer = id),
               placeholder: '— Chọn người —',

@@ -2,7 +2,7 @@
 import type { Item } from '#components/select'
 import { getDeptName, personLabel } from '#iso/names'
 import { allDepartments, allPersonnel, hasIsoRole, me } from '#iso/page'
-import { canAct, isEmployed, type Personnel } from '#records/personnel'
+import { canAct, inVain } from '#records/personnel'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { byText } from '#utils/text'
@@ -28,23 +28,19 @@ export const departmentItems = () =>
   )
 
 /**
- * Who works here, of one department or of all. `keep` stays among them, and comes first, whatever became of that person.
+ * For whom a document, an audit or a correction can wait: it does so on his page. Of one department or of all. `keep` stays
+ * among them, and comes first, whatever became of that person.
  */
 export const personItemsOf = (department = '', keep = '') =>
   once(`${department}|${keep}`, () => makePeople(department, keep))
 
-/** Who can be sent a document: it waits on his page. */
-export const recipientItems = () => once('recipients', () => makePeople('', '', canAct))
-
-function makePeople(department: string, keep: string, may: (person: Personnel) => boolean = () => true): Item[] {
+function makePeople(department: string, keep: string): Item[] {
   const item = (person: (typeof allPersonnel)[number]): Item => ({
     value: person.id,
-    text: `${personLabel(person)}${person.id === me() ? ' [chính tôi]' : ''}`,
+    text: `${personLabel(person)}${person.id === me() ? ' [chính tôi]' : ''}${inVain(person)}`,
     subtitle: person.department ? getDeptName(person.department) : '',
   })
-  const offered = allPersonnel.filter(
-    (one) => isEmployed(one) && may(one) && (!department || one.department === department),
-  )
+  const offered = allPersonnel.filter((one) => canAct(one) && (!department || one.department === department))
   const kept = keep && !offered.some(({ id }) => id === keep) ? allPersonnel.find(({ id }) => id === keep) : undefined
   return (kept ? [kept, ...offered] : offered).map(item)
 }
@@ -55,7 +51,7 @@ const lastKey = (kind: Next, department = '') => `iso_last_${kind}_${department 
 /** Who reviewed or approved for this department last, if that person still works here. */
 export function lastPerson(kind: Next, department?: string) {
   const last = deviceText(lastKey(kind, department)) ?? ''
-  return recipientItems().some(({ value }) => value === last) ? last : ''
+  return personItemsOf().some(({ value }) => value === last) ? last : ''
 }
 export const rememberPerson = (kind: Next, department: string | undefined, uid: string) =>
   keepOnDevice(lastKey(kind, department), uid)

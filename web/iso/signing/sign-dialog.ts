@@ -9,7 +9,7 @@ import type { Signer } from '#iso/documents/core/signatures'
 import { mayTake } from '#iso/documents/core/workflow'
 import { signedSteps } from '#iso/documents/steps'
 import { me } from '#iso/page'
-import { lastPerson, recipientItems } from '#iso/pickers/people'
+import { lastPerson, personItemsOf } from '#iso/pickers/people'
 import { fetchStored } from '#iso/viewers/stored-file'
 import { ISO_DOCUMENTS, type IsoDocument } from '#records/iso-documents'
 import { db, doc, getDocFromServer } from '#utils/db'
@@ -159,7 +159,7 @@ function next(context: SignContext) {
       <span class="form-label k-req">${label}</span>${searchSelect({
         id: context.role === 'drafter' ? 'signReviewerSelect' : 'signApproverSelect',
         label,
-        items: recipientItems(),
+        items: personItemsOf(),
         value: context.to,
         choose: (id) => (context.to = id),
         placeholder: '— Chọn người —',

@@ -1,11 +1,12 @@
 // Giving an alert to somebody: at level 1 to a head of department, at level 2 to who does the work.
 import { html, nothing } from 'lit-html'
-import { choices } from '#components/choices'
+import { type Choice, choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { openDialog } from '#components/dialog'
 import { typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { type Alert, SanluongAlerts } from './alerts'
+import { inVain } from '#records/personnel'
 import { doiName, toName } from '#sanluong/core/names'
 import { DOIS, TOS } from '#sanluong/page'
 import {
@@ -13,8 +14,8 @@ import {
   _permName,
   _permPos,
   _permUsers,
+  canHandle,
   departmentOf,
-  isActive,
   levelOf,
   loadPermMeta,
   loadPermUsers,
@@ -27,11 +28,17 @@ const STAFF_LEVELS = [5, 6]
 
 const named = (user: PermUser) => `${_permName(user)} — ${_permPos(user) || 'chưa rõ chức vụ'}`
 const people = (test: (user: PermUser) => boolean) =>
-  _permUsers.filter((user) => isActive(user) && test(user)).sort(byText(_permName))
+  _permUsers.filter((user) => canHandle(user) && test(user)).sort(byText(_permName))
 const head = (id: string) => {
   const user = _permUsers.find((one) => one.id === id)
   return user && { toId: id, name: _permName(user) }
 }
+
+/** Who has the alert already stays in the list. */
+const withStored = (offered: Choice[], id: string, name = '') =>
+  !id || offered.some(({ value }) => value === id)
+    ? offered
+    : [...offered, { value: id, label: `${name}${inVain(_permUsers.find((one) => one.id === id)) || ' (đã giao)'}` }]
 
 /** Teams by name, then reception points: what is stored is the name. */
 const _alTeamOptions = () => [
@@ -43,21 +50,19 @@ const _alTeamOptions = () => [
     .map(({ idbophan, ten_to = '' }) => ({ value: ten_to, label: toName(idbophan) })),
 ]
 
-/** Staff of the primary head's department; the one already chosen stays in the list. */
+/** Staff of the primary head's department. */
 function _alRefreshExec(primaryId: string, chosen: string, chosenName: string) {
   const primary = _permUsers.find(({ id }) => id === primaryId)
   if (!primary) return [{ value: '-', label: '(Chọn trưởng phòng chính để lọc nhân viên cùng phòng)', disabled: true }]
   const department = departmentOf(primary)
   const staff = people((user) => departmentOf(user) === department && STAFF_LEVELS.includes(levelOf(user) ?? 0))
-  const options: { value: string; label: string; disabled?: boolean }[] = staff.map((user) => ({
+  const options: Choice[] = staff.map((user) => ({
     value: user.id,
     label: named(user),
   }))
   if (!staff.length)
     options.push({ value: '-', label: '(Phòng này chưa có nhân viên bậc 5/6 trong danh mục)', disabled: true })
-  if (chosen && !staff.some(({ id }) => id === chosen))
-    options.push({ value: chosen, label: `${chosenName} (đã giao)` })
-  return options
+  return withStored(options, chosen, chosenName)
 }
 
 export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
@@ -103,7 +108,11 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
         'alAsgPrimary',
         'Trưởng phòng xử lý chính',
         choices(
-          heads.map((user) => ({ value: user.id, label: `${named(user)}, ${_permDept(user)}` })),
+          withStored(
+            heads.map((user) => ({ value: user.id, label: `${named(user)}, ${_permDept(user)}` })),
+            primaryAssignment?.assignedToId ?? '',
+            primaryAssignment?.assignedToName,
+          ),
           primary,
           '— Chưa chọn —',
         ),

@@ -8,7 +8,9 @@ import { failure, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { openLoDossier } from '#sanluong/dossier-opening'
 import { type Alert, may, SanluongAlerts } from './alerts'
-import { type AlertEntry, ALERTS, type GardenAlert } from '#records/alerts'
+import { type AlertEntry, ALERTS, type Assignee, type GardenAlert } from '#records/alerts'
+import { inVain } from '#records/personnel'
+import { _permUsers, loadPermUsers } from '#sanluong/people'
 import { db, doc, getDoc } from '#utils/db'
 import { showDay, showDayTime } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
@@ -105,6 +107,12 @@ const fact = (name: string, value: unknown) =>
         <dd>${value}</dd>`
     : nothing
 
+/** Whom it waits for, until the result is reported. */
+function handler({ status }: Alert, { assignedToId, assignedToName }: Partial<Assignee> = {}) {
+  const person = _permUsers.find(({ id }) => id === assignedToId)
+  return assignedToName && assignedToName + (status === 'pending' || status === 'resolved' ? '' : inVain(person))
+}
+
 /** The dossier lies under the dialogs: this one goes first, unless somebody wants to keep the comment in it. */
 async function openLot({ lotId }: Alert) {
   await shown?.dialog?.leave()
@@ -133,9 +141,9 @@ function body() {
           >${alert.team ? ` · ${alert.team}` : ''}`,
       )}
       ${fact('Người báo', `${alert.createdByName ?? ''} · ${showDayTime(alert.createdAt)}`)}
-      ${fact('Phụ trách', [alert.assignedToName, alert.assignedTeam].filter(Boolean).join(' · '))}
+      ${fact('Phụ trách', [handler(alert, alert), alert.assignedTeam].filter(Boolean).join(' · '))}
       ${fact('Phối hợp', (alert.cooperations ?? []).map(({ assignedToName }) => assignedToName).join(', '))}
-      ${fact('Thực hiện', alert.executor?.assignedToName)} ${fact('Hạn', showDay(alert.dueDate))}
+      ${fact('Thực hiện', handler(alert, alert.executor))} ${fact('Hạn', showDay(alert.dueDate))}
       ${fact('Ghi chú giao', [alert.assignNote, alert.execNote].filter(Boolean).join(' · '))}
       ${fact('Kết quả', alert.handledAt && `${alert.handleNote || 'Đã xử lý'}${alert.handledByName ? ` (${alert.handledByName})` : ''}`)}
       ${fact('Lý do từ chối', alert.status === 'inprogress' && alert.rejectReason)}
@@ -223,6 +231,7 @@ export async function openAlertDetail(id: string) {
     },
   })
   shown.dialog = dialog
+  void loadPermUsers({ again: false }).then(redraw, console.warn)
   await Promise.all([_loadAlComments(id), listed && refresh(id)])
 }
 

@@ -1,6 +1,7 @@
 // How a reported alert is stored, with who gets alerts of its kind: from its form, or later, also from the portal.
 import { ALERTS, type AlertEntry, BY_ROUTE, type GardenAlert } from '#records/alerts'
 import { type AlertRouting, COL } from '#records/garden'
+import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { collection, db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
 import { entryOf } from '#utils/outbox'
 
@@ -31,7 +32,10 @@ async function routeOf(kind: string) {
     const { map = {} } = ((await getDoc(doc(db, COL.rights, 'alert_routing'))).data() ?? {}) as AlertRouting
     routing = { map, at: Date.now() }
   }
-  const route = routing.map[kind]
+  let route = routing.map[kind]
+  // For somebody who has left it would wait unseen: it stays new, for those in charge of the lot.
+  const person = route?.toId && (await getDoc(doc(db, PERSONNEL, route.toId))).data()
+  if (route?.toId && !(person && canAct(person as Personnel))) route = { team: route.team }
   return route && (route.team || route.name || route.toId) ? route : undefined
 }
 

@@ -5,8 +5,9 @@ import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { type AlertRouting, COL } from '#records/garden'
+import { inVain } from '#records/personnel'
 import { SanluongAlerts } from './alerts'
-import { _permName, _permPos, _permUsers, isActive, loadPermMeta, loadPermUsers } from '#sanluong/people'
+import { _permName, _permPos, _permUsers, canHandle, loadPermMeta, loadPermUsers } from '#sanluong/people'
 import { _isAdminRole } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
@@ -19,13 +20,16 @@ const isDirector = (position: string) => /giam doc|hoi dong quan tri/.test(fold(
 
 /** Board members, or everybody while the catalog has none; whoever was saved stays in the list. */
 function _alPersonOptions(savedId = '', savedName = '') {
-  const active = _permUsers.filter(isActive)
+  const active = _permUsers.filter(canHandle)
   const board = active.filter((user) => isDirector(_permPos(user)))
   const people = (board.length ? board : active).sort(byText(_permName))
   const options = people.map((user) => ({ value: user.id, label: `${_permName(user)} — ${_permPos(user)}` }))
   const chosen = savedId || (people.find((user) => _permName(user) === savedName)?.id ?? '')
   if ((savedId || savedName) && !people.some(({ id }) => id === chosen))
-    options.push({ value: savedId || `ten:${savedName}`, label: `${savedName || savedId} (đã lưu)` })
+    options.push({
+      value: savedId || `ten:${savedName}`,
+      label: `${savedName || savedId}${inVain(_permUsers.find(({ id }) => id === savedId)) || ' (đã lưu)'}`,
+    })
   return { options, chosen: chosen || (savedName && `ten:${savedName}`) }
 }
 

@@ -9,7 +9,11 @@ const lot = { lotId: 'VA1.12014', doiId: 'DV.PB.V', note: 'Gãy 5 cây' }
 
 test('an alert goes its way from the report to the approval, and no step overtakes another', async () => {
   const backend = await withBackend({
-    'sanluong_config/alert_routing': { map: { chay: { name: 'Tâm', toId: 'tam' } } },
+    'categoryPersonnel/tam': { username: 'tam' },
+    'categoryPersonnel/left': { username: 'left', status: 'resigned' },
+    'sanluong_config/alert_routing': {
+      map: { chay: { name: 'Tâm', toId: 'tam' }, gaydo: { name: 'Lê', toId: 'left' } },
+    },
   })
   const before = modules.currentUser
   modules.currentUser = { id: 'tester', uid: 'tester', role: 'admin', name: 'Quản' } as typeof modules.currentUser
