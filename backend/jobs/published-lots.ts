@@ -29,7 +29,7 @@ onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
     if (!lotId) documents.update(`${LOT_RESULTS}/${result}`, { lotId: id })
   // The next lot of that grade would get its number, and with it the results of its sample.
   const { product, sampledAs = [] } = (before ?? {}) as Partial<FinishedLot>
-  if (!isRegraded || !product || sampledAs.includes(product)) return
+  if (!isRegraded || !before.batchNM || !product || sampledAs.includes(product)) return
   const samples = documents.list<SvrSample>(SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
   if (samples.some(({ data }) => !data.deletedAt && isSampleOf({ ...before, id })(data)))
     documents.update(`${FINISHED_LOTS}/${id}`, { sampledAs: [...sampledAs, product] })
