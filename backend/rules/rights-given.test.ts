@@ -234,7 +234,12 @@ test('whoever made an account, or once set its password, makes no leader of it b
     (data: Data, who = clerk, uid = puppet) =>
     () =>
       who.change(records(uid), data)
+  const ofFactories = (name: string) => () =>
+    clerk.change(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`, { superAdmins: ['vanphong', name] })
+  await admin.change(`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`, { superAdmins: ['vanphong'] })
   const tries: Record<string, () => Promise<unknown>> = {
+    'an administrator of the factories': ofFactories('bu-nhin'),
+    'the same, spelled otherwise': ofFactories(' Bu-Nhin'),
     'head of a department': of(head),
     'by a word': of({ assignments: [{ isPrimary: true, positionId: 'moi', positionName: 'Quản lý' }] }),
     'by the name of the position': () => clerk.change('categoryPositions/moi', { name: 'Trưởng phòng' }),

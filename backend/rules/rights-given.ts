@@ -16,7 +16,7 @@ import type { Worker } from '#records/workers'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { positionOf } from './people'
 import { calledSo, namesOf, type Reader } from './place-ids'
-import { ofDepartment, ofPosition, rightsOf, unitsOf } from './rights-of'
+import { isNamed, ofDepartment, ofPosition, rightsOf, unitsOf } from './rights-of'
 import { folderOf } from './commit-view'
 
 /** What a place in the company brings: who keeps people or the organisation gives it. */
@@ -143,8 +143,9 @@ const named = ({ find }: Reader, name: unknown) =>
   typeof name === 'string' && name
     ? [
         name,
-        ...find(PERSONNEL, 'email', '==', name).map(({ id }) => id),
-        ...find(PERSONNEL, 'username', '==', name).map(({ id }) => id),
+        ...['email', 'username']
+          .flatMap((field) => find(PERSONNEL, field, '>', ''))
+          .flatMap((one) => (isNamed(name, String(one.id), one) ? String(one.id) : [])),
       ]
     : []
 

@@ -188,6 +188,11 @@ function rolesHeld(reader: Reader, uid: string, person: Personnel, positions: It
 export const namesOf = (uid: string, { email, username }: Personnel): Set<unknown> =>
   new Set([uid, email, email?.split('@')[0], username].filter((one) => !!one))
 
+const typed = (name: unknown) => text(name).trim().toLowerCase()
+/** However it was typed: the factories' list counts in any case. */
+export const isNamed = (name: unknown, uid: string, { email, username }: Personnel) =>
+  !!typed(name) && [...namesOf(uid, { email: text(email), username: text(username) })].map(typed).includes(typed(name))
+
 /** `soon`: also what begins on a later day. */
 function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
   const rights: string[] = []
