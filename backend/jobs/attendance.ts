@@ -3,13 +3,14 @@
 import { setImmediate as breathe } from 'node:timers/promises'
 import { sendPush } from '#backend/outside/push'
 import { readerOf, rightsIn } from '#backend/rules/kept-rights'
-import { departmentOf } from '#backend/rules/workplace'
+import { accountAt, departmentOf, workerAt } from '#backend/rules/workplace'
 import type { Backend } from '#backend/services'
 import { managesAttendance } from '#diemdanh/core/roles'
 import { type Checkin, CHECKINS, STRANGER_ALERTS } from '#records/checkins'
 import type { StrangerAlert } from '#records/patrols'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { ALL, holds } from '#utils/rights'
+import { userName } from '#utils/current-user'
 import { addDays, today } from '#utils/dates'
 import { daily, onWrite } from './index'
 
@@ -38,8 +39,19 @@ onWrite(STRANGER_ALERTS, async ({ backend, id, before, after }) => {
 const placed = ({ store }: Backend, { employeeId, teamLeaderId }: Checkin) => ({
   departmentId: departmentOf(readerOf(store), employeeId, teamLeaderId),
 })
+/** Reviewers see these beside the photo: what a device says may be the name of who stands there, and the day a colleague's. */
+function called({ documents }: Backend, { employeeId = '' }: Checkin) {
+  const get = (path: string) => documents.get(path)
+  const account = accountAt(get, employeeId)
+  const worker = account || !employeeId ? null : workerAt(get, employeeId)
+  const employeeName = account ? userName(account) : worker?.ten_nhanvien
+  const employeeCode = account ? account.employeeCode || account.code : worker?.idnhanvien
+  return { ...(employeeName && { employeeName }), ...(employeeCode && { employeeCode }) }
+}
 onWrite(CHECKINS, ({ backend, path, after }) => {
-  if (after && after.departmentId === undefined) backend.documents.update(path, placed(backend, after as Checkin))
+  if (!after || after.departmentId !== undefined) return
+  const checkin = after as Checkin
+  backend.documents.update(path, { ...placed(backend, checkin), ...called(backend, checkin) })
 })
 
 /** Those of earlier days say it since then, too. */

@@ -79,7 +79,7 @@ test('a manager’s word counts at once for those who work here, to the last day
     })
   await vouch('nv_CN1')
   // Nobody's for himself, under his number neither.
-  for (const id of ['nv_CN2', 'gone', 'nv_CN3']) await expect(vouch(id), id).rejects.toMatchObject(refused)
+  for (const id of ['nv_CN2', 'gone', 'nv_CN3', 'nv_cn3']) await expect(vouch(id), id).rejects.toMatchObject(refused)
 })
 
 test('positions of guards: his own, with an agreement, and while he is on duty', async () => {

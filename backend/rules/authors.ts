@@ -1,6 +1,7 @@
 // Whose name a record bears, and who may judge a team's work.
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
 import { fold } from '#utils/text'
@@ -9,7 +10,17 @@ import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
 import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
-import { unitsOf } from './rights-of'
+import { isNamed, unitsOf } from './rights-of'
+
+/**
+ * Does a record mean the caller, where nobody decides on himself? Some name people by their account, older ones by address or
+ * user name, the attendance also by the number among the workers. What people are called is no such name: two may share it.
+ */
+export function isCaller(ask: Ask, name: unknown): boolean {
+  const { uid, email } = ask.caller ?? {}
+  const person = staff(ask) ?? {}
+  return !!uid && (isNamed(name, uid, person) || isNamed(name, uid, { email }) || isFaceOf(name, uid, person))
+}
 
 /** Older records of people have the second alone. */
 const fullNames = ['hoTen', 'name'] as const

@@ -7,7 +7,7 @@ import {
   type RollStatus,
   STRANGER_ALERTS,
 } from '#records/checkins'
-import { workerFaceId } from '#diemdanh/enrolment/core/roster'
+import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { CONSENTS, type Consents } from '#records/consents'
 import { isEmployed, PERSONNEL } from '#records/personnel'
@@ -15,6 +15,7 @@ import type { StrangerAlert } from '#records/patrols'
 import { addDays, dayOf, today } from '#utils/dates'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { isToldIn, may } from './attendance'
+import { isCaller } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
@@ -52,13 +53,6 @@ function isOfLately({ checkinDate = '', checkinTime }: Checkin) {
   const near = (time: number) => [-SKEW, 0, SKEW].map((more) => dayOf(new Date(time + more)))
   const [last] = near(Date.now()).slice(-1)
   return near(+checkinTime).includes(checkinDate) && checkinDate >= addDays(today(), -LATEST) && checkinDate <= last!
-}
-
-/** By his account, or by his number among the workers. */
-function isCaller({ caller, get }: Ask, id: unknown) {
-  const { employeeCode, code } = accountAt(get, caller?.uid) ?? {}
-  const number = employeeCode || code
-  return id === caller?.uid || (!!number && id === workerFaceId(number))
 }
 
 /** Managers' lists show it: one with a time of its own would stand at their top for ever, one of another kind stop them. */
@@ -166,10 +160,9 @@ function isAgreed(ask: Ask) {
 export function hasWithdrawn({ id, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'get' | 'find'>) {
   const accounts = [id]
   if (id.startsWith('nv_')) {
-    const { employeeCode, code } = accountAt(get, doc?.deletedBy) ?? {}
-    if (workerFaceId(employeeCode || code || '') === id) accounts.push(doc!.deletedBy as string)
-    for (const field of ['employeeCode', 'code'])
-      accounts.push(...find(PERSONNEL, field, '==', id.slice(3)).map((one) => String(one.id)))
+    const people = ['employeeCode', 'code'].flatMap((field) => find(PERSONNEL, field, '>', ''))
+    const own = people.filter((one) => isFaceOf(id, String(one.id), one)).map((one) => String(one.id))
+    accounts.push(...own, ...(isFaceOf(id, '', accountAt(get, doc?.deletedBy) ?? {}) ? [String(doc!.deletedBy)] : []))
   }
   return accounts.some((uid) => (get(`${CONSENTS}/${uid}`) as Consents | null)?.khuonMat?.action === 'withdraw')
 }

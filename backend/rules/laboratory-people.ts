@@ -12,10 +12,10 @@ import {
   TRAININGS_HELD,
 } from '#records/laboratory-people'
 import { assessmentLacks, seededPositions } from '#chatluong/people/core/competence'
-import { signsNow } from './authors'
+import { isCaller, signsNow } from './authors'
 import type { Ask, Rule, Rules } from './index'
 import { changed, isAdmin, isOwn, staff } from './people'
-import { inLab, isCaller, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
+import { inLab, mayInLaboratory, onlyTicks, WITH_LISTS, worksInLab } from './laboratory'
 import { insist } from './refusal'
 
 /** Where colleagues come from, and what they were punished for, the factories do not read, though they see the page. */

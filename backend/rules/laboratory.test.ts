@@ -196,7 +196,8 @@ test('who approves signs the assessments of others, in his own name; nobody judg
       kyTPQLCL: { userId: 'lan', ten, ngayKy },
     })
   backend.documents.update('categoryPersonnel/lan', { email: 'lan@dorvan.example' })
-  for (const own of ['lan', 'lan@dorvan.example']) await expect(sign(own), own).rejects.toThrow('của chính mình')
+  for (const own of ['lan', 'lan@dorvan.example', 'Lan@Dorvan.example'])
+    await expect(sign(own), own).rejects.toThrow('của chính mình')
   await expect(sign('an', 'Lan', 'lan_2026')).rejects.toEqual(refused)
   const nobodys = {
     noiDung,

@@ -69,14 +69,13 @@ import { figuresOf, FIRST_VALIDATION, MV_2023_DATA, tableInForce } from '#chatlu
 import { calcKetLuan } from '#chatluong/equipment/core/device-list'
 import { today } from '#utils/dates'
 import { faultsOf } from '#utils/declared'
-import { approvesHimself, signs, signsNow } from './authors'
+import { approvesHimself, isCaller, signs, signsNow } from './authors'
 import { binned, moved } from './bin'
 import type { Ask, Rule, Rules } from './index'
 import { ownTicks } from './next-steps'
 import { type Asker, changed, isAdmin, isJustNow, isLately, isLight, mayWrite, opens, staff } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
-import { namesOf } from './rights-of'
 import { type NumberBook, runsOn } from './running-numbers'
 
 /** Letters of a record. Most of the laboratory's lists lie whole on its devices; some records hold lists of their own. */
@@ -148,9 +147,6 @@ export function keepsSources(ask: Ask): boolean {
   )
   return insist(!lost || isAdmin(ask), `Nguồn ${lost?.name} là của đối tác: nhờ quản trị viên đổi.`)
 }
-
-/** Records go by the name in somebody's assignment: his account, in older ones his address or user name. */
-export const isCaller = (ask: Ask, name: unknown) => !!ask.caller && namesOf(ask.caller.uid, staff(ask) ?? {}).has(name)
 
 /** Who manages the assignments changes those of others: nobody gives rights to himself. */
 const assigns = (ask: Ask) =>

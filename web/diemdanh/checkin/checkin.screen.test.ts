@@ -28,7 +28,7 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
       [`${FACES}/left`]: { ...face, doiId: 'A' },
       [`${PERSONNEL}/left`]: { department: 'doi-veloa', status: 'inactive' },
       [`${COL.workers}/TO1`]: { idphongban: 'A' },
-      [`${PERSONNEL}/colleague`]: { department: 'doi-veloa', status: 'active', employeeCode: 'TO1' },
+      [`${PERSONNEL}/colleague`]: { name: 'Tâm', department: 'doi-veloa', status: 'active', employeeCode: 'TO1' },
       [`${PERSONNEL}/head`]: { department: 'doi-veloa', status: 'active', assignments: head },
       [`${PERSONNEL}/otherHead`]: { department: 'doi-sivoa', status: 'active', assignments: head },
     },
@@ -94,6 +94,12 @@ test('a check-in is stored once with its photo; nobody decides his own or touche
   for (const [id, change] of Object.entries(forged)) await expect(write(id, change), id).rejects.toMatchObject(refused)
   await expect(write('waiting', { ...forged.borrowed, adminVerifiedStatus: 'PENDING' })).rejects.toMatchObject(refused)
   await write('waits', { ...byHand, adminVerifiedStatus: 'PENDING' })
+  // The photo shows whoever stood there, and the reviewer whose day it is.
+  await write('waitsForAnother', { ...byHand, employeeId: 'colleague', adminVerifiedStatus: 'PENDING' })
+  expect(backend.documents.get(`${CHECKINS}/waitsForAnother`)).toMatchObject({
+    employeeName: 'Tâm',
+    employeeCode: 'TO1',
+  })
   const decide = { adminVerifiedStatus: 'APPROVED', verifiedBy: 'to' }
   await expect(updateDoc(doc(db, CHECKINS, 'waits'), decide)).rejects.toMatchObject(refused)
 

@@ -5,6 +5,7 @@ import { reasonOf } from '#utils/reason'
 import { personalPhoto } from '#components/personal-photo'
 import { failure, redraw, skeleton } from '#components/screens'
 import { REASONS } from '#diemdanh/checkin/core/record'
+import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import {
   _laAdminToanCuc,
   _laGiamSat,
@@ -139,7 +140,7 @@ const entry = (row: Waiting) => {
       ${
         _laGiamSat()
           ? nothing
-          : row.employeeId === me()?.uid && !_laAdminToanCuc()
+          : isFaceOf(row.employeeId, me()?.uid, me() ?? {}) && !_laAdminToanCuc()
             ? html`<p class="text-secondary mt-2 mb-0">Lượt của chính bạn: quản lý khác duyệt.</p>`
             : html`<div class="d-flex gap-2 mt-2">
                 <button type="button" class="btn btn-primary flex-fill" @click=${() => approveCheckin(id)}>

@@ -93,6 +93,18 @@ export function catalogueOf(stored: Catalogs, pointName: (name: string) => strin
 
 /** Of people without an account. */
 export const workerFaceId = (code: string) => `nv_${up(code).replace(/[/\s.#$[\]]/g, '_')}`
+
+/** Is it his, under his account or his number among the workers? Spelled as it may: "nv_cn1" is found as "nv_CN1". */
+export function isFaceOf(
+  id: unknown,
+  uid: string | undefined,
+  { employeeCode, code }: Pick<Personnel, 'employeeCode' | 'code'> = {},
+) {
+  if (typeof id !== 'string' || !id) return false
+  const number = up(employeeCode || code)
+  return id === uid || (!!number && /^nv_/i.test(id) && workerFaceId(id.slice(3)) === workerFaceId(number))
+}
+
 /** The document of a worker's enrolment. */
 export const enrolmentId = ({ accountOf }: Catalogue, code: string) => accountOf.get(code) ?? workerFaceId(code)
 
