@@ -149,8 +149,8 @@ const notice = (type: string) => ({
 })
 
 test('the clerk takes letters in and keeps the catalogue; the warehouse issues and recalls', async () => {
-  const { documents: stored } = await withBackend(documents, { as: person('vanthu') })
-  for (const content of 'xyz') hasRead(stored, content)
+  const { documents: stored } = await withBackend({ ...documents, ...people }, { as: person('vanthu') })
+  for (const content of 'xyzw') hasRead(stored, content)
   hasRead(stored, 'unsigned', { ...read, co_duyet_lanh_dao: false })
   hasRead(stored, 'unsigned', { ...read, so_van_ban: 'unsigned' }, 'Văn bản này đã có chữ ký của Tổng Giám đốc.')
   await expect(updateDoc(at('theirs'), letter('unsigned'))).rejects.toThrow('chữ ký duyệt')
@@ -162,6 +162,9 @@ test('the clerk takes letters in and keeps the catalogue; the warehouse issues a
   await expect(copy, 'a second copy of a letter').rejects.toThrow('"y" đã nhận ở đơn')
   const taken = order({ ...letter('z'), maDK: 'VPP-2612-AAAA' })
   await expect(setDoc(at('again'), taken), 'a code that is taken').rejects.toThrow('Mã đăng ký')
+  const anothers = order({ ...letter('w'), requesterName: 'Bình' })
+  await expect(setDoc(at('own'), anothers), 'a colleague’s goods to himself').rejects.toMatchObject(refused)
+  await setDoc(at('own'), { ...anothers, requesterId: 'binh' })
   await updateDoc(doc(db, 'vpp_products/a'), { name: 'Giấy A4' })
   await uploadBytes(ref(storage, 'vpp_products/a'), new Uint8Array(3))
   await setDoc(doc(db, 'vpp_notification_queue/n'), notice('NEW_SESSION'))

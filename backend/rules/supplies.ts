@@ -49,7 +49,7 @@ import { approvesAt, HEAD_LEVEL, headsUnit, rightsBy } from '#vpp/core/rights'
 import { yearOfLetter } from '#vpp/letters/core/reading'
 import { dayOf, today } from '#utils/dates'
 import { wasSigned } from './ai-readings'
-import { signs } from './authors'
+import { isNameOf, signs } from './authors'
 import type { Ask, Rules } from './index'
 import { insist, noted } from './refusal'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isLight, isOwn, isSeldom, positionOf, staff } from './people'
@@ -319,6 +319,10 @@ function isTakenIn(ask: Ask, { vanBanKy, vbHash, department, departmentId }: Sup
   )
 }
 
+/** The warehouse reads the name, and the goods go to the account: that is not the clerk's own beside a colleague's name. */
+const isForWhomItNames = (ask: Ask, { requesterId, requesterName }: SupplyOrder) =>
+  noted(!requesterId || isNameOf(ask, requesterId, requesterName), 'the name and the account of two people')
+
 /** One signed letter is one order, also when two clerks take it in at the same time, or it was scanned a second time. */
 function isTakenOnce({ doc, find }: Ask, next: SupplyOrder) {
   const { vbHash, vbSo, vanBanKy, department } = next
@@ -441,7 +445,7 @@ function writesOrder(ask: Ask) {
   if (!isCounted(next) || next.approvals || next.deliveryStatus) return false
   // A signed letter without an order in the page becomes one.
   return next.status === TT_SAU_KY
-    ? isClerk(ask) && isTakenIn(ask, next) && isNew(ask, next, TAKEN_IN)
+    ? isClerk(ask) && isTakenIn(ask, next) && isNew(ask, next, TAKEN_IN) && isForWhomItNames(ask, next)
     : sendsOrder(ask, next)
 }
 
