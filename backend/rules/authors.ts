@@ -1,9 +1,11 @@
 // Whose name a record bears, and who may judge a team's work.
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { hasLeft } from '#records/workers'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
+import { today } from '#utils/dates'
 import { fold } from '#utils/text'
 import { binned, moved } from './bin'
 import { chargesOf, inCharge } from './garden'
@@ -11,6 +13,7 @@ import type { Ask } from './index'
 import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 import { isNamed, unitsOf } from './rights-of'
+import { workerAt } from './workplace'
 
 /**
  * Does a record mean the caller, where nobody decides on himself? Some name people by their account, older ones by address or
@@ -114,7 +117,11 @@ export const mayCheck = (ask: Ask, place: Place) =>
 export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
   if (isAdmin(ask)) return false
   if (inCharge(ask, { idphongban, idbophan }) || !supervises(ask)) return true
-  return isOfUnit(ask, idphongban)
+  // Some accounts tell of no team, or of a former one: the register of the workers knows it by the number.
+  const worker = workerAt(ask.get, ask.caller?.uid ?? '')
+  return (
+    isOfUnit(ask, idphongban) || (!!worker?.idphongban && worker.idphongban === idphongban && !hasLeft(worker, today()))
+  )
 }
 
 export const NOT_OWN_WORK = 'Người của đội sản xuất không tự nghiệm thu: nhờ tổ giám sát lập biên bản.'

@@ -196,6 +196,11 @@ test('nobody accepts the work of his own team, and who belongs to a team that of
     await month('S')
     await expect(month('V')).rejects.toThrow('không tự nghiệm thu')
   }
+  // His account tells of no team, his number does.
+  const worker = { 'cansanluong_workers/CN7': { idphongban: 'V' } }
+  await withBackend({ ...company, ...worker }, { as: { uid: 'em', role: 'user', hoTen: 'Lê Em', employeeCode: 'cn7' } })
+  await expect(month('V')).rejects.toThrow('không tự nghiệm thu')
+  await month('S')
 })
 
 test('a supervisor locks a month in his own name, and with what the records say', async () => {
