@@ -351,7 +351,10 @@ function evaluates(ask: Ask) {
     return (
       approves(ask) &&
       signsNow(ask, next.signedByUserId, next.signedByName, next.signedAt) &&
-      !isCaller(ask, next.performerId) &&
+      insist(
+        !isCaller(ask, next.performerId),
+        'Không ai tự ký phiên đánh giá tay nghề của mình: nhờ người phê duyệt khác ký.',
+      ) &&
       isRightlyJudged(ask)
     )
   }

@@ -252,7 +252,7 @@ function openAssessment(userId: string, of: number | string) {
     body: () => form({ userId, content, disabled, stored }),
     buttons: (dialog) => {
       if (!_currentUserCan('canApprove')) return nothing
-      if (!signed && userId === myId())
+      if (!signed && _findPerson(userId)?.id === myId())
         return html`<span class="text-secondary me-auto">Phiếu của chính bạn: nhờ người khác ký.</span>`
       return signed
         ? busyButton('Hủy ký', closing(unsign, dialog), { look: 'btn btn-outline-danger' })
