@@ -5,7 +5,7 @@ import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
 import { chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from '#giamsatmu/minutes/core/production'
-import { bbChuKyDu, bbDanhSachKy, signatureOf } from '#giamsatmu/minutes/core/rights'
+import { awaited, bbChuKyDu } from '#giamsatmu/minutes/core/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { type ProductionBlock, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
@@ -13,13 +13,7 @@ import { type Weighing, WEIGHINGS } from '#records/weighings'
 import { addDays, showDay } from '#utils/dates'
 import { daily, onWrite } from './index'
 
-const waitFor = (minutes: SupervisionMinutes) => [
-  ...new Set(
-    bbDanhSachKy(minutes)
-      .filter((row) => !signatureOf(minutes, row))
-      .map(({ uid }) => uid),
-  ),
-]
+const waitFor = (minutes: SupervisionMinutes) => [...new Set(awaited(minutes).map(({ uid }) => uid))]
 
 const remind = (backend: Backend, id: string, minutes: SupervisionMinutes, to: string[]) =>
   sendPush(backend, {

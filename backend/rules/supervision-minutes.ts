@@ -13,6 +13,7 @@ import {
   bbXoaDuoc,
   blockOf,
   mayArrange,
+  mayPassOver,
   mayReopen,
   membership,
   signatureOf,
@@ -25,6 +26,7 @@ import {
   SUPERVISION_MINUTES,
   type SupervisionMinutes,
 } from '#records/supervision-minutes'
+import { canAct, type Personnel, PERSONNEL } from '#records/personnel'
 import { addDays, isDay, today } from '#utils/dates'
 import { documentId } from '#utils/text'
 import { isNameOf, signs } from './authors'
@@ -77,6 +79,26 @@ function isNamed(ask: Ask, next: SupervisionMinutes) {
   )
 }
 
+/** The minutes wait for everybody who can sign. */
+const waitsForAll = (ask: Ask, { thanhVien = [] }: Partial<SupervisionMinutes>) =>
+  thanhVien.every(({ uid, khongKy }) => {
+    if (khongKy === undefined) return true
+    const person = ask.get(`${PERSONNEL}/${uid}`) as Personnel | null
+    return khongKy === true && !(person && canAct(person))
+  })
+
+/** Nothing else changes in the group once somebody has signed. */
+function passesOver(ask: Ask, before: SupervisionMinutes, next: SupervisionMinutes, names: string[]) {
+  const members = ({ thanhVien = [] }: Partial<SupervisionMinutes>) =>
+    thanhVien.map((member) => ({ ...member, khongKy: undefined }))
+  return (
+    mayPassOver(before, ask.caller!.uid, isAdmin(ask)) &&
+    within(names, ['thanhVien', ...TRACES]) &&
+    isDeepStrictEqual(members(before), members(next)) &&
+    waitsForAll(ask, next)
+  )
+}
+
 /** The file that people sign lies with the minutes, where nobody takes it away. */
 const hasOwnPdf = (ask: Ask, { pdfUrl: url, pdfPath: path }: SupervisionMinutes) =>
   (!url && !path) || isOwnFile(ask, [`${SUPERVISION_MINUTES}/${ask.id}/`], { url, path })
@@ -121,6 +143,7 @@ function mayBegin(ask: Ask) {
     growsBy(ask, [], next.lichSu) &&
     isWhole(next) &&
     isMirrored(next) &&
+    waitsForAll(ask, next) &&
     hasGivenCode(ask, next) &&
     isNamed(ask, next)
   )
@@ -198,10 +221,12 @@ function mayChange(ask: Ask) {
   if (names.includes('maBienBan'))
     return leads && !before.maBienBan && within(names, ['maBienBan', ...TRACES]) && hasGivenCode(ask, next)
   return (
-    mayArrange(before, uid) &&
-    within(names, [...GROUP, 'phanCong', ...TRACES]) &&
-    isMirrored(next) &&
-    isNamed(ask, next)
+    passesOver(ask, before, next, names) ||
+    (mayArrange(before, uid) &&
+      within(names, [...GROUP, 'phanCong', ...TRACES]) &&
+      isMirrored(next) &&
+      (!names.includes('thanhVien') || waitsForAll(ask, next)) &&
+      isNamed(ask, next))
   )
 }
 

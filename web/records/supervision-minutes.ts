@@ -13,6 +13,8 @@ export interface MinutesMember {
   uid: string
   ten: string
   vai?: MinutesRole
+  /** Can no longer sign, and is not waited for: the box stays empty. */
+  khongKy?: true
 }
 
 export interface MinutesSignature {

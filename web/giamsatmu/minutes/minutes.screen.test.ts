@@ -5,6 +5,7 @@ import { dates, doiName, initDates } from '#giamsatmu/page'
 import {
   MINUTES_NUMBERS,
   type MinutesMember,
+  type MinutesRole,
   SUPERVISION_MINUTES,
   type SupervisionMinutes,
 } from '#records/supervision-minutes'
@@ -109,6 +110,11 @@ test('past the page, a person writes only what the state of the minutes leaves t
     pdfVersion: 1,
   }
   const asMember = { toTruongUid: 'other', thanhVien: members, thanhVienUids: ['other', 'u'], phanCong: { m4: 'u' } }
+  const signedBy = (uid: string, vai: MinutesRole) => ({
+    trangThai: 'choKy',
+    chuKy: { [bbKyKey(uid, vai)]: signature },
+  })
+  const without = (uid: string) => members.map((one) => (one.uid === uid ? { ...one, khongKy: true } : one))
   const cases: [state: object, change: object, allowed: boolean][] = [
     [{}, block('m4', { nhanXet: 'x', _boi: 'u' }), true],
     [{}, block('m4', { nhanXet: 'x', _boi: 'other' }), false],
@@ -131,6 +137,11 @@ test('past the page, a person writes only what the state of the minutes leaves t
     [{ trangThai: 'choKy' }, { chuKy: { [bbKyKey('other', 'tt')]: { ...signature, vai: 'tt' } } }, false],
     [{ trangThai: 'choKy' }, { trangThai: 'hoanThanh' }, false],
     [{ toTruongUid: 'u' }, block('m1', { nhanXet: 'x', _boi: 'u' }), true],
+    // Who can no longer sign is not waited for, and nobody else is passed over.
+    [{ ...signedBy('u', 'tv'), toTruongUid: 'u' }, { thanhVien: without('other') }, true],
+    [{ ...signedBy('u', 'tv') }, { thanhVien: without('other') }, false],
+    [{ ...signedBy('other', 'tt'), toTruongUid: 'u' }, { thanhVien: without('u') }, false],
+    [{ toTruongUid: 'u' }, { thanhVien: without('u') }, false],
     // Signed by somebody: nobody changes the content, not even the leader.
     [
       { toTruongUid: 'u', trangThai: 'choKy', chuKy: { 'other#tt': signature } },
@@ -145,6 +156,7 @@ test('past the page, a person writes only what the state of the minutes leaves t
       () => false,
     )
     expect(done, JSON.stringify([state, change])).toBe(allowed)
+    if (done && 'thanhVien' in change && 'chuKy' in state) expect(stored()[0]!.data.trangThai).toBe('hoanThanh')
   }
   backend.documents.set(path, { ...data, ...asMember })
   await expect(deleteDoc(ref)).rejects.toThrow()

@@ -3,20 +3,32 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
+import { ask } from '#components/dialog'
 import { type Person, personPicker } from '#components/person-picker'
 import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
-import { toast } from '#giamsatmu/page'
+import { isAdmin, toast } from '#giamsatmu/page'
 import { type Department, DEPARTMENTS, type Position, POSITIONS } from '#records/departments'
 import { canAct, isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { type MinutesMember, type MinutesRole, SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { CatalogCache } from '#utils/catalog-cache'
 import { userName } from '#utils/current-user'
 import { db, doc, FieldPath, runTransaction, serverTimestamp, updateDoc } from '#utils/db'
+import { reasonOf } from '#utils/reason'
 import { byText, fold, matches } from '#utils/text'
 import { BB_KHOI } from './core/blocks'
-import { bbTenVai, bbVaiMa, FROZEN, mayArrange, membership, type Minutes } from './core/rights'
-import { _uid, current, entryHere, form, keepTyped } from './minutes'
+import {
+  bbKyKey,
+  bbTenVai,
+  bbVaiMa,
+  FROZEN,
+  mayArrange,
+  mayPassOver,
+  membership,
+  type Minutes,
+  type SigningRow,
+} from './core/rights'
+import { _uid, bbLoad, current, entryHere, form, keepTyped } from './minutes'
 import { _bbModal } from './modal'
 import { write } from './saving'
 
@@ -52,6 +64,16 @@ export async function bbNapNhanSu(): Promise<Person[]> {
     console.warn('nhân sự:', error)
   }
   return people
+}
+
+let asked = ''
+/** Who has left, has no account, or only looks; nobody while the people are being read. */
+export function cannotSign(uid: string) {
+  if (!people.length && asked !== form.id) {
+    asked = form.id
+    void bbNapNhanSu().then(redraw)
+  }
+  return people.length > 0 && (people.find((one) => one.uid === uid)?.cannotAct ?? true)
 }
 
 // ---- one person
@@ -234,6 +256,26 @@ export async function bbMoLapTo() {
       return true
     },
   )
+}
+
+/** The file that others have signed stays as it is, with an empty box. */
+export async function passOver({ kyKey, ten }: SigningRow) {
+  const text = `${ten} không ký được nữa. Chữ ký của những người khác được giữ nguyên, ô ký của ${ten} để trống.`
+  if (!(await ask({ title: 'Không chờ chữ ký này?', text, yes: 'Không chờ nữa' }))) return
+  const ref = doc(db, SUPERVISION_MINUTES, form.id)
+  try {
+    await runTransaction(db, async (transaction) => {
+      const stored = (await transaction.get(ref)).data() as Minutes
+      if (!mayPassOver(stored, _uid(), isAdmin())) throw new Error('Biên bản không còn ở bước ký')
+      const thanhVien = stored!.thanhVien!.map((member) =>
+        bbKyKey(member.uid, bbVaiMa(member, stored)) === kyKey ? { ...member, khongKy: true } : member,
+      )
+      transaction.update(ref, { thanhVien, updatedAt: serverTimestamp(), updatedBy: _uid() })
+    })
+  } catch (error) {
+    toast(`Chưa lưu được: ${reasonOf(error)}`, 'err')
+  }
+  await bbLoad()
 }
 
 // ---- who enters a block

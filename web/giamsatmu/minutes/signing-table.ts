@@ -1,5 +1,7 @@
 // The signing table at the foot of the sheet.
 import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/busy-button'
+import { isAdmin } from '#giamsatmu/page'
 import { safeUrl } from '#utils/html'
 import { BB_KHOI } from './core/blocks'
 import {
@@ -8,12 +10,14 @@ import {
   bbTenVai,
   bbTrangThai,
   blockOf,
+  mayPassOver,
   type Minutes,
   signatureOf,
   type SigningRow,
 } from './core/rights'
 import { showStamp, stampMs } from './core/values'
 import { _uid, current, form, readOnly } from './minutes'
+import { cannotSign, passOver } from './people'
 import { bbKy, bbKySo, bbLuuLaiBanKy, KEEP, signing } from './signing'
 
 const HINT = 'Dùng khi dịch vụ ký số không sẵn sàng — có ghi rõ ai xác nhận lúc nào, nhưng không có giá trị chữ ký số'
@@ -21,6 +25,14 @@ const HINT = 'Dùng khi dịch vụ ký số không sẵn sàng — có ghi rõ 
 function actions(row: SigningRow) {
   const signature = signatureOf(form.data, row)
   if (signature) return signature.cach === 'pki' ? 'ký số' : 'điện tử'
+  if (row.khongKy && row.uid !== _uid()) return 'không ký được'
+  if (bbTrangThai(form.data) === 'choKy' && cannotSign(row.uid))
+    return html`không ký được
+    ${
+      !readOnly() && mayPassOver(form.data, _uid(), isAdmin())
+        ? busyButton('Không chờ nữa', () => passOver(row), { look: 'btn btn-sm btn-outline-secondary' })
+        : nothing
+    }`
   if (readOnly() || row.uid !== _uid() || bbTrangThai(form.data) !== 'choKy') return nothing
   const mine = signing.id === form.id && signing.oKey === row.oKey
   const busy = mine && signing.busy

@@ -42,6 +42,7 @@ export interface SigningRow {
   kyKey: string
   /** Its box on the sheet and in `oKy`. */
   oKey: string
+  khongKy?: true
 }
 
 export const bbKyKey = (uid: string, role: MinutesRole) => `${uid}#${role}`
@@ -50,9 +51,9 @@ export const bbKyKey = (uid: string, role: MinutesRole) => `${uid}#${role}`
 export function bbDanhSachKy(minutes: Minutes): SigningRow[] {
   const rows = new Map<string, Omit<SigningRow, 'stt'>>()
   for (const member of minutes?.thanhVien ?? []) {
-    const { uid, ten } = member
+    const { uid, ten, khongKy } = member
     const vai = bbVaiMa(member, minutes)
-    rows.set(bbKyKey(uid, vai), { ten, uid, vai, kyKey: bbKyKey(uid, vai), oKey: `${uid}_${vai}` })
+    rows.set(bbKyKey(uid, vai), { ten, uid, vai, kyKey: bbKyKey(uid, vai), oKey: `${uid}_${vai}`, khongKy })
   }
   return [...rows.values()]
     .sort((a, b) => bbHangVai(a.vai) - bbHangVai(b.vai))
@@ -62,12 +63,12 @@ export function bbDanhSachKy(minutes: Minutes): SigningRow[] {
 export const signatureOf = (minutes: Minutes, { kyKey }: Pick<SigningRow, 'kyKey'>) => minutes?.chuKy?.[kyKey]
 export const bbDaCoChuKy = (minutes: Minutes) => Object.keys(minutes?.chuKy ?? {}).length > 0
 export function bbChuKyDu(minutes: Minutes) {
-  const rows = bbDanhSachKy(minutes)
-  return rows.length > 0 && rows.every((row) => signatureOf(minutes, row))
+  return bbDanhSachKy(minutes).some((row) => signatureOf(minutes, row)) && !awaited(minutes).length
 }
-/** Rows that this person still has to sign. */
-export const unsignedRows = (minutes: Minutes, uid: string) =>
-  bbDanhSachKy(minutes).filter((row) => row.uid === uid && !signatureOf(minutes, row))
+/** Rows that still have to be signed. */
+export const awaited = (minutes: Minutes) =>
+  bbDanhSachKy(minutes).filter((row) => !row.khongKy && !signatureOf(minutes, row))
+export const unsignedRows = (minutes: Minutes, uid: string) => awaited(minutes).filter((row) => row.uid === uid)
 
 // ---- states and rights
 
@@ -114,6 +115,10 @@ export const FROZEN =
 
 /** May the person choose who belongs to the group, and hand out blocks? */
 export const mayArrange = (minutes: Minutes, uid: string) => bbLaToTruong(minutes, uid) && !isFrozen(minutes)
+
+/** May the person have the minutes go on without somebody who can no longer sign? What others have signed stays. */
+export const mayPassOver = (minutes: Minutes, uid: string, admin: boolean) =>
+  bbTrangThai(minutes) === 'choKy' && (admin || bbLaToTruong(minutes, uid))
 
 /** Minutes that all have signed are opened by administrators alone. */
 export const mayReopen = (minutes: Minutes, uid: string, admin: boolean) =>
