@@ -1,6 +1,6 @@
 // Runs on the portal and on every application page, behind their start: looks at the device's clock and at the connection
 // to the documents, keeps the page for days without a network, and brings the AI assistant.
-import { whenIdle } from '#utils/idle'
+import { whenIdle, whenOthersRest } from '#utils/idle'
 
 /** Whoever came by a link, not through the portal, has no worker yet: it is told what this page has loaded without it. */
 async function keepPage() {
@@ -27,6 +27,7 @@ if (top === self) {
   void whenIdle(8000)
     // Who waited long for the page has a slow line, and that belongs to the first tab now.
     .then(() => new Promise((done) => setTimeout(done, Math.min(performance.now(), 10_000))))
+    .then(whenOthersRest)
     .then(() => import('./assistant/start'))
     .then(({ startAssistant }) => startAssistant())
     .catch(() => {}) // without a network the page works on

@@ -1,5 +1,5 @@
 // The tabs of a page: each is a file, which loads at its first opening.
-import { whenIdle } from '#utils/idle'
+import { goesFirst, whenOthersRest } from '#utils/idle'
 import { unsaved } from '#utils/leaving'
 import { answers, whenLineReturns } from '#utils/line'
 import { bringFieldFiles } from '#utils/modules'
@@ -40,7 +40,13 @@ whenLineReturns(() => {
 })
 
 /** Opens the tab `key` in the element `box`: loads its file the first time, and offers a retry when that fails. */
-export async function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]) {
+export function openTab(files: TabFiles, key: string, box: string, ...args: unknown[]): Promise<void> {
+  const opening = bringTab(files, key, box, ...args)
+  goesFirst(opening)
+  return opening
+}
+
+async function bringTab(files: TabFiles, key: string, box: string, ...args: unknown[]): Promise<void> {
   forgetMessages()
   const tab = opened.get(box) ?? { state: 'quiet' }
   const again = () => void openTab(files, key, box, ...args)
@@ -66,7 +72,7 @@ export async function openTab(files: TabFiles, key: string, box: string, ...args
   }
   if (tab.state !== 'ready') turn(tab, 'ready')
   if (document.getElementById(box)?.closest('[hidden]')) return // meanwhile another tab was opened
-  void whenIdle(1000).then(bringFieldFiles)
+  void whenOthersRest().then(bringFieldFiles)
   const open = tab.file.open as ((...args: unknown[]) => unknown) | undefined
   if (!open) return drawOpened()
   try {

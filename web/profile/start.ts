@@ -13,7 +13,7 @@ import { type CurrentUser, setCurrentUser } from '#utils/current-user'
 import { db, doc } from '#utils/db'
 import { deviceText } from '#utils/device-store'
 import { deviceUser } from '#utils/identity'
-import { whenIdle } from '#utils/idle'
+import { goesFirst, whenIdle, whenOthersRest } from '#utils/idle'
 import { doubtLine, whenLineReturns } from '#utils/line'
 import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
@@ -76,6 +76,8 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   void whenIdle(3000)
     .then(() => import('#components/printed-page'))
     .catch(() => {})
+  let opened = () => {}
+  goesFirst(new Promise<void>((done) => (opened = done)))
   return whenSignedIn(async (account) => {
     const { uid, email } = account
     showWaiting(field)
@@ -114,7 +116,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       mountProfile()
       watchOtherDevices(uid)
       redraw()
-      void whenIdle(10_000).then(bringFieldFiles) // frames with tabs do it behind each opening
+      void whenOthersRest().then(bringFieldFiles) // frames with tabs do it behind each opening
       if (field) void keepTabs()
       try {
         await open(user, account)
@@ -124,6 +126,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       }
     }
     await begin()
+    opened()
   })
 }
 

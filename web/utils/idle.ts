@@ -10,3 +10,20 @@ export const whenIdle = (latest: number) =>
     if (typeof requestIdleCallback === 'function') requestIdleCallback(() => done(), { timeout: latest })
     else setTimeout(done, latest / 2)
   })
+
+const first = new Set<Promise<unknown>>()
+/** What the person waits for: the line, and a weak phone's time, are its own until it ends. */
+export function goesFirst(work: Promise<unknown>) {
+  const over: Promise<unknown> = work.then(
+    () => first.delete(over),
+    () => first.delete(over),
+  )
+  first.add(over)
+}
+
+/** Settles when nothing of that is left and the browser is idle; after half a minute it waits no longer. */
+export async function whenOthersRest() {
+  const late = new Promise((done) => setTimeout(done, 30_000, 'late'))
+  while (first.size) if ((await Promise.race([Promise.all(first), late])) === 'late') break
+  await whenIdle(1000)
+}

@@ -8,6 +8,7 @@ import { COL, type ViewGrant } from '#records/garden'
 import type { CurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
+import { goesFirst } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { startPage } from '#profile/start'
@@ -53,6 +54,7 @@ async function open(user: CurrentUser) {
   redraw()
   modules.PT?.done('SẴN SÀNG — hiện màn chọn chế độ')
   booting = bootData()
+  goesFirst(booting)
   void import('./push').then(({ setupMessaging }) => setupMessaging()).catch(console.warn)
   void followLink()
 }
