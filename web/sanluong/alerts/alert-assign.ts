@@ -65,7 +65,8 @@ function _alRefreshExec(primaryId: string, chosen: string, chosenName: string) {
   return withStored(options, chosen, chosenName)
 }
 
-export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
+/** `done`: once it is given. */
+export async function openAssign(alert: Alert, mode: 'tp' | 'exec', done: () => unknown) {
   await loadPermMeta()
   await loadPermUsers({ again: false })
   const { primaryAssignment, executor, cooperations = [] } = alert
@@ -101,6 +102,7 @@ export async function openAssign(alert: Alert, mode: 'tp' | 'exec') {
     } catch (error) {
       throw new Error(`Lỗi giao việc: ${(error as Error).message}`, { cause: error })
     }
+    void done()
   }
 
   const firstLevel = () =>

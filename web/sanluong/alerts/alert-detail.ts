@@ -152,12 +152,14 @@ function body() {
     <div class="k-bar" id="alSteps">
       ${
         may('assign', alert)
-          ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'tp')}>📌 Giao xử lý</button>`
+          ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'tp', () => refresh(id))}>
+              📌 Giao xử lý
+            </button>`
           : nothing
       }
       ${
         may('assign_exec', alert)
-          ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'exec')}>
+          ? html`<button type="button" class=${quiet} @click=${() => openAssign(alert, 'exec', () => refresh(id))}>
               👷 Giao nhân viên
             </button>`
           : nothing
