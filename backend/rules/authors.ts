@@ -3,13 +3,13 @@ import { type Department, DEPARTMENTS } from '#records/departments'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { hasLeft } from '#records/workers'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
-import { personLabel } from '#iso/core/person-name'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { fold } from '#utils/text'
 import { binned, moved } from './bin'
 import { chargesOf, inCharge } from './garden'
 import type { Ask } from './index'
+import { fullNames, isNameOf, isOfAnother } from './names'
 import { isAdmin, isLately, staff } from './people'
 import { insist, noted } from './refusal'
 import { isNamed, unitsOf } from './rights-of'
@@ -23,21 +23,6 @@ export function isCaller(ask: Ask, name: unknown): boolean {
   const { uid, email } = ask.caller ?? {}
   const person = staff(ask) ?? {}
   return !!uid && (isNamed(name, uid, person) || isNamed(name, uid, { email }) || isFaceOf(name, uid, person))
-}
-
-/** Older records of people have the second alone. */
-const fullNames = ['hoTen', 'name'] as const
-const isOfAnother = ({ earlier }: Ask, uid: unknown, name: unknown) =>
-  fullNames.some((field) => earlier(PERSONNEL, field, '==', name).some(({ id }) => id !== uid))
-
-/** Is this person called so? For what others sign or approve by: a title or a remark beside the name is none. */
-export function isNameOf(ask: Ask, uid: unknown, name: unknown): boolean {
-  const person = uid ? (ask.get(`${PERSONNEL}/${String(uid)}`) as (Personnel & { ten?: string }) | null) : null
-  if (!person || typeof name !== 'string' || !name) return false
-  const { hoTen, ten, username, email } = person
-  const names = [hoTen, person.name, ten, username, email, userName(person), personLabel(person)]
-  // An accent may have been corrected since.
-  return names.includes(name) || (names.some((one) => fold(one) === fold(name)) && !isOfAnother(ask, uid, name))
 }
 
 /**

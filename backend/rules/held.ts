@@ -18,6 +18,7 @@ import { faultsOf, isOther, repeatedIn, withoutOld } from '#utils/declared'
 import { isDocumentId } from '#utils/text'
 import { added } from './added'
 import { shownFields } from './kinds'
+import { borrowedName } from './names'
 import { isNotAhead } from './people'
 import { folderOf } from './commit-view'
 
@@ -202,7 +203,11 @@ export class Holdings {
       const lost = held[name] && this.lostIn(held[name], values[name], plain(old?.[name]))
       if (lost) return { text: lost }
     }
-    return undefined
+    // People as the commit leaves them: it may correct a name, and say it anew wherever it stands.
+    const { after: get, earlier } = this.at
+    const before = () => [old, ...this.changes.map((one) => one.before?.fields)].map((one) => fromFields(one ?? {}))
+    const name = borrowedName({ get, earlier }, declaration, () => fromFields(now), before)
+    return name ? { text: `"${name}" là tên của người khác, không phải của người được chọn: chọn lại.` } : undefined
   }
 
   /** What a field names that is not there, in words; `before`: what it named, which may be gone by now. */

@@ -1,5 +1,5 @@
 // The people of the company, their private data, sessions and rights.
-import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, type Team, TEAMS } from '#records/departments'
+import { DEPARTMENTS, type Department, FACTORIES, POSITIONS, type Team, TEAMS, TEAMS_HELD } from '#records/departments'
 import { factories } from '#records/factories'
 import {
   canAct,
@@ -193,10 +193,13 @@ export const rules: Rules = {
       isFree(ask, 'department'),
   ),
   [POSITIONS]: light((ask) => (isFactoryAdmin(ask) || organises(ask)) && isFree(ask, 'position', 'positionId')),
-  [TEAMS]: light(
-    (ask) =>
-      [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
-  ),
+  [TEAMS]: {
+    holds: TEAMS_HELD,
+    ...light(
+      (ask) =>
+        [ask.doc, ask.next].every((team) => !team || organises(ask, (team as Team).department)) && isFree(ask, 'team'),
+    ),
+  },
   [FACTORIES]: light((ask) => organises(ask)),
   [EMPLOYEE_POSITIONS]: light(keepsPositions),
 }

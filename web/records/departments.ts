@@ -1,4 +1,5 @@
 // The company's organisation: `categoryDepartments`, `categoryPositions`, `categoryTeams` and `categoryFactories`.
+import type { Declaration } from './declaration'
 import type { StoredDate } from './values'
 
 export const DEPARTMENTS = 'categoryDepartments'
@@ -53,6 +54,8 @@ export interface Team {
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
+
+export const TEAMS_HELD: Declaration<Team> = { name: TEAMS, holds: {}, accounts: { managerId: 'managerName' } }
 
 /** The document's id is the factory's code, which people and departments name. */
 export interface FactoryRecord {

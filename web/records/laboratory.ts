@@ -64,6 +64,7 @@ export const ASSIGNMENTS_HELD: Declaration<LabAssignment> = {
   },
   rising: [['validFrom', 'validTo']],
   maps: ['svrIndicators', 'latexIndicators', 'congViec', 'permissions'],
+  accounts: { userId: 'name' },
   others: 'text',
 }
 

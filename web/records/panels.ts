@@ -89,4 +89,5 @@ export const PANELS: Declaration<Panel> = {
     'archiveReason',
     'updatedAt',
   ],
+  workers: { idnhanvien: 'ten_congnhan' },
 }

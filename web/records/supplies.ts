@@ -174,6 +174,7 @@ export interface SupplyOrder {
 export const ORDERS_HELD: Declaration<SupplyOrder> = {
   name: SUPPLY_ORDERS,
   holds: { items: { is: 'rows', label: 'Dòng', by: ['productId'], of: ORDER_LINES.holds } },
+  accounts: { receiverId: 'receiverName', delegateReceiverId: 'delegateReceiverName' },
 }
 
 /** `vpp_sessions`: a period in which people order. */
