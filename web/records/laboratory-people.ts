@@ -143,6 +143,7 @@ export const PROFILES_HELD: Declaration<LabProfile> = {
     accuracyTestRecords: { is: 'rows', label: 'Kiểm tra tay nghề', of: { ngay: pastDay('Ngày') } },
   },
   rising: [['supervisedFrom', 'supervisedUntil']],
+  accounts: { userId: 'hoTen' },
   maps: ['trinhDoChuyenMon'],
   tables: ['quaTrinhCongTac', 'quaTrinhDaoTao', 'khenThuongKyLuat'],
   others: 'text',
