@@ -64,8 +64,13 @@ function reckon() {
     .sort((one, other) => written(other) - written(one))
   if (booked) warehouse.stock = stockOf(lots.filter(ofFactory(shown)), warehouse.vouchers, productsHere(), today())
 }
-onChanged('outbox', ({ arrived }) => {
+onChanged('outbox', ({ arrived, refused }) => {
   if (!warehouse.done && !warehouse.failed) return
+  if (arrived && !refused) {
+    // What has arrived stands there as it was typed until the list is read anew: the line may be gone again by then.
+    const here = warehouse.vouchers.filter(({ id }) => !isWaiting(id))
+    read = [...new Map([...read, ...here].map((one) => [one.id, one])).values()]
+  }
   reckon()
   if (arrived) void loadWarehouse()
 })
