@@ -25,6 +25,7 @@ test('without a network from the start: two people are known by their faces, and
     }
     for (const [id, looks] of Object.entries(people))
       await page.saveFaceDescriptor(`nv_${id}`, id, id, await page.extractFaceDescriptor(stand(looks)))
+    await navigator.serviceWorker.ready // on a busy machine it takes longer than somebody waits behind the button
     await page.cacheFaceModels()
   }, drawnPeople)
   await first.locator('#teamFilter').selectOption('to-1')
