@@ -182,6 +182,8 @@ test('latex of two trucks is treated, coagulated, rolled in three shifts and ove
     await menu(page.locator('#stepDashboard article').first(), '🗑️ Xóa phiếu')
     await agree(page)
     await expect.poll(() => sheets().length).toBe(left - 1)
+    // What follows from the sheet is taken back before the list is read anew.
+    await expect.poll(() => page.locator('#stepDashboard article').count()).toBe(left - 1)
   }
   await page.locator('#mesDate').fill(coagulated)
   await stage(page, 'Tạo đông')
