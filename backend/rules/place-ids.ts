@@ -13,7 +13,7 @@ export interface Reader {
 /** Older entries have their name in another field. */
 const namedBy = { [DEPARTMENTS]: ['name', 'tenPhongBan', 'tenDonVi'], [POSITIONS]: ['name', 'tenChucVu'] }
 
-export const namesOf = (catalog: keyof typeof namedBy, entry: Data | null) =>
+export const placeNames = (catalog: keyof typeof namedBy, entry: Data | null) =>
   namedBy[catalog].map((field) => entry?.[field] ?? '')
 
 /** Of what does not stand in the catalog, the id of the only entry so named; each factory has a "Ca 1". Undefined for none. */

@@ -15,7 +15,7 @@ import type { Unit } from '#records/units'
 import type { Worker } from '#records/workers'
 import { ALL, holds, type Rights } from '#utils/rights'
 import { positionOf } from './people'
-import { calledSo, namesOf, type Reader } from './place-ids'
+import { calledSo, placeNames, type Reader } from './place-ids'
 import { isNamed, ofDepartment, ofPosition, rightsOf, unitsOf } from './rights-of'
 import { folderOf } from './commit-view'
 
@@ -174,7 +174,7 @@ const byLists =
 
 /** Older records name a place where its id belongs: under another name it is that of other people. */
 function renamed(catalog: typeof POSITIONS | typeof DEPARTMENTS, { id, before, after }: Touched, reader: Reader) {
-  const [old, next] = [before, after].map((entry) => [...namesOf(catalog, entry), entry?.factory])
+  const [old, next] = [before, after].map((entry) => [...placeNames(catalog, entry), entry?.factory])
   if (before && after) return same(old, next) ? [] : calledSo(reader, [...old!, ...next!])
   return calledSo(reader, [...old!, ...next!, id])
 }

@@ -185,13 +185,14 @@ function rolesHeld(reader: Reader, uid: string, person: Personnel, positions: It
 // ---- lists of names
 
 /** Assignments of the laboratory and the factories' list name people by account, address or user name. */
-export const namesOf = (uid: string, { email, username }: Personnel): Set<unknown> =>
+export const accountNames = (uid: string, { email, username }: Personnel): Set<unknown> =>
   new Set([uid, email, email?.split('@')[0], username].filter((one) => !!one))
 
 const typed = (name: unknown) => text(name).trim().toLowerCase()
 /** However it was typed: the factories' list counts in any case. */
 export const isNamed = (name: unknown, uid: string, { email, username }: Personnel) =>
-  !!typed(name) && [...namesOf(uid, { email: text(email), username: text(username) })].map(typed).includes(typed(name))
+  !!typed(name) &&
+  [...accountNames(uid, { email: text(email), username: text(username) })].map(typed).includes(typed(name))
 
 /** `soon`: also what begins on a later day. */
 function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
@@ -232,7 +233,7 @@ function listed(reader: Reader, uid: string, person: Personnel, soon: boolean) {
       rights.push(`garden.${name}:${id}`)
   if (list(reader.get('itamConfig/main')?.viewerUids).includes(uid)) rights.push('computers.see')
   // Not from `qualityPermIndex`: the server makes it after the commit.
-  for (const name of namesOf(uid, person))
+  for (const name of accountNames(uid, person))
     for (const one of reader.find(LAB_ASSIGNMENTS, 'userId', '==', name) as unknown as LabAssignment[])
       if (holdsOn(today(), soon ? { ...one, validFrom: null } : one)) {
         rights.push('laboratory.work')
