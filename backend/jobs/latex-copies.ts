@@ -58,7 +58,14 @@ const copyAll = gathered(({ documents }, ids) => {
 
 /** What the copy itself, or the count of containers, leaves in the lot is no news. */
 const told = (lot: object | null) => {
-  const { eudr: _copy, packed: _left, capNhatLuc: _at, kn: _tests, ...rest } = (lot ?? {}) as Partial<StorageLot>
+  const {
+    eudr: _copy,
+    packed: _left,
+    capNhatLuc: _at,
+    kn: _tests,
+    tested: _held,
+    ...rest
+  } = (lot ?? {}) as Partial<StorageLot>
   return rest
 }
 onWrite(STORAGE_LOTS, ({ backend, id, before, after }) =>

@@ -16,7 +16,7 @@ import {
   type ShippingOrder,
   type SvrCertificate,
 } from '#records/quality-shipping'
-import { latexLacks, latexLots, latexStatuses, latexVerdict } from '#chatluong/sheets/core/latex'
+import { filedAs, latexLacks, latexLots, latexStatuses, latexVerdict } from '#chatluong/sheets/core/latex'
 import {
   certificateRows,
   deliveredLatex,
@@ -32,7 +32,7 @@ import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { heaviestOf, weightOf } from '#chatluong/shipping/core/lot-weight'
-import { tonLo } from '#sanxuat/lytam/calculations'
+import { hasJoined, tonLo } from '#sanxuat/lytam/calculations'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
@@ -76,7 +76,7 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
 }
 
 /** The tank that a sample came from. Samples that the laboratory wrote itself know the factory's number, as "12.1", alone. */
-function tankOf({ get, earlier }: Reader, sample: LatexSample | undefined): StorageLot | undefined {
+export function tankOf({ get, earlier }: Reader, sample: LatexSample | undefined): StorageLot | undefined {
   const { lyTamLoId: id = '', batchNM, sampleDate = '' } = sample ?? {}
   if (id) return { ...(isDocumentId(id) && get(`${STORAGE_LOTS}/${id}`)), id } as StorageLot
   // Numbers begin again each year, and latex of December is tested in January.
@@ -91,6 +91,10 @@ function tankWeight(tank: StorageLot | undefined) {
   const { nhap, dieuChinh } = tonLo(tank)
   return Math.max(0, nhap + dieuChinh) / 1000
 }
+
+/** Latex that came into the tank after its sample was taken: nobody has tested what is there now. */
+const isMixed = (sample: LatexSample, tank: StorageLot | undefined) =>
+  !!tank?.code && hasJoined(tank, { id: sample.id, ngay: filedAs(sample).day, pkn: sample.batchPKN })
 
 /** A sample that names a tank of the factory, as "12.1", which no book has: nobody knows what was in it. */
 const isOfNoTank = ({ lyTamLoId, batchNM = '' }: LatexSample, tank: StorageLot | undefined) =>
@@ -196,6 +200,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
       else if (isOfNoTank(sample, tank))
         failed.push(`${number} ghi bồn ${sample.batchNM || sample.lyTamLoId} không có trong sổ nhà máy`)
+      else if (isMixed(sample, tank)) failed.push(`${number}: bồn ${tank!.code} nhận thêm mủ sau khi lấy mẫu này`)
       else if (!Object.keys(specs).length) failed.push(`${number} có hạng chưa có giới hạn (${grade})`)
       else {
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'

@@ -16,6 +16,7 @@ import {
   STORAGE_LOTS,
   type SlipRow,
   type StorageLot,
+  type Text,
   WORKBOOK_DAYS,
   WORKBOOK_SETTINGS,
   type WorkbookDay,
@@ -24,14 +25,14 @@ import {
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { datCT, exportCheck, fillOf, firstDayOf, nonRubber, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { latexSettled } from '#chatluong/samples/core/settled'
-import { lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
+import { exportFault, lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
-import { _gop, defaults, N_BON, TOLERANCE } from '#sanxuat/lytam/specification'
+import { _gop, defaults, N_BON, tenLoai, TOLERANCE } from '#sanxuat/lytam/specification'
 import { isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isRenamed, withCode } from './codes'
-import { codeKey } from '#utils/text'
+import { codeKey, isDocumentId } from '#utils/text'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import {
@@ -104,7 +105,8 @@ function isNextOfTank(ask: Ask) {
   const others = lotsOfTank(ask, bon)
   const next = lotIdOf(bon, first, others)
   const isTank = Number.isInteger(bon) && bon >= 1 && bon <= N_BON
-  const begins = lot.status === 'nap' && !!lot.loai && !!nhap[first] && isOwnName(ask, lot.taoBoi)
+  const isNamed = lot.code === `${bon}.${lan}` // the next one may be corrected, as the tank's own
+  const begins = isNamed && lot.status === 'nap' && !!lot.loai && !!nhap[first] && isOwnName(ask, lot.taoBoi)
   return (
     noted(isTank && next.id === lot.id && next.nam === nam && next.lan === lan, 'not the next lot of its tank') &&
     noted(begins, 'a lot without its first latex') &&
@@ -114,13 +116,30 @@ function isNextOfTank(ask: Ask) {
 const lotsOfTank = ({ id, find }: Ask, tank: number) =>
   (find(STORAGE_LOTS, 'bon', '==', tank) as unknown as StorageLot[]).filter((one) => one.id !== id)
 
-/** Samples that the laboratory wrote itself find the lot by its code: under another one its latex could be certified again. */
-function certifiedBy({ earlier }: Ask, { code, nam }: StorageLot) {
-  const samples = code ? (earlier(LATEX_SAMPLES, 'batchNM', '==', code) as unknown as LatexSample[]) : []
-  const own = samples.filter(
-    ({ lyTamLoId, sampleDate = '' }) => !lyTamLoId && [nam, nam + 1].includes(Number(sampleDate.slice(0, 4))),
+/** Samples of the quality laboratory that name a lot of this year by its code. */
+const samplesNaming = ({ earlier }: Ask, { code, nam }: StorageLot) =>
+  (code ? (earlier(LATEX_SAMPLES, 'batchNM', '==', code) as unknown as LatexSample[]) : []).filter(
+    ({ sampleDate = '', deletedAt }) => !deletedAt && [nam, nam + 1].includes(Number(sampleDate.slice(0, 4))),
   )
-  return own.map((sample) => latexSettled(sample, earlier)).find((settled) => settled?.fields.includes('batchNM'))?.by
+
+/**
+ * By its code the laboratory's own samples find a lot, and buyers the latex that a certificate names: nobody takes that of other
+ * latex, or leaves his own behind.
+ */
+function keepsCode(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
+  if (is.code === was.code) return true
+  const own = samplesNaming(ask, was).find(({ lyTamLoId }) => !lyTamLoId)
+  const by = own && latexSettled(own, ask.earlier)
+  insist(!by?.fields.includes('batchNM'), `Lô ${was.code} đã có ${by?.by}: giữ nguyên mã lô.`)
+  insist(!own, `Lô ${was.code} đã lấy mẫu (P.KN ${own?.batchPKN}): nhờ Phòng QLCL sửa số lô NM ở sổ mẫu trước.`)
+  const isTaken =
+    isRenamed(ask, 'code') && withCode(ask, STORAGE_LOTS, 'code', is.code, true).some(({ nam }) => nam === is.nam)
+  insist(is.code && !isTaken, `Mã lô ${is.code} đã dùng trong năm`)
+  const [, tank] = /^0*(\d{1,2})[.,]\d+$/.exec(is.code ?? '') ?? []
+  insist(!tank || Number(tank) === is.bon || Number(tank) > N_BON, `Mã lô ${is.code} là của bồn ${tank}.`)
+  const other = samplesNaming(ask, is).find(({ lyTamLoId }) => !!lyTamLoId && lyTamLoId !== ask.id)
+  return insist(!other, `Mã lô ${is.code} đứng trên mẫu ${other?.batchPKN} của lô khác.`)
 }
 
 /** Finished when it is empty, opened again while its tank is free, and with a code that no other lot of the year has. */
@@ -130,11 +149,7 @@ function staysLot(ask: Ask) {
     const fault = statusFault({ ...is, id: ask.id, status: was.status }, is.status, lotsOfTank(ask, is.bon))
     insist(!fault, fault)
   }
-  const certified = is.code !== was.code && certifiedBy(ask, was)
-  insist(!certified, `Lô ${was.code} đã có ${certified || ''}: giữ nguyên mã lô.`)
-  const isTaken =
-    isRenamed(ask, 'code') && withCode(ask, STORAGE_LOTS, 'code', is.code, true).some(({ nam }) => nam === is.nam)
-  return insist(is.code === was.code || (is.code && !isTaken), `Mã lô ${is.code} đã dùng trong năm`)
+  return keepsCode(ask)
 }
 
 /** Tests and treatments say when they were, a treatment takes no more than there is, and results by which latex left stay. */
@@ -220,19 +235,14 @@ function keepsFailures(ask: Ask) {
 
 /** Latex leaves a lot that is closed and has not failed its tests. */
 function mayLeave(ask: Ask): boolean {
-  const { id, doc, next, get } = ask
+  const { doc, next, get } = ask
   const [before, lot] = [doc ?? {}, next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
   const exports = lot.xuat ?? {}
   if (!Object.keys(exports).some((slip) => exports[slip]!.kg > (before.xuat?.[slip]?.kg ?? 0))) return true
-  insist(lot.status !== 'nap', `Lô ${lot.code ?? id} đang nạp — chốt đầy bồn trước khi xuất.`)
   const limits = limitsOf(get, lot)
   const kn = Object.fromEntries(Object.entries(lot.kn ?? {}).map(([key, one]) => [key, asFailed(ask, one, limits)]))
-  const check = exportCheck({ ...lot, kn }, limits)
-  insist(check, `Lô ${lot.code ?? id} chưa có kết quả kiểm nghiệm — chưa được xuất.`)
-  return insist(
-    check!.verdict.dat !== false,
-    `Lô ${lot.code ?? id} chưa đạt TCVN 6314:2013 (${check!.verdict.loi.join('; ')}).`,
-  )
+  const fault = exportFault(lot, exportCheck({ ...lot, kn }, limits))
+  return insist(!fault, fault)
 }
 
 const ofStock = ['nhap', 'xuat', 'xuLy']
@@ -309,17 +319,35 @@ const lotParts: Record<string, (ask: Ask) => boolean> = {
   // The factory's laboratory has one result of its own for each day.
   kn: (ask) => mayChangeEntries(ask, 'kn', (entry) => entry.startsWith('ptn_') && worksOn(ask, 'ptn')),
   xuLy: (ask) => mayChangeEntries(ask, 'xuLy'),
-  mauQLCL: (ask) => mayChangeEntries(ask, 'mauQLCL'),
+  mauQLCL: (ask) => mayChangeEntries(ask, 'mauQLCL') && noted(linksSamples(ask), 'a sample that was not sent with it'),
   ...Object.fromEntries(['code', 'ngayDay', 'ngayKetThuc', 'ghiChu'].map((field) => [field, keepsLots])),
 }
-/** Who may send a lot's sample to the quality laboratory: only as a new one that waits for its results. */
-export const sendsSample = (ask: Ask) =>
-  !ask.doc &&
-  ask.next?.nguon === 'lytam' &&
-  ask.next.status === 'pending' &&
-  !ask.next.result &&
-  ask.next.batchPKN === ask.id &&
-  may(ask, 'create', 'bon')
+/** A lot says when each sample was taken from it, once, as that is sent: by this its results are told from later latex. */
+function linksSamples({ id: lot, doc, next, get, after }: Ask) {
+  const [was, is] = [doc, next].map((one) => (one?.mauQLCL ?? {}) as NonNullable<StorageLot['mauQLCL']>)
+  return changed({ doc: was!, next: is! }).every((id) => {
+    const path = `${LATEX_SAMPLES}/${id}`
+    const sample = after(path) as LatexSample | null
+    return !was![id] && !get(path) && sample?.lyTamLoId === lot && isLinked(sample, is![id])
+  })
+}
+const isLinked = ({ batchPKN, sampleDate }: Partial<LatexSample>, link: { pkn?: Text; ngay?: Text } | undefined) =>
+  !!link && link.pkn === batchPKN && link.ngay === sampleDate
+
+/**
+ * Who may send a lot's sample to the quality laboratory: only as a new one that waits for its results, and names its lot as it
+ * is.
+ */
+export function sendsSample(ask: Ask) {
+  const { id, doc, next } = ask
+  const isNew = !doc && next?.nguon === 'lytam' && next.status === 'pending' && !next.result && next.batchPKN === id
+  if (!isNew || !may(ask, 'create', 'bon')) return false
+  const lot = isDocumentId(String(next.lyTamLoId)) ? lotAfter(ask, String(next.lyTamLoId)) : null
+  return noted(
+    !!lot && next.batchNM === lot.code && next.grade === tenLoai(lot.loai) && isLinked(next, lot.mauQLCL?.[id]),
+    'a sample that names its lot otherwise',
+  )
+}
 
 /** Readings by their days tell what a lot is like, and movements what it held: none is older than the lot. */
 function followsFirstLatex({ doc, next }: Ask) {
@@ -361,7 +389,7 @@ function mayWriteLot(ask: Ask) {
   if (!ask.doc)
     return (
       (may(ask, 'create', 'tc') || may(ask, 'edit', 'tc')) &&
-      ['kn', 'xuLy', 'mauQLCL'].every((field) => !Object.keys((ask.next![field] ?? {}) as Data).length) &&
+      ['kn', 'xuLy', 'mauQLCL', 'tested'].every((field) => !Object.keys((ask.next![field] ?? {}) as Data).length) &&
       isNextOfTank(ask)
     )
   return (

@@ -155,6 +155,7 @@ test('books take what can be, and latex leaves a lot that has not failed', async
       [`${HARVEST}/w2`]: { ...receipt, soXe: '1-7B' },
       'qualityLatexSamples/s': { batchPKN: 'L9', sampleDate: '2026-03-09', lyTamLoId: loId },
       'qualityLatexSamples/own': { batchPKN: 'L7', sampleDate: '2026-03-09', batchNM: '6.1' },
+      'qualityLatexSamples/v': { batchPKN: 'L6', sampleDate: '2026-03-09', batchNM: '5.1' },
       'qualityCertRegisterLatex/c': { certNo: '9', selectedLots: ['L7'] },
       'qualityLatexSamples/u': { batchPKN: 'L8', sampleDate: '2026-03-09', lyTamLoId: 'A2_2026_B05_1' },
       'qualityTestsLatex/t': { indicator: 'TSC', testDate: '2026-03-09', rows: rows(60.9, 61.974) },
@@ -209,6 +210,8 @@ test('books take what can be, and latex leaves a lot that has not failed', async
     [pump('t1', '7', { into: 'A2_2026_B07_9', lot: newLot(7, 9) })],
     [pump('t1', '7', { lot: { ...newLot(7), taoBoi: 'Ai đó' } })],
     [set(`${STORAGE_LOTS}/A2_2026_B04_1`, 'code', '3.1'), 'đã dùng trong năm'],
+    [set(`${STORAGE_LOTS}/A2_2026_B04_1`, 'code', '8.1'), 'Mã lô 8.1 là của bồn 8'],
+    [set(`${STORAGE_LOTS}/A2_2026_B05_1`, 'code', 'AD7'), 'nhờ Phòng QLCL sửa số lô NM'],
     [set(`${STORAGE_LOTS}/A2_2026_B06_1`, 'code', '6.9'), 'giấy chứng nhận 9: giữ nguyên mã lô'],
     [set(lot, 'status', 'het'), 'còn tồn 900 kg'],
     [set(lot, 'xuLy.l', { ngay: date, kgThayDoi: -901, ...by }), 'vượt tồn của lô (900 kg)'],
@@ -255,4 +258,34 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await ship('d1', 300)
   await expect(set(lot, 'kn.a.vfa', 0.01), 'by it latex has left').rejects.toThrow('không sửa kết quả cũ')
   await set(lot, 'kn.d.vfa', 0.03)
+})
+
+test('a result is of the latex that was sampled, not of what joins it later', async () => {
+  vi.spyOn(console, 'info').mockReturnValue()
+  vi.setSystemTime('2026-03-12T05:00:00Z')
+  onTestFinished(() => void vi.useRealTimers())
+  const good = { ngay: '2026-03-12', tsc: 61.5, drc: 60.2, nh3: 0.7, vfa: 0.02, koh: 0.5, mst: 700, ...by }
+  await withBackend(
+    {
+      [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
+        users: { an: { tabs: { lytam: flagsOf('CRUD') }, factories: ['A2'] } },
+      },
+      [day]: { factory: 'A2', ngay: date, tc: { t0: { loId, kg: 900, lit: 957, bonTT: '3', loai: 'HA' } } },
+      [lot]: { ...newLot(3), status: 'day', kn: { a: good }, nhap: { [date]: { kg: 900, lit: 957, n: 1 } } },
+    },
+    { as: { uid: 'an', role: 'user' } },
+  )
+  const change = (change: object) => updateDoc(doc(db, lot), change)
+  await change({ status: 'nap' })
+  // Written under a day before the test.
+  const batch = writeBatch(db)
+  const more = { kg: 940, lit: 1000, tyTrong: 0.94, loai: 'HA', bonTT: '3', loId, ...by }
+  batch.update(doc(db, day), { 'tc.t1': more })
+  batch.update(doc(db, lot), new FieldPath('nhap', date), { kg: 1840, lit: 1957, n: 2 })
+  await batch.commit()
+  await change({ status: 'day' })
+  await expect(ship('d1', 300)).rejects.toThrow('nhận thêm mủ sau lần kiểm 12/03/2026')
+  await change({ 'kn.b': good })
+  await ship('d1', 300)
+  await expect(change({ status: 'nap' })).rejects.toThrow('đã xuất mủ — không nạp thêm')
 })

@@ -276,6 +276,8 @@ export interface StorageLot {
   xuLy?: Record<string, Adjustment>
   /** Samples at the quality laboratory. */
   mauQLCL?: Record<string, { pkn?: Text; ngay?: Text; loaiMau?: Text }>
+  /** Kilograms that had come in when a result was entered or a sample sent, once the tank was full. The server notes them. */
+  tested?: Record<string, number>
   /** What lies in containers, beyond what slips took for the same deliveries. The server counts. */
   packed?: Beside[]
   /** The last copy for traceability. */

@@ -230,7 +230,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.update(`${LATEX_SAMPLES}/LTX1`, { lyTamLoId: '', batchNM: '6.9' })
   await expect(issue('tank', typed)).rejects.toThrow('ghi bồn 6.9 không có trong sổ')
   documents.update(`${LATEX_SAMPLES}/LTX1`, { lyTamLoId: 'B06', batchNM: '6.1' })
-  const fill = (kg: number) => documents.update(`${STORAGE_LOTS}/B06`, { nhap: { '2026-10-01': { kg } } })
+  const fill = (kg: number, day = '2026-10-01') => documents.update(`${STORAGE_LOTS}/B06`, { nhap: { [day]: { kg } } })
   fill(0)
   await expect(issue('tank', typed)).rejects.toThrow('các lô không quá 0 tấn')
   fill(25_930)
@@ -257,6 +257,9 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4, chỉ còn 15,93 tấn')
   documents.update(`${CERTIFICATES_LATEX}/sold`, { quantity: 5 })
   documents.update(`${LATEX_SAMPLES}/LTX1`, { batchNM: 'AD158' })
+  fill(25_930, '2026-10-04')
+  await expect(issue('tank', typed)).rejects.toThrow('LTX1: bồn 6.1 nhận thêm mủ sau khi lấy mẫu này')
+  fill(25_930)
   await issue('tank', { ...typed, lotNM: 'AD160' }) // another lot, which may have failed
   const ofTank = documents.list<LatexCertificate>(CERTIFICATES_LATEX, { where: [['shippingOrderId', '==', 'tank']] })
   expect(ofTank[0]!.data.printed!.factoryLots).toBe('AD158')

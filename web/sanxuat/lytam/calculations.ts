@@ -18,7 +18,7 @@ import type {
 } from '#records/latex-workbook'
 import { addDays, daysBetween, daysFrom, isDay } from '#utils/dates'
 import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
-import { conditionOf, NONG_DO_LAURAT, NONG_DO_TMTD, specOf, TEN_CT, TY_TRONG } from './specification'
+import { conditionOf, CORRECTED, NONG_DO_LAURAT, NONG_DO_TMTD, specOf, TEN_CT, TY_TRONG } from './specification'
 
 // ---- numbers
 
@@ -322,24 +322,40 @@ const knGanNhat = (lot: Pick<StorageLot, 'kn'>): StoredResult | null => resultsO
 export const firstDayOf = ({ ngayBatDau, nhap }: Pick<StorageLot, 'ngayBatDau' | 'nhap'>) =>
   [ngayBatDau, ...Object.keys(nhap ?? {})].filter((day) => isDay(day)).sort()[0] ?? ''
 
+/** All that came into a lot, in kg. */
+export const receivedBy = ({ nhap, xuLy }: Pick<StorageLot, 'nhap' | 'xuLy'>) =>
+  sum(values(nhap).map(({ kg }) => kg)) + sum(values(xuLy).map(({ kgThayDoi }) => Math.max(0, kgThayDoi ?? 0)))
+
+type Filling = Pick<StorageLot, 'nhap' | 'xuLy' | 'mauQLCL' | 'tested'>
+/**
+ * Has other latex joined what this sample was taken from? Then it tells nothing of the tank any more. `pkn`: its number at the
+ * quality laboratory, which may have prepared it days later.
+ */
+export function hasJoined(lot: Filling, { id = '', ngay, pkn }: Pick<StoredResult, 'ngay' | 'pkn'> & { id?: string }) {
+  const [sample, sent] = Object.entries(lot.mauQLCL ?? {}).find(([, one]) => !!pkn && one.pkn === pkn) ?? []
+  const taken = sent?.ngay && sent.ngay < ngay ? sent.ngay : ngay
+  const held = lot.tested?.[sample ?? id] ?? Infinity
+  return Object.keys(lot.nhap ?? {}).some((day) => day > taken) || receivedBy(lot) > held * CORRECTED
+}
+
 /**
  * What the tests say of the lot's export condition; null without a test. Of each indicator the newest reading counts: a
  * test of ammonia alone says nothing new of the rest. `test` is the latest one, or the latest of those that fail.
  */
-export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai' | 'nhap'>, limits: LimitSet = conditionOf(lot.loai)) {
-  const tests = resultsOf(lot).map((test) => ({ test, values: { ...test, non: nonRubber(test) } as Indicators }))
+export function exportCheck(lot: Filling & Pick<StorageLot, 'kn' | 'loai'>, limits: LimitSet = conditionOf(lot.loai)) {
+  const tests = resultsOf(lot).map((test) => ({
+    test,
+    values: { ...test, non: nonRubber(test) } as Indicators,
+    isOld: hasJoined(lot, test),
+  }))
   const latest = knGanNhat(lot)
   if (!latest) return null
-  const filled =
-    Object.keys(lot.nhap ?? {})
-      .sort()
-      .at(-1) ?? ''
   const newest: Indicators = {}
   const missing: string[] = []
   const failing = new Set<StoredResult>()
   for (const key of Object.keys(limits) as Indicator[]) {
     const found = tests.find(({ values }) => so(values[key]) !== null)
-    if (!found || found.test.ngay < filled) missing.push(TEN_CT[key])
+    if (!found || found.isOld) missing.push(TEN_CT[key])
     if (!found) continue
     newest[key] = found.values[key]
     if (datCT(newest[key], limits[key]) === false) failing.add(found.test)
@@ -349,6 +365,8 @@ export function exportCheck(lot: Pick<StorageLot, 'kn' | 'loai' | 'nhap'>, limit
     verdict: kiemBo(newest, limits),
     /** Names of what no test has measured since the last latex came in. */
     thieu: missing,
+    /** Nothing at all was measured since. */
+    isOld: tests.every(({ test, isOld }) => isOld || !measured(test)),
   }
 }
 

@@ -3,7 +3,7 @@ import { ofOthers, takenBeside } from '#eudr/containers/core/beside'
 import type { SlipRow, StorageLot } from '#records/latex-workbook'
 import { sum } from '#utils/numbers'
 import { exportCheck, fmtKg, tonLo } from './calculations'
-import { dmy } from './cells'
+import { exportFault } from './lot-rules'
 import { TOLERANCE } from './specification'
 
 export { TOLERANCE }
@@ -27,14 +27,7 @@ export function gateOf(lot: StorageLot | undefined, slip: string, delivery?: str
   const packed = takenBeside(lot.packed, delivery)
   const con = tonLo(lot).ton + (lot.xuat?.[slip]?.kg ?? 0) - packed
   const check = exportCheck(lot)
-  const lyDo =
-    lot.status === 'nap'
-      ? `Lô ${lot.code} đang nạp — chốt đầy bồn trước khi xuất.`
-      : !check
-        ? `Lô ${lot.code} chưa có kết quả kiểm nghiệm — chưa được xuất (QTCN 5.3.6.2).`
-        : check.verdict.dat === false
-          ? `Lô ${lot.code} — KQ kiểm nghiệm ${dmy(check.test.ngay)} chưa đạt TCVN 6314:2013 (${check.verdict.loi.join('; ')}). Xử lý tại bồn và kiểm lại.`
-          : ''
+  const lyDo = exportFault(lot, check)
   return { ok: !lyDo, lyDo, lo: lot, con, packed, thieu: check?.thieu ?? [] }
 }
 

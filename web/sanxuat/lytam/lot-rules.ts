@@ -2,7 +2,7 @@
 // by the forms, in their transactions, and by the server.
 import { FAC, type LotResult, type LotStatus, type StorageLot, type TransferRow } from '#records/latex-workbook'
 import { showDay } from '#utils/dates'
-import { fmtKg, openLot, tonLo } from './calculations'
+import { type exportCheck, fmtKg, openLot, tonLo } from './calculations'
 import { tenLoai, TOLERANCE, TT_LO } from './specification'
 
 /** The next lot of a tank: `A2_2026_B07_1`, its year and its run in it. */
@@ -17,7 +17,9 @@ const mustBeEmpty = ({ code }: StorageLot, ton: number) =>
 
 /** Why the lot cannot get this status; '' when it can. `tank`: the lots of its tank. */
 export function statusFault(lot: StorageLot, target: LotStatus, tank: readonly StorageLot[]): string {
-  const { ton } = tonLo(lot)
+  const { ton, xuat } = tonLo(lot)
+  // Its results and certificates are those of the latex that has left.
+  if (target === 'nap' && xuat > 0) return `Lô ${lot.code} đã xuất mủ — không nạp thêm. Mủ mới vào lô mới.`
   if (target === 'het') return Math.abs(ton) > TOLERANCE ? mustBeEmpty(lot, ton) : ''
   const other = lot.status === 'het' && openLot(tank, lot.bon)
   return other && other.id !== lot.id ? `Bồn ${other.bon} đang có lô ${other.code} — không mở lại lô cũ được.` : ''
@@ -40,6 +42,16 @@ export function pumpingFault({ code, loai, status }: StorageLot, { bonTT, loai: 
   if (status !== 'nap' && !own)
     return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.`
   return ''
+}
+
+/** Why no latex may leave the lot, by what its tests say; '' when it may. */
+export function exportFault({ code, status }: StorageLot, check: ReturnType<typeof exportCheck>): string {
+  if (status === 'nap') return `Lô ${code} đang nạp — chốt đầy bồn trước khi xuất.`
+  if (!check) return `Lô ${code} chưa có kết quả kiểm nghiệm — chưa được xuất (QTCN 5.3.6.2).`
+  const { test, verdict, isOld } = check
+  if (verdict.dat === false)
+    return `Lô ${code} — KQ kiểm nghiệm ${showDay(test.ngay)} chưa đạt TCVN 6314:2013 (${verdict.loi.join('; ')}). Xử lý tại bồn và kiểm lại.`
+  return isOld ? `Lô ${code} nhận thêm mủ sau lần kiểm ${showDay(test.ngay)} — kiểm lại trước khi xuất.` : ''
 }
 
 /**

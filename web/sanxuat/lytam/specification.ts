@@ -95,6 +95,9 @@ export const TOLERANCE = 0.5
 /** How much more the factory's own weighbridge may show than the receipt that came with a truck. */
 export const REWEIGHED = 1.03
 
+/** What a tank received is corrected by so much; beyond it, other latex has joined what was tested. */
+export const CORRECTED = 1.05
+
 /** Dry rubber of the products against that of the feed tanks, %: more cannot come out, beyond what DRC readings differ by. */
 export const MOST_RECOVERED = 103
 

@@ -1,0 +1,33 @@
+// Storage lots note what they held when they were tested: what joins a full tank later, whatever day it is written under, has not
+// been.
+import { tankOf } from '#backend/rules/issued-certificates'
+import { reader } from '#backend/rules/lot-verdicts'
+import { LATEX_SAMPLES } from '#records/laboratory'
+import type { LatexSample } from '#records/laboratory-samples'
+import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
+import { receivedBy } from '#sanxuat/lytam/calculations'
+import { onWrite } from './index'
+
+type Tests = Record<string, Pick<LotResult, 'ngay'> | undefined>
+const testsOf = (lot: StorageLot | null) => ({ ...lot?.kn, ...lot?.mauQLCL }) as Tests
+const allAt = (held: number, ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, held]))
+
+onWrite(STORAGE_LOTS, ({ backend, path, before, after }) => {
+  const [was, is] = [before, after] as [StorageLot | null, StorageLot | null]
+  const full = [is, was].find((lot) => !!lot && lot.status !== 'nap')
+  if (!is || !(is.tested || full)) return
+  const [earlier, now] = [testsOf(was), testsOf(is)]
+  // A result that gets another day is another test.
+  const fresh = Object.keys(now).filter((id) => !is.tested || earlier[id]?.ngay !== now[id]!.ngay)
+  if (is.tested && !fresh.length) return
+  backend.documents.update(path, { tested: { ...is.tested, ...allAt(receivedBy(is.tested ? is : full!), fresh) } })
+})
+
+/** Samples that the laboratory wrote itself stand in no lot. */
+onWrite(LATEX_SAMPLES, ({ backend, id, before, after }) => {
+  const [was, is] = [before, after] as [LatexSample | null, LatexSample | null]
+  if (!is || is.lyTamLoId || is.batchNM === was?.batchNM) return
+  const tank = tankOf(reader(backend.documents), is)
+  if (tank?.tested && tank.tested[id] === undefined)
+    backend.documents.update(`${STORAGE_LOTS}/${tank.id}`, { tested: { ...tank.tested, [id]: receivedBy(tank) } })
+})
