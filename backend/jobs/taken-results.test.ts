@@ -42,3 +42,20 @@ test('a storage lot follows what the laboratory corrects; the result by which la
   expect(stored().kn).toMatchObject({ [`kQLCL${number}`]: { drc: 60.5 } })
   expect(exportCheck(stored())).toMatchObject({ test: { ngay: now, drc: 58.33 }, verdict: { dat: false } })
 })
+
+test('a result by which latex may not leave comes into its lot by itself', async () => {
+  const [number, day, place] = ['LTX261225-181', today(), 'latexLyTamLo/A2_2026_B06_1']
+  const { documents } = await withBackend({
+    [`qualityLatexSamples/${number}`]: { batchPKN: number, prepDate: day, lyTamLoId: 'A2_2026_B06_1' },
+    [place]: { loai: 'HA', status: 'day', nhap: { [day]: { kg: 9000 } } },
+  })
+  const measure = (result: number) =>
+    documents.set('qualityTestsLatex/drc', { indicator: 'DRC', testDate: day, rows: [{ lot: number, result }] })
+  const check = () => exportCheck(documents.get<StorageLot>(place)!)
+  measure(60.3)
+  expect(check(), 'a good one is taken over by the factory').toBe(null)
+  measure(58.33)
+  expect(check()).toMatchObject({ test: { pkn: number, drc: 58.33 }, verdict: { dat: false } })
+  measure(60.3)
+  expect(check()!.verdict.dat).toBe(true)
+})

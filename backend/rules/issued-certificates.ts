@@ -33,6 +33,7 @@ import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { heaviestOf, weightOf } from '#chatluong/shipping/core/lot-weight'
 import { hasJoined, tonLo } from '#sanxuat/lytam/calculations'
+import { tenLoai } from '#sanxuat/lytam/specification'
 import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
@@ -96,6 +97,11 @@ function tankWeight(tank: StorageLot | undefined) {
 const isMixed = (sample: LatexSample, tank: StorageLot | undefined) =>
   !!tank?.code && hasJoined(tank, { id: sample.id, ngay: filedAs(sample).day, pkn: sample.batchPKN })
 
+const kinds = ['HA', 'LA'] as const
+/** The factory's book knows which of its two kinds of latex is in the tank. */
+const isOtherKind = (grade: string, tank: StorageLot | undefined) =>
+  !!tank?.loai && kinds.some((kind) => kind !== tank.loai && gradeKey(tenLoai(kind)) === gradeKey(grade))
+
 /** A sample that names a tank of the factory, as "12.1", which no book has: nobody knows what was in it. */
 const isOfNoTank = ({ lyTamLoId, batchNM = '' }: LatexSample, tank: StorageLot | undefined) =>
   !tank?.code && (!!lyTamLoId || /^\d{1,2}[.,]\d+$/.test(batchNM))
@@ -107,6 +113,23 @@ const inBook = ({ earlier }: Reader, sample: SvrSample) =>
     ...(earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') as unknown as FinishedLot[]),
   ])
 
+/** All that the laboratory has taken of a tank. */
+function samplesOf(from: Reader, tank: StorageLot | undefined): LatexSample[] {
+  const samples = [
+    ...(tank ? from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) : []),
+    ...(tank?.code ? from.earlier(LATEX_SAMPLES, 'batchNM', '==', tank.code) : []),
+  ] as unknown as LatexSample[]
+  return samples.filter((one) => tankOf(from, one)?.id === tank?.id)
+}
+
+/** A tank fails by the last of its samples, whichever one the certificate names. Their numbers run on through a day. */
+function failedSince(from: Reader, order: Order, sample: LatexSample, tank: StorageLot | undefined) {
+  const placeOf = (one: LatexSample) => `${filedAs(one).day} ${one.batchPKN}`
+  const later = samplesOf(from, tank).filter((one) => !one.deletedAt && placeOf(one) > placeOf(sample))
+  const numbers = [...new Set(later.flatMap(({ batchPKN }) => batchPKN ?? []))]
+  return numbers.length ? numbers.find(latexResults(from, { ...order, selectedLots: numbers }).everFailed) : undefined
+}
+
 /** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */
 function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonnes: number; names: string[] } {
   if (!latex) {
@@ -116,12 +139,7 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
   const tank = tankOf(from, sample)
-  const samples = [
-    ...(tank ? from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) : []),
-    ...(tank?.code ? from.earlier(LATEX_SAMPLES, 'batchNM', '==', tank.code) : []),
-  ] as unknown as LatexSample[]
-  const same = samples.filter((one) => tankOf(from, one)?.id === tank?.id)
-  const names = new Set([lot, ...same.flatMap(({ batchPKN }) => batchPKN ?? [])])
+  const names = new Set([lot, ...samplesOf(from, tank).flatMap(({ batchPKN }) => batchPKN ?? [])])
   return { id: tank?.id ?? lot, tonnes: tankWeight(tank) ?? heaviestOf(), names: [...names] }
 }
 
@@ -201,10 +219,13 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       else if (isOfNoTank(sample, tank))
         failed.push(`${number} ghi bồn ${sample.batchNM || sample.lyTamLoId} không có trong sổ nhà máy`)
       else if (isMixed(sample, tank)) failed.push(`${number}: bồn ${tank!.code} nhận thêm mủ sau khi lấy mẫu này`)
+      else if (isOtherKind(grade, tank)) failed.push(`${number}: bồn ${tank!.code} chứa ${tenLoai(tank!.loai)}`)
       else if (!Object.keys(specs).length) failed.push(`${number} có hạng chưa có giới hạn (${grade})`)
       else {
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
-        if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
+        const since = failedSince(from, order, sample, tank)
+        if (since) failed.push(`${number}: mẫu sau ${since} của bồn ${tank!.code} không đạt ${grade}`)
+        else if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
         else if (everFailed(number)) failed.push(`${number} còn dòng kết quả không đạt trên phiếu`)
         else if (verdict === 'pending') failed.push(`${number} còn thiếu ${latexLacks(lot, specs)}`)
         else if (waits(sample)) failed.push(`${number} còn chờ kết quả`)

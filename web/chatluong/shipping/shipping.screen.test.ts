@@ -260,6 +260,15 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   fill(25_930, '2026-10-04')
   await expect(issue('tank', typed)).rejects.toThrow('LTX1: bồn 6.1 nhận thêm mủ sau khi lấy mẫu này')
   fill(25_930)
+  documents.update(`${STORAGE_LOTS}/B06`, { loai: 'LA' })
+  await expect(issue('tank', typed)).rejects.toThrow('LTX1: bồn 6.1 chứa Latex LA')
+  documents.update(`${STORAGE_LOTS}/B06`, { loai: 'HA' })
+  const later = { batchPKN: 'LTX3', grade: latex.grade, prepDate: '2026-10-05', lyTamLoId: 'B06' }
+  documents.set(`${LATEX_SAMPLES}/LTX3`, later)
+  const low = { indicator: 'MST', testDate: '2026-10-05', rows: [{ lot: 'LTX3', sampleNo: 1, result: 300 }] }
+  documents.set(`${TESTS_LATEX}/low`, low)
+  await expect(issue('tank', typed)).rejects.toThrow('mẫu sau LTX3 của bồn 6.1 không đạt')
+  documents.delete(`${TESTS_LATEX}/low`)
   await issue('tank', { ...typed, lotNM: 'AD160' }) // another lot, which may have failed
   const ofTank = documents.list<LatexCertificate>(CERTIFICATES_LATEX, { where: [['shippingOrderId', '==', 'tank']] })
   expect(ofTank[0]!.data.printed!.factoryLots).toBe('AD158')
