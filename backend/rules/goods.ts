@@ -38,7 +38,7 @@ import {
 } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { mirrorOf, originOf } from '#sanxuat/lytam/origin'
-import { showDay } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { codeKey, plainCode } from '#utils/text'
 import { isNextLot, mayMakeLots, mayWriteLot, mayWriteTank, onlyPacks, tellsContainers } from './factory-goods'
@@ -48,6 +48,7 @@ import { isFactoryAdmin } from './factory-rights'
 import { keepsUsedTank } from './factory-uses'
 import { channelRuleOf, mayHold } from './garden-gate'
 import type { Ask, Rules } from './index'
+import { failedLatex } from './latex-lots'
 import { declaresItsTanks } from './lot-gardens'
 import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, storageOf, unitsThere } from './left-once'
 import {
@@ -438,12 +439,22 @@ function servesItsContract(ask: Ask) {
   return insist(isOf, `Chỉ thị ${delivery!.diCode ?? ''} thuộc hợp đồng khác: tải lại trang rồi lưu lại.`)
 }
 
+/** What left before its latex failed may be written down afterwards. */
+function leavesPassed(ask: Ask) {
+  const { doc, next } = ask
+  if (!next || !hasLeft(next) || (doc && hasLeft(doc))) return true
+  const tanks = ((next.lotIds ?? []) as string[]).map(storageOf).filter(Boolean)
+  const fault = tanks.map((tank) => failedLatex(ask, tank, String(next.date || today()))).find(Boolean) ?? ''
+  return insist(!fault, fault)
+}
+
 const keepsContainer = (ask: Ask) =>
   isUnmarked(ask) &&
   isOwnStamp(ask) &&
   keepsSettled(ask, containerSettled) &&
   !comesBack(ask) &&
   servesItsContract(ask) &&
+  leavesPassed(ask) &&
   showsAsChannel(ask) &&
   keepsWay(ask) &&
   isOfItsLots(ask) &&

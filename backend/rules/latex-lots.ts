@@ -233,15 +233,26 @@ function keepsFailures(ask: Ask) {
   )
 }
 
+/** What its tests say of a lot, with every reading of the laboratory's sheets. */
+function testsOf(ask: Ask, lot: StorageLot) {
+  const limits = limitsOf(ask.get, lot)
+  const kn = Object.fromEntries(Object.entries(lot.kn ?? {}).map(([key, one]) => [key, asFailed(ask, one, limits)]))
+  return exportCheck({ ...lot, kn }, limits)
+}
+/** Why latex of a lot that failed its tests may not leave on a day, in a container either; '' for all other. */
+export function failedLatex(ask: Ask, id: string, day: string): string {
+  const lot = lotAfter(ask, id)
+  const check = lot && testsOf(ask, lot)
+  return check?.verdict.dat === false && check.test.ngay <= day ? exportFault(lot!, check) : ''
+}
+
 /** Latex leaves a lot that is closed and has not failed its tests. */
 function mayLeave(ask: Ask): boolean {
-  const { doc, next, get } = ask
+  const { doc, next } = ask
   const [before, lot] = [doc ?? {}, next ?? {}] as unknown as [Partial<StorageLot>, StorageLot]
   const exports = lot.xuat ?? {}
   if (!Object.keys(exports).some((slip) => exports[slip]!.kg > (before.xuat?.[slip]?.kg ?? 0))) return true
-  const limits = limitsOf(get, lot)
-  const kn = Object.fromEntries(Object.entries(lot.kn ?? {}).map(([key, one]) => [key, asFailed(ask, one, limits)]))
-  const fault = exportFault(lot, exportCheck({ ...lot, kn }, limits))
+  const fault = exportFault(lot, testsOf(ask, lot))
   return insist(!fault, fault)
 }
 

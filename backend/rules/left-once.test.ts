@@ -93,6 +93,13 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
   await pack('c1', 'd1', 10)()
   documents.delete(`${CONTAINERS}/c1`)
   documents.update(lot, { xuat: {} })
+  await pack('c1', 'd1', 10)()
+  const gone = () => updateDoc(at(`${CONTAINERS}/c1`), { status: 'shipped', containerCode: 'C1' })
+  documents.update(lot, { 'kn.b': { ...good, suaLuc: '1', vfa: 0.2 } })
+  await expect(gone(), 'by no slip either').rejects.toThrow('chưa đạt TCVN 6314:2013 (VFA 0,200')
+  documents.update(lot, { 'kn.b': { ...good, suaLuc: '1' } })
+  await gone()
+  documents.delete(`${CONTAINERS}/c1`)
   const told = () => [documents.get(copy)!.leftBeside, documents.get(lot)!.packed]
   const steps: [what: string, write: () => Promise<unknown>, words?: string][] = [
     ['a slip takes most of it', () => ship('S1', 'ct- 1', 20_000)],
