@@ -4,11 +4,7 @@ import { newId } from '#backend/documents/admin'
 import { judgeLots, reader } from '#backend/rules/lot-verdicts'
 import type { Backend, Data } from '#backend/services'
 import { lotOfResult } from '#backend/trace/journey'
-import { SAMPLES } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
 import {
-  APPROVAL_SETTINGS,
-  type ApprovalSettings,
   isPublished,
   LOT_RESULTS,
   type LotResult,
@@ -17,20 +13,13 @@ import {
   QUALITY_REPORTS,
   type QualityReport,
 } from '#records/quality-reports'
-import { dailyReports, openLots } from '#chatluong/reports/core/auto-reports'
 import { isOfLot, lotResult } from '#chatluong/reports/core/public-results'
 import { isOtherLot, reportedKey } from '#chatluong/reports/core/report-lots-rules'
-import { AUTO_REPORTS_FROM } from '#chatluong/terms/core/constants'
 import type { LotKey } from '#chatluong/terms/core/lot-identity'
-import { isDay } from '#utils/dates'
+import { draftReports } from './daily-reports'
 import { daily, onWrite } from './index'
 
 type Documents = Backend['documents']
-const all = <Row extends { id: string }>(
-  documents: Documents,
-  name: string,
-  where?: Parameters<Documents['list']>[1],
-) => documents.list<Omit<Row, 'id'>>(name, where).map(({ id, data }) => ({ ...data, id }) as Row)
 
 // ---- which lots are published
 
@@ -42,7 +31,9 @@ const lotsOf = (report: Data | null, id: string) => {
     : new Set<string>()
 }
 
+let reportsWritten = 0
 onWrite(QUALITY_REPORTS, ({ backend: { documents }, id, before, after }) => {
+  reportsWritten++
   const [was, now] = [lotsOf(before, id), lotsOf(after, id)]
   const changed = [...was, ...now].filter((key) => was.has(key) !== now.has(key))
   for (const year of new Set(changed.map((key) => key.slice(0, 4)))) {
@@ -120,15 +111,14 @@ function showResults(documents: Documents, id: string, before: Data | null, afte
 // ---- daily reports
 
 /** Answers how many reports were drawn up. Once more at the same moment: none. */
-export function lapBaoCaoTuDong({ documents }: Pick<Backend, 'documents'>): number {
-  const { autoFrom } = documents.get<Partial<ApprovalSettings>>(APPROVAL_SETTINGS) ?? {}
-  const from = isDay(autoFrom) ? autoFrom : AUTO_REPORTS_FROM
-  const reports = all<QualityReport>(documents, QUALITY_REPORTS)
-  const open = openLots(all<SvrSample>(documents, SAMPLES), reports, from)
-  if (!open.size) return 0
-  const { standard, statusOfLot } = judgeLots(reader(documents), new Set(open.keys()))
-  const drafts = dailyReports(open, reports, statusOfLot, { standard, now: new Date().toISOString() })
-  documents.commit(drafts.map((data) => ({ set: `${QUALITY_REPORTS}/${newId()}`, data })))
+export async function lapBaoCaoTuDong(backend: Pick<Backend, 'documents' | 'threads'>): Promise<number> {
+  let drafts: Awaited<ReturnType<typeof draftReports>>
+  let seen: number
+  do {
+    seen = reportsWritten
+    drafts = await draftReports(backend, new Date().toISOString())
+  } while (seen !== reportsWritten) // somebody may have taken the same lots into a report meanwhile
+  backend.documents.commit(drafts.map((data) => ({ set: `${QUALITY_REPORTS}/${newId()}`, data })))
   return drafts.length
 }
 

@@ -37,7 +37,7 @@ import { insist } from './refusal'
 
 /** Rules read through `ask`, jobs through `reader(documents)`. */
 export type Reader = Pick<Ask, 'get' | 'earlier'>
-export const reader = (documents: Backend['documents']): Reader => ({
+export const reader = (documents: Pick<Backend['documents'], 'get' | 'list'>): Reader => ({
   get: (path) => documents.get<Data>(path),
   earlier: (name, ...where) => documents.list(name, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
 })

@@ -22,8 +22,9 @@ const DAYS = 3
 /** The night after the last tests of the lots, or the morning on which somebody approves. */
 const timeAfter = (day: string, clock: string) => new Date(`${addDays(day, 3)}T${clock}+07:00`).toISOString()
 
-export async function sample({ documents, files }: Backend): Promise<SampleRecords> {
-  lapBaoCaoTuDong({ documents })
+export async function sample(backend: Backend): Promise<SampleRecords> {
+  const { documents, files } = backend
+  await lapBaoCaoTuDong(backend)
   const records: SampleRecords = {}
   const reports = documents
     .list<Omit<QualityReport, 'id'>>(QUALITY_REPORTS)
