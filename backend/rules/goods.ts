@@ -64,7 +64,7 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import { hasFailed, keepsTestedName, samplesOf } from './lot-verdicts'
+import { hasFailed, keepsSampledBales, keepsTestedName, samplesOf } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -207,9 +207,12 @@ function isPossibleLot(ask: Ask) {
   )
 }
 
-/** By them the number of a sampled lot stays taken. */
-const keepsFormerGrades = ({ doc, next }: Ask) =>
-  noted(!next || isDeepStrictEqual(doc?.sampledAs, next.sampledAs), 'former grades of a lot')
+/** By them the number of a sampled lot stays taken, and its bales stay in it. */
+const keepsSampling = ({ doc, next }: Ask) =>
+  noted(
+    !next || ['sampledAs', 'sampled'].every((name) => isDeepStrictEqual(doc?.[name], next[name])),
+    'former grades of a lot, or its sampled bales',
+  )
 
 /** The migration of older lots keeps their writers. */
 const isOwnStamp = (ask: Ask) => noted(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')
@@ -241,7 +244,7 @@ const keepsLot = (ask: Ask) =>
   keepsMaker(ask) &&
   namesItsTrucks(ask) &&
   isPossibleLot(ask) &&
-  (keepsFormerGrades(ask) || isFactoryAdmin(ask)) &&
+  (keepsSampling(ask) || isFactoryAdmin(ask)) &&
   isNextLot(ask) &&
   holdsItsLatex(ask) &&
   comesOutOfTanks(ask) &&
@@ -249,6 +252,7 @@ const keepsLot = (ask: Ask) =>
   weighsLessThanTanks(ask) &&
   isMadeAfterItsLatex(ask) &&
   keepsShipped(ask) &&
+  keepsSampledBales(ask) &&
   keepsGivenOut(ask) &&
   keepsSettled(ask, lotSettled) &&
   saysTheSame(ask) &&

@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID } from '#records/factory-rights'
 import { presetTabs } from '#sanxuat/core/rights'
 import { db, deleteDoc, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { today } from '#utils/dates'
 
 beforeEach(() => {
   for (const way of ['info', 'error'] as const) vi.spyOn(console, way).mockReturnValue()
@@ -755,6 +756,12 @@ test('a lot that was tested keeps the number by which its results are found', as
       // Waits for its results.
       'eudrFinishedLots/sampled': { ...lot, batchNM: '4', code: '4' },
       'qualitySamples/w': { ...sample, batchNM: '4', batchPKN: '87' },
+      // Passes so far.
+      'eudrFinishedLots/good': { ...lot, batchNM: '2', code: '2', totalBales: 100, hoBanh: { t: 100 } },
+      'productionBatches/u': { factory: 'A1', batchNo: 'U' },
+      'qualitySamples/p': { ...sample, batchNM: '2', batchPKN: '86' },
+      'eudrFinishedLots/evening': { ...lot, batchNM: '1', code: '1', totalBales: 100 },
+      'qualitySamples/e': { ...sample, batchNM: '1', batchPKN: '85', prepDate: today() },
       'qualityTestsSVR/t': {
         indicator: 'CB',
         testDate: day,
@@ -762,6 +769,7 @@ test('a lot that was tested keeps the number by which its results are found', as
           { lot: '90', result: 0.02 },
           { lot: '89', result: 0.9 },
           { lot: '88', result: 0.9 },
+          { lot: '86', result: 0.02 },
         ],
       },
       'qualityLotResults/r': { lotId: 'tested' },
@@ -785,8 +793,24 @@ test('a lot that was tested keeps the number by which its results are found', as
       'sampled, another number after that': change('sampled', { batchNM: '9', code: '9' }),
       'the number and grade of its sample for another lot': change('plain', { batchNM: '4', code: '4' }),
       'its former grades forgotten': change('sampled', { sampledAs: [] }),
+      'untested bales under a good result': change('good', { totalBales: 144 }),
+      'bales of another tank in their place': change('good', { hoBanh: { t: 50, u: 50 } }),
+      'a slip of the count': change('good', { totalBales: 96 }),
+      'slip after slip': change('good', { totalBales: 92 }),
+      'its sampling forgotten': change('good', { sampled: null }),
+      'the last lot of an evening, the next morning': change('evening', { totalBales: 144 }),
+      'that taken back': change('evening', { totalBales: 100 }),
+      'its sampled bales for another lot': change('evening', { totalBales: 1 }),
     }),
   ).toEqual({
+    'untested bales under a good result': 'Lô 2 đã có kết quả kiểm nghiệm: không nhận thêm bành, đóng vào lô khác.',
+    'bales of another tank in their place': expect.stringContaining('với 100 bành: giữ nguyên số bành.'),
+    'a slip of the count': 'ok',
+    'slip after slip': expect.stringContaining('với 100 bành: giữ nguyên số bành.'),
+    'its sampling forgotten': 'refused',
+    'the last lot of an evening, the next morning': 'ok',
+    'that taken back': 'ok',
+    'its sampled bales for another lot': expect.stringContaining('Lô 1 đã lấy mẫu với 100 bành: giữ nguyên số bành.'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
     'its former grades forgotten': 'refused',
     'sampled, into the bin': 'Lô 4 đã lấy mẫu (P.KN 87): sửa lô, nhờ Phòng QLCL ẩn mẫu, hoặc quản trị nhà máy xóa.',

@@ -28,8 +28,10 @@ import {
   standardLabels,
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
-import { lotCode, lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
+import { lotBales, lotCode, lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
+import { sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { perCommit } from './per-commit'
@@ -138,7 +140,7 @@ export function testedOn(from: Reader, sample: SvrSample): string[] {
 
 const measured = new WeakMap<TestSheet, ReadonlySet<string>>()
 /** The numbers of the lots that have results on a sheet. */
-function lotsIn(sheet: TestSheet): ReadonlySet<string> {
+export function lotsIn(sheet: TestSheet): ReadonlySet<string> {
   let lots = measured.get(sheet)
   if (!lots) {
     const rows = (sheet.rows ?? []).filter(({ result, generated }) => hasValue(result) && !generated)
@@ -178,6 +180,50 @@ export function hasFailed(ask: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: Finishe
   if (!own.length) return false
   const { judge, allResults } = judgeLots(ask, new Set(own.map(lotKey)))
   return [...allResults().values()].some((one) => judge(one, one.grade).status === 'RH')
+}
+
+/** So many days after its samples were prepared the last lot of an evening is filled up; then others begin. */
+const FILLED_WITHIN = 1
+/** Which bales of a lot its verdict is about, and until when others join them: `sampled` of the lot, as it stands now. */
+export function sampledOf(from: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): FinishedLot['sampled'] {
+  const { latexStorage, isRange, published, sampled: known } = lot
+  const samples = latexStorage || isRange ? [] : samplesOf(from, lot)
+  if (!samples.length) return null
+  const isClosed = published || samples.some((one) => isTested(from, one))
+  const last = samples.map(({ prepDate, sampleDate = '' }) => prepDate || sampleDate).sort()
+  const until = isClosed ? '' : addDays(last.at(-1)!, FILLED_WITHIN)
+  // What had joined them by the first result counts as sampled, too.
+  const stays = known && (!known.until || !!until)
+  return { bales: stays ? known.bales : wholeNumber(lotBales(lot)), until }
+}
+
+/** Bales of a lot that somebody may have counted wrongly, of one. */
+const MISCOUNTED = 0.05
+/**
+ * A verdict is about the bales that were sampled: none joins them once they are tested, and none goes into another lot, which
+ * would leave without the result that is still to come.
+ */
+export function keepsSampledBales(ask: Ask): boolean {
+  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
+  if (!was || !is || was.deletedAt || is.deletedAt) return true
+  const [had, has] = [was, is].map((lot) => wholeNumber(lotBales(lot))) as [number, number]
+  const [old, now] = [was, is].map(({ hoBanh }) => hoBanh ?? {}) as [Record<string, number>, Record<string, number>]
+  const exchanged = sum(Object.keys(old).map((tank) => Math.max(0, wholeNumber(old[tank]) - wholeNumber(now[tank]))))
+  const gone = Math.max(had - has, exchanged)
+  if ((had === has && !gone) || isFactoryAdmin(ask)) return true
+  const sampled = sampledOf(ask, was)
+  if (!sampled) return true
+  const { bales, until } = sampled
+  const slip = Math.ceil(bales * MISCOUNTED)
+  const isFilledUp = (is.topUps?.length ?? 0) > (was.topUps?.length ?? 0) || has > bales + slip
+  const name = `Lô ${lotCode(was)} đã ${until ? 'lấy mẫu' : 'có kết quả kiểm nghiệm'}`
+  return (
+    insist(has <= had || !isFilledUp || until >= today(), `${name}: không nhận thêm bành, đóng vào lô khác.`) &&
+    insist(
+      !gone || had - gone >= bales - slip,
+      `${name} với ${bales} bành: giữ nguyên số bành. Nếu đếm nhầm, nhờ Phòng QLCL ẩn mẫu hoặc quản trị nhà máy sửa.`,
+    )
+  )
 }
 
 /**

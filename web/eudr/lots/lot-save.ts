@@ -11,7 +11,7 @@ import { EudrAccess } from '#eudr/access'
 import { lotSettled } from '#eudr/settled'
 import { ensureTanks } from '#eudr/blending/tank-list'
 import { store as tankStore } from '#eudr/blending/tank-store'
-import { capacityOf, makeLotCode, yearAfter } from '#sanxuat/lots/core/finished-lots'
+import { capacityOf, isTestedAsIs, makeLotCode, yearAfter } from '#sanxuat/lots/core/finished-lots'
 import { filledUp } from '#sanxuat/lots/core/top-up'
 import { takeNumbers } from '#sanxuat/lots/lot-book'
 import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Transaction, where } from '#utils/db'
@@ -138,7 +138,7 @@ function writeNew(form: LotForm, plan: LotPlan | undefined) {
     for (const [at, { cur, add }] of (plan?.topUps ?? []).entries()) {
       const snapshot = stored[at]!
       const lot = { ...(snapshot.data() as FinishedLot), id: snapshot.id }
-      if (!snapshot.exists() || lot.deletedAt || (lot.totalBales ?? 0) !== cur) return undefined
+      if (!snapshot.exists() || lot.deletedAt || isTestedAsIs(lot) || (lot.totalBales ?? 0) !== cur) return undefined
       const data = filledUp(lot, {
         bales: add,
         baleWeight: plan!.baleWeight,

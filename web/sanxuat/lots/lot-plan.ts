@@ -24,10 +24,8 @@ export interface LotPlan {
 }
 
 /** An unfinished lot in a list to choose from. */
-export const unfinishedName = (
-  { code, year, cur, published }: Pick<UnfinishedLot, 'code' | 'year' | 'cur' | 'published'>,
-  capacity: number,
-) => `${code}${olderYear(year)} (${cur}/${capacity}${published ? ', đã công bố kết quả' : ''})`
+export const unfinishedName = ({ code, year, cur }: Pick<UnfinishedLot, 'code' | 'year' | 'cur'>, capacity: number) =>
+  `${code}${olderYear(year)} (${cur}/${capacity})`
 
 /** "B10 C15": into which packages the added bales fall; with `markup` full packages are green. */
 export function addedPackages(

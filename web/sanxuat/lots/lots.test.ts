@@ -21,18 +21,21 @@ const lot = (id: string, batchNM: string, totalBales: number, more: Partial<Fini
 const ask = { baleType, factory: 'A1', product: 'SVR10', productionLine: 'DC1', firstNumber: 41, soBanh: '200' }
 
 test('bales fill up unfinished lots of the line, then begin new ones', () => {
-  const told = lot('told', '8', 50, { published: true })
-  const book = [lot('own', '7', 100), lot('other', '6', 30, { productionLine: 'DC2' }), lot('full', '5', 144), told]
+  // Nobody would test what joins them.
+  const told = [
+    lot('told', '8', 50, { published: true }),
+    lot('tested', '9', 50, { sampled: { bales: 50, until: '' } }),
+  ]
+  const book = [lot('own', '7', 100), lot('other', '6', 30, { productionLine: 'DC2' }), lot('full', '5', 144), ...told]
   const plan = planLots(book, ask)
   expect(plan.topUps).toMatchObject([{ lot: { id: 'own' }, cur: 100, add: 44, newBales: 144 }])
   expect(plan.newLots).toEqual([
     { nm: '41', bales: 144 },
     { nm: '42', bales: 12 },
   ])
-  expect(plan.incompletesAll?.map(({ id }) => id)).toEqual(['other', 'own', 'told'])
+  expect(plan.incompletesAll?.map(({ id }) => id)).toEqual(['other', 'own'])
   expect(planLots(book, { ...ask, topUpMode: 'none' }).newLots.map(({ bales }) => bales)).toEqual([144, 56])
   expect(planLots(book, { ...ask, topUpMode: 'other', soBanh: 10 }).topUps).toMatchObject([{ add: 10, newBales: 40 }])
-  expect(planLots(book, { ...ask, topUpMode: 'told', soBanh: 10 }).topUps, 'by choice').toMatchObject([{ cur: 50 }])
   const old = lot('old', '716', 100, { year: 2025 })
   expect(
     planLots([...book, old], ask).topUps.map(({ lot: { id } }) => id),

@@ -19,7 +19,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { capacityOf, gradeKey, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
+import { capacityOf, gradeKey, isTestedAsIs, lotBales, lotCode, makeLotCode, mayGrow } from './core/finished-lots'
 import { balesBySource } from '#sanxuat/compartments/core/coagulum-balance'
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { filledUp, together } from './core/top-up'
@@ -294,8 +294,9 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       checking.catch(() => {}) // heard below
       const now = await reading
       const current = now.map((one) => (one.exists() ? ({ ...one.data(), id: one.id } as FinishedLot) : undefined))
-      if (current.some((lot, at) => !lot || lot.deletedAt || lotBales(lot) !== lotBales(filled[at]!.lot!)))
-        throw new Moved(new Map(filled.map(({ lot }, at) => [lot!.id, current[at]])))
+      const isOther = (lot: FinishedLot | undefined, at: number) =>
+        !lot || lot.deletedAt || isTestedAsIs(lot) || lotBales(lot) !== lotBales(filled[at]!.lot!)
+      if (current.some(isOther)) throw new Moved(new Map(filled.map(({ lot }, at) => [lot!.id, current[at]])))
       await checking
       for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
       await options.check?.(transaction)

@@ -296,7 +296,7 @@ export interface MappingRow {
 export interface Targets {
   /** Bales of a lot; 0: the type does not say. */
   cap: number
-  open: readonly { id: string; cur: number; code: string; published?: boolean }[]
+  open: readonly { id: string; cur: number; code: string }[]
   /** Numbers that the book has. */
   isTaken: (number: string) => boolean
 }

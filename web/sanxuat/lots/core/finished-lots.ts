@@ -1,6 +1,7 @@
 // Reading a finished lot, whose fields have two names, and the series in which lots are numbered.
 import type { FinishedLot } from '#records/finished-lots'
 import type { BaleType } from '#records/packaging'
+import { today } from '#utils/dates'
 import { codeKey, compareText } from '#utils/text'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 
@@ -56,11 +57,16 @@ export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): Fill 
   return bales < capacity ? 'incomplete' : 'full'
 }
 
-/** May more bales go into it? Not once some have left: new ones would change where those came from. */
+/** The laboratory's verdict on it says nothing of further bales. */
+export const isTestedAsIs = ({ published, sampled }: Read<'published' | 'sampled'>) =>
+  !!published || (!!sampled && sampled.until < today())
+
+/** May more bales go into it? Not once some have left: new ones would change where those came from; nor once it is tested. */
 export const mayGrow = (lot: FinishedLot, capacity: number) => {
   // Where packing does not count as shipping, only the changes of its containers tell that it is in one.
   const gone = lot.status === 'shipped' || (lot.shippedBales ?? lot.packVersion ?? 0) > 0
-  return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !gone && (lotBales(lot) ?? 0) < capacity
+  const isClosed = gone || isTestedAsIs(lot)
+  return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !isClosed && (lotBales(lot) ?? 0) < capacity
 }
 
 /** Grades are written with and without blanks. */

@@ -38,8 +38,6 @@ export interface UnfinishedLot {
   year?: number
   cur: number
   dc: string
-  /** Its published result says nothing of more bales: only a person decides to fill it up. */
-  published?: boolean
   wrapTypeId?: string
   wrapTypeName?: string
   palletTypeId?: string
@@ -82,7 +80,6 @@ export function planLots(lots: readonly FinishedLot[], request: PlanRequest): Pl
     year: lotYear(lot),
     cur: lotBales(lot) ?? 0,
     dc: lot.productionLine ?? '',
-    published: lot.published,
     wrapTypeId: lot.wrapTypeId,
     wrapTypeName: lot.wrapTypeName,
     palletTypeId: lot.palletTypeId,
@@ -91,7 +88,6 @@ export function planLots(lots: readonly FinishedLot[], request: PlanRequest): Pl
   const chosen = unfinished.filter((lot) => {
     if (topUpMode === 'none') return false
     if (topUpMode !== 'auto') return lot.id === topUpMode
-    if (lot.published) return false
     return !lot.productionLine || !productionLine || lot.productionLine === productionLine
   })
   let left = total

@@ -1,0 +1,61 @@
+// A lot says which of its bales the laboratory has sampled: packing fills it up no longer once it is tested, and a count that
+// is corrected again and again is held against what there was at first.
+import { isDeepStrictEqual } from 'node:util'
+import { lotsIn, type Reader, reader, sampledOf } from '#backend/rules/lot-verdicts'
+import type { Backend } from '#backend/services'
+import { sameFactory } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { SAMPLES, TESTS_SVR } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
+import type { TestSheet } from '#records/laboratory-sheets'
+import { LotBook } from '#chatluong/terms/core/lot-identity'
+import { lotBales, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { gathered, onWrite } from './index'
+
+function tell({ documents }: Backend, from: Reader, id: string, known?: FinishedLot) {
+  const path = `${FINISHED_LOTS}/${id}`
+  const lot = documents.get<FinishedLot>(path)
+  const sampled = lot && sampledOf({ ...from, id }, known ?? lot)
+  if (lot && !isDeepStrictEqual(lot.sampled ?? null, sampled)) documents.update(path, { sampled })
+}
+const tellAll = gathered((backend, ids) => {
+  const from = reader(backend.documents)
+  for (const id of ids) tell(backend, from, id)
+})
+
+/** Lots that these can be the samples of. */
+const lotsOf = ({ documents }: Backend, samples: readonly (SvrSample | null | undefined)[]) =>
+  samples.flatMap((sample) => {
+    const { batchNM, factory = '', sampleDate = '' } = sample ?? {}
+    const named = batchNM ? documents.list<FinishedLot>(FINISHED_LOTS, { where: [['batchNM', '==', batchNM]] }) : []
+    return named.flatMap(({ id, data }) =>
+      sameFactory(data.factory, factory) && sampleDate.startsWith(String(lotYear(data) ?? '')) ? id : [],
+    )
+  })
+
+const names = ['batchNM', 'factory', 'grade', 'materialSource', 'sampleDate', 'prepDate', 'deletedAt'] as const
+onWrite(SAMPLES, ({ backend, before, after }) => {
+  const isOther = names.some((name) => !isDeepStrictEqual(before?.[name], after?.[name]))
+  return isOther ? tellAll(backend, lotsOf(backend, [before, after] as (SvrSample | null)[])) : undefined
+})
+
+onWrite(TESTS_SVR, ({ backend, before, after }) => {
+  const [was, is] = [before, after].map((sheet) =>
+    sheet && !sheet.deletedAt ? lotsIn(sheet as unknown as TestSheet) : new Set<string>(),
+  ) as [ReadonlySet<string>, ReadonlySet<string>]
+  const { testDate } = (after ?? before) as unknown as TestSheet
+  const samples = [...was, ...is]
+    .filter((number) => was.has(number) !== is.has(number))
+    .map((number) => {
+      const found = backend.documents.list<SvrSample>(SAMPLES, { where: [['batchPKN', '==', number]] })
+      return new LotBook(found.map(({ data }) => data)).ofRow(testDate, number)
+    })
+  return tellAll(backend, lotsOf(backend, samples))
+})
+
+/** Of those sampled before lots said so, the first correction does. */
+onWrite(FINISHED_LOTS, ({ backend, id, before, after }) => {
+  const [was, is] = [before, after] as (FinishedLot | null)[]
+  if (was && is && !was.sampled && !is.sampled && lotBales(was) !== lotBales(is))
+    tell(backend, reader(backend.documents), id, was)
+})
