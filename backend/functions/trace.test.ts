@@ -154,6 +154,8 @@ test('a lot shows its own published result: its number returns each year, in oth
   documents.update('qualityLotResults/d', { productionDate: '2026-09-09', grade: 'SVR 3L' })
   documents.update('eudrFinishedLots/b', { product: 'SVRL' })
   expect([resultsOf('a'), resultsOf('b')]).toEqual([1, 1])
+  const [{ grade, labelled } = {}] = trace(documents, ask('', { lot: 'a' })).results
+  expect([grade, labelled]).toEqual(['SVR 3L', 'SVRL'])
 })
 
 test('what a partner says of the company’s things does not count', async () => {

@@ -3,7 +3,9 @@ import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEPARTMENTS } from '#records/departments'
-import { factoriesOf, sameFactory } from '#records/factories'
+import { type Container, CONTAINERS } from '#records/containers'
+import { factoriesOf, gradeKey, sameFactory } from '#records/factories'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { LATEX_RECEIPT_HELD, LATEX_SAMPLE_HELD, RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
@@ -24,6 +26,8 @@ import { LotBook, lotKey, type Numbered, productionYear } from '#chatluong/terms
 import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import { HEAVIEST_LOT } from '#chatluong/shipping/core/lot-weight'
 import { type FiledAs, filedAs, latexTests } from '#chatluong/sheets/core/latex'
+import { hasLeft } from '#eudr/settled'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { daysBetween, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
@@ -32,7 +36,7 @@ import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
 import { sendsSample } from './latex-lots'
-import { hasLimits, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
+import { hasLimits, isSampleOf, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
 import { isAdmin } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
@@ -131,6 +135,20 @@ function hasGrade(ask: Ask) {
     hasLimits(ask, grade) || !isTested(ask, old),
     `Hạng ${grade} chưa có giới hạn trong tiêu chuẩn: lô đã có kết quả, nhờ người có quyền phê duyệt đổi hạng.`,
   )
+}
+
+/** Buyers have what left under its label: held against a lower grade, a lot that fails would pass. */
+function keepsSoldGrade(ask: Ask) {
+  const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
+  if (!old?.batchNM || !sample || gradeKey(old.grade) === gradeKey(sample.grade) || isAdmin(ask)) return true
+  const named = ask.find(FINISHED_LOTS, 'batchNM', '==', old.batchNM) as unknown as FinishedLot[]
+  const sold = named.find(
+    (lot) =>
+      !lot.deletedAt &&
+      isSampleOf(lot)(old) &&
+      (ask.find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]).some(hasLeft),
+  )
+  return insist(!sold, `Lô ${lotCode(sold ?? {})} đã xuất với hạng ${old.grade}: kết quả phải theo hạng đó.`)
 }
 
 /** Results, reports and certificates find a lot by its year and number: with two of them they would name the other one. */
@@ -351,6 +369,7 @@ const sample: Rule = {
     noted(!ask.next || keepsOwnFields(ask), 'a weight, or former grades') &&
     (!ask.next || tellsAdjustments(ask)) &&
     hasGrade(ask) &&
+    keepsSoldGrade(ask) &&
     hasOwnNumber(ask) &&
     leavesOthersResults(ask) &&
     isNamedPlainly(ask) &&

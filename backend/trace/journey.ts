@@ -33,7 +33,7 @@ import {
 } from '#records/toll'
 import type { ReceptionPoint, Unit } from '#records/units'
 import { type FreshKg, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
-import { lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { readNumber } from '#utils/numbers'
 import { all, type Documents, one } from './records'
 import { companyFirst, type Source, speaksFor } from './source'
@@ -275,6 +275,7 @@ export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult 
 
 export const resultsOfLot = (documents: Documents, lot: FinishedLot): TracedResult[] =>
   publishedOf(documents, lot).map((one) => ({
+    ...(gradeKey(one.grade) !== gradeKey(lotGrade(lot)) && { labelled: lotGrade(lot) }),
     lotCode: one.lotCode,
     grade: one.grade,
     productionDate: one.productionDate,

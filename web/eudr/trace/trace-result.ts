@@ -389,7 +389,10 @@ const figures = (text: string) => _t(text, text.replace(/(\d),(?=\d)/g, '$1.'))
 function resultCard(one: TracedResult, open: boolean) {
   const [vi, en, look] = conclusions[one.status] ?? [one.statusText, one.statusText, 'k-st']
   return html`<details ?open=${open} class="border-top py-2">
-    <summary><b>${_t('Lô', 'Lot')} ${one.lotCode}</b> · ${one.grade} <span class=${look}>${_t(vi, en)}</span></summary>
+    <summary>
+      <b>${_t('Lô', 'Lot')} ${one.lotCode}</b> · ${one.grade} <span class=${look}>${_t(vi, en)}</span>
+      ${one.labelled ? html`<span class="k-st warn">${_t('Nhãn ghi', 'Labelled')} ${one.labelled}</span>` : nothing}
+    </summary>
     <p class="text-secondary my-1">
       ${_t('Sản xuất', 'Produced')} ${showDay(one.productionDate)} · ${_t('kiểm nghiệm', 'tested')}
       ${showDay(one.testDate)} · ${one.standard} · ${_t('phiếu', 'report')} <b>${one.certNumber || '—'}</b>

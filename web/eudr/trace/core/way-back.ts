@@ -97,7 +97,10 @@ export type TracedResult = Pick<
   | 'certNumber'
   | 'publishedAt'
   | 'indicators'
->
+> & {
+  /** The grade on the label, where the laboratory held the lot against another one. */
+  labelled?: string
+}
 
 export interface TraceAnswer {
   kind: 'none' | 'choose' | 'found'
