@@ -9,7 +9,7 @@ import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
-import { lotBales, lotYear } from '#sanxuat/lots/core/finished-lots'
+import { lotBales, lotWeight, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { gathered, onWrite } from './index'
 
 function tell({ documents }: Backend, from: Reader, id: string, known?: FinishedLot) {
@@ -56,6 +56,7 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
 /** Of those sampled before lots said so, the first correction does. */
 onWrite(FINISHED_LOTS, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as (FinishedLot | null)[]
-  if (was && is && !was.sampled && !is.sampled && lotBales(was) !== lotBales(is))
+  const weighed = (lot: FinishedLot) => [lotBales(lot), lotWeight(lot), lot.baleWeight]
+  if (was && is && !was.sampled && !is.sampled && !isDeepStrictEqual(weighed(was), weighed(is)))
     tell(backend, reader(backend.documents), id, was)
 })

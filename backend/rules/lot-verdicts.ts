@@ -29,9 +29,9 @@ import {
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotBales, lotCode, lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { lotBales, lotCode, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
-import { sum } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { perCommit } from './per-commit'
@@ -182,6 +182,10 @@ export function hasFailed(ask: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: Finishe
   return [...allResults().values()].some((one) => judge(one, one.grade).status === 'RH')
 }
 
+/** Kilograms of a bale, by whatever certificates and containers weigh it. */
+const baleOf = (lot: FinishedLot) =>
+  Math.max(Number(lot.baleWeight) || 0, lotWeight(lot) / (wholeNumber(lotBales(lot)) || Infinity))
+
 /** So many days after its samples were prepared the last lot of an evening is filled up; then others begin. */
 const FILLED_WITHIN = 1
 /** Which bales of a lot its verdict is about, and until when others join them: `sampled` of the lot, as it stands now. */
@@ -194,14 +198,20 @@ export function sampledOf(from: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: Finish
   const until = isClosed ? '' : addDays(last.at(-1)!, FILLED_WITHIN)
   // What had joined them by the first result counts as sampled, too.
   const stays = known && (!known.until || !!until)
-  return { bales: stays ? known.bales : wholeNumber(lotBales(lot)), until }
+  return {
+    bales: stays ? known.bales : wholeNumber(lotBales(lot)),
+    baleWeight: known?.baleWeight || baleOf(lot),
+    until,
+  }
 }
 
 /** Bales of a lot that somebody may have counted wrongly, of one. */
 const MISCOUNTED = 0.05
+/** Another type of bale may have been meant. */
+const HEAVIER = 1.125
 /**
- * A verdict is about the bales that were sampled: none joins them once they are tested, and none goes into another lot, which
- * would leave without the result that is still to come.
+ * A verdict is about the bales that were sampled: none joins them once they are tested, also not as kilograms, and none goes
+ * into another lot, which would leave without the result that is still to come.
  */
 export function keepsSampledBales(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
@@ -210,15 +220,19 @@ export function keepsSampledBales(ask: Ask): boolean {
   const [old, now] = [was, is].map(({ hoBanh }) => hoBanh ?? {}) as [Record<string, number>, Record<string, number>]
   const exchanged = sum(Object.keys(old).map((tank) => Math.max(0, wholeNumber(old[tank]) - wholeNumber(now[tank]))))
   const gone = Math.max(had - has, exchanged)
-  if ((had === has && !gone) || isFactoryAdmin(ask)) return true
+  if ((had === has && !gone && baleOf(is) <= baleOf(was)) || isFactoryAdmin(ask)) return true
   const sampled = sampledOf(ask, was)
   if (!sampled) return true
-  const { bales, until } = sampled
+  const { bales, baleWeight, until } = sampled
   const slip = Math.ceil(bales * MISCOUNTED)
   const isFilledUp = (is.topUps?.length ?? 0) > (was.topUps?.length ?? 0) || has > bales + slip
   const name = `Lô ${lotCode(was)} đã ${until ? 'lấy mẫu' : 'có kết quả kiểm nghiệm'}`
   return (
     insist(has <= had || !isFilledUp || until >= today(), `${name}: không nhận thêm bành, đóng vào lô khác.`) &&
+    insist(
+      !baleWeight || baleOf(is) <= Math.max(baleOf(was), baleWeight * HEAVIER),
+      `${name} với bành ${showNumber(baleWeight)} kg: xem lại khối lượng.`,
+    ) &&
     insist(
       !gone || had - gone >= bales - slip,
       `${name} với ${bales} bành: giữ nguyên số bành. Nếu đếm nhầm, nhờ Phòng QLCL ẩn mẫu hoặc quản trị nhà máy sửa.`,

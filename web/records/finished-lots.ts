@@ -135,8 +135,11 @@ export interface FinishedLot {
   shipments?: Shipment[]
   /** Buyers read its result, for all of its bales. The server writes it. */
   published?: boolean
-  /** Its verdict is about so many bales; others may join them up to this day, '' once anything is measured. The server writes it. */
-  sampled?: { bales: number; until: string } | null
+  /**
+   * Its verdict is about so many bales, of so many kg each; others may join them up to this day, '' once anything is measured.
+   * The server writes it.
+   */
+  sampled?: { bales: number; baleWeight: number; until: string } | null
   /** What left the store beside its containers: by vouchers, latex by export slips. The server counts. */
   leftBeside?: Beside[]
   /** Goes up with every change of the containers that hold the lot. */

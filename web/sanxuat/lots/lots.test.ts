@@ -24,7 +24,7 @@ test('bales fill up unfinished lots of the line, then begin new ones', () => {
   // Nobody would test what joins them.
   const told = [
     lot('told', '8', 50, { published: true }),
-    lot('tested', '9', 50, { sampled: { bales: 50, until: '' } }),
+    lot('tested', '9', 50, { sampled: { bales: 50, baleWeight: 35, until: '' } }),
   ]
   const book = [lot('own', '7', 100), lot('other', '6', 30, { productionLine: 'DC2' }), lot('full', '5', 144), ...told]
   const plan = planLots(book, ask)
