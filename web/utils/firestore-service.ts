@@ -32,6 +32,7 @@ import {
   type WriteBatch,
   writeBatch,
 } from './db'
+import { mergedChanges } from './merged-members'
 import { modules, publish } from './modules'
 
 export interface DocsQuery {
@@ -198,8 +199,16 @@ export const FirestoreService = {
     return ref.id
   },
 
-  /** Fails when there is no such document. */
-  async updateDoc(name: string, id: string, data: object): Promise<void> {
+  /**
+   * Fails when there is no such document. `shown`: the record as its form first showed it; what colleagues have changed since
+   * is put together with it, and told.
+   */
+  async updateDoc(name: string, id: string, data: object, shown?: object): Promise<void> {
+    if (shown) {
+      if (!(await FirestoreService.changeDoc(name, id, (stored) => mergedChanges(data, shown, stored))))
+        throw new Error('Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.')
+      return
+    }
     const old = await before(name, id)
     await updateDoc(doc(db, name, id), changes(data))
     log('update', name, id, old, data)

@@ -17,6 +17,26 @@ export const changes = <Fields extends object>(next: Fields, shown: Partial<Fiel
     }),
   ) as Partial<Fields>
 
+/** For whoever writes his own changes alone: says where a colleague has changed the same value since it was `shown`. */
+export const tellOfBoth = (versions: { shown: object; mine: object; stored: object }) =>
+  void merge<object>(versions, { part: true })
+
+/**
+ * These changes on top of what is stored by now, for whoever writes a record in a transaction of his own: where a colleague
+ * has changed the same value, the person hears it.
+ */
+export const mergedChanges = <Fields extends object>(
+  next: Fields,
+  shown: Partial<Fields>,
+  stored: object,
+): Partial<Fields> =>
+  Object.fromEntries(
+    Object.entries(changes(next, shown)).map(([name, mine]) => {
+      const [was, now] = [shown, stored].map((one) => (one as Record<string, unknown>)[name])
+      return [name, merge<unknown>({ shown: was, mine, stored: now }, {}, name)]
+    }),
+  ) as Partial<Fields>
+
 /** The same for a list: rows added, changed and removed by both. */
 export const mergedRows = <Row extends object>(
   shown: readonly Row[],

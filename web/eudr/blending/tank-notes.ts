@@ -9,12 +9,14 @@ import { isCompartment, tankLabel } from '#eudr/blending/core/tanks'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { showDayTime, thisMoment } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { may, mayWrite } from './blending-rights'
 import { store } from './tank-store'
 
 let noteDialog: Dialog | undefined
+let noteShown = ''
 let plotDialog: Dialog | undefined
 
 /** Loads the encoder when the first label is printed. */
@@ -29,6 +31,7 @@ export const notes = {
     if (!tank) return
     noteDialog?.close()
     const { note = '', noteUpdatedAt, noteByName } = tank
+    noteShown = note
     const last = noteUpdatedAt
       ? `Cập nhật lần cuối: ${showDayTime(noteUpdatedAt)}${noteByName ? ` · ${noteByName}` : ''}`
       : 'Chưa có ghi chú.'
@@ -60,20 +63,28 @@ export const notes = {
     if (!tank || !may('edit', tank)) return false
     const field = document.getElementById('blendingNote') as HTMLTextAreaElement | null
     const user = modules.currentUser
-    const fields = {
-      note: field?.value.trim() ?? '',
+    const typed = field?.value.trim() ?? ''
+    let note = typed
+    const stamps = {
       noteUpdatedAt: thisMoment().toISOString(),
       noteBy: user?.id ?? null,
       noteByName: user?.hoTen || user?.name || '',
     } satisfies Partial<Tank>
     try {
-      await FirestoreService.updateDoc(BLENDING, id, fields)
+      const stored = await FirestoreService.changeDoc(BLENDING, id, (now) => {
+        // Two shifts write for each other: the lines of both stay.
+        const [shown, mine, theirs] = [noteShown, typed, (now as Tank).note ?? ''].map((text) => text.split('\n'))
+        note = merge({ shown: shown!, mine: mine!, stored: theirs! }).join('\n').trim()
+        return { note, ...stamps }
+      })
+      if (!stored) throw new Error('ngăn này vừa bị xóa ở nơi khác.')
     } catch (error) {
       notify(`Lỗi lưu ghi chú: ${(error as Error).message}`, 'error')
       return false
     }
-    Object.assign(store.getById(id) ?? tank, fields)
-    notify(fields.note ? 'Đã lưu ghi chú' : 'Đã xóa ghi chú', 'success')
+    Object.assign(store.getById(id) ?? tank, { note, ...stamps })
+    if (note !== typed) notify('Lúc bạn ghi, người khác cũng vừa ghi: đã giữ ghi chú của cả hai.', 'warning')
+    else notify(note ? 'Đã lưu ghi chú' : 'Đã xóa ghi chú', 'success')
     redraw()
     return true
   },

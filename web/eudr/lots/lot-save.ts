@@ -18,6 +18,7 @@ import { collection, db, doc, getDocsFromServer, query, serverTimestamp, type Tr
 import { showDay } from '#utils/dates'
 import { codeIn } from '#utils/declared'
 import { FirestoreService } from '#utils/firestore-service'
+import { tellOfBoth } from '#utils/merged-members'
 import { round, showNumber } from '#utils/numbers'
 import { unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
@@ -216,6 +217,7 @@ async function edit(form: LotForm) {
     if (!stored || stored.deletedAt) throw new Error('Lô này vừa bị xóa.')
     if ('totalBales' in data && stored.totalBales !== lot.totalBales)
       throw new Error(`Lô vừa được máy khác sửa: nay có ${stored.totalBales} bành. Đóng rồi mở lại để sửa tiếp.`)
+    tellOfBoth({ shown: lot, mine: data, stored })
     transaction.update(place, { ...data, updatedAt: serverTimestamp(), updatedBy: by() })
     return [{ action: 'update', id: lot.id, before: { ...stored, id: lot.id }, data }]
   }

@@ -7,7 +7,6 @@ import { showToast } from '#components/toast'
 import { type Buyer, BUYERS } from '#records/orders'
 import { EudrAccess } from '#eudr/access'
 import { FirestoreService } from '#utils/firestore-service'
-import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { areBuyersRead, buyers, loadBuyers } from './contract-store'
 
@@ -29,7 +28,7 @@ const form = ModalForm.create<Buyer>('buyer', {
     )
     if (modules.eudrIsPartner) data.tollPartnerId = modules.eudrPartnerId
     else if (!id) data.tollPartnerId = ''
-    if (id) await FirestoreService.updateDoc(BUYERS, id, changes(data, { ...shown }))
+    if (id) await FirestoreService.updateDoc(BUYERS, id, data, { ...shown })
     else await FirestoreService.createDoc(BUYERS, data)
     showToast('Đã lưu khách hàng!')
     await loadBuyers(true).catch(console.warn)

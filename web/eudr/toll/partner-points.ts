@@ -10,7 +10,6 @@ import { type Phase, PHASES, TOLL_POINTS, type TollPoint } from '#records/toll'
 import { EudrToll } from './toll'
 import { EudrTollDelivery, refresh } from './toll-delivery'
 import { FirestoreService } from '#utils/firestore-service'
-import { changes } from '#utils/merged-members'
 import { chips, chosenPartner, heads, mayEdit, onlyRow, rowButton, saving } from './toll-parts'
 
 export function openPoints() {
@@ -69,23 +68,14 @@ const fields: [name: 'code' | 'name' | 'location' | 'note', label: string][] = [
   ['note', 'Ghi chú'],
 ]
 
-/** Each session by itself: somebody else may be choosing the plots of another one. */
-const changedPhases = (phases: Record<Phase, string[]>, point: TollPoint) =>
-  Object.fromEntries(
-    PHASES.filter((phase) => JSON.stringify(phases[phase]) !== JSON.stringify(point.phases?.[phase])).map((phase) => [
-      `phases.${phase}`,
-      phases[phase],
-    ]),
-  )
+const phasesOf = (point?: TollPoint) =>
+  Object.fromEntries(PHASES.map((phase) => [phase, [...(point?.phases?.[phase] ?? [])]])) as Record<Phase, string[]>
 
 function openPointForm(id?: string) {
   const partner = chosenPartner()
   if (!partner) return
   const point = EudrTollDelivery.pointsForPartner(partner).find((one) => one.id === id)
-  const phases = Object.fromEntries(PHASES.map((phase) => [phase, [...(point?.phases?.[phase] ?? [])]])) as Record<
-    Phase,
-    string[]
-  >
+  const phases = phasesOf(point)
   let active: Phase = 'A'
   let plots: readonly PartnerPlot[] | 'loading' | 'failed' = 'loading'
 
@@ -169,10 +159,12 @@ function openPointForm(id?: string) {
           const shown = (document.getElementById('point-active') as HTMLInputElement).checked
           const data = { code, name, location, note, active: shown }
           await (point
-            ? FirestoreService.updateDoc(TOLL_POINTS, point.id, {
-                ...changes(data, { ...point, active: point.active !== false }),
-                ...changedPhases(phases, point),
-              })
+            ? FirestoreService.updateDoc(
+                TOLL_POINTS,
+                point.id,
+                { ...data, phases },
+                { ...point, active: point.active !== false, phases: phasesOf(point) },
+              )
             : FirestoreService.createDoc(TOLL_POINTS, { tollPartnerId: partner, ...data, phases }))
           await refresh(partner)
           showToast('Đã lưu điểm tiếp nhận')

@@ -16,7 +16,6 @@ import { attachFile, chooseFiles } from '#utils/attachments'
 import { showDayTime } from '#utils/dates'
 import { arrayRemove, arrayUnion, db, doc, serverTimestamp, updateDoc } from '#utils/db'
 import { safeUrl } from '#utils/html'
-import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 
@@ -197,7 +196,9 @@ export async function openModal(id?: string) {
       ddsRole: typed('tollDdsRole') || 'dorvan',
       deforestationFree: (document.getElementById('tollDefoFree') as HTMLInputElement).checked,
     }
-    await EudrToll.savePartner({ ...(id ? changes(next, shown) : next), ...(chosen !== linked && link) }, id)
+    const idOf = (name: string) => texts.find(([field]) => field === name)?.[1]
+    const form = { shown: { ...partner, ...shown }, idOf }
+    await EudrToll.savePartner({ ...next, ...(chosen !== linked && link) }, id, form)
     showToast('Đã lưu đối tác gia công')
     return true
   }

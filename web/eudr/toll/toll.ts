@@ -1,4 +1,5 @@
 // Processing partners: their records, the plots of the gardens that supply them, and the screening of those.
+import { type SaveForm, saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
@@ -17,6 +18,7 @@ import type { PartnerFeature } from './core/partner-plots'
 import type {} from '#eudr/page'
 
 export type Partner = TollPartner & { id: string }
+type OfForm = Pick<SaveForm<TollPartner>, 'shown' | 'idOf'>
 
 const partners: Partner[] = []
 let sources: MaterialSource[] = []
@@ -147,8 +149,10 @@ export const EudrToll = {
   },
 
   /** Gives the partner's id. */
-  async savePartner(fields: Partial<TollPartner>, id?: string): Promise<string> {
-    if (id) await setDoc(doc(db, TOLL_PARTNERS, id), fields, { merge: true })
+  async savePartner(fields: Partial<TollPartner>, id?: string, form?: OfForm): Promise<string> {
+    if (id && form)
+      await saveForm<TollPartner>({ at: doc(db, TOLL_PARTNERS, id), mine: fields, hold: undefined, ...form })
+    else if (id) await setDoc(doc(db, TOLL_PARTNERS, id), fields, { merge: true })
     else id = (await addDoc(collection(db, TOLL_PARTNERS), { createdAt: serverTimestamp(), ...fields })).id
     const renewed = load()
     forget(id)
