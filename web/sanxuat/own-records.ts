@@ -5,8 +5,9 @@ import { serverList } from '#components/server-list'
 import { showToast } from '#components/toast'
 import { answered, collection, db, deleteDoc, doc, getDocs, limit, orderBy, query, serverTimestamp } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { put } from '#utils/field-at'
 import { withWaiting } from '#utils/live-list'
-import { merge } from '#utils/merge'
+import { tellOfBoth } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { whileThere } from '#utils/outbox'
@@ -55,16 +56,16 @@ export async function storeRecord(name: string, values: object, id?: string, hel
   const written = await whileThere(async (transaction) => {
     const record = { ...values, ...stamps() }
     const stored = id && held?.seen && (await transaction.get(ref)).data()
-    if (stored) merge<object>({ shown: held.seen!, mine: values, stored }, { part: true }) // tells of what both changed
+    if (stored) tellOfBoth({ shown: held.seen!, mine: put({}, values as Record<string, unknown>), stored })
     if (id) transaction.update(ref, record)
     else transaction.set(ref, { ...record, createdAt: serverTimestamp(), createdBy: record.updatedBy })
   })
   return !!written || holdRecord(ref, !id, values, held)
 }
 
-/** The same, and says so; rejects when the back end refuses. */
-export const saveOwn = async (name: string, values: object, id: string | undefined, added: string) =>
-  sayStored(await storeRecord(name, values, id), id ? 'Cập nhật thành công!' : added)
+/** The same, and says so; rejects when the back end refuses. `seen`: the record as its form first showed it. */
+export const saveOwn = async (name: string, values: object, id: string | undefined, added: string, seen?: object) =>
+  sayStored(await storeRecord(name, values, id, { seen }), id ? 'Cập nhật thành công!' : added)
 
 /** Deletes the record and says so; rejects when the back end refuses. */
 export async function removeOwn(name: string, id: string) {

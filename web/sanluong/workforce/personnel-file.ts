@@ -34,6 +34,7 @@ import { _hrCanPii, _hrInScope, _isHrAdmin } from './hr-access'
 import { noPrivateFields } from './hr-import'
 import { changeInRegister, workerById } from './move-worker'
 import { merge } from '#utils/merge'
+import { tellOfBoth } from '#utils/merged-members'
 
 export interface OpenFile {
   worker: Row<Worker>
@@ -146,6 +147,8 @@ export async function saveFile(file: OpenFile) {
   const { idnhanvien: maNV, idphongban = '', idbophan = '' } = worker
   const meanwhile = await runTransaction(db, async (transaction) => {
     const now = (await transaction.get(refOf(worker))).data() as PersonnelFile | undefined
+    const part = Object.keys(pii).length && canPii ? (await transaction.get(partOf(worker))).data() : undefined
+    tellOfBoth({ shown: stored, mine: { ...base, ...(part && pii) }, stored: { ...part, ...now } })
     const change = {
       ...base,
       ...(JSON.stringify(before) !== JSON.stringify(mine) && {

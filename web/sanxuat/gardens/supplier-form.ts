@@ -65,7 +65,7 @@ const modal = ModalForm.create<Record<string, unknown>>('gardenModal', {
     }
     const texts = ['code', 'ownerName', 'ownerPhone', 'address'].map((key) => [key, String(values[key] ?? '').trim()])
     const garden = { ...values, ...Object.fromEntries(texts), location: lat && lng ? { lat, lng } : null }
-    return saveGarden(shown ? changes(garden, shown) : (garden as Partial<SupplierGarden>), id)
+    return saveGarden(shown ? changes(garden, shown) : (garden as Partial<SupplierGarden>), id, shown)
   },
 })
 

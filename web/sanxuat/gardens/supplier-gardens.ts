@@ -22,9 +22,9 @@ export const getEudrStatusText = (status = 'pending') => statuses[status] ?? sta
 /** First the device's copy, then the list as it is stored. */
 export const loadGardens = () => catalog.load()
 
-/** Of a stored garden the fields that were changed. Rejects when the back end refuses. */
-export async function saveGarden(values: Partial<SupplierGarden>, id?: string) {
-  await saveOwn(SUPPLIER_GARDENS, values, id, 'Thêm mới thành công!')
+/** Of a stored garden the fields that were changed since it was `shown`. Rejects when the back end refuses. */
+export async function saveGarden(values: Partial<SupplierGarden>, id?: string, shown?: object) {
+  await saveOwn(SUPPLIER_GARDENS, values, id, 'Thêm mới thành công!', shown)
   void loadGardens()
 }
 

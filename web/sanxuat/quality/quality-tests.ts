@@ -118,7 +118,7 @@ export async function saveTest({ readings, date, batchId, ...values }: TestValue
       : { testResults }),
     ...now,
   }
-  await saveOwn(QUALITY_TESTS, written, stored?.id, 'Lưu kết quả thành công!')
+  await saveOwn(QUALITY_TESTS, written, stored?.id, 'Lưu kết quả thành công!', stored)
   void loadTests()
 }
 

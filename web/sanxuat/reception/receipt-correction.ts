@@ -2,7 +2,7 @@
 import { holdRecord } from '#components/held-records'
 import type { DocumentReference } from '#utils/db'
 import { dryRubber } from '#utils/dry-rubber'
-import { merge } from '#utils/merge'
+import { tellOfBoth } from '#utils/merged-members'
 import { whileThere } from '#utils/outbox'
 
 interface Weighed {
@@ -36,7 +36,7 @@ export async function correctReceipt(
   const written = await whileThere(async (transaction) => {
     const stored = (await transaction.get(ref)).data() as Weighed | undefined
     if (!stored) throw new Error('Phiếu này vừa bị người khác xóa.')
-    if (shown) merge<object>({ shown, mine: own, stored }, { part: true })
+    if (shown) tellOfBoth({ shown, mine: own, stored })
     const { [weight]: netWeight, drcPercent } = { ...stored, ...own }
     const follows = weighs && { dryWeight: dryWeightOf({ netWeight, drcPercent }) }
     transaction.update(ref, { ...own, ...lists(stored), ...follows, ...stamps })

@@ -31,7 +31,7 @@ import {
 let shown = ''
 let detail: Dialog | undefined
 /** The entry that is being corrected, what its fields first showed and what stands in them now. */
-let editing: { id: string; before: Record<string, string>; values: Record<string, string> } | undefined
+let editing: { id: string; entry: Entry; before: Record<string, string>; values: Record<string, string> } | undefined
 
 const number = (text = '') => readTyped(text, { amount: true }) ?? 0
 const drc = (text = '') => readTyped(text) ?? 0
@@ -46,7 +46,7 @@ function editMiscLog(id: string) {
     drc: typedNumber(entry.drcPercent),
     target: entry.targetProduct ?? '',
   }
-  editing = { id, before, values: { ...before } }
+  editing = { id, entry: { ...entry }, before, values: { ...before } }
   redraw()
 }
 
@@ -67,7 +67,7 @@ async function saveEditMiscLog(id: string, name: string) {
   if (!(number(editing.values.weight) > 0)) return notify('Vui lòng nhập trọng lượng', 'error')
   try {
     const changes = corrections(editing)
-    if (Object.keys(changes).length) await correctEntry(id, changes)
+    if (Object.keys(changes).length) await correctEntry(id, changes, editing.entry)
   } catch (error) {
     console.error('[scrap storage]', error)
     return notify(`Lỗi: ${reasonOf(error)}`, 'error')

@@ -25,6 +25,7 @@ import {
 import { today } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
 import { withWaiting } from '#utils/live-list'
+import { tellOfBoth } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -181,12 +182,16 @@ const removeEntry = (id: string) =>
 /** Fields that are corrected in the list of a compartment. */
 export type Correction = Partial<Pick<ScrapEntry, 'date' | 'miscType' | 'weight' | 'drcPercent' | 'targetProduct'>>
 
-/** Only what this person changed; the dry weight follows, and the compartment's totals by the difference. */
-export const correctEntry = (id: string, changes: Correction) =>
+/**
+ * Only what this person changed since the entry was `shown`; the dry weight follows, and the compartment's totals by the
+ * difference.
+ */
+export const correctEntry = (id: string, changes: Correction, shown?: ScrapEntry) =>
   runTransaction(db, async (transaction) => {
     const ref = doc(db, SCRAP_ENTRIES, id)
     const stored = (await transaction.get(ref)).data() as ScrapEntry | undefined
     if (!stored) throw new Refusal('Bản ghi này vừa được người khác xóa.')
+    if (shown) tellOfBoth({ shown, mine: changes, stored })
     const compartment = await transaction.get(compartmentAt(stored.compartment))
     const next = { ...stored, ...changes }
     if ('weight' in changes || 'drcPercent' in changes) next.dryWeight = dryRubber(next.weight, next.drcPercent)
