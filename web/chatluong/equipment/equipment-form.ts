@@ -23,8 +23,7 @@ import { equipment } from '#chatluong/frame/page'
 import { datedCode } from '#utils/codes'
 import { today } from '#utils/dates'
 import { isLocal } from '#utils/device-list'
-import { merge } from '#utils/merge'
-import { changes } from '#utils/merged-members'
+import { mergedChanges } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { byText, normCode, plainCode } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
@@ -103,10 +102,9 @@ function changesOf(stored: LabDevice, before: Draft, draft: Draft): Partial<LabD
   const plan = mergedPlan(before.plan, draft.plan, now)
   const reckon = !same(mainOf(now), mainOf(plan)) || !stored.nextCalibDate
   const [shown, mine] = [before, draft].map(recordOf)
-  // Whoever writes over a colleague's value hears it. The status shown may be the page's own mark for what is due.
-  merge({ shown, mine, stored: { ...recordOf(draftOf(stored)), status: before.status } })
   return {
-    ...changes(mine!, shown!),
+    // The status shown may be the page's own mark for what is due.
+    ...mergedChanges(mine!, shown!, { ...recordOf(draftOf(stored)), status: before.status }),
     ...(!same(now, plan) && { plan }),
     ...(reckon && followingPlan(plan)),
   }

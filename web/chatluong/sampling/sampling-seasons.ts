@@ -26,8 +26,11 @@ export const maySetSeasons = () => mayInLab('canApprove') && !modules.__RO_ACTIV
 
 const blank = () => ({ id: '', factory: '', startDate: '', seasonLabel: '', note: '' })
 let form = blank()
+/** As the form first showed it. */
+let opened: SamplingSeason | undefined
 const edit = (id?: string) => {
   const season = seasonList.byId(id)
+  opened = season && { ...season }
   form = season ? { ...blank(), ...season, seasonLabel: season.seasonLabel ?? '', note: season.note ?? '' } : blank()
 }
 
@@ -48,16 +51,21 @@ async function saveSeasonRecord(dialog: Dialog) {
   if (stored?.startDate !== startDate && !(await stands(dialog, SEASON_HELD, { startDate }, () => 'seasonStartDate')))
     return false
   const before = stored?.factory
-  await store({
-    id: id || `season_${Date.now()}_${random()}`,
+  const record = {
     factory,
     startDate,
     seasonLabel: form.seasonLabel.trim() || null,
     note: form.note.trim() || null,
-    createdBy: by(),
-    createdAt: thisMoment().toISOString(),
-  })
-  form = blank()
+  }
+  if (opened) await seasonList.save(record, id, undefined, opened)
+  else
+    await store({
+      id: `season_${Date.now()}_${random()}`,
+      ...record,
+      createdBy: by(),
+      createdAt: thisMoment().toISOString(),
+    })
+  edit()
   dialog.changed = false
   redraw()
   showToast(`Đã lưu mùa vụ. Đang cascade recompute cho ${factory}...`)
@@ -72,7 +80,7 @@ async function deleteSeasonRecord(id: string) {
   if (!(await ask({ title: 'Xóa mùa vụ này?', text, yes: 'Xóa mùa vụ', no: 'Giữ lại', danger: true }))) return
   const label = `Mùa vụ ${_getFactoryFullName(season.factory)} từ ${showDay(season.startDate)}`
   await seasonList.remove(id, label, 'Đã xóa mùa vụ.')
-  if (form.id === id) form = blank()
+  if (form.id === id) edit()
   if (season.factory) await _cascadeFactorySeasonChange(season.factory)
 }
 
