@@ -26,6 +26,19 @@ test('the rights document is made by the first save; each save replaces one pers
   expect([SxPerm.can('mes', 'edit'), SxPerm.can('mes', 'delete'), SxPerm.isMonitorOnly()]).toEqual([true, false, false])
 })
 
+test('two administrators change the rights of one person: what one has taken does not come back with the other', async () => {
+  const shown = { tabs: { mes: edit, kcs: edit }, factories: ['A1'] }
+  const { documents } = await withBackend({ ...people, [PATH]: { users: { ca1: shown } } })
+  vi.stubGlobal('currentUser', { id: 'admin', role: 'admin' })
+  await SxPerm.load(true)
+  const taken = { tabs: { mes: { ...edit, e: 0 }, kcs: { ...edit, v: 0, c: 0, e: 0 } }, factories: ['A1', 'A2'] }
+  documents.set(PATH, { users: { ca1: taken } })
+  await SxPerm.saveUser('ca1', { ...shown, tabs: { mes: { ...edit, d: 1 }, kcs: edit } }, shown)
+  const tabs = { ...taken.tabs, mes: { ...taken.tabs.mes, d: 1 } }
+  expect(documents.get(PATH)).toMatchObject({ users: { ca1: { tabs, factories: ['A1', 'A2'] } } })
+  expect(SxPerm.getUser('ca1')).toMatchObject({ tabs })
+})
+
 test('a save that fails leaves the rights as they were; a failed read is no empty list', async () => {
   const stored = { users: { ca1: { tabs: { mes: edit } } }, superAdmins: [' CA.2 '] }
   await withBackend({ ...people, [PATH]: stored }, { as: { uid: 'ca1', role: 'user' } })

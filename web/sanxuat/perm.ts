@@ -4,7 +4,9 @@ import type { FactoryRightsDocument } from '#records/factory-rights'
 import type { Personnel } from '#records/personnel'
 import type {} from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
-import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, setDoc, updateDoc } from '#utils/db'
+import { mineStays } from '#utils/both-told'
+import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, runTransaction } from '#utils/db'
+import { merge } from '#utils/merge'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
@@ -37,6 +39,14 @@ const INDEX_TAB: Record<string, TabKey> = {
   10: 'vattu',
 }
 const words: Record<string, string> = { view: 'xem', create: 'nhập', edit: 'sửa', delete: 'xóa' }
+
+/** "tabs.mes.e": "sửa Chế biến". */
+function flagInWords(path: string) {
+  const [, key = '', flag] = path.split('.')
+  const action = actions.find(([one]) => one === flag)?.[1].toLowerCase()
+  const labels: Record<string, string> = { ...tabLabels, ...bookLabels }
+  return action ? `quyền ${action} ${labels[key] ?? key}` : 'vai trò'
+}
 
 type Users = Record<string, FactoryRights>
 let users: Users = {}
@@ -91,8 +101,11 @@ export const SxPerm = {
       (error) => console.warn('[SxPerm]', error.message),
     ),
 
-  /** Replaces the person's entry whole, or removes it; nobody else's is touched. */
-  async saveUser(id: string, rights?: FactoryRights | null) {
+  /**
+   * Replaces the person's entry, or removes it; nobody else's is touched. `shown`: the entry as it was when this page began
+   * to change it; what another administrator has given or taken since stays.
+   */
+  async saveUser(id: string, rights?: FactoryRights | null, shown?: FactoryRights) {
     const before = users[id]
     const keep = (value?: FactoryRights | null) => {
       if (value) users[id] = value
@@ -101,14 +114,20 @@ export const SxPerm = {
     keep(rights)
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: uid() }
     try {
-      const path = new FieldPath('users', id)
-      await updateDoc(rightsDocument(), path, rights ?? deleteField(), ...Object.entries(stamps).flat()).catch(
-        async (error: { code?: string }) => {
-          if (error.code !== 'not-found') throw error
-          // Merged: somebody else may have made it meanwhile.
-          if (rights) await setDoc(rightsDocument(), { users: { [id]: rights }, ...stamps }, { merge: true })
-        },
-      )
+      let said: string[] = []
+      const both = (path: string) => said.push(flagInWords(path))
+      const next = await runTransaction(db, async (transaction) => {
+        said = []
+        const stored = (await transaction.get(rightsDocument())).data() as FactoryRightsDocument | undefined
+        if (!stored && !rights) return rights
+        const now = stored?.users?.[id] ?? {}
+        const merged = rights && shown ? merge({ shown, mine: rights, stored: now }, { both }) : rights
+        const mergeFields = [new FieldPath('users', id), ...Object.keys(stamps)]
+        transaction.set(rightsDocument(), { users: { [id]: merged ?? deleteField() }, ...stamps }, { mergeFields })
+        return merged
+      })
+      if (next !== rights) keep(next)
+      if (said.length) notify(mineStays(said), 'warning')
     } catch (error) {
       if (SxPerm.getUser(id) === (rights ?? undefined)) keep(before) // else a later save has taken its place
       throw error

@@ -36,6 +36,8 @@ let state: 'loading' | 'ready' | 'failed' = 'loading'
 let problem = ''
 /** Changes that are not saved yet, by account. */
 const work = new Map<string, FactoryRights>()
+/** The same accounts as they were before the first change. */
+const begun = new Map<string, FactoryRights>()
 askBeforeLeaving(() => work.size > 0)
 const open = new Set<string>()
 
@@ -64,6 +66,7 @@ export async function renderFactoryPerm() {
 
 const copyOf = (id: string): FactoryRights => work.get(id) ?? SxPerm.getUser(id) ?? {}
 function change(id: string, rights: FactoryRights) {
+  if (!work.has(id)) begun.set(id, SxPerm.getUser(id) ?? {})
   work.set(id, rights)
   redraw()
 }
@@ -95,7 +98,7 @@ function settled(id: string, message: string) {
 export async function savePerm(id: string) {
   if (!_guardAdmin('Chỉ admin được cấp quyền')) return
   try {
-    await SxPerm.saveUser(id, pruned(copyOf(id)))
+    await SxPerm.saveUser(id, pruned(copyOf(id)), begun.get(id))
     settled(id, 'Đã lưu phân quyền.')
   } catch (error) {
     failed('Lỗi lưu phân quyền: ', error)
