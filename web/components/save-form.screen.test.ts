@@ -165,4 +165,21 @@ test('a save takes what was changed here, keeps what others changed, and says wh
   expect(toasts).toEqual(['Đã lưu', expect.stringContaining('người khác cũng vừa ghi: Diện tích 2.')])
   documents.delete('categoryPositions/a')
   await expect(save({ ...shown, name: 'C' })).rejects.toThrow('vừa bị xóa')
+
+  // Settings are there before anybody has stored them; what was changed within a field is said by its own cell.
+  document.body.innerHTML += '<label for="plan_number">Số kế hoạch</label><input id="plan_number" />'
+  const settings = (number: string) =>
+    saveForm<{ plan: { number: string; year: string } }>({
+      at: doc(db, 'categoryPositions', 'a'),
+      settings: true,
+      shown: { plan: { number: '1', year: '2026' } },
+      mine: { plan: { number, year: '2026' } },
+      idOf: (name) => name.replace('.', '_'),
+    })
+  await settings('1')
+  expect(documents.get('categoryPositions/a')).toEqual({ plan: { number: '1', year: '2026' } })
+  documents.set('categoryPositions/a', { plan: { number: '2', year: '2027' } })
+  await settings('3')
+  expect(documents.get('categoryPositions/a')).toEqual({ plan: { number: '3', year: '2027' } })
+  expect(toasts.at(-1)).toContain('người khác cũng vừa ghi: Số kế hoạch “2”.')
 })

@@ -30,13 +30,16 @@ export async function saveForm<Stored extends object>(form: SaveForm<Stored>): P
   if (dialog && holds && !(await stands(dialog, holds, changed, idOf, { ...shown, ...mine }))) return false
   const { sent, both } = await saveMerged({ hold: holdChanges, ...form })
   if (both.length) {
-    const theirs = both.map(({ field, stored }) => ({ field, word: wordFor(field, form), stored }))
+    const theirs = both.map(({ field, path, stored }) => {
+      const isNamed = path === field || !!inputFor(path, { idOf: idOf ?? (() => undefined) })
+      return isNamed ? { field: path, word: wordFor(path, form), stored } : { field, word: wordFor(field, form) }
+    })
     // What a form stores beside its fields (the name that goes with an id) nobody has typed.
     const typed = theirs.filter(({ field, word }) => word !== field)
     const said = (typed.length ? typed : theirs).map(
       ({ field, word, stored }) => `${word}${shownAs(chosenText(inputFor(field, form), stored))}`,
     )
-    notify(mineStays(said), 'warning')
+    notify(mineStays([...new Set(said)]), 'warning')
   } else if (!sent) notify('Chưa có mạng: thay đổi đã giữ trên máy và sẽ được gửi khi có mạng lại.', 'warning')
   else if (done) notify(done, 'success')
   return true

@@ -1,15 +1,18 @@
 // The dialog "⚙ Cấu hình": what new packages begin with.
 import { html, nothing } from 'lit-html'
 import { reasonOf } from '#utils/reason'
+import { saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { ddmm, docNgay } from '#hosomuasam/core/dates'
 import { moKhuon, veKhuon } from '#hosomuasam/documents/template-settings'
 import { hop, toast } from '#hosomuasam/messages'
+import { taiCauHinh } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
 import { laAdmin, S } from '#hosomuasam/page'
 import { C_CH, type ProcurementSettings } from '#records/procurement'
-import { db, doc, serverTimestamp, setDoc } from '#utils/db'
-import { fieldAt } from '#utils/field-at'
+import { db, doc, serverTimestamp } from '#utils/db'
+import { fieldAt, put } from '#utils/field-at'
+import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { phongCuaToi, taiNhanSu } from './personnel'
 import { veThanhPhan, working } from './signing'
@@ -20,8 +23,9 @@ const shown = (path: string) => {
   return days.has(path) ? ddmm(value) : value
 }
 
+const idOf = (path: string) => `ch_${path.replace('.', '_')}`
 function field(path: string, label: string, placeholder?: string) {
-  const id = `ch_${path.replace('.', '_')}`
+  const id = idOf(path)
   return html`<div class="col-sm-6 col-lg">
     <label class="form-label" for=${id}>${label}</label>
     <input
@@ -65,6 +69,7 @@ export async function moCauHinh() {
   await taiNhanSu().catch((error: unknown) => console.error('[hosomuasam] danh sách nhân sự', error))
   working.composition = tpMacDinhPhong(phongCuaToi()[0])
   if (laAdmin()) void moKhuon()
+  const before = S.cauHinh
   const dialog = hop(
     '⚙ Cấu hình',
     body,
@@ -74,7 +79,7 @@ export async function moCauHinh() {
             nhan: 'Lưu cấu hình',
             loai: 'chinh',
             xuLy(element) {
-              void save(element).then((done) => done && dialog.close())
+              void save(element, before).then((done) => done && dialog.close())
               return false // what was typed stays until it is stored
             },
           },
@@ -86,31 +91,38 @@ export async function moCauHinh() {
   )
 }
 
-/** What the person has changed; the rest may have been changed by somebody else meanwhile. */
-function changes(element: HTMLElement) {
-  const found: Record<string, unknown> & { kh_ms?: Record<string, string> } = {}
+/** What the fields hold; those that nobody touched follow what others store. */
+function typedIn(element: HTMLElement, before: Partial<ProcurementSettings>) {
+  let found = before
   for (const { dataset, value, defaultValue } of element.querySelectorAll<HTMLInputElement>('[data-ch]')) {
     const path = dataset.ch!
     if (value === defaultValue) continue
     const text = days.has(path) ? docNgay(value) : value.trim()
-    if (path.startsWith('kh_ms.')) found.kh_ms = { ...found.kh_ms, [path.slice(6)]: text ?? '' }
-    else if (path !== 'dieule_ngay' || text) found[path] = text
+    if (path !== 'dieule_ngay' || text) found = put(found, { [path]: text ?? '' })
   }
-  return found as Partial<ProcurementSettings>
+  return found
 }
 
-async function save(element: HTMLElement) {
-  const changed = changes(element)
+async function save(element: HTMLElement, before: Partial<ProcurementSettings>) {
+  const mine = typedIn(element, before)
   try {
-    const stamps = { sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' }
-    await setDoc(doc(db, C_CH, 'chung'), { ...changed, ...stamps }, { merge: true })
+    await saveForm<ProcurementSettings>({
+      at: doc(db, C_CH, 'chung'),
+      settings: true,
+      shown: before,
+      mine: changes(mine, before),
+      stamps: { sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' },
+      idOf,
+      hold: undefined,
+      done: 'Đã lưu cấu hình',
+    })
   } catch (error) {
     console.error(error)
     toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
     return false
   }
-  S.cauHinh = { ...S.cauHinh, ...changed, kh_ms: { ...S.cauHinh.kh_ms, ...changed.kh_ms } }
-  toast('Đã lưu cấu hình')
+  S.cauHinh = { ...S.cauHinh, ...mine }
+  await taiCauHinh().catch(console.warn) // with what colleagues have changed since
   redraw()
   return true
 }

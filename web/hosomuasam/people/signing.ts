@@ -28,7 +28,8 @@ import { taiCauHinh } from '#hosomuasam/packages/lists'
 import { tpMacDinhPhong } from '#hosomuasam/packages/new-package'
 import { chiXem, henLuu, laAdmin, S } from '#hosomuasam/page'
 import { C_CH } from '#records/procurement'
-import { db, doc, serverTimestamp, setDoc } from '#utils/db'
+import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
+import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { nhanSuNgam, phongCuaToi } from './personnel'
 
@@ -250,15 +251,25 @@ async function takeDefaults(button: HTMLElement) {
 async function keepDefaults(button: HTMLElement) {
   const source = inSettings(button) ? working.composition : S.goi
   if (!source) return
-  const { pb, nguoi_ky } = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof S.tpPhong)[string]
+  const mine = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof S.tpPhong)[string]
+  const { pb } = mine
+  const part = (record?: Partial<typeof mine>) => record && { pb: record.pb, nguoi_ky: record.nguoi_ky }
+  const shown = part(S.tpPhong[pb.ma])
+  let saved = mine
   try {
-    const stamps = { sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' }
-    await setDoc(doc(db, C_CH, signersId(pb.ma)), { pb, nguoi_ky, ...stamps })
+    await runTransaction(db, async (transaction) => {
+      const place = doc(db, C_CH, signersId(pb.ma))
+      const stored = part((await transaction.get(place)).data())
+      saved = (merge<unknown>({ shown, mine, stored }) ?? mine) as typeof mine
+      transaction.set(place, { ...saved, sua_luc: serverTimestamp(), sua_boi: modules.currentUser?.uid ?? '' })
+    })
   } catch (error) {
     console.error(error)
     return toast(`Không lưu được: ${reasonOf(error)}`, 'loi')
   }
-  S.tpPhong[pb.ma] = { pb, nguoi_ky }
+  S.tpPhong[pb.ma] = saved
+  if (source === working.composition) Object.assign(source, banSao(saved)) // with what a colleague has changed since
+  redraw()
   toast(`Đã lưu thành phần ký mặc định của phòng ${pb.ma}`)
 }
 

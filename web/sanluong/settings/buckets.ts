@@ -10,14 +10,15 @@ import { type Bucket, type Buckets, DEFAULT_BUCKETS } from '#records/coefficient
 import { COL } from '#records/garden'
 import { _isHsAdmin } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
-import { db, doc, getDocFromServer, setDoc } from '#utils/db'
+import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
+import { mergedRows } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readNumber } from '#utils/numbers'
 
 type Row = Omit<Bucket, 'khoiluong'> & { khoiluong: number | null }
-const list = { rows: [] as Row[], stored: true, changed: false }
+const list = { rows: [] as Row[], stored: true, changed: false, shown: [] as readonly Row[] }
 askBeforeLeaving(() => list.changed)
 const ref = () => doc(db, COL.config, 'thung')
 
@@ -35,12 +36,14 @@ function parse(items: string | undefined): Row[] {
   }
 }
 
+const copyOf = (rows: readonly Row[]) => rows.map((row) => ({ ...row }))
+const orUsual = (rows: readonly Row[]) => copyOf(rows.length ? rows : DEFAULT_BUCKETS)
+
 export async function loadThung() {
   const { items } = ((await getDocFromServer(ref())).data() ?? {}) as Buckets
   if (list.changed) return // typed meanwhile, and not saved
   const rows = parse(items)
-  list.stored = rows.length > 0
-  list.rows = list.stored ? rows : DEFAULT_BUCKETS.map((bucket) => ({ ...bucket }))
+  Object.assign(list, { stored: rows.length > 0, rows: orUsual(rows), shown: orUsual(rows) })
   redraw()
 }
 
@@ -61,14 +64,19 @@ async function saveThung() {
   if (!_isHsAdmin()) return notify('Chỉ admin được sửa danh mục thùng.', 'warning')
   const problem = bucketProblem(list.rows)
   if (problem) return notify(problem, 'warning')
-  const items = JSON.stringify(list.rows)
   const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
+  const { rows: mine, shown } = list
+  let rows = mine
   try {
-    await setDoc(ref(), { items, ...stamps } satisfies Buckets)
+    await runTransaction(db, async (transaction) => {
+      const { items } = ((await transaction.get(ref())).data() ?? {}) as Buckets
+      rows = mergedRows(shown, mine, orUsual(parse(items)), ({ code }) => code)
+      transaction.set(ref(), { items: JSON.stringify(rows), ...stamps } satisfies Buckets)
+    })
   } catch (error) {
     return notify(`Lỗi lưu danh mục thùng: ${reasonOf(error)}`, 'error')
   }
-  Object.assign(list, { stored: true, changed: false })
+  Object.assign(list, { stored: true, changed: false, rows, shown: copyOf(rows) })
   redraw()
   notify(`✅ Đã lưu ${list.rows.length} loại thùng. Zid Oze (máy tính + điện thoại) tự tải về khi có mạng.`, 'success')
 }

@@ -7,6 +7,7 @@ import { busyButton } from '#components/busy-button'
 import { ask, openDialog, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
+import { saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { AUDIT_LOG } from '#records/audit-log'
@@ -30,7 +31,7 @@ import { DOIS } from '#sanluong/page'
 import { _permName, _permUsers, loadPermUsers } from '#sanluong/people'
 import { _isHsAdmin, _isSlAdmin } from '#sanluong/rights'
 import { showDay, showDayTime, thisMoment, today } from '#utils/dates'
-import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, setDoc, writeBatch } from '#utils/db'
+import { collection, db, doc, getDocFromServer, getDocsFromServer, runTransaction, writeBatch } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules, publish } from '#utils/modules'
@@ -52,6 +53,7 @@ const page = {
   from: '',
   tsc: DEFAULT_TSC_FACTOR as number | null,
   tscStored: false,
+  tscShown: DEFAULT_TSC_FACTOR,
   /** Typed and not saved yet: a new reading leaves that alone. */
   drcTyped: false,
   tscTyped: false,
@@ -82,7 +84,7 @@ export async function loadHeso() {
   const [tsc, factors] = await Promise.all([getDocFromServer(tscRef()), readFactors(), loadThung()])
   const { value } = (tsc.data() ?? {}) as TscFactor
   page.tscStored = value !== undefined && value !== null
-  if (!page.tscTyped) page.tsc = readNumber(value) || DEFAULT_TSC_FACTOR
+  if (!page.tscTyped) page.tsc = page.tscShown = readNumber(value) || DEFAULT_TSC_FACTOR
   if (!page.drcTyped) takeFactors(factors)
   page.from ||= today()
   page.ready = true
@@ -277,7 +279,15 @@ export async function saveHsTscFactor() {
   const value = page.tsc
   if (!value || value <= 0 || value > 1.5) return notify('Hệ số nước không hợp lệ (khoảng 0–1.5)', 'warning')
   try {
-    await setDoc(tscRef(), { value, ...stamps() } satisfies TscFactor, { merge: true })
+    await saveForm<TscFactor>({
+      at: tscRef(),
+      settings: true,
+      shown: { value: page.tscShown },
+      mine: { value },
+      stamps: stamps(),
+      idOf: () => 'hsTscFactor',
+      hold: undefined,
+    })
     changed('yield')
     const stored = (await getDocFromServer(tscRef())).data() as TscFactor | undefined
     if (stored?.value !== value)
@@ -285,8 +295,7 @@ export async function saveHsTscFactor() {
   } catch (error) {
     return notify(`Lỗi lưu hệ số nước: ${reasonOf(error)}`, 'error')
   }
-  page.tscStored = true
-  page.tscTyped = false
+  Object.assign(page, { tscStored: true, tscShown: value, tscTyped: false })
   redraw()
   notify(`✅ Đã lưu hệ số TSC→DRC nước = ${showNumber(value)}.\nZid Oze sẽ tự đồng bộ.`, 'success')
 }

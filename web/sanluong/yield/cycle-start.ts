@@ -4,10 +4,11 @@ import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
 import { showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { saveForm } from '#components/save-form'
 import { redraw, show, typed } from '#components/screens'
 import { COL, type CycleStart } from '#records/garden'
 import { showDay, thisMoment } from '#utils/dates'
-import { db, doc, getDoc, setDoc } from '#utils/db'
+import { db, doc, getDoc } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -46,7 +47,15 @@ KHÔNG xóa dữ liệu — đổi lại được bất cứ lúc nào.`
   if (!(await showConfirm(question))) return
   try {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
-    await setDoc(ref(), { date, ...stamps }, { merge: true })
+    await saveForm<CycleStart>({
+      at: ref(),
+      settings: true,
+      shown: { date: cycleStart },
+      mine: { date },
+      stamps,
+      idOf: () => 'cycleStartInput',
+      hold: undefined,
+    })
   } catch (error) {
     return notify(`Lỗi lưu mốc: ${reasonOf(error)}`, 'error')
   }

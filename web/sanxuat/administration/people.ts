@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import type { Choice } from '#components/choices'
 import { showConfirm } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
+import { saveForm } from '#components/save-form'
 import { redraw, typed as textIn } from '#components/screens'
 import { assignmentsOf } from '#nhansu/core/people'
 import { factories } from '#records/factories'
@@ -152,17 +153,16 @@ async function store(typed: Record<string, any>, person?: Person) {
   }
   try {
     if (person) {
-      const before = { factory: '', department: '', position: '', phone: '', ...person }
-      const changed = changes(fields, before)
+      const changed = changes(fields, person)
       const moved = 'department' in changed || 'position' in changed
-      await saved(
-        updateDoc(doc(db, PERSONNEL, person.id), {
-          ...changed,
-          ...(moved && assignmentsOf({ ...person, ...fields }, names)),
-          updatedAt: serverTimestamp(),
-        }),
-        'Cập nhật nhân sự thành công',
-      )
+      await saveForm<Personnel>({
+        at: doc(db, PERSONNEL, person.id),
+        shown: person,
+        mine: fields,
+        stamps: { ...(moved && assignmentsOf({ ...person, ...fields }, names)), updatedAt: serverTimestamp() },
+        hold: undefined, // rights follow from it
+        done: 'Cập nhật nhân sự thành công',
+      })
     } else if (!(await add(fields, text('username'), String(typed.password ?? '')))) return false
   } catch (error) {
     const problem = accountProblem(error)

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { numberField, readTyped, typedNumber } from '#components/number-field'
+import { saveForm } from '#components/save-form'
 import { failure, redraw, skeleton } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { type MaterialSource } from '#records/material-sources'
@@ -12,12 +13,13 @@ import { loadSources, loadTscDrcFactors } from '#sanxuat/batches/material-source
 import { type TscFactors, USUAL_FACTOR } from '#sanxuat/batches/core/batch-tanks'
 import { onEudrBinsRendered, _invalidateNganBal, HIGHEST_LOSS } from '#sanxuat/compartments/compartment-balance'
 import { takeCrews } from '#sanxuat/shifts/shift-plans'
-import { db, doc, getDoc, runTransaction, serverTimestamp, setDoc } from '#utils/db'
+import { db, doc, getDoc, runTransaction, serverTimestamp } from '#utils/db'
+import { merge } from '#utils/merge'
 import { mergedRows } from '#utils/merged-members'
 import { notify } from '#utils/notify'
 import { readNumber, showNumber } from '#utils/numbers'
 import { QCache } from '#utils/qcache'
-import { _guardAdmin, failed, mayAdminister, me, saved } from './shared'
+import { _guardAdmin, failed, mayAdminister, me } from './shared'
 import { loadWarehouses, warehousesView } from './warehouses'
 
 const refusal = 'Chỉ admin được sửa cấu hình'
@@ -100,8 +102,16 @@ export async function saveNganCfg() {
   const haoHutMax = readTyped(textOf('nganHaoHutMax'))
   if (haoHutMax === null || haoHutMax < 0) return notify('Nhập định mức hao hụt hợp lệ (%)', 'error')
   try {
-    const write = setDoc(place(COMPARTMENT_LOSS), { haoHutMax, ...stamps() }, { merge: true })
-    await saved(write, `Đã lưu định mức hao hụt ${showNumber(haoHutMax)}%`)
+    await saveForm<{ haoHutMax: number }>({
+      at: place(COMPARTMENT_LOSS),
+      settings: true,
+      shown: { haoHutMax: settings!.loss },
+      mine: { haoHutMax },
+      stamps: stamps(),
+      idOf: () => 'nganHaoHutMax',
+      hold: undefined,
+      done: `Đã lưu định mức hao hụt ${showNumber(haoHutMax)}%`,
+    })
   } catch (error) {
     return void failed('Lỗi lưu: ', error)
   }
@@ -139,7 +149,7 @@ export async function saveTscDrcCfg() {
   const wrong = factorProblem(usual, 'Nhập hệ số mặc định hợp lệ (> 0)')
   if (wrong) return notify(wrong, 'error')
   const { sources, factors } = settings!
-  const typed = new Map<string, number | undefined>()
+  const bySource = { ...factors.bySource }
   for (const { id } of sources) {
     const text = textOf(factorId(id))
     const own = text ? readTyped(text) : undefined
@@ -148,20 +158,17 @@ export async function saveTscDrcCfg() {
       document.getElementById(factorId(id))?.focus()
       return notify(problem, 'error')
     }
-    if (own !== factors.bySource[id]) typed.set(id, own ?? undefined)
+    if (own) bySource[id] = own
+    else delete bySource[id]
   }
   let next: Settings['factors']
   try {
     next = await runTransaction(db, async (transaction) => {
-      // Somebody else may have set the factor of another source meanwhile.
-      const stored = (await transaction.get(place(TSC_FACTORS))).data() as TscFactors | undefined
-      const all = { ...factorsOf(stored).bySource, ...Object.fromEntries(typed) }
-      const bySource = Object.fromEntries(
-        Object.entries(all).filter((entry): entry is [string, number] => entry[1] !== undefined),
-      )
+      const stored = factorsOf((await transaction.get(place(TSC_FACTORS))).data() as TscFactors | undefined)
+      const merged = merge({ shown: factors, mine: { default: usual!, bySource }, stored })
       const mergeFields = ['default', 'bySource', 'updatedAt', 'updatedBy']
-      transaction.set(place(TSC_FACTORS), { default: usual!, bySource, ...stamps() }, { mergeFields })
-      return { default: usual!, bySource }
+      transaction.set(place(TSC_FACTORS), { ...merged, ...stamps() }, { mergeFields })
+      return merged
     })
     notify('Đã lưu hệ số quy đổi TSC → DRC', 'success')
   } catch (error) {

@@ -13,6 +13,7 @@ import { parameterLabels } from '#sanxuat/core/parameters'
 import { stageLabels } from '#sanxuat/core/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { answered, collection, db, deleteDoc, doc, getDocs, runTransaction, serverTimestamp } from '#utils/db'
+import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { _guardAdmin, failed, mayAdminister, me, saved } from './shared'
@@ -31,6 +32,8 @@ interface Line {
   parameter: string
   limit: Limit
 }
+
+type Specs = NonNullable<StandardOverride['specs']>
 
 let code = '101'
 let overrides: Overrides = {}
@@ -79,7 +82,7 @@ export async function saveTCCSOverride() {
       const text = input.value.trim()
       const shown = changedBound(line, bound)
       const value = text === typedNumber(shown) ? (shown ?? null) : readTyped(text)
-      return { ...line, bound, input, value, wrong: !!text && value === null, changed: value !== (shown ?? null) }
+      return { ...line, bound, input, value, wrong: !!text && value === null }
     }),
   )
   const bad = typed.find(({ wrong }) => wrong)
@@ -87,16 +90,15 @@ export async function saveTCCSOverride() {
     bad.input.focus()
     return notify('Lỗi lưu TCCS: có ô không phải là số', 'error')
   }
+  const mine: Specs = {}
+  for (const { stage, parameter, bound, value } of typed)
+    if (value !== null) ((mine[stage] ??= {})[parameter] ??= {})[bound] = value
+  const shown = overrides[standard]?.specs ?? {}
   try {
     const place = doc(db, TCCS_OVERRIDES, standard)
     const specs = await runTransaction(db, async (transaction) => {
-      // What somebody else has changed meanwhile stays, unless it was changed here too.
       const stored = (await transaction.get(place)).data() as StandardOverride | undefined
-      const next: NonNullable<StandardOverride['specs']> = {}
-      for (const { stage, parameter, bound, value, changed } of typed) {
-        const kept = changed ? value : stored?.specs?.[stage]?.[parameter]?.[bound]
-        if (kept !== null && kept !== undefined) ((next[stage] ??= {})[parameter] ??= {})[bound] = kept
-      }
+      const next: Specs = merge({ shown, mine, stored: stored?.specs ?? {} })
       const updatedBy = modules.currentUser?.uid || me() || null
       transaction.set(place, { specs: next, updatedAt: serverTimestamp(), updatedBy })
       return next

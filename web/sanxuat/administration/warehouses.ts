@@ -2,12 +2,12 @@
 import { html } from 'lit-html'
 import { showConfirm } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
+import { saveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { type Warehouse, WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
 import { SanxuatFactories } from '#sanxuat/page'
-import { answered, collection, db, doc, getDocs, serverTimestamp, setDoc, updateDoc } from '#utils/db'
-import { changes } from '#utils/merged-members'
+import { answered, collection, db, doc, getDocs, serverTimestamp, updateDoc } from '#utils/db'
 import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { compareText } from '#utils/text'
@@ -95,16 +95,17 @@ async function keep(typed: Record<string, any>, store?: Warehouse) {
   }
   if (!fields.code || !fields.name) return wrong(form!, fields.code ? 'name' : 'code', 'Nhập Mã kho và Tên kho')
   const updatedAt = serverTimestamp()
+  const at = store ? doc(db, WAREHOUSES, store.id) : doc(collection(db, WAREHOUSES))
   try {
-    if (store) {
-      const next = changes(fields, store)
-      await saved(updateDoc(doc(db, WAREHOUSES, store.id), { ...next, updatedAt }), 'Cập nhật kho thành công')
-      void _audit('update', WAREHOUSES, store.id, store, fields)
-    } else {
-      const place = doc(collection(db, WAREHOUSES))
-      await saved(setDoc(place, { ...fields, createdAt: updatedAt, updatedAt }), 'Thêm kho thành công')
-      void _audit('create', WAREHOUSES, place.id, null, fields)
-    }
+    await saveForm<Warehouse>({
+      at,
+      shown: store,
+      mine: fields,
+      hold: undefined,
+      stamps: store ? { updatedAt } : { createdAt: updatedAt, updatedAt },
+      done: store ? 'Cập nhật kho thành công' : 'Thêm kho thành công',
+    })
+    void _audit(store ? 'update' : 'create', WAREHOUSES, at.id, store ?? null, fields)
   } catch (error) {
     return failed('Lỗi lưu kho: ', error)
   }

@@ -1,9 +1,12 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { type LabRun, STORAGE_LOTS, WORKBOOK_DAYS, type WorkbookDay } from '#records/latex-workbook'
+import { drawNow } from '#components/screens'
+import { type LabRun, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS, type WorkbookDay } from '#records/latex-workbook'
 import { goiYPL1, luuPL1 } from './books/pl1'
 import { _apKQ } from './lab-averages'
-import { leaveDay, openDay } from './testing'
+import { luuCauHinh, moCauHinh } from './parameters'
+import { applySettings } from './specification'
+import { leaveDay, openDay, said } from './testing'
 import { TabLyTam } from './workbook'
 
 const day = '2026-03-02'
@@ -52,4 +55,27 @@ test('averages reach all places that use a sample, and the sheet of two people k
   const { pl1 } = backend.documents.get<WorkbookDay>(path)!
   expect(pl1).toMatchObject({ chiThi: 'CT-9', ngayCa: day })
   expect(pl1!.noiDungCa).toContain('Chu kỳ hoạt động máy ly tâm')
+})
+
+test('two people change the process parameters: what each changed holds, and who writes over the other hears it', async () => {
+  const settings = `${WORKBOOK_SETTINGS}/A2`
+  const { documents } = await withBackend({ [settings]: { factory: 'A2', SPEC: { HA: { xlVFA: 0.06 } } } })
+  await openDay(day)
+  TabLyTam._cauHinh = documents.get(settings)
+  applySettings(TabLyTam._cauHinh)
+  moCauHinh()
+  drawNow()
+  documents.set(settings, { factory: 'A2', SPEC: { HA: { xlVFA: 0.07, xlKOH: 0.55 } } })
+  const type = (path: string, text: string) => {
+    document.querySelector<HTMLInputElement>(`[data-cf="${path}"]`)!.value = text
+  }
+  type('SPEC.HA.xlVFA', '0,05')
+  type('SPEC.LA.nh3TC', '0,28')
+  expect(await luuCauHinh()).toBe(true)
+  expect(documents.get(settings)).toMatchObject({
+    SPEC: { HA: { xlVFA: 0.05, xlKOH: 0.55, nap: { drc: { min: 22 } } }, LA: { nh3TC: 0.28 } },
+    TY_TRONG: 0.94,
+  })
+  expect(said()).toMatch(/người khác cũng vừa ghi: [^;]+ 0,07\./)
+  applySettings(null)
 })

@@ -6,10 +6,25 @@ import { reasonOf } from '#utils/reason'
 import { unlessTyped } from '#components/unless-typed'
 import type { Indicator, KindParameters, Limit, LimitSet, WorkbookSettings } from '#records/latex-workbook'
 import { FAC } from '#records/latex-workbook'
-import { setDoc } from '#utils/db'
+import { mineStays } from '#utils/both-told'
+import { db, runTransaction, setDoc } from '#utils/db'
+import { fieldAt, put } from '#utils/field-at'
+import { merge } from '#utils/merge'
 import { plain, so } from './calculations'
 import { _o, _v, cellNumber, dongModal, moModal, refuse, toast } from './cells'
-import { defaults, DV_CT, KINDS, PTN, SPEC, TCVN6314, TEN_CH, TEN_CT, tenLoai, TY_TRONG } from './specification'
+import {
+  defaults,
+  DV_CT,
+  effective,
+  KINDS,
+  PTN,
+  SPEC,
+  TCVN6314,
+  TEN_CH,
+  TEN_CT,
+  tenLoai,
+  TY_TRONG,
+} from './specification'
 import { addToWorkbook, chan, quyen, refCauHinh, rowStamps, TabLyTam } from './workbook'
 
 const thresholds = ['xlVFA', 'xlKOH', 'dbVFA', 'dbKOH', 'vitSkimDRC', 'nh3TC'] as const
@@ -116,8 +131,12 @@ function body() {
     </div>`
 }
 
+/** As the dialog first showed them. */
+let opened: WorkbookSettings = {}
+
 export function moCauHinh() {
   const may = quyen('edit', true)
+  opened = TabLyTam._cauHinh ?? {}
   moModal('⚙ Thông số QTCN — Ve Zev I2', body, {
     size: 'xl',
     save: may ? luuCauHinh : undefined,
@@ -170,9 +189,32 @@ export async function luuCauHinh() {
   if (densityTyped !== null && (densityTyped < 0.8 || densityTyped > 1.1))
     return refuse('Tỷ trọng phải trong 0,8 – 1,1 kg/lít')
   if (!(await askOnce(cells.flatMap(farFromDefault), cells[0] ?? document))) return false
-  await store({ ...read.settings, TY_TRONG: densityTyped })
-  toast('Đã lưu thông số QTCN — áp dụng ngay')
+  const names = new Map(cells.map(({ dataset, ariaLabel }) => [dataset.cf!, ariaLabel ?? '']))
+  const both = await storeCells(names.set('TY_TRONG', 'Tỷ trọng'), { ...read.settings, TY_TRONG: densityTyped })
+  if (both.length) toast(mineStays(both), 'warning')
+  else toast('Đã lưu thông số QTCN — áp dụng ngay')
   return true
+}
+
+/** What colleagues have changed since the dialog was opened stays. Answers where both changed the same, by the cells' names. */
+async function storeCells(names: ReadonlyMap<string, string>, mine: WorkbookSettings) {
+  const valuesOf = (settings: object) =>
+    Object.fromEntries([...names.keys()].map((path) => [path, fieldAt(settings, path) ?? null]))
+  let both: string[] = []
+  const told = (path: string, { stored }: { stored: unknown }) => {
+    const kind = KINDS.find((one) => path.includes(`.${one}.`))
+    both.push(`${names.get(path)}${kind ? ` (${tenLoai(kind)})` : ''} ${plain(stored as number | null)}`)
+  }
+  await runTransaction(db, async (transaction) => {
+    both = []
+    const stored = ((await transaction.get(refCauHinh())).data() ?? {}) as WorkbookSettings
+    const [shown, now] = [opened, stored].map((settings) => valuesOf(effective(settings)))
+    const merged = merge({ shown, mine: valuesOf(mine), stored: now }, { both: told })!
+    const given = Object.entries(merged).filter(([path, value]) => value !== null || path === 'TY_TRONG')
+    const settings = put({ SPEC: {}, TCVN6314: {} }, Object.fromEntries(given))
+    transaction.set(refCauHinh(), { ...settings, factory: FAC, ...rowStamps() })
+  })
+  return both
 }
 
 /** The document is replaced whole. */

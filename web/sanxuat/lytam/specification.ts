@@ -217,11 +217,12 @@ export function _gop<Value extends object>(goc: Value, de: object | null | undef
   return result as Value
 }
 
+/** What holds where these are stored. */
+export const effective = ({ SPEC, TCVN6314, TY_TRONG, PTN }: WorkbookSettings = {}) => ({
+  ..._gop(defaults, { SPEC, TCVN6314, TY_TRONG }),
+  PTN: { nHCl: PTN?.nHCl ?? 0.1, cKOH: PTN?.cKOH ?? null },
+})
+
 export function applySettings(settings: WorkbookSettings | null | undefined) {
-  ;({ SPEC, TCVN6314, TY_TRONG } = _gop(defaults, {
-    SPEC: settings?.SPEC,
-    TCVN6314: settings?.TCVN6314,
-    TY_TRONG: settings?.TY_TRONG,
-  }))
-  PTN = { nHCl: settings?.PTN?.nHCl ?? 0.1, cKOH: settings?.PTN?.cKOH ?? null }
+  ;({ SPEC, TCVN6314, TY_TRONG, PTN } = effective(settings ?? {}))
 }

@@ -1,9 +1,10 @@
 // The dialog of one ordering session.
 import { ModalForm } from '#components/modal-form'
+import { saveForm } from '#components/save-form'
 import { SESSIONS_HELD, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
 import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'
-import { db, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { notifyNewSession } from '#vpp/notices/queue'
 import { allSessions, me, showToast } from '#vpp/page'
@@ -75,7 +76,13 @@ async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
         const now = key === 'name' ? name : key === 'description' ? description : typed[key as keyof Typed]
         return now !== (before[key as keyof Typed] ?? '')
       })
-      await updateDoc(doc(db, SUPPLY_SESSIONS, id), { ...Object.fromEntries(changed), ...stamps })
+      await saveForm<SupplySession>({
+        at: doc(db, SUPPLY_SESSIONS, id),
+        shown: record!,
+        mine: Object.fromEntries(changed),
+        stamps,
+        hold: undefined,
+      })
     } else
       await setDoc(doc(db, SUPPLY_SESSIONS, newId), {
         ...fields,

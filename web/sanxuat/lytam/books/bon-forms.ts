@@ -1,6 +1,7 @@
 // What is done with a storage lot: its status, its code, its test results, treatments and changes of its stock.
 import { ask } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { saveForm } from '#components/save-form'
 import { bounds } from '#components/stands'
 import {
   type Adjustment,
@@ -23,17 +24,7 @@ import { LOAI_MAU, TT_LO } from '#sanxuat/lytam/specification'
 import { changedBy, changesOf, enteredByBoth, mustBeAsSeen } from '#sanxuat/lytam/rows'
 import { addToWorkbook, chan, idMoi, loById, lotRef, lotsOfTank, nguoi, TabLyTam } from '#sanxuat/lytam/workbook'
 import { today } from '#utils/dates'
-import {
-  collection,
-  db,
-  deleteField,
-  FieldPath,
-  getDocsFromServer,
-  query,
-  serverTimestamp,
-  updateDoc,
-  where,
-} from '#utils/db'
+import { collection, db, deleteField, FieldPath, getDocsFromServer, query, serverTimestamp, where } from '#utils/db'
 import { codeIn } from '#utils/declared'
 import { codeKey } from '#utils/text'
 
@@ -118,10 +109,9 @@ async function _luuMaLo(id: string, shown: StorageLot) {
     if (docs.some((one) => one.id !== id && codeKey(one.data().code) === codeKey(code)))
       return refuse(`Mã lô ${code} đã dùng trong năm`)
   }
-  const changes = changesOf({ code, ghiChu: _s('loGhi') }, shown)
-  if (Object.keys(changes).length) await updateDoc(lotRef(id), changes)
-  told(true, 'Đã lưu')
-  return true
+  const ids: Record<string, string> = { code: 'loMa', ghiChu: 'loGhi' }
+  const mine = { code, ghiChu: _s('loGhi') }
+  return saveForm({ at: lotRef(id), shown, mine, idOf: (name) => ids[name], hold: undefined, done: 'Đã lưu' })
 }
 
 // ---- test results
