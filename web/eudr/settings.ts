@@ -7,6 +7,7 @@ import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { APP_SETTINGS } from '#records/garden-map'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
+import { tellOfBoth } from '#utils/merged-members'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
@@ -48,6 +49,7 @@ export const EudrSettings = {
     try {
       await FirestoreService.transaction(async (read) => {
         const stored = await read(APP_SETTINGS, EUDR_SETTINGS)
+        if (stored) tellOfBoth({ shown, mine: record, stored })
         // What somebody else has changed since this page read the settings stays.
         const untouched = Object.entries(stored ?? {}).filter(([name]) => name in record && !isTyped(name))
         saved = { ...record, ...Object.fromEntries(untouched) }

@@ -15,7 +15,7 @@ import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { showDay, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { shippableLots, type ShippableLot } from './shipping-lots'
-import { orders } from './shipping-store'
+import { correct, orders } from './shipping-store'
 
 type Form = Omit<
   ShippingOrder,
@@ -26,7 +26,8 @@ const gradesOf = (type: ShippingOrder['productType']) =>
   Object.keys(type === 'Latex' ? getLatexSpecs() : gradeTable('TCCS112'))
 
 export function openShippingOrderModal(id?: string) {
-  const stored = orders.byId(id)
+  const known = orders.byId(id)
+  const stored = known && { ...known }
   const row: Form = {
     orderNo: stored?.orderNo ?? '',
     orderDate: stored?.orderDate ?? today(),
@@ -170,15 +171,12 @@ export function openShippingOrderModal(id?: string) {
           ([field, value]) => JSON.stringify(value) !== JSON.stringify(stored?.[field as keyof ShippingOrder]),
         )
         if (!(await stands(dialog, SHIPPING_ORDER_HELD, Object.fromEntries(changed)))) return false
-        await orders
-          .save(
-            stored ? Object.fromEntries(changed) : { ...record, ...first },
-            stored?.id,
-            stored ? 'Đã cập nhật chỉ thị giao hàng' : 'Đã thêm chỉ thị giao hàng',
-          )
-          .catch((error: unknown) => {
-            throw new Error(`Lỗi lưu dữ liệu: ${reasonOf(error)}`)
-          })
+        const saving = stored
+          ? correct(stored, Object.fromEntries(changed))
+          : orders.save({ ...record, ...first }, undefined, 'Đã thêm chỉ thị giao hàng')
+        await saving.catch((error: unknown) => {
+          throw new Error(`Lỗi lưu dữ liệu: ${reasonOf(error)}`)
+        })
       },
     },
   })

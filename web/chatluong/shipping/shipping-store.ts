@@ -1,5 +1,6 @@
 // The delivery instructions, and what moves them on. An order and its certificate are written together.
 import { redraw } from '#components/screens'
+import { showToast } from '#components/toast'
 import {
   CERTIFICATES_LATEX,
   CERTIFICATES_SVR,
@@ -23,6 +24,8 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
+import { mergedChanges } from '#utils/merged-members'
+import { isOffline } from '#utils/when-saved'
 
 export const orders = labList<ShippingOrder>(SHIPPING_ORDERS, { order: 'orderDate' })
 
@@ -44,6 +47,23 @@ async function change(id: string, decide: (stored: ShippingOrder) => Partial<Shi
   })
   orders.put(id, fields)
   redraw()
+}
+
+/** What was changed of an order since it was `shown`. Its lots and their weight belong together: they are never put together. */
+export async function correct(shown: ShippingOrder, changes: Partial<ShippingOrder>) {
+  const said = 'Đã cập nhật chỉ thị giao hàng'
+  const others = ({ selectedLots }: ShippingOrder) => JSON.stringify(selectedLots ?? [])
+  try {
+    await change(shown.id, (stored) => {
+      if ('selectedLots' in changes && others(stored) !== others(shown))
+        throw new Error('người khác vừa đổi các lô của chỉ thị này. Đóng rồi mở lại để chọn tiếp.')
+      return mergedChanges(changes, shown, stored)
+    })
+    showToast(said)
+  } catch (error) {
+    if (!isOffline(error)) throw error
+    await orders.save(changes, shown.id, said, shown)
+  }
 }
 
 const moved = () => new Error('Chỉ thị này đã đổi trạng thái trên máy khác. Tải lại rồi xem.')

@@ -16,6 +16,7 @@ import { lotById } from '#eudr/lots/lot-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
 import { showDay, today } from '#utils/dates'
 import { FirestoreService } from '#utils/firestore-service'
+import { tellOfBoth } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import {
@@ -268,6 +269,7 @@ async function save(dialog: Dialog) {
     const now = await FirestoreService.changeDoc(STATEMENTS, stored.id, (statement) => {
       if (change && statusOf(statement as Statement) !== 'draft')
         throw new Error('DDS này vừa được nộp hoặc duyệt trên máy khác. Đóng rồi mở lại.')
+      tellOfBoth({ shown: stored, mine: fresh, stored: statement })
       const chosen = mine.instruction !== (stored.diId ?? '') || statement.diId === stored.diId
       return change && chosen ? { ...declared, ...fresh } : fresh
     })
