@@ -26,6 +26,9 @@ export interface BusyOptions {
   disabled?: boolean
 }
 
+/** In ms: by then the page shows what was saved. */
+const JUST_SAVED = 1000
+
 /** Buttons that are saving: what they complain of stands beside them. */
 const working = new Set<BusyButton>()
 /** They say that something waits on the device: until it has arrived. */
@@ -39,6 +42,8 @@ onChanged('heldSaves', (count) => {
 class BusyButton extends AsyncDirective {
   private saving = false
   private problem = ''
+  /** Says it elsewhere, as long as the place may go because of this press. */
+  private told: (() => void) | undefined
   private pressedAt: Element | undefined
   private last: [unknown, () => unknown, BusyOptions?] = ['', () => {}]
 
@@ -63,9 +68,16 @@ class BusyButton extends AsyncDirective {
     return !!this.pressedAt?.isConnected && !this.pressedAt.closest('[hidden]')
   }
 
-  tell(problem: string) {
+  tell(problem: string, asToast?: () => void) {
     this.problem = problem
+    this.told = asToast
     this.turn(this.saving)
+  }
+
+  /** A bar that stands there while something is unsaved goes with the save, and with it what was said beside its button. */
+  protected override disconnected() {
+    this.told?.()
+    this.told = undefined
   }
 
   private press = async ({ currentTarget }: Event) => {
@@ -105,6 +117,7 @@ class BusyButton extends AsyncDirective {
       clearTimeout(long)
       if (heldSaves() > held) unsent.add(this)
       working.delete(this)
+      setTimeout(() => (this.told = undefined), JUST_SAVED)
       if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''
       this.turn(false)
       // A button that takes no press loses the focus: whoever works by keyboard goes on from here.
@@ -125,10 +138,10 @@ class BusyButton extends AsyncDirective {
 export const busyButton = directive(BusyButton)
 
 // A save that fails speaks beside its button; in a dialog, the dialog does.
-besides.push((text) => {
+besides.push((text, asToast) => {
   const button = [...working].filter(({ inSight }) => inSight).at(-1)
   if (!button || isDialogOpen()) return false
-  button.tell(text)
+  button.tell(text, asToast)
   redraw()
   return true
 })

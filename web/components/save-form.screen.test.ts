@@ -10,6 +10,7 @@ import { numberField, slipFrom } from './number-field'
 import { saveForm } from './save-form'
 import { drawNow, forget, show } from './screens'
 import { timeField } from './time-cell'
+import { showToast } from './toast'
 import { unlessTyped } from './unless-typed'
 
 const field = (id: string) => document.getElementById(id) as HTMLInputElement
@@ -118,6 +119,16 @@ test('a form of the page asks before a reload drops what it holds; a failed save
   expect([document.querySelector('.k-problem')?.textContent, mayReload()]).toEqual(['✕ Số phiếu đã có.', false])
   await press('Lưu')
   expect([document.querySelector('.k-problem'), mayReload()]).toEqual([null, true])
+
+  // A bar goes with the save: what was said beside its button is said elsewhere.
+  let isChanged = true
+  const saveBar = () => {
+    showToast('Người khác cũng vừa ghi 8.', 'warning')
+    isChanged = false
+  }
+  show('page', () => html`<main>${isChanged && html`<div class="k-save">${busyButton('Lưu', saveBar)}</div>`}</main>`)
+  await press('Lưu')
+  await vi.waitFor(() => expect(document.getElementById('toasts')?.textContent).toContain('Người khác cũng vừa ghi 8.'))
 })
 
 interface Store {

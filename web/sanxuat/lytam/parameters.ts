@@ -203,7 +203,7 @@ async function storeCells(names: ReadonlyMap<string, string>, mine: WorkbookSett
   let both: string[] = []
   const told = (path: string, { stored }: { stored: unknown }) => {
     const kind = KINDS.find((one) => path.includes(`.${one}.`))
-    both.push(`${names.get(path)}${kind ? ` (${tenLoai(kind)})` : ''} ${plain(stored as number | null)}`)
+    both.push(`${kind ? `${tenLoai(kind)}, ` : ''}${names.get(path)} ${plain(stored as number | null)}`)
   }
   await runTransaction(db, async (transaction) => {
     both = []
