@@ -90,9 +90,12 @@ function countsFailures(ask: Ask) {
   const isLess = (flag: SvrFlag) => (sample[quantityOf(flag)] ?? Infinity) < (old[quantityOf(flag)] ?? Infinity)
   const isSame = BY_TABLE.every((field) => (old[field] ?? '') === (sample[field] ?? ''))
   if ((isSame && !INDICATOR_KEYS.some(isLess)) || !isTested(ask, old)) return true
-  const { id, get, earlier } = ask
+  const { id, get, earlier, find } = ask
+  // The table as the commit leaves it: that looks at the lots as they were.
   const withThis: Reader['earlier'] = (name, ...where) =>
-    earlier(name, ...where).map((one) => (name === SAMPLES && one.id === id ? { ...sample, id } : one))
+    (name === QTY_RULES ? find : earlier)(name, ...where).map((one) =>
+      name === SAMPLES && one.id === id ? { ...sample, id } : one,
+    )
   const key = lotKey(sample)
   const { allResults, judge, statusOfLot } = judgeLots({ get, earlier: withThis }, new Set([key]))
   const fails = (lot?: SvrLot) => !!lot && judge(lot, sample.grade ?? '').status === 'RH'

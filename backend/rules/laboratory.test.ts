@@ -291,7 +291,23 @@ test('quantities are issued in one’s own name, from now on; a partner keeps it
     return updateDoc(doc(db, QTY_RULES, 'more'), { archivedAt: slip, archivedBy: 'lan' })
   }
   await expect(withdraw(older)).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  // Nor because two that asked for it go together, or one goes while the slip stands in for it.
+  const archived = { archivedAt: slip, archivedBy: 'lan' }
+  const [one, other] = [doc(db, QTY_RULES, 'more'), doc(db, QTY_RULES, 'again')]
+  backend.documents.set(other.path, { ...more, createdAt: older })
+  const both = writeBatch(db).update(one, archived).update(other, archived)
+  await expect(both.commit()).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.set(other.path, { ...more, createdAt: slip })
+  await updateDoc(one, archived)
+  await expect(updateDoc(other, archived)).rejects.toThrow('Lô P.KN 9 có kết quả không đạt')
+  backend.documents.commit([{ delete: one.path }, { delete: other.path }])
   await withdraw(slip)
+  // Nor in the place of another source, for which the same commit asks for fewer.
+  const elsewhere = { ...more, materialSource: 'hp', qty: 2, createdAt: slip }
+  backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { 'permissions.canDelete': true })
+  const moved = writeBatch(db).set(doc(db, QTY_RULES, 'elsewhere'), elsewhere)
+  moved.update(doc(db, SAMPLES, 's'), { materialSource: 'hp', updatedBy: 'lan' })
+  await expect(moved.commit()).rejects.toThrow('không được tính với số mẫu này')
   const place = doc(db, MATERIAL_SOURCES, 'default')
   for (const left of [[], [sources[0]], [sources[0], { id: 'hp' }]])
     await expect(setDoc(place, { sources: left })).rejects.toEqual(refused)

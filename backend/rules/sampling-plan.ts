@@ -62,12 +62,11 @@ const tracking: Rule = {
  * failed pass, without anybody having looked at it.
  */
 function keepsFailures(ask: Ask) {
-  const { id, next, get, earlier } = ask
+  const { id, next, get, earlier, find } = ask
   const { factory, grade, materialSource, indicator } = next as unknown as QtyRule
-  const withThis: Reader['earlier'] = (name, ...where) => {
-    const found = earlier(name, ...where)
-    return name === QTY_RULES ? [...found.filter((one) => one.id !== id), { ...next, id }] : found
-  }
+  // Two versions that go together may each be the one that made up for the other.
+  const withThis: Reader['earlier'] = (name, ...where) =>
+    name === QTY_RULES ? [...find(name, ...where), { ...next, id }] : earlier(name, ...where)
   const [before, after] = [earlier, withThis].map(
     (read) => new RuleBook(read(QTY_RULES, 'indicator', '==', indicator) as unknown as QtyRule[]),
   ) as [RuleBook, RuleBook]
@@ -101,8 +100,13 @@ function keepsFailures(ask: Ask) {
   )
 }
 
-/** Withdrawn at once, it leaves the lots as they were before. */
-const isSlip = ({ createdAt }: Data) => dayOf(String(createdAt)) >= addDays(today(), -1)
+/** Withdrawn at once, it leaves the lots as they were before, unless another one went meanwhile; devices may be a day wrong. */
+function isSlip({ find }: Ask, { createdAt, factory, grade, indicator }: Data) {
+  const since = addDays(today(), -1)
+  const isGone = (one: Data) =>
+    one.factory === factory && one.grade === grade && dayOf(String(one.archivedAt ?? '')) >= addDays(since, -1)
+  return dayOf(String(createdAt)) >= since && !find(QTY_RULES, 'indicator', '==', indicator).some(isGone)
+}
 
 const withdrawal: readonly string[] = ['archivedAt', 'archivedBy', 'archivedByName', '_syncAt']
 /** Who may issue quantities does it for his own indicators. A version is never changed: only withdrawn. */
@@ -116,8 +120,9 @@ function issues(ask: Ask) {
   const fields = Object.keys({ ...doc, ...next })
   return (
     signs(ask, next.archivedBy, next.archivedByName) &&
+    (!next.archivedAt || next.archivedAt === doc.archivedAt || isLately(next.archivedAt)) &&
     fields.every((field) => withdrawal.includes(field) || isDeepStrictEqual(doc[field], next[field])) &&
-    (isSlip(doc) || keepsFailures(ask))
+    (isSlip(ask, doc) || keepsFailures(ask))
   )
 }
 
