@@ -39,6 +39,7 @@ export class CommitView {
   private readonly written = new Map<string, StoredDocument | null>()
   /** The same by collection and id, once a rule has asked for it … */
   private readonly places = new Map<string, Map<string, StoredDocument | null>>()
+  private readonly data = new Map<string, Data[]>()
   /** … and by what a field of them holds. */
   private readonly holding = new Map<string, ByValue>()
   /** The same of what is stored, once the commit has asked for a list's entries so often. */
@@ -53,6 +54,7 @@ export class CommitView {
   take(changes: readonly Change[]) {
     for (const { path, after } of changes) this.written.set(path, after)
     this.places.clear()
+    this.data.clear()
     this.holding.clear()
     this.lists.clear()
   }
@@ -93,9 +95,15 @@ export class CommitView {
     return this.places.get(collection)
   }
 
-  /** What the commit stores in a collection. */
-  readonly stored = (collection: string): Data[] =>
-    [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [typedData(one)] : []))
+  /** What the commit stores in a collection: each of hundreds may look for its own name there. */
+  readonly stored = (collection: string): Data[] => {
+    let data = this.data.get(collection)
+    if (!data) {
+      data = [...(this.writtenIn(collection)?.values() ?? [])].flatMap((one) => (one ? [dataOf(one)] : []))
+      this.data.set(collection, data)
+    }
+    return data
+  }
 
   /** All documents that held this before the commit. */
   readonly earlier = (collection: string, ...where: Condition): Data[] => {

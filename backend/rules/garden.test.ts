@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { _CN_DAIDIEN } from '#sanluong/workforce/core/worker-codes'
-import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
+import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { callFunction } from '#utils/functions'
 
 const refused = { code: 'permission-denied' }
@@ -160,6 +160,9 @@ test('no team takes the letters by which another one’s lots are found', async 
   })
   const letters = (prefix: string) => setDoc(at('cansanluong_doi/jv'), { prefix }, { merge: true })
   await expect(letters('SV')).rejects.toThrow('Tiền tố SV là của Đội Sarvel.')
+  const twins = writeBatch(db).set(at('cansanluong_doi/t1'), { idphongban: 'DV.PB.T', prefix: 'TX' })
+  twins.set(at('cansanluong_doi/t2'), { idphongban: 'DV.PB.U', prefix: 'TX' })
+  await expect(twins.commit()).rejects.toThrow('Tiền tố TX là của DV.PB')
   await letters('JW')
   await setDoc(at('cansanluong_lo/JV1'), { idvc_danhmuc_lo: 'JV1', dienTich: 5 })
   await setDoc(at('cansanluong_lo/JV2'), { dienTich: 5 }) // as older ones are

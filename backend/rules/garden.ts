@@ -192,10 +192,12 @@ const frees = (ask: Ask) =>
   changed(ask).every((name) => ofFreeing.has(name))
 
 /** Lots are found by the letters of their team, harvest by its name: with those of another one its gardens would be theirs. */
-function isOneOfAKind({ id, doc, next, find }: Ask) {
+function isOneOfAKind({ id, doc, next, find, stored }: Ask) {
   if (!next) return true
+  // Units are found as they were before the commit, which may bring two of a kind.
+  const others = [...find(COL.doi, 'ten_doi', '>=', ''), ...stored(COL.doi).filter((one) => one.id !== id)]
   const of = (unit: Data): Partial<Unit> => ({ ...unit, idphongban: (unit.idphongban || unit.id) as string })
-  const fault = unitFault(of({ ...next, id }), find(COL.doi, 'ten_doi', '>=', '').map(of), doc && of({ ...doc, id }))
+  const fault = unitFault(of({ ...next, id }), others.map(of), doc && of({ ...doc, id }))
   return insist(!fault, fault)
 }
 

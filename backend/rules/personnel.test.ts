@@ -186,6 +186,15 @@ test('a number and a user name belong to one person, however they are written', 
     await expect(of('b', name)).rejects.toThrow('của người khác')
   await expect(of('gone', { status: 'active' })).rejects.toThrow('đã là của')
   await of('gone', { status: 'active', employeeCode: 'NV3' })
+  for (const [his, hers] of [
+    [{ employeeCode: 'NV7' }, { code: 'NV7' }],
+    [{ username: 'binh' }, { username: 'Binh' }],
+  ]) {
+    const both = writeBatch(db).update(doc(db, 'categoryPersonnel', 'b'), his!)
+    await expect(both.set(doc(db, 'categoryPersonnel', 'new'), { status: 'active', ...hers }).commit()).rejects.toThrow(
+      'đã là',
+    )
+  }
   await of('b', { employeeCode: 'NV2' })
 })
 

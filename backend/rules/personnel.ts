@@ -38,23 +38,28 @@ function isWritable(ask: Ask) {
   const names = ask.next ? changed(ask) : []
   const tooLong = names.find((name) => JSON.stringify(ask.next![name] ?? '').length > LONGEST)
   insist(!tooLong, `${tooLong}: dài quá ${LONGEST} chữ.`)
+  // People are found as they were before: two of one commit would not see each other.
+  const beside = () => ask.stored(PERSONNEL) as (Personnel & { id?: unknown })[]
   if (code && isEmployed(next) && ['employeeCode', 'code', 'status', 'disabled'].some((name) => names.includes(name))) {
     const taken = (['employeeCode', 'code'] as const)
       .flatMap((field) => withCode(ask, PERSONNEL, field, code) as (Personnel & { id?: unknown })[])
+      .concat(beside())
       .find((one) => one.id !== ask.id && codeKey(numberOf(one)) === codeKey(code) && isEmployed(one))
-    const twice = (ask.stored(PERSONNEL) as Personnel[]).filter((one) => numberOf(one) === code && isEmployed(one))
-    const whose = taken?.hoTen || taken?.name || 'người khác'
-    insist(!taken && twice.length < 2, `Mã NV ${code} đã là của ${whose}.`)
+    insist(!taken, `Mã NV ${code} đã là của ${taken?.hoTen || taken?.name || 'người khác'}.`)
   }
   // Lists and colleagues name people by these, too.
   for (const field of ['username', 'email'] as const) {
     const name = names.includes(field) && ask.next?.[field]
-    const spellings = typeof name === 'string' && name ? new Set([name, name.toLowerCase()]) : []
-    for (const one of spellings)
-      insist(
-        ask.find(PERSONNEL, field, '==', one).every(({ id }) => id === ask.id),
-        `${one} đã là tên đăng nhập của người khác.`,
-      )
+    if (typeof name !== 'string' || !name) continue
+    const spellings = [...new Set([name, name.toLowerCase()])]
+    const taken = [
+      ...spellings.flatMap((one) => ask.find(PERSONNEL, field, '==', one)),
+      ...beside().filter((one) => String(one[field] ?? '').toLowerCase() === spellings.at(-1)),
+    ]
+    insist(
+      taken.every(({ id }) => id === ask.id),
+      `${name} đã là tên đăng nhập của người khác.`,
+    )
   }
   return insist(!names.includes('phone') || !phone || isPhone(phone), 'Số điện thoại chỉ gồm chữ số.')
 }
