@@ -2,7 +2,7 @@
 import type { Functions } from 'firebase/functions'
 import { app, auth, whenEmbedded } from './backend'
 import { newCode } from './codes'
-import { doubtLine, lineIsSilent } from './line'
+import { doubtLine, lineIsSilent, noAnswer, whileLine } from './line'
 import { settings } from './settings'
 
 const { plainRegion, callableRegion } = settings
@@ -55,7 +55,10 @@ export async function callFunction<Answer>(
   const address = knowsCalls ? `${name}?call=${id}` : name
   let answered = true
   try {
-    return (await httpsCallable<unknown, Answer>(service, address, { timeout })(data)).data
+    if (lineIsSilent()) throw noAnswer()
+    const asked = httpsCallable<unknown, Answer>(service, address, { timeout })(data)
+    // A dead line alone ends the wait: who presses again then has it done once.
+    return (await whileLine(asked, lineIsSilent)).data
   } catch (error) {
     answered = !isUnanswered(error as Error)
     throw inWords(error as Error)
@@ -67,9 +70,13 @@ export async function callFunction<Answer>(
 
 /** The SDK puts the HTTP status behind the server's own words; 0 means that no answer came, a mere code that a proxy gave it. */
 const parts = ({ message }: Error) => /^(.*) \[(\d+)\]$/s.exec(message) ?? []
-const isUnanswered = (error: Error) => {
+const isUnanswered = (error: Error & { code?: string }) => {
   const [, said, status] = parts(error)
-  return status === '0' || /^(unavailable|internal|deadline-exceeded|unknown)$/.test(said ?? error.message)
+  return (
+    error.code === 'unavailable' ||
+    status === '0' ||
+    /^(unavailable|internal|deadline-exceeded|unknown)$/.test(said ?? error.message)
+  )
 }
 
 function inWords(error: Error) {
