@@ -33,7 +33,7 @@ test.each<[Me, boolean]>([
   trigger.click()
   await isOpen()
   items().at(-1)!.click()
-  expect(onLogout).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(onLogout).toHaveBeenCalledOnce())
   trigger.click()
   await isOpen()
   trigger.click()

@@ -44,7 +44,15 @@ export async function toggleMenu(event: Event) {
   if (me) (await load(menu))?.openAccountMenu(button, me, { openProfileModal, openChangePasswordModal, signOut })
 }
 
+/** Where it cannot be asked, the way out stays open. */
+async function maySignOut() {
+  const [{ unsentWords }, { ask }] = await Promise.all([import('#utils/unsent'), import('#components/dialog')])
+  const text = await unsentWords()
+  return !text || ask({ title: 'Đăng xuất?', text, yes: 'Đăng xuất', no: 'Ở lại', danger: true })
+}
+
 async function signOut() {
+  if (!(await maySignOut().catch(() => true))) return
   if (host.onLogout) return host.onLogout()
   try {
     await signOutHere()

@@ -199,7 +199,8 @@ function menuBody() {
 }
 
 async function leave() {
-  if (!confirm('Đăng xuất khỏi máy này?')) return
+  const unsent = await import('#utils/unsent').then(({ unsentWords }) => unsentWords()).catch(() => '')
+  if (!confirm(`${unsent && `${unsent}\n\n`}Đăng xuất khỏi máy này?`)) return
   leaving = true
   try {
     await signOutHere()

@@ -1,0 +1,51 @@
+// What a person has entered on this device and the server has not got yet: to be known before he signs out.
+import { type IDBPDatabase, openDB } from 'idb'
+import { app, auth } from './backend'
+
+/** The database client's copy of what an account reads, as the SDK names it. */
+export const cacheOf = (uid: string) => `firestore/${uid}/${app.options.projectId}/main`
+
+/** Where pages keep what waits: the database, its stores, and in which field an item says whose it is. */
+const QUEUES: Record<string, Record<string, string>> = {
+  field: { entries: 'by' },
+  diemdanh_offline: { queue: 'userId', patrolQueue: 'patrolBy', gpsQueue: 'employeeId' },
+}
+
+/** Undefined where the device has no such database: opening one would make it. */
+export async function inDatabase<Result>(name: string, read: (database: IDBPDatabase) => Promise<Result>) {
+  if (!(await indexedDB.databases()).some((one) => one.name === name)) return undefined
+  const database = await openDB(name)
+  try {
+    return await read(database)
+  } finally {
+    database.close()
+  }
+}
+
+/** How many writes the database client holds; an unknown form counts as one. */
+export const heldWrites = (uid: string) =>
+  inDatabase(cacheOf(uid), async (documents) =>
+    documents.objectStoreNames.contains('mutations') ? documents.count('mutations') : 1,
+  )
+
+async function countUnsent(uid: string) {
+  let count = (await heldWrites(uid)) ?? 0
+  for (const [name, stores] of Object.entries(QUEUES))
+    await inDatabase(name, async (database) => {
+      for (const [store, owner] of Object.entries(stores))
+        if (database.objectStoreNames.contains(store))
+          count += ((await database.getAll(store)) as Record<string, unknown>[]).filter(
+            (item) => item[owner] === uid,
+          ).length
+    })
+  return count
+}
+
+/** For the question before a sign-out; empty where everything has arrived. */
+export async function unsentWords(): Promise<string> {
+  const uid = auth.currentUser?.uid
+  const count = uid ? await countUnsent(uid).catch(() => 0) : 0
+  return count
+    ? `Còn ${count} mục của bạn chưa gửi. Máy này giữ lại, và chỉ gửi đi khi chính bạn đăng nhập lại trên máy này.`
+    : ''
+}
