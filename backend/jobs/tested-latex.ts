@@ -4,6 +4,7 @@ import { tankOf } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/lot-verdicts'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
+import type { Backend } from '#backend/services'
 import { type LotResult, STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { receivedBy } from '#sanxuat/lytam/calculations'
 import { onWrite } from './index'
@@ -12,18 +13,26 @@ type Tests = Record<string, Pick<LotResult, 'ngay'> | undefined>
 const testsOf = (lot: StorageLot | null) => ({ ...lot?.kn, ...lot?.mauQLCL }) as Tests
 const allAt = (held: number, ids: readonly string[]) => Object.fromEntries(ids.map((id) => [id, held]))
 
-onWrite(STORAGE_LOTS, ({ backend, path, before, after }) => {
+/** Samples that the laboratory wrote itself name the lot by its code. */
+function namedBy({ documents }: Backend, id: string, { code }: StorageLot): string[] {
+  const from = reader(documents)
+  const samples = code ? (from.earlier(LATEX_SAMPLES, 'batchNM', '==', code) as unknown as LatexSample[]) : []
+  return samples.flatMap((one) => (!one.lyTamLoId && tankOf(from, one)?.id === id ? one.id : []))
+}
+
+onWrite(STORAGE_LOTS, ({ backend, id: lot, path, before, after }) => {
   const [was, is] = [before, after] as [StorageLot | null, StorageLot | null]
   const full = [is, was].find((lot) => !!lot && lot.status !== 'nap')
   if (!is || !(is.tested || full)) return
   const [earlier, now] = [testsOf(was), testsOf(is)]
   // A result that gets another day is another test.
   const fresh = Object.keys(now).filter((id) => !is.tested || earlier[id]?.ngay !== now[id]!.ngay)
+  if (!is.tested || is.code !== was?.code)
+    fresh.push(...namedBy(backend, lot, is).filter((id) => is.tested?.[id] === undefined))
   if (is.tested && !fresh.length) return
   backend.documents.update(path, { tested: { ...is.tested, ...allAt(receivedBy(is.tested ? is : full!), fresh) } })
 })
 
-/** Samples that the laboratory wrote itself stand in no lot. */
 onWrite(LATEX_SAMPLES, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as [LatexSample | null, LatexSample | null]
   if (!is || is.lyTamLoId || is.batchNM === was?.batchNM) return
