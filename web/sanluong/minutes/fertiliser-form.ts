@@ -15,7 +15,7 @@ import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { byText, compareText } from '#utils/text'
 import { bagsOf, refusal, summary, VERDICTS, words } from './core/fertiliser-form'
-import { filter, held, reconciled } from './fertiliser-state'
+import { filter, held, load, reconciled, thisYear } from './fertiliser-state'
 import { closingFields, dayField, dayIn, selectField, textField } from './form-parts'
 import { host, isOwnWork, mayChange, ownWorkNote, pointName, store, teamName } from './host'
 
@@ -58,7 +58,14 @@ const kept = keptForm({
   },
 })
 let since = ''
-export const takeBack = async () => (since = await kept.takeBack(isBegun))
+export async function takeBack() {
+  since = await kept.takeBack(isBegun)
+  return followDay()
+}
+
+/** In January the last days of December are still written down and corrected: lots, diary and list are of the day's year. */
+export const yearOfDay = () => thisYear() - (dayIn(form).startsWith(String(thisYear() - 1)) ? 1 : 0)
+const followDay = () => (yearOfDay() === held.nam ? redraw() : load(yearOfDay()))
 
 // ---- what can be chosen
 
@@ -246,7 +253,7 @@ export function xoaForm(keep = false) {
   form = { ...blank(), ...(keep && { team, point, lot, thanhVien }) }
   proof.begin()
   kept.drop()
-  redraw()
+  void followDay()
 }
 export const isOpen = (id: string) => form.first?.id === id
 
@@ -307,7 +314,7 @@ export function formCard() {
       <div class="row g-2 mb-3">
         ${first}
         ${selectField('bpgsLan', 'Lần bón', [applications, form.lan, '--Chọn lần--'], (lan) => (form.lan = lan as typeof form.lan))}
-        ${dayField('bpgsNgay', 'Ngày bón', form)}
+        ${dayField('bpgsNgay', 'Ngày bón', form, undefined, followDay)}
         ${textField({
           id: 'bpgsDt',
           label: 'DT thấy đã bón (ha)',

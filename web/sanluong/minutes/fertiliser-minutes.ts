@@ -6,7 +6,7 @@ import { failure, show } from '#components/screens'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { doiChieu, doPhu } from './core/reconciliation'
-import { _anh, _boAnh, _gps, formCard, gui, isBegun, sua, takeBack, tim, xoaForm } from './fertiliser-form'
+import { _anh, _boAnh, _gps, formCard, gui, isBegun, sua, takeBack, tim, xoaForm, yearOfDay } from './fertiliser-form'
 import { list, xoa, xuatExcel } from './fertiliser-list'
 import { held, load, thisYear } from './fertiliser-state'
 import { join, mayWrite, type MinutesHost, whyReadOnly } from './host'
@@ -51,7 +51,7 @@ export const SanluongBpGS = {
     mode = { ...mode, ...(chiXem !== undefined && { chiXem }), nam }
     if (!el || !document.getElementById(el)) return
     show(el, view)
-    await load(nam ?? thisYear())
+    await load(nam ?? yearOfDay())
     if (!mode.chiXem) void takeBack()
   },
   gui,

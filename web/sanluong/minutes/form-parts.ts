@@ -90,8 +90,8 @@ export interface DayOfWork {
 }
 export const dayIn = ({ ngay }: DayOfWork) => ngay ?? today()
 
-/** The day of the work; `look`: how wide. */
-export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK) =>
+/** The day of the work; `look`: how wide; `chosen`: what follows a new day. */
+export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK, chosen: () => unknown = redraw) =>
   html`<div class=${look}>
     <label class="form-label" for=${id}>${label}</label>
     ${dateField({
@@ -100,7 +100,7 @@ export const dayField = (id: string, label: string, form: DayOfWork, look = LOOK
       max: today(),
       change(day) {
         form.ngay = day === today() ? undefined : day
-        redraw()
+        chosen()
       },
     })}
   </div>`
