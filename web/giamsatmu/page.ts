@@ -9,7 +9,7 @@ import { hasLeft, type Worker } from '#records/workers'
 import { DEFAULT_CYCLE_START } from '#sanluong/core/constants'
 import { CatalogCache } from '#utils/catalog-cache'
 import type {} from '#utils/current-user'
-import { addDays, thisMonth, today } from '#utils/dates'
+import { addDays, monthOf, thisMonth, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { escapeHtml } from '#utils/html'
 import { modules } from '#utils/modules'
@@ -190,14 +190,14 @@ export const _cnDaiDien = (worker: string | { idnhanvien?: string; la_daidien?: 
   )?.la_daidien
 export const cnName = (id: string) => workerById.get(id)?.ten_nhanvien || id || ''
 
-/** Workers of a team, and of one reception point of it, as forms offer them: who has worked here this month, in person. */
-export const cnList = (team: string, point = '') =>
+/** Workers of a team, and of one reception point of it, as forms offer them: who worked here in the month of the day, in person. */
+export const cnList = (team: string, point = '', day = today()) =>
   team
     ? WORKERS.filter(
         (one) =>
           one.idphongban === team &&
           (!point || one.idbophan === point) &&
-          !hasLeft(one, `${today().slice(0, 7)}-01`) &&
+          !hasLeft(one, `${monthOf(day)}-01`) &&
           !_cnDaiDien(one),
       ).sort(byText(({ ten_nhanvien }) => ten_nhanvien))
     : []

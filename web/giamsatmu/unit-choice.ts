@@ -24,9 +24,11 @@ export interface UnitChoiceOptions {
   /** What the team's first option says: a filter takes all teams, a form asks for one. */
   first?: 'Tất cả đội' | '— Chọn đội —'
   changed?: (level: Level) => unknown
+  /** The day of the finding: in January also who left in December can be chosen for it. */
+  day?: () => string
 }
 
-export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed }: UnitChoiceOptions = {}) {
+export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed, day }: UnitChoiceOptions = {}) {
   const chosen = { team: '', point: '', worker: '' }
   all.push({ ids, chosen })
 
@@ -36,11 +38,13 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed 
     return !team || !chosen.team || team === chosen.team ? chosen.point : ''
   }
 
+  const workers = () => cnList(chosen.team, point(), day?.())
+
   const options = {
     team: () => teamsByName().map(({ idphongban, ten_doi }) => ({ value: idphongban, label: ten_doi })),
     point: () => pointOptions(chosen.team),
     worker: () =>
-      cnList(chosen.team, point()).map(({ idnhanvien, ten_nhanvien }) => ({
+      workers().map(({ idnhanvien, ten_nhanvien }) => ({
         value: idnhanvien,
         label: `${ten_nhanvien || idnhanvien} · ${idnhanvien}`,
       })),
@@ -61,7 +65,7 @@ export function unitChoice(ids: Ids, { first = '— Chọn đội —', changed 
     },
     /** '' when the worker is not of the chosen team and point. */
     get worker() {
-      return cnList(chosen.team, point()).some(({ idnhanvien }) => idnhanvien === chosen.worker) ? chosen.worker : ''
+      return workers().some(({ idnhanvien }) => idnhanvien === chosen.worker) ? chosen.worker : ''
     },
     /** Chooses from outside: a stored record, a link. */
     set(choice: Partial<typeof chosen>) {

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { cnList, loadMaster } from '#giamsatmu/page'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
@@ -14,6 +14,14 @@ test('a tapper and a point whose codes are numbers in the catalogs can be chosen
   await loadMaster()
   expect(cnList('3')).toHaveLength(1)
   expect(common({ day: '', team: '3', point: '7', worker: '12' })).toMatchObject({ congNhan: 'An', toTen: 'Tổ 7' })
+})
+
+test('who left on the last day of December can be chosen in January for a day of December', async () => {
+  vi.setSystemTime('2027-01-01T23:00:00Z')
+  const worker = { idnhanvien: 'A1', ten_nhanvien: 'An', idphongban: 'VA', ngay_nghi_viec: '2026-12-31' }
+  await withBackend({ 'cansanluong_workers/a': worker })
+  await loadMaster()
+  expect([cnList('VA'), cnList('VA', '', '2026-12-31')]).toMatchObject([[], [{ idnhanvien: 'A1' }]])
 })
 
 test('findings are added in one’s own name, and never change', async () => {

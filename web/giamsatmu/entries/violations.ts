@@ -22,7 +22,7 @@ const form = { lo: '', soCay: '', ghiChu: '', viPham: new Set<string>() }
 /** Meanwhile nothing is typed: the form is emptied afterwards. */
 let saving = false
 export const isFindingTyped = () => !!(form.lo || form.soCay || form.ghiChu || form.viPham.size)
-const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' })
+const units = unitChoice({ team: 'eDoi', point: 'eTo', worker: 'eCN' }, { day: () => dates.eNgay })
 const list = { loading: false, error: '', rows: undefined as ViolationEntry[] | undefined }
 
 const kept = keptFinding('vipham', form, units, 'eNgay', isFindingTyped)
@@ -124,7 +124,15 @@ const entryForm = () =>
       <div class="k-bar align-items-end mb-3">
         <div>
           <label class="form-label" for="eNgay">Ngày</label>
-          ${dateField({ id: 'eNgay', value: dates.eNgay, max: today(), change: (day) => (dates.eNgay = day) })}
+          ${dateField({
+            id: 'eNgay',
+            value: dates.eNgay,
+            max: today(),
+            change: (day) => {
+              dates.eNgay = day
+              redraw()
+            },
+          })}
         </div>
         ${units.select('team', { required: true })} ${units.select('point')} ${units.select('worker')}
         ${text('lo', 'eLo', 'Lô')} ${text('soCay', 'eSoCay', 'Số cây đã xem', true)}

@@ -50,7 +50,7 @@ const sheet = {
 const wrong = new Set<string>()
 /** Meanwhile nothing is typed: the sheet is emptied afterwards. */
 let saving = false
-const units = unitChoice({ team: 'ktDoi', point: 'ktTo', worker: 'ktCN' })
+const units = unitChoice({ team: 'ktDoi', point: 'ktTo', worker: 'ktCN' }, { day: () => dates.ktNgay })
 
 const stored = (): InspectedTree[] =>
   sheet.cay.map(({ depths, bark, faults }, at) => ({
@@ -300,7 +300,15 @@ export function inspection() {
       <div class="k-bar align-items-end mb-2">
         <div>
           <label class="form-label" for="ktNgay">Ngày</label>
-          ${dateField({ id: 'ktNgay', value: dates.ktNgay, max: today(), change: (day) => (dates.ktNgay = day) })}
+          ${dateField({
+            id: 'ktNgay',
+            value: dates.ktNgay,
+            max: today(),
+            change: (day) => {
+              dates.ktNgay = day
+              redraw()
+            },
+          })}
         </div>
         ${units.select('team', { required: true })} ${units.select('point')}
         ${units.select('worker', { required: true })} ${text('phanCao', 'ktPhan', 'Phần cạo')}
