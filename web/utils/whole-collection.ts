@@ -69,10 +69,16 @@ function fieldsOf(store: Firestore, fields: Record<string, Fields> = {}): Fields
 /** All of them hold. */
 export type Where = readonly (readonly [
   field: string,
-  operator: '==' | '>=' | '<=' | '>',
+  operator: '==' | '>=' | '<=' | '>' | 'array-contains',
   value: string | number | boolean | Date,
 ])[]
-const operators = { '==': 'EQUAL', '>=': 'GREATER_THAN_OR_EQUAL', '<=': 'LESS_THAN_OR_EQUAL', '>': 'GREATER_THAN' }
+const operators = {
+  '==': 'EQUAL',
+  '>=': 'GREATER_THAN_OR_EQUAL',
+  '<=': 'LESS_THAN_OR_EQUAL',
+  '>': 'GREATER_THAN',
+  'array-contains': 'ARRAY_CONTAINS',
+}
 const filterOf = (conditions: Where) => ({
   compositeFilter: {
     op: 'AND',

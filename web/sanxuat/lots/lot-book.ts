@@ -10,21 +10,19 @@ import {
   db,
   doc,
   getDocs,
-  getDocFromServer,
   getDocsFromServer,
   query,
-  type QueryConstraint,
   runTransaction,
   serverTimestamp,
   type Transaction,
   where,
 } from '#utils/db'
-import { instantOf, today } from '#utils/dates'
+import { today } from '#utils/dates'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
 import { modules } from '#utils/modules'
 import { QCache } from '#utils/qcache'
 import { byText } from '#utils/text'
-import { readMany } from '#utils/whole-collection'
+import { readMany, readWhole } from '#utils/whole-collection'
 import { getMaterialSources, loadSources } from '#sanxuat/batches/material-sources'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { rightNow } from '#utils/server-clock'
@@ -66,6 +64,13 @@ export async function loadLots(): Promise<FinishedLot[]> {
   })
   bookRead = true
   return lots
+}
+
+/** Shows lots that were stored just now, and reads what else has changed without holding anybody up. */
+export function showStored(stored: readonly FinishedLot[]) {
+  const ids = new Set(stored.map(({ id }) => id))
+  lotList.fill([...stored, ...lots.filter(({ id }) => !ids.has(id))])
+  loadLots().catch((error: unknown) => console.warn('[lots]', error))
 }
 
 /** The lots as this device last saw them, to look at until the server answers. False: there are none. */
@@ -128,22 +133,31 @@ export function _suggestNextNum(product?: string, materialSource?: string, year 
 /** Numbers that were handed out wait so long for their lots to be written. */
 const HOLD = 120_000
 
-/** As the server knows them: the page's own copy may be old. */
-async function storedLots(series: Series) {
-  const { factory, product, materialSource } = series
-  const read = (...ofGrade: QueryConstraint[]) =>
-    getDocsFromServer(
-      query(
+/** All that numbering asks of a lot: the rest stays at the server. */
+const NUMBERED = 'factory year product sampledAs materialSource batchNM toBatchNM deletedAt'.split(' ')
+
+/** As the server knows them: the page's own copy may be old. Only lots from before lots had a year are taken from there. */
+async function storedLots({ factory, year, product }: Series) {
+  const grades = product
+    ? ([
+        ['product', '==', product],
+        ['sampledAs', 'array-contains', product],
+      ] as const)
+    : [undefined]
+  const questions = factoriesOfStore(factory).flatMap((one) =>
+    grades.map((ofGrade) =>
+      readWhole(
         collection(db, FINISHED_LOTS),
-        where('factory', 'in', factoriesOfStore(factory)),
-        ...ofGrade,
-        ...(materialSource ? [where('materialSource', '==', materialSource)] : []),
+        [['factory', '==', one], ['year', '==', year], ...(ofGrade ? [ofGrade] : [])],
+        { select: { fields: NUMBERED.map((fieldPath) => ({ fieldPath })) } },
       ),
-    )
-  const found = await Promise.all(
-    product ? [read(where('product', '==', product)), read(where('sampledAs', 'array-contains', product))] : [read()],
+    ),
   )
-  return found.flatMap(({ docs }) => docs).map((one) => ({ ...(one.data() as FinishedLot), id: one.id }))
+  const [book, ...found] = await Promise.all([bookRead ? lots : loadLots(), ...questions])
+  return [
+    ...book.filter((lot) => typeof lot.year !== 'number'),
+    ...found.flat().map(({ id, data }) => ({ ...data, id }) as FinishedLot),
+  ]
 }
 
 interface Numbers {
@@ -151,23 +165,24 @@ interface Numbers {
   start?: number
   hold?: boolean
 }
-type WithFirst<Result> = (transaction: Transaction, first: number) => Promise<Result> | Result
+type Work<First, Result> = (transaction: Transaction, first: First) => Promise<Result> | Result
 
 /** The page's own runs wait for each other: only other machines are in each other's way. */
 const turns = new Map<string, Promise<unknown>>()
 
 /**
- * Takes the next numbers of a series within a transaction, after its reads and before its writes are given. `write` gets
+ * Takes the next numbers of a series within a transaction, after its reads and before its writes are given. `work` gets
  * the first one. Whoever does not write the lots in the same transaction holds the numbers for a while.
  */
-export const takeNumbers = <Result>(series: Series, numbers: Numbers, work: WithFirst<Result>): Promise<Result> =>
-  takeFromAll([{ ...series, ...numbers }], (transaction, [first]) => work(transaction, first!))
+export const takeNumbers = <Result>(series: Series, numbers: Numbers, work: Work<number, Result>): Promise<Result> =>
+  takeFromAll([{ ...series, ...numbers }], async (transaction, firsts) => work(transaction, (await firsts)[0]!))
 
-/** The same of several series at once: lots that are packed over New Year are numbered in both years, or not at all. */
-export function takeFromAll<Result>(
-  wanted: readonly (Series & Numbers)[],
-  work: (transaction: Transaction, firsts: readonly number[]) => Promise<Result> | Result,
-): Promise<Result> {
+type FromAll<Result> = Work<Promise<readonly number[]>, Result>
+/**
+ * The same of several series at once: lots that are packed over New Year are numbered in both years, or not at all. The
+ * numbers come while `work` reads what it needs.
+ */
+export function takeFromAll<Result>(wanted: readonly (Series & Numbers)[], work: FromAll<Result>): Promise<Result> {
   const ids = wanted.map(counterId)
   const mine = Promise.all(ids.map((id) => turns.get(id) ?? Promise.resolve())).then(() => takeTurn(wanted, work))
   const over = mine.catch(() => {})
@@ -175,26 +190,24 @@ export function takeFromAll<Result>(
   return mine
 }
 
-async function takeTurn<Result>(
-  wanted: readonly (Series & Numbers)[],
-  work: (transaction: Transaction, firsts: readonly number[]) => Promise<Result> | Result,
-): Promise<Result> {
+async function takeTurn<Result>(wanted: readonly (Series & Numbers)[], work: FromAll<Result>): Promise<Result> {
   const counters = wanted.map((series) => doc(db, LOT_COUNTERS, counterId(series)))
   for (let attempt = 0; ; attempt++) {
-    // The lots that another machine writes with its numbers come after this; then the counter has changed.
-    const before = await Promise.all(counters.map(async (one) => stampOf((await getDocFromServer(one)).data())))
-    const known = await Promise.all(wanted.map(storedLots))
     const run = async (transaction: Transaction) => {
+      // The lots that another machine writes with its numbers come after this; then the counter has changed.
       const stored = await Promise.all(counters.map(async (one) => (await transaction.get(one)).data()))
-      if (stored.some((counter, at) => stampOf(counter) !== before[at])) return undefined
       const held = stored.map((counter) =>
         ((counter as LotCounter | undefined)?.held ?? []).filter(({ until }) => until > rightNow()),
       )
-      const firsts = wanted.map((series, at) => {
-        const highest = Math.max(highestNumber(known[at]!, series), ...held[at]!.map(({ to }) => to))
-        return firstFree(beside(known[at]!, series), Math.max(highest + 1, series.start ?? 0), series.count)
-      })
-      const done = await work(transaction, firsts)
+      const numbers = Promise.all(wanted.map(storedLots)).then((known) =>
+        wanted.map((series, at) => {
+          const highest = Math.max(highestNumber(known[at]!, series), ...held[at]!.map(({ to }) => to))
+          return firstFree(beside(known[at]!, series), Math.max(highest + 1, series.start ?? 0), series.count)
+        }),
+      )
+      numbers.catch(() => {}) // heard below, unless `work` has failed before
+      const done = await work(transaction, numbers)
+      const firsts = await numbers
       for (const [at, { factory, year, count, hold }] of wanted.entries()) {
         const next = firsts[at]! + count
         if (hold) held[at]!.push({ from: firsts[at]!, to: next - 1, until: rightNow() + HOLD })
@@ -216,9 +229,6 @@ async function takeTurn<Result>(
 
 /** Another machine was faster; "already-exists": with the first lot of a series, as on New Year's Day. */
 const CONFLICTS = new Set<unknown>(['aborted', 'failed-precondition', 'already-exists'])
-
-const stampOf = (counter: Partial<LotCounter> | undefined) =>
-  counter ? `${counter.next}/${instantOf(counter.updatedAt)?.getTime()}` : ''
 
 /** A live lot that the server knows under this name. Fails when it cannot be asked. */
 export async function doubleOf(name: LotName): Promise<FinishedLot | undefined> {

@@ -44,13 +44,21 @@ import {
   loadLots,
   loadWarehouses,
   lots,
+  showStored,
   suffixOf,
   takeFromAll,
 } from './lot-book'
 import { sheetOfWeek } from '#sanxuat/bales/week-sheets'
 import { batches, lineRecords } from '#sanxuat/processing/processing-state'
 import { EudrBales } from '#eudr/lots/bales'
-import { _lotOriginFromBatches, type Origin, originOfRecords, ownerFields, recordsOf } from './rubber-source'
+import {
+  _lotOriginFromBatches,
+  type Origin,
+  originOfRecords,
+  ownerFields,
+  type Reads,
+  recordsOf,
+} from './rubber-source'
 
 export interface PlanOptions {
   baleTypeId: string
@@ -245,9 +253,15 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
   if (!bookRead) await loadLots()
   const factory = modules.currentFactory ?? ''
   const { rows } = options
+  const reads: Reads = new Map()
+  const ofTanks = _lotOriginFromBatches(
+    tanksOf(options).map(([tank]) => tank),
+    reads,
+  )
+  ofTanks.catch(() => {}) // asked for again below
   const records = await recordsOf(options.sourceLineRecordIds)
   const whole = lastDayOf(records)
-  const ofRun = await originOfRecords(records)
+  const ofRun = await originOfRecords(records, reads)
   const store = options.warehouseId ? (await loadWarehouses()).find(({ id }) => id === options.warehouseId) : undefined
 
   /** Many lots of a run are of the same tanks. */
@@ -256,12 +270,13 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     const byTrough = parts.flatMap(({ muongNos }) => muongNos.flatMap((trough) => options.tankOfTrough?.[trough] ?? []))
     const tanks = Object.keys(shares).length ? Object.keys(shares) : byTrough
     const key = tanks.join('|')
-    const origin = tanks.length ? (origins.get(key) ?? _lotOriginFromBatches(tanks)) : Promise.resolve(ofRun)
+    const origin = tanks.length ? (origins.get(key) ?? _lotOriginFromBatches(tanks, reads)) : Promise.resolve(ofRun)
     origins.set(key, origin)
     return { ...(await origin), grade: options.product || ofRun.grade }
   }
 
   for (let attempt = 0; ; attempt++) {
+    if (attempt) reads.clear()
     origins.clear()
     const plan = rows ? planOfRows(options, rows) : planInOrder(options, ofRun.tollPartnerId)
     if (!plan.total) throw new Error('Chưa có số bành để tạo lô')
@@ -288,7 +303,7 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     )
     const ofYear = (year: number) => fresh.filter(({ day }) => yearOf(day) === year)
 
-    const write = async (transaction: Transaction, firsts: readonly number[]) => {
+    const write = async (transaction: Transaction, numbers: Promise<readonly number[]>) => {
       const reading = Promise.all(filled.map(({ lot }) => transaction.get(doc(db, FINISHED_LOTS, lot!.id))))
       const checking = checkTanks(transaction, tanksOf(options), options.product)
       checking.catch(() => {}) // heard below
@@ -297,14 +312,17 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       const isOther = (lot: FinishedLot | undefined, at: number) =>
         !lot || lot.deletedAt || isTestedAsIs(lot) || lotBales(lot) !== lotBales(filled[at]!.lot!)
       if (current.some(isOther)) throw new Moved(new Map(filled.map(({ lot }, at) => [lot!.id, current[at]])))
-      await checking
-      for (const { row, day } of fresh) if (row) await checkNumber(row.nm ?? '', day, plan, options)
-      await options.check?.(transaction)
       const grown = filled.map((one, at) => toppedUp(current[at]!, one, plan, options))
       const written: FinishedLot[] = grown.map((lot, at) => ({ ...current[at]!, ...lot }))
-      const packages = await Promise.all(
+      const repacking = Promise.all(
         written.map((lot, at) => EudrBales.changesFor(lot, { added: packageCells(filled[at]!.parts) })),
       )
+      repacking.catch(() => {}) // heard below
+      await checking
+      await Promise.all(fresh.flatMap(({ row, day }) => (row ? checkNumber(row.nm ?? '', day, plan, options) : [])))
+      await options.check?.(transaction)
+      const packages = await repacking
+      const firsts = await numbers
       tell(`Đang lưu ${count}…`)
       for (const { id, ...fields } of grown)
         transaction.update(doc(db, FINISHED_LOTS, id), { ...fields, updatedAt: serverTimestamp() })
@@ -330,9 +348,8 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
     try {
       tell(`Đang tạo ${count}: lấy số lô…`)
       const { written, logPackages } = await takeFromAll(wanted, write)
-      tell(`Đã tạo ${count}, đang đọc lại sổ lô…`)
+      showStored(written)
       logPackages()
-      await loadLots().catch((error: unknown) => console.warn('[lots]', error))
       return written
     } catch (error) {
       if (!(error instanceof Moved) || attempt > 20) throw error

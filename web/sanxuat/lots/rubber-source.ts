@@ -39,20 +39,26 @@ const noOrigin = (): Origin => ({
   tracing: { outside: 0, inside: 0 },
 })
 
-async function stored<Data>(name: string, id: string): Promise<(Data & { id: string }) | undefined> {
-  const found = await getDoc(doc(db, name, id))
-  return found.exists() ? ({ ...found.data(), id } as Data & { id: string }) : undefined
+/** What was read already: the lots of one run are often of the same tanks. */
+export type Reads = Map<string, ReturnType<typeof getDoc>>
+
+async function stored<Data>(name: string, id: string, reads?: Reads): Promise<(Data & { id: string }) | undefined> {
+  const place = doc(db, name, id)
+  const reading = reads?.get(place.path) ?? getDoc(place)
+  reads?.set(place.path, reading)
+  const found = await reading
+  return found.exists() ? ({ ...(found.data() as Data), id } as Data & { id: string }) : undefined
 }
 
 /** From tanks and compartments. A tank that cannot be read stops the run: its gardens would be missing for good. */
-async function originOfTanks(ids: readonly string[]): Promise<Origin> {
+async function originOfTanks(ids: readonly string[], reads?: Reads): Promise<Origin> {
   const origin = noOrigin()
   const certificates: unknown[] = []
   const owners = new Set<string>()
   const known = modules.EudrBlending
   const tanks = together(ids.filter(Boolean)).map(async (id) => {
     // The page may have held it since before its last truck.
-    const tank = await stored<BlendingTank>(BLENDING, id).catch((error: unknown) => {
+    const tank = await stored<BlendingTank>(BLENDING, id, reads).catch((error: unknown) => {
       const held = known?.getById(id) as BlendingTank | undefined
       if (held) return held
       throw error
@@ -77,22 +83,28 @@ async function originOfTanks(ids: readonly string[]): Promise<Origin> {
 }
 
 /** From production batches, whose tanks fed the lot. */
-export async function _lotOriginFromBatches(ids: readonly string[]): Promise<Origin> {
+export async function _lotOriginFromBatches(ids: readonly string[], reads?: Reads): Promise<Origin> {
   const all = together(ids.filter(Boolean)).map(
-    async (id) => batches.find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id)),
+    async (id) =>
+      batches.find((one) => one.id === id) ?? (await stored<ProductionBatch>(PRODUCTION_BATCHES, id, reads)),
   )
   const found = (await Promise.all(all)).filter((batch) => !!batch)
-  const origin = await originOfTanks(found.map(({ sourceTankId }) => sourceTankId ?? ''))
+  const origin = await originOfTanks(
+    found.map(({ sourceTankId }) => sourceTankId ?? ''),
+    reads,
+  )
   origin.product = found.find(({ product }) => product)?.product ?? ''
   origin.materialSource = found.find(({ materialSource }) => materialSource)?.materialSource ?? ''
   return origin
 }
 
 /** From line records: their batches' tanks, or the compartment that they work out of. */
-export async function originOfRecords(records: readonly LineRecord[]): Promise<Origin> {
+export async function originOfRecords(records: readonly LineRecord[], reads?: Reads): Promise<Origin> {
   const compartments = records.flatMap(({ storageCompartment }) => storageCompartment ?? [])
   const batches = records.flatMap(({ linkedBatches = [] }) => linkedBatches.map(({ batchId }) => batchId))
-  const origin = compartments.length ? await originOfTanks(compartments) : await _lotOriginFromBatches(batches)
+  const origin = compartments.length
+    ? await originOfTanks(compartments, reads)
+    : await _lotOriginFromBatches(batches, reads)
   origin.grade = records.map(gradeOf).find(Boolean) ?? ''
   origin.product ||= records.find(({ product }) => product)?.product ?? ''
   return origin
