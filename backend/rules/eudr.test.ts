@@ -296,6 +296,8 @@ test('what the store gave out by vouchers does not leave again in a container', 
   const back = { type: 'in', batchNo: '7K', quantity: 4000 }
   await expect(give('back', { ...back, quantity: 5000 })).rejects.toThrow('đã tính trong sổ lô')
   await give('back', back)
+  const neverLeft = deleteDoc(doc(db, 'warehouseItems/a'))
+  await expect(neverLeft, 'the lot would hold 8.8 t').rejects.toThrow('đã nhập lại phần này')
   await give('again', { batchNo: '7K', quantity: 4000 })
   await expect(deleteDoc(doc(db, 'warehouseItems/back'))).rejects.toThrow('đã xuất phần nhập này')
   await deleteDoc(doc(db, 'warehouseItems/again'))

@@ -152,7 +152,9 @@ function isInStore(ask: Ask) {
       (lot, kg) => `Lô ${lot} (${kg} kg) đã tính trong sổ lô: không nhập lần nữa.`,
       true,
     ) &&
-    fits(was?.type === 'in' ? was : null, (lot) => `Lô ${lot} đã xuất phần nhập này: sửa phiếu xuất trước.`)
+    fits(was?.type === 'in' ? was : null, (lot) => `Lô ${lot} đã xuất phần nhập này: sửa phiếu xuất trước.`) &&
+    // What came back would be there without ever having left.
+    fits(was?.type === 'out' ? was : null, (lot) => `Lô ${lot} đã nhập lại phần này: sửa phiếu nhập trước.`, true)
   )
 }
 
