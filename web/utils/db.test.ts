@@ -95,6 +95,29 @@ test.each([
   expect(documents.count('appConfig')).toBe(2)
 })
 
+test('what was stored without an answer is stored once, however often the person presses', async () => {
+  const { documents } = await withBackend()
+  const { fetch, setTimeout } = globalThis
+  let isLost = true
+  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+    const lost = () => isLost && documents.count('appConfig') > 0
+    if (lost()) throw new TypeError('Failed to fetch')
+    const response = await fetch(...args)
+    if (lost()) throw new TypeError('Failed to fetch')
+    return response
+  })
+  // Between two tries the SDK pauses for seconds.
+  const soon = (run: () => void, ms = 0, ...rest: []) => setTimeout(run, ms < 6000 ? Math.min(ms, 5) : ms, ...rest)
+  vi.stubGlobal('setTimeout', soon)
+  const press = (kg: number) => addDoc(collection(db, 'appConfig'), { kg, at: new Date().toISOString() })
+  await expect(press(77)).rejects.toThrow()
+  isLost = false
+  expect(documents.list('appConfig').map(({ id }) => id)).toEqual([(await press(77)).id])
+  await press(77) // a second slip that says the same
+  await press(78)
+  expect(documents.count('appConfig')).toBe(3)
+})
+
 test('without a network a part of a list does not pass for the whole', async () => {
   await withBackend({ 'appConfig/a': { n: 1 }, 'appConfig/b': { n: 2 }, 'appConfig/c': { n: 2 } })
   const all = query(collection(db, 'appConfig'), where('n', '>', 0)) // an earlier test file may have had the collection whole

@@ -16,7 +16,6 @@ export {
   collection,
   collectionGroup,
   deleteField,
-  doc,
   documentId,
   DocumentReference,
   DocumentSnapshot,
@@ -46,6 +45,13 @@ export const arrayUnion = (...added: unknown[]) => noted(sdk.arrayUnion(...added
 export const arrayRemove = (...removed: unknown[]) => noted(sdk.arrayRemove(...removed), [], removed)
 
 type Ref = sdk.DocumentReference
+/** Those whose id was just drawn: nobody else has such a document. */
+const drawn = new WeakSet<object>()
+export const doc = ((of: sdk.CollectionReference, ...path: string[]) => {
+  const ref = (sdk.doc as (...given: unknown[]) => Ref)(of, ...path)
+  if (!path.length) drawn.add(ref)
+  return ref
+}) as typeof sdk.doc
 type Snapshot = sdk.DocumentSnapshot | sdk.QuerySnapshot
 type Fields = Record<string, unknown>
 
@@ -310,9 +316,9 @@ export const deleteDoc = writing<typeof sdk.deleteDoc>('deleteDoc', (ref: Ref) =
 const added = writing<typeof sdk.setDoc>('addDoc', (ref: Ref, data: Fields) => ({ kind: 'set', ref, data }))
 const adding = (store: typeof sdk.setDoc) =>
   (async (all: sdk.CollectionReference, data: Fields) => {
-    const ref = sdk.doc(all)
-    await store(ref, data)
-    return ref
+    const ref = doc(all)
+    const stored = (await store(ref, data)) as unknown as Ref | undefined
+    return stored ?? ref
   }) as typeof sdk.addDoc
 export const addDoc = Object.assign(adding(added), { later: adding(added.later) })
 
@@ -364,6 +370,27 @@ const unanswered = (error: unknown) =>
 /** How often the SDK tries anew, five times each, to learn what became of a commit without an answer: half a minute. */
 const ROUNDS = 5
 
+/** What the last try sent, and what it would have answered. */
+interface Sent {
+  mark: Ref
+  result: unknown
+}
+/** New documents of which nobody knows whether they were stored, by what they say: pressed again, it is the same save. */
+const unknown = new Map<string, Sent>()
+/** A second press draws new ids and takes the time anew. Empty where nothing new is made: the same twice changes nothing. */
+function saidBy(writes: readonly Write[]) {
+  const ids = new Set<unknown>(writes.flatMap(({ ref }) => (drawn.has(ref) ? [ref.id] : [])))
+  const plain = (_: string, value: unknown) =>
+    ids.has(value) || (typeof value === 'string' && /^\d{4}-\d\d-\d\dT/.test(value)) ? '' : value
+  const lines = writes.map(({ kind, ref, data, pairs }) => [
+    kind,
+    (ids.has(ref.id) ? ref.parent : ref).path,
+    data,
+    pairs,
+  ])
+  return ids.size ? JSON.stringify(lines, plain) : ''
+}
+
 /** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
 async function transact<Result>(
   store: sdk.Firestore,
@@ -371,14 +398,20 @@ async function transact<Result>(
   writes: readonly Write[],
   options?: sdk.TransactionOptions,
 ): Promise<Result> {
-  /** What the last try sent. */
-  let sent: { mark: Ref; result: Result } | undefined
+  let sent: Sent | undefined
+  /** The same save, of an earlier press: it had arrived. */
+  let earlier: Sent | undefined
   let state: 'reads' | 'stores' | 'given up' = 'reads'
   async function attempt(transaction: sdk.Transaction) {
-    if (sent && (await transaction.get(sent.mark)).exists()) return sent.result
+    if (sent && (await transaction.get(sent.mark)).exists()) return sent.result as Result
     sent = undefined
     if (state === 'stores') state = 'reads'
     const result = await work(transaction)
+    const before = unknown.size ? unknown.get(saidBy(writes)) : undefined
+    if (before && (await sdk.runTransaction(store, (ask) => ask.get(before.mark))).exists()) {
+      earlier = before
+      throw new Error('Stored before')
+    }
     if (state === 'given up') throw new Error('Nobody waits for this transaction any more')
     state = 'stores'
     const by = auth.currentUser?.uid
@@ -392,9 +425,19 @@ async function transact<Result>(
   async function tries() {
     for (let round = 1; ; round++)
       try {
-        return await sdk.runTransaction(store, attempt, options)
+        const result = await sdk.runTransaction(store, attempt, options)
+        if (unknown.size) unknown.delete(saidBy(writes))
+        return result
       } catch (error) {
-        if (!sent || !unanswered(error) || round === ROUNDS) throw error
+        if (earlier) {
+          unknown.delete(saidBy(writes))
+          return earlier.result as Result
+        }
+        if (!sent || !unanswered(error)) throw error
+        if (round < ROUNDS) continue
+        const said = saidBy(writes)
+        if (said) unknown.set(said, sent)
+        throw error
       }
   }
   const giveUp = () => {
@@ -417,15 +460,16 @@ export const runTransaction = (async (store, work, options) => {
 }) as typeof sdk.runTransaction
 
 async function storeNow(writes: readonly Write[]) {
-  if (!writes.length) return
+  if (!writes.length) return undefined
   if (lineIsAway()) throw noAnswer()
   const store = writes[0]!.ref.firestore
-  await transact(
+  return transact(
     store,
     async (transaction) => {
       // Without a line a question fails soon, and what is being stored may hang for minutes.
       if (marking && auth.currentUser) await transaction.get(newMark(store))
       for (const write of writes) hand(write, transaction as unknown as Target)
+      return writes[0]!.ref
     },
     writes,
   )
