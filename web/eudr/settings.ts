@@ -7,7 +7,6 @@ import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { APP_SETTINGS } from '#records/garden-map'
 import { db, doc, getDoc } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
-import { tellOfBoth } from '#utils/merged-members'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 
@@ -47,6 +46,7 @@ export const EudrSettings = {
     const isTyped = (name: string) => record[name as keyof EudrOperator] !== shown[name as keyof EudrOperator]
     let saved = record
     try {
+      const { tellOfBoth } = await import('#utils/merged-members') // pages start without it
       await FirestoreService.transaction(async (read) => {
         const stored = await read(APP_SETTINGS, EUDR_SETTINGS)
         if (stored) tellOfBoth({ shown, mine: record, stored })

@@ -4,9 +4,7 @@ import type { FactoryRightsDocument } from '#records/factory-rights'
 import type { Personnel } from '#records/personnel'
 import type {} from '#utils/current-user'
 import { thisMoment } from '#utils/dates'
-import { mineStays } from '#utils/both-told'
 import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, runTransaction } from '#utils/db'
-import { merge } from '#utils/merge'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
@@ -114,6 +112,8 @@ export const SxPerm = {
     keep(rights)
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: uid() }
     try {
+      // Pages start without them.
+      const [{ mineStays }, { merge }] = await Promise.all([import('#utils/both-told'), import('#utils/merge')])
       let said: string[] = []
       const both = (path: string) => said.push(flagInWords(path))
       const next = await runTransaction(db, async (transaction) => {

@@ -32,7 +32,6 @@ import {
   type WriteBatch,
   writeBatch,
 } from './db'
-import { mergedChanges } from './merged-members'
 import { modules, publish } from './modules'
 
 export interface DocsQuery {
@@ -205,6 +204,7 @@ export const FirestoreService = {
    */
   async updateDoc(name: string, id: string, data: object, shown?: object): Promise<void> {
     if (shown) {
+      const { mergedChanges } = await import('./merged-members') // pages start without it
       if (!(await FirestoreService.changeDoc(name, id, (stored) => mergedChanges(data, shown, stored))))
         throw new Error('Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.')
       return

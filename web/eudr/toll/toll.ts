@@ -1,5 +1,5 @@
 // Processing partners: their records, the plots of the gardens that supply them, and the screening of those.
-import { type SaveForm, saveForm } from '#components/save-form'
+import type { SaveForm } from '#components/save-form'
 import { redraw } from '#components/screens'
 import { APP_SETTINGS } from '#records/garden-map'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
@@ -150,9 +150,10 @@ export const EudrToll = {
 
   /** Gives the partner's id. */
   async savePartner(fields: Partial<TollPartner>, id?: string, form?: OfForm): Promise<string> {
-    if (id && form)
+    if (id && form) {
+      const { saveForm } = await import('#components/save-form') // pages start without it
       await saveForm<TollPartner>({ at: doc(db, TOLL_PARTNERS, id), mine: fields, hold: undefined, ...form })
-    else if (id) await setDoc(doc(db, TOLL_PARTNERS, id), fields, { merge: true })
+    } else if (id) await setDoc(doc(db, TOLL_PARTNERS, id), fields, { merge: true })
     else id = (await addDoc(collection(db, TOLL_PARTNERS), { createdAt: serverTimestamp(), ...fields })).id
     const renewed = load()
     forget(id)
