@@ -99,7 +99,7 @@ const TURN = 10
 /** Milliseconds without a byte taken in, after which a long list is not kept any more. */
 const SILENCE = 60_000
 
-/** A long list as JSON: it is written bit by bit, and no faster than the line takes it in. */
+/** A long list as JSON, a line for each entry: it is written bit by bit, and no faster than the line takes it in. */
 export async function sendList(response: ServerResponse, list: unknown[]) {
   response.setTimeout(SILENCE, () => response.destroy())
   const isPacked = /\bgzip\b/.test(String(response.req.headers['accept-encoding'] ?? ''))
@@ -107,7 +107,7 @@ export async function sendList(response: ServerResponse, list: unknown[]) {
     let text = '['
     let since = performance.now()
     for (const [at, one] of list.entries()) {
-      text += `${at ? ',' : ''}${JSON.stringify(one)}`
+      text += `${at ? ',\n' : ''}${JSON.stringify(one)}`
       if (performance.now() - since < TURN) continue
       yield text
       text = ''

@@ -7,7 +7,7 @@ import { hasResults, resultsOf } from '#chatluong/verdicts/core/evaluate'
 import { flagOf, quantityOf, svrIndicators } from '#chatluong/terms/core/indicators'
 import { LotBook, type LotKey } from '#chatluong/terms/core/lot-identity'
 import { lotResults } from '#chatluong/verdicts/core/lot-results'
-import { lotsReceived, receiveBook } from '#chatluong/samples/core/receive-book'
+import { lotsReceived } from '#chatluong/samples/core/receive-book'
 import { countBooks } from '#chatluong/samples/core/sample-book'
 
 /** "A" for lots with all their results, whatever the grade; "pending" for those with some. */
@@ -43,7 +43,7 @@ export const countSamples = beside(import.meta.url, 'countSamples', (documents) 
   return countBooks({
     samples,
     latexSamples: all<LatexSample>(LATEX_SAMPLES),
-    received: { svr: lotsReceived(receiveBook(samples, [])), latex: documents.list(LATEX_RECEIVE_LOG).length },
+    received: { svr: lotsReceived(samples), latex: documents.list(LATEX_RECEIVE_LOG).length },
     results: progress(samples, all<TestSheet>(TESTS_SVR)),
   })
 })

@@ -13,7 +13,7 @@ import { allSent, readDocuments, readInPieces, readWhole } from './whole-collect
 
 /** Characters: a phone parses them in 10 ms. */
 const PIECE = 60_000
-/** Documents in one answer of the server: their text is parsed in one go. Short ones come by more, for the sake of slow lines. */
+/** Documents in one answer of the server, which must arrive in time on a slow line. Short ones come by more. */
 const answerAfter = (before?: { data: object }) => (before && JSON.stringify(before.data).length < 2000 ? 1000 : 250)
 /** With more changes the whole is read again. */
 const MOST_CHANGES = 200

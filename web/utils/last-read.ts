@@ -3,19 +3,24 @@
 //
 //   await lastRead('bonphan/2026', () => readYear(2026), (found, asOf) => Object.assign(year, found, { asOf }))
 import { auth } from './backend'
-import { claimCopies, dropCopy, readCopy, writeCopy } from './catalog-store'
+import { claimCopies, dropCopy, readPieces, writePieces } from './catalog-store'
 import { db } from './db'
 import { whenIdle } from './idle'
 import { lineIsAway } from './line'
 import { rightNow } from './server-clock'
+import { mapInSlices } from './slices'
 import { parseStored } from './stored-json'
 
 /** A weak line must not hold up somebody whose device knows the lot, ms. */
 const PATIENCE = 5000
 
-interface Kept<Found> {
+/** Rows that become one text: a phone writes or reads them in some 10 ms. */
+const PIECE = 50
+
+/** Each member as JSON, long lists in pieces. */
+interface Kept {
   at: number
-  d: Found
+  members: Record<string, string | string[]>
 }
 
 const account = () => auth.currentUser?.uid ?? ''
@@ -24,24 +29,37 @@ const mine = () => claimCopies(account())
 
 async function copyOf(name: string) {
   await mine()
-  return readCopy(name)
+  return readPieces<Kept>(name)
 }
-function parsed<Found>(text: string | undefined): Kept<Found> | undefined {
+async function parsed<Found>({ members = {} }: Partial<Kept> = {}): Promise<Found | undefined> {
+  const found: Record<string, unknown> = {}
   try {
-    return text ? parseStored<Kept<Found>>(db, text) : undefined
+    for (const [name, held] of Object.entries(members))
+      found[name] =
+        typeof held === 'string'
+          ? parseStored(db, held)
+          : (await mapInSlices(held, (text) => parseStored<unknown[]>(db, text))).flat()
   } catch {
     return undefined // written by another version
   }
+  return Object.keys(found).length ? (found as Found) : undefined
 }
 
-async function keep(name: string, found: object) {
+/** Answers how to keep it: once that is there, the page may change the rows. */
+async function copied(name: string, found: object) {
   const owner = account()
-  const at = rightNow()
-  const text = JSON.stringify({ at, d: found })
-  await whenIdle(1000) // what was found is drawn meanwhile
-  if (owner !== account()) return
-  await mine()
-  await writeCopy(name, text)
+  const copy: Kept = { at: rightNow(), members: {} }
+  for (const [member, value] of Object.entries(found) as [string, unknown][])
+    if (Array.isArray(value)) {
+      const starts = Array.from({ length: Math.ceil(value.length / PIECE) }, (_, at) => at * PIECE)
+      copy.members[member] = await mapInSlices(starts, (at) => JSON.stringify(value.slice(at, at + PIECE)))
+    } else if (value !== undefined) copy.members[member] = JSON.stringify(value)
+  return async () => {
+    await whenIdle(1000) // what was found is drawn meanwhile
+    if (owner !== account()) return
+    await mine()
+    await writePieces<Kept>(name, copy, () => true)
+  }
 }
 
 /** Shown from the device: read again when the line is back. */
@@ -71,26 +89,28 @@ export async function lastRead<Found extends Reading>(
   let isShown = false
   const fresh = read().then(async (found) => {
     if (found.refused) await dropCopy(name)
-    else if (found.problem && parsed(await copy)) return // the old whole goes before a new half
+    else if (found.problem && (await parsed(await copy))) return // the old whole goes before a new half
+    const keep = found.problem ? undefined : await copied(name, found)
     isShown = true
     old.delete(name)
-    if (!found.problem) void keep(name, found) // before the page changes the rows
-    show(found)
+    keep?.().catch((error: unknown) => console.warn(`[${name}]`, error)) // no room on the device
+    await show(found)
   })
   fresh.catch(() => {}) // it may fail before the copy has been looked up: who waits for it hears of it below
-  const text = await copy
-  if (!text) return fresh
+  const held = await copy
+  if (!held) return fresh
   const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
   await Promise.race([fresh, late])
   if (isShown) return
-  const kept = parsed<Found>(text) // thousands of records, for nothing where the server answers
+  const kept = await parsed<Found>(held) // thousands of records, for nothing where the server answers
   if (!kept) return fresh
+  if (isShown) return
   old.set(name, () => lastRead(name, read, show))
-  show(kept.d, kept.at)
   fresh.catch((error: unknown) => console.warn(`[${name}]`, error))
+  await show(kept, held.at)
 }
 
 /** A reading of this morning serves until the evening, ms. */
 export const TODAYS = 12 * 3_600_000
 /** Whether the device has a reading that is no older, ms. */
-export const hasRead = async (name: string, age: number) => (parsed(await copyOf(name))?.at ?? 0) > rightNow() - age
+export const hasRead = async (name: string, age: number) => ((await copyOf(name))?.at ?? 0) > rightNow() - age

@@ -17,6 +17,16 @@ const breathe = () =>
     channel.port2.postMessage(0)
   })
 
+/** `await pause()` between steps of long work: it waits once a slice is full. */
+export function inTurns() {
+  let end = performance.now() + SLICE
+  return async () => {
+    if (performance.now() < end) return
+    await breathe()
+    end = performance.now() + SLICE
+  }
+}
+
 /** `all.map(work)`, in slices. */
 export async function mapInSlices<One, Made>(all: readonly One[], work: (one: One) => Made): Promise<Made[]> {
   const made: Made[] = []

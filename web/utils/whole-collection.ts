@@ -23,7 +23,7 @@ import {
 } from './db'
 import { complete } from './complete'
 import { doubtLine, lineIsSilent } from './line'
-import { mapInSlices } from './slices'
+import { inTurns, mapInSlices } from './slices'
 
 let host = 'https://firestore.googleapis.com'
 whenEmbedded(({ origin }) => (host = origin))
@@ -107,6 +107,27 @@ class ServerRefusal extends Error {
 /** The person may not read some of what was asked for. */
 export const isRefused = (error: unknown) => error instanceof ServerRefusal && error.status === 403
 
+/** One by one as they arrive, a line each: a large list in one go would hold the page up for a tenth of a second. */
+async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
+  const found: Answer[] = []
+  const pause = inTurns()
+  const reader = response.body!.getReader()
+  const words = new TextDecoder()
+  let rest = ''
+  for (;;) {
+    const { done, value } = await reader.read()
+    if (done) break
+    const lines = (rest + words.decode(value, { stream: true })).split(',\n')
+    rest = lines.pop()!
+    for (const line of lines) {
+      found.push(JSON.parse(found.length ? line : line.slice(1)) as Answer)
+      await pause()
+    }
+  }
+  // What is left of a long list, or a short one on one line.
+  return [...found, ...(JSON.parse(found.length ? `[${rest}` : rest) as Answer[])]
+}
+
 /** One call of the documents' plain interface. */
 async function call<Answer>(method: string, body: object, below = ''): Promise<Answer[]> {
   if (lineIsSilent()) throw new Error('Máy chủ không trả lời')
@@ -122,7 +143,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
       body: JSON.stringify(body),
     })
     if (!response.ok) throw new ServerRefusal(response.status)
-    return (await response.json()) as Answer[]
+    return await entriesOf<Answer>(response)
   } catch (error) {
     if (!(error instanceof ServerRefusal)) void doubtLine()
     throw error

@@ -46,7 +46,7 @@ const book = () => {
   madeOf = lots()
   return lines
 }
-export const receivedLots = () => lotsReceived(book())
+export const receivedLots = () => lotsReceived(samples)
 
 export function _buildReceiveLogFromSamples() {
   lines = undefined

@@ -16,6 +16,7 @@ import { chiXem, henLuu, S } from '#hosomuasam/page'
 import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
+import { afterFrame } from '#utils/idle'
 
 export type FieldKind = 'text' | 'area' | 'date' | 'so'
 export interface FieldOptions {
@@ -93,7 +94,7 @@ const drawn = new Set<HTMLTextAreaElement>()
 const fitted = new WeakMap<HTMLTextAreaElement, string>()
 function fit(area?: HTMLTextAreaElement) {
   if (!area) return
-  if (!drawn.size) queueMicrotask(fitAll) // once they stand on the page
+  if (!drawn.size) afterFrame(fitAll)
   drawn.add(area)
 }
 /** Measured together: one layout for all, not one for each. */

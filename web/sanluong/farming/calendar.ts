@@ -23,6 +23,7 @@ import { hasRead, lastRead, TODAYS } from '#utils/last-read'
 import { fieldFile, later, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
+import { mapInSlices } from '#utils/slices'
 import { compareText } from '#utils/text'
 import { readMany, type Where } from '#utils/whole-collection'
 import { codeOf, rowsOf, type TaskRow, type TaskStatus, type Templates } from './core/tasks'
@@ -106,11 +107,16 @@ export async function load(inYear = held.nam): Promise<boolean> {
   await lastRead(
     `nongvu/${inYear}`,
     () => readYear(inYear),
-    ({ refused: _refused, ...year }, asOf) => {
+    async ({ refused: _refused, ...year }, asOf) => {
+      if (mine !== asked) return
+      showSaid(waiting, year.plans)
+      const day = today()
+      const { templates, rowsOfPlan } = reckoner(year, day)
+      const rows = (await mapInSlices(year.plans, rowsOfPlan)).flat() // some twenty thousand tasks
       if (mine !== asked) return
       Object.assign(held, { ...year, asOf, loaded: true, loading: false })
-      showSaid(waiting)
-      changed()
+      kept = { version: ++version, day, templates, rows }
+      redraw()
     },
   )
   return mine === asked
@@ -146,20 +152,20 @@ function byLot<Row extends { loKey?: string; loCode: string }>(rows: readonly Ro
 }
 
 type Year = Pick<typeof held, 'templates' | 'plans' | 'minutes' | 'diary'>
-function rowsOfYear(year: Year, day: string) {
+function reckoner(year: Year, day: string) {
   const templates: Templates = new Map(year.templates.map((template) => [codeOf(template), template]))
   const [minutes, diary] = [byLot<FertiliserMinutes | WorkMinutes>(year.minutes), byLot(year.diary)]
-  const rows = year.plans.flatMap((plan) =>
-    rowsOf(plan, templates, minutes.get(plan.loKey) ?? [], diary.get(plan.loKey) ?? [], day),
-  )
-  return { rows, templates }
+  const rowsOfPlan = (plan: FarmingPlan) =>
+    rowsOf(plan, templates, minutes.get(plan.loKey) ?? [], diary.get(plan.loKey) ?? [], day)
+  return { templates, rowsOfPlan }
 }
 
 let kept: { version: number; day: string; rows: TaskRow[]; templates: Templates } | undefined
 function reckoned() {
   const day = today()
   if (kept?.version === version && kept.day === day) return kept
-  return (kept = { version, day, ...rowsOfYear(held, day) })
+  const { templates, rowsOfPlan } = reckoner(held, day)
+  return (kept = { version, day, templates, rows: held.plans.flatMap(rowsOfPlan) })
 }
 export const templateOf = (code: string) => reckoned().templates.get(code)
 
@@ -179,7 +185,7 @@ export async function yearOfLot(lotKey: string, afresh = false): Promise<LotYear
   // Without a line the device may still have the whole year.
   if (year.problem && !afresh && !isHeld && (await load()) && !held.problem) return yearOfLot(lotKey)
   if (year.problem) throw new Error(year.problem)
-  const all = isHeld ? rows(false) : rowsOfYear(year, today()).rows
+  const all = isHeld ? rows(false) : year.plans.flatMap(reckoner(year, today()).rowsOfPlan)
   return {
     nam,
     tasks: all.filter(({ plan }) => plan.loKey === lotKey).sort((a, b) => compareText(a.task.tu, b.task.tu)),
@@ -218,9 +224,9 @@ export async function changeTask(planId: string, ma: string, lan: number, change
 }
 
 /** Shows what was said here, also while it waits. */
-function showSaid(reports: readonly TaskReport[]) {
+function showSaid(reports: readonly TaskReport[], plans = held.plans) {
   for (const { planId, ma, lan, tu, ...said } of reports) {
-    const task = held.plans
+    const task = plans
       .find(({ id }) => id === planId)
       ?.viec.find((one) => one.ma === ma && one.lan === lan && (!tu || one.tu === tu))
     if (task) say(task, said)

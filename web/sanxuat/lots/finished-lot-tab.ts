@@ -76,14 +76,17 @@ const filter = (id: string, key: keyof typeof chosen, label: string, list: reado
   })
 }
 
-const found = (lots: readonly FinishedLot[]) =>
-  lots.filter(
+function found(lots: readonly FinishedLot[]) {
+  const text = typed('flSearch')
+  return lots.filter(
     (lot) =>
       (!chosen.grade || gradeKey(lotGrade(lot)) === chosen.grade) &&
       (!chosen.source || lot.materialSource === chosen.source) &&
       (!chosen.fill || fillState(lot) === chosen.fill) &&
-      matches(typed('flSearch'), lotCode(lot), lot.viTriKho, lot.notes, showDay(lotDay(lot))),
+      // Thousands of lots: their texts are made where somebody looks for one.
+      (!text || matches(text, lotCode(lot), lot.viTriKho, lot.notes, showDay(lotDay(lot)))),
   )
+}
 
 // ---- rows
 

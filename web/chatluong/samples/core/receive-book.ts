@@ -40,12 +40,16 @@ export function runsOf(numbers: readonly number[]): [from: number, to: number][]
   return runs
 }
 
+/** Undefined for what does not belong in the book. */
+const dayReceived = ({ deletedAt, type, prepDate, sampleDate, factory }: SvrSample) =>
+  deletedAt || (type && type !== 'SVR') || !factory ? undefined : prepDate || sampleDate || undefined
+
 export function receiveBook(samples: Iterable<SvrSample>, deliveries: Iterable<SampleDelivery>): ReceiveLine[] {
   const days = new Map<string, SvrSample[]>()
   for (const sample of samples) {
-    const day = sample.prepDate || sample.sampleDate
-    if (sample.deletedAt || (sample.type && sample.type !== 'SVR') || !day || !sample.factory) continue
-    const key = deliveryKey({ receiveDate: day, factory: sample.factory })
+    const day = dayReceived(sample)
+    if (!day) continue
+    const key = deliveryKey({ receiveDate: day, factory: sample.factory! })
     const same = days.get(key)
     if (same) same.push(sample)
     else days.set(key, [sample])
@@ -78,4 +82,9 @@ export function receiveBook(samples: Iterable<SvrSample>, deliveries: Iterable<S
   return lines.sort((one, other) => other.receiveDate.localeCompare(one.receiveDate))
 }
 
-export const lotsReceived = (lines: readonly ReceiveLine[]) => lines.reduce((sum, { totalLots }) => sum + totalLots, 0)
+/** Of all lines, without making them. */
+export function lotsReceived(samples: Iterable<SvrSample>) {
+  let all = 0
+  for (const sample of samples) if (dayReceived(sample) && productionNumber(sample.batchNM)) all++
+  return all
+}
