@@ -3,6 +3,10 @@ import { drawNow, redraw } from './screens'
 
 export const paper = { matches: false }
 
+/** The first of many names; on paper all of them, for nobody can ask it for the others. */
+export const firstOf = (names: readonly string[], most: number) =>
+  paper.matches || names.length <= most ? names.join(', ') : `${names.slice(0, most).join(', ')}…`
+
 function turn(matches: boolean) {
   paper.matches = matches
   // What the printer takes must stand there before it looks.

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { rowButton } from '#eudr/row-button'
 import { busyButton } from '#components/busy-button'
 import { showConfirm } from '#components/dialog'
+import { firstOf } from '#components/paper'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { type PlainColumn, table } from '#components/plain-table'
@@ -140,9 +141,7 @@ function nameCell(container: Container) {
 function lotsCell(container: Container) {
   const lots = linesOf(container, lotById)
   const codes = lots.flatMap(({ lotId }) => lotById(lotId)?.code ?? [])
-  return html`<span title=${codes.join(', ')}
-    >${lots.length} lô${codes.length ? `: ${codes.slice(0, 4).join(', ')}${codes.length > 4 ? '…' : ''}` : ''}</span
-  >`
+  return html`<span title=${codes.join(', ')}>${lots.length} lô${codes.length ? `: ${firstOf(codes, 4)}` : ''}</span>`
 }
 
 function statusCell(container: Container) {

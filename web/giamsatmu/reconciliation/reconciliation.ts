@@ -5,6 +5,7 @@ import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
+import { firstOf } from '#components/paper'
 import { redraw } from '#components/screens'
 import { choices } from '#components/choices'
 import { table } from '#components/plain-table'
@@ -121,9 +122,7 @@ const cause = ({ day, points, weather, wet, impacts, stimulated }: Causes) =>
     <td class="k-wrap">
       ${weather}${wet ? ` · ${wet} điểm có mưa` : ''}${impacts.length ? ` · ${impacts.join(', ')}` : ''}
     </td>
-    <td class="k-wrap">
-      ${stimulated.length ? `${stimulated.length} lô: ${stimulated.slice(0, 6).join(', ')}${stimulated.length > 6 ? '…' : ''}` : ''}
-    </td>
+    <td class="k-wrap">${stimulated.length ? `${stimulated.length} lô: ${firstOf(stimulated, 6)}` : ''}</td>
   </tr>`
 
 export const dcPhanTich = ({ causes: all }: Result) =>

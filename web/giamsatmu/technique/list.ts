@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { reasonOf } from '#utils/reason'
+import { firstOf, paper } from '#components/paper'
 import { failure, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
 import { newestEntries } from '#giamsatmu/entries/save'
@@ -107,10 +108,10 @@ export function ktCover(sheets: readonly InspectionEntry[] = ofMonth()) {
                 <td class="k-wrap">
                   ${
                     team.left.length
-                      ? team.left
-                          .slice(0, 12)
-                          .map(({ ten_nhanvien, idnhanvien }) => ten_nhanvien || idnhanvien)
-                          .join(', ') + (team.left.length > 12 ? ` … (+${team.left.length - 12})` : '')
+                      ? firstOf(
+                          team.left.map(({ ten_nhanvien, idnhanvien }) => ten_nhanvien || idnhanvien),
+                          12,
+                        ) + (team.left.length > 12 && !paper.matches ? ` (+${team.left.length - 12})` : '')
                       : '✅ đã kiểm đủ'
                   }
                 </td>

@@ -1,6 +1,7 @@
 // Complaints, and nonconforming work: two registers on one pane.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
+import { paper } from '#components/paper'
 import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import {
@@ -53,7 +54,7 @@ const badge = (all: typeof KN_TT | typeof KP_TT, key: string) => {
   const [, label, look] = all.find(([one]) => one === key) ?? all[0]
   return html`<span class=${{ info: 'k-st info', warn: 'k-st warn', ok: 'k-st ok' }[look]}>${label}</span>`
 }
-const short = (text = '') => (text.length > 120 ? `${text.slice(0, 120)}…` : text)
+const short = (text = '') => (text.length > 120 && !paper.matches ? `${text.slice(0, 120)}…` : text)
 
 const common = {
   pane: 'knPane',
