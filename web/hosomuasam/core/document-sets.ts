@@ -101,6 +101,12 @@ export function boVanBan({ hinh_thuc }: Form): PackageDocument[] {
   return !hinh_thuc || hinh_thuc === 'nho_le' ? VAN_BAN : plain
 }
 
+/** Those of all procedures, the package's own first: what was signed stays so when it takes another one. */
+export const moiVanBan = (pack: Form): PackageDocument[] => {
+  const all = [...boVanBan(pack), ...VAN_BAN, ...VAN_BAN_CHI_DINH]
+  return all.filter(({ khuon }, at) => all.findIndex((one) => one.khuon === khuon) === at)
+}
+
 /** Percent that instalments have together: 28,4 + 35,8 + 35,8 is 100, not a hair less. */
 export const tongPhanTram = (parts: Pick<Goi['hd']['dot'][number], 'pct'>[]) =>
   round(sum(parts.map(({ pct }) => so(pct))), 6)

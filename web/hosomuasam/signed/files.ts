@@ -4,7 +4,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { html } from 'lit-html'
 import { TRINH_TU } from '#hosomuasam/constants'
-import { type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
+import { moiVanBan, type PackageDocument, vanBanCuaGoi } from '#hosomuasam/core/document-sets'
 import { banKyCua } from '#hosomuasam/core/signed-status'
 import type { ExtraFile } from '#hosomuasam/documents/download'
 import { ghepPdf, nutBan } from '#hosomuasam/documents/merge-pdf'
@@ -138,7 +138,7 @@ async function remove(template: string, copy: SignedCopy) {
 /** As the documents follow one another in the procedure. */
 function thuTuDaKy(pack: Goi): { vb: PackageDocument; tep: StoredFile[] }[] {
   const place = ({ ngay }: PackageDocument) => TRINH_TU.findIndex(([code]) => code === ngay)
-  return vanBanCuaGoi(pack)
+  return moiVanBan(pack)
     .flatMap((vb) => {
       const copy = banKyCua(pack, vb.khuon)
       return copy ? [{ vb, tep: copy.tep }] : []

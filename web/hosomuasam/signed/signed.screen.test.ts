@@ -112,7 +112,8 @@ test('a signed copy is stored, read, compared, applied, replaced and removed', a
   expect(documents.get<Goi>('hsms_goi/a')!.da_ky[tm]).toMatchObject({
     tep: [{ ten: 'mới.pdf' }, { ten: 'trang 2.jpg' }],
   })
-  expect((await taiTepDaKy(S.goi!)).map(({ ten }) => ten)).toEqual([
+  // Also once its procedure asks for no such paper any more.
+  expect((await taiTepDaKy({ ...S.goi!, hinh_thuc: 'duoi_50' })).map(({ ten }) => ten)).toEqual([
     'Da ky/02 - Thư mời báo giá (1).pdf',
     'Da ky/02 - Thư mời báo giá (2).jpg',
   ])
