@@ -46,6 +46,9 @@ export interface Evaluation extends RegisterRecord {
   testMethod?: string
   performerId: string
   evaluatorId: string
+  /** As they were called then; older ones have none. */
+  performerName?: string
+  evaluatorName?: string
   conclusion: string
   rows: EvaluationRow[]
   overallResult: 'pass' | 'fail' | null
@@ -227,6 +230,7 @@ export const PLANS_HELD: Declaration<AssurancePlan> = {
 export const EVALUATIONS_HELD: Declaration<Evaluation> = {
   name: EVALUATIONS,
   holds: { evalDate: pastDay('Ngày đánh giá') },
+  accounts: { performerId: 'performerName', evaluatorId: 'evaluatorName' },
   tables: ['rows'],
   others: 'text',
 }

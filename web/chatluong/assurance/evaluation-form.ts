@@ -30,7 +30,7 @@ import {
   type TypedRow,
 } from '#chatluong/assurance/core/evaluation'
 import { timCAR } from './raised-corrections'
-import { personChoices, personName } from '#chatluong/frame/organisation'
+import { knowPeople, personChoices, personName } from '#chatluong/frame/organisation'
 import { oldCopy } from '#chatluong/register-frame/register-list'
 import { _currentUserCan } from '#chatluong/frame/rights'
 import { collection, db, doc, runTransaction, serverTimestamp, Timestamp } from '#utils/db'
@@ -301,6 +301,7 @@ async function store(change: Partial<Evaluation>) {
   const by = modules.currentUser?.id ?? null
   const typed = draft!
   const place = known ? doc(db, EVALUATIONS, known) : doc(collection(db, EVALUATIONS))
+  await knowPeople(typed.performerId, typed.evaluatorId)
   const whole = await runTransaction(db, async (transaction) => {
     const stored = known ? ((await transaction.get(place)).data() as Evaluation | undefined) : undefined
     if (known && !stored) throw new Error('Phiên này đã bị xóa trên máy khác.')
@@ -321,6 +322,8 @@ async function store(change: Partial<Evaluation>) {
       conclusion: content.conclusion.trim(),
       mvVersion: activeTable().version,
       testMethod: _getIndicator(content.indicator)?.method ?? '',
+      performerName: personName(content.performerId),
+      evaluatorName: personName(content.evaluatorId),
       ...judgeEvaluation(content.rows, _getR(content.indicator, content.grade)),
       updatedBy: by,
       ...(!known && { createdBy: by }),

@@ -72,7 +72,8 @@ test('two people work on one evaluation; nobody signs what he has not seen, and 
   expect(stored().status).toBe('draft')
   QlclAssurance.closeEval()
   await sign()
-  expect(stored()).toMatchObject({ status: 'signed', signedByUserId: 'tester', overallResult: 'pass' })
+  const asSigned = { status: 'signed', signedByUserId: 'tester', performerName: 'Lê Thị Lan', overallResult: 'pass' }
+  expect(stored()).toMatchObject(asSigned)
 
   const data = { TRO: { 'SVR 10': { r: 0, rPct: 0, R: 0.001, RPct: 0, bias: 0, U: 0 } } }
   validations.rows.push({ id: 'strict', version: '2027', status: 'active', data } as never)

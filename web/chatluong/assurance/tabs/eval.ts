@@ -110,8 +110,8 @@ async function printPL4(id: string) {
     signedOn: status === 'signed' ? signedAt : undefined,
     body: html`${line('Thời gian:', showDay(evalDate))} ${line('Địa điểm:', location)}
       ${line('Chỉ tiêu kiểm nghiệm:', method ? `${label} (${method})` : label)}
-      ${line('Người thực hiện:', personName(one.performerId))}
-      ${line('Người đánh giá kết quả:', personName(one.evaluatorId))} <br />
+      ${line('Người thực hiện:', one.performerName || personName(one.performerId))}
+      ${line('Người đánh giá kết quả:', one.evaluatorName || personName(one.evaluatorId))} <br />
       ${printTable(rows, [
         { label: 'Lô', show: (row) => row.lot },
         { label: 'Mẫu', show: ({ sampleNo }) => sampleNo },
