@@ -107,6 +107,9 @@ class ServerRefusal extends Error {
 /** The person may not read some of what was asked for. */
 export const isRefused = (error: unknown) => error instanceof ServerRefusal && error.status === 403
 
+/** Bytes: a quick line brings megabytes in one piece. */
+const AT_ONCE = 1 << 17
+
 /** One by one as they arrive, a line each: a large list in one go would hold the page up for a tenth of a second. */
 async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
   const found: Answer[] = []
@@ -117,11 +120,13 @@ async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
   for (;;) {
     const { done, value } = await reader.read()
     if (done) break
-    const lines = (rest + words.decode(value, { stream: true })).split(',\n')
-    rest = lines.pop()!
-    for (const line of lines) {
-      found.push(JSON.parse(found.length ? line : line.slice(1)) as Answer)
-      await pause()
+    for (let at = 0; at < value.length; at += AT_ONCE) {
+      const lines = (rest + words.decode(value.subarray(at, at + AT_ONCE), { stream: true })).split(',\n')
+      rest = lines.pop()!
+      for (const line of lines) {
+        found.push(JSON.parse(found.length ? line : line.slice(1)) as Answer)
+        await pause()
+      }
     }
   }
   // What is left of a long list, or a short one on one line.
