@@ -64,7 +64,7 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import { hasFailed, keepsSampledBales, keepsTestedName, samplesOf } from './lot-verdicts'
+import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -94,10 +94,10 @@ function keepsShipped(ask: Ask) {
   insist(!gone || !told.length, `${name} đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.`)
   const failed = told.some(({ status }) => status === 'RH') || hasFailed(ask, before)
   insist(!failed, `${name} rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.`)
-  const [sample] = gone ? samplesOf(ask, before) : []
+  const [sample] = gone ? samplesBinding(ask, before) : []
   return insist(
     !sample,
-    `${name} đã lấy mẫu (P.KN ${sample?.batchPKN}): sửa lô, nhờ Phòng QLCL ẩn mẫu, hoặc quản trị nhà máy xóa.`,
+    `${name} đã lấy mẫu (P.KN ${sample?.batchPKN}): sửa lô, nhờ ${sample?.deletedAt ? '' : 'Phòng QLCL ẩn mẫu hoặc '}quản trị nhà máy xóa.`,
   )
 }
 

@@ -161,9 +161,13 @@ export const isSampleOf =
     sampleDate.startsWith(String(lotYear(lot) ?? ''))
 
 /** What the laboratory has sampled of a lot, also under the grade that this had before. */
-export function samplesOf({ id, earlier }: Pick<Ask, 'id' | 'earlier'>, lot: FinishedLot): SvrSample[] {
+export function samplesOf(
+  { id, earlier }: Pick<Ask, 'id' | 'earlier'>,
+  lot: FinishedLot,
+  counts = (one: SvrSample) => !one.deletedAt,
+): SvrSample[] {
   const named = <Row>(name: string) => (lot.batchNM ? (earlier(name, 'batchNM', '==', lot.batchNM) as Row[]) : [])
-  const samples = named<SvrSample>(SAMPLES).filter((one) => !one.deletedAt)
+  const samples = named<SvrSample>(SAMPLES).filter(counts)
   const own = samples.filter(isSampleOf(lot))
   const others = named<FinishedLot>(FINISHED_LOTS).filter((one) => one.id !== id && !one.deletedAt)
   // The factory may have given it another grade since, and another day; then no other lot has this sample.
@@ -182,6 +186,10 @@ export function hasFailed(ask: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: Finishe
   return [...allResults().values()].some((one) => judge(one, one.grade).status === 'RH')
 }
 
+/** Those to which its bales are bound. Hidden, one with results is, too: it may come back when other bales are there. */
+export const samplesBinding = (from: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): SvrSample[] =>
+  samplesOf(from, lot, (one) => !one.deletedAt || isTested(from, one))
+
 /** Kilograms of a bale, by whatever certificates and containers weigh it. */
 const baleOf = (lot: FinishedLot) =>
   Math.max(Number(lot.baleWeight) || 0, lotWeight(lot) / (wholeNumber(lotBales(lot)) || Infinity))
@@ -191,7 +199,7 @@ const FILLED_WITHIN = 1
 /** Which bales of a lot its verdict is about, and until when others join them: `sampled` of the lot, as it stands now. */
 export function sampledOf(from: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): FinishedLot['sampled'] {
   const { latexStorage, isRange, published, sampled: known } = lot
-  const samples = latexStorage || isRange ? [] : samplesOf(from, lot)
+  const samples = latexStorage || isRange ? [] : samplesBinding(from, lot)
   if (!samples.length) return null
   const isClosed = published || samples.some((one) => isTested(from, one))
   const last = samples.map(({ prepDate, sampleDate = '' }) => prepDate || sampleDate).sort()
@@ -235,7 +243,7 @@ export function keepsSampledBales(ask: Ask): boolean {
     ) &&
     insist(
       !gone || had - gone >= bales - slip,
-      `${name} với ${bales} bành: giữ nguyên số bành. Nếu đếm nhầm, nhờ Phòng QLCL ẩn mẫu hoặc quản trị nhà máy sửa.`,
+      `${name} với ${bales} bành: giữ nguyên số bành. Nếu đếm nhầm, nhờ ${until ? 'Phòng QLCL ẩn mẫu hoặc ' : ''}quản trị nhà máy sửa.`,
     )
   )
 }
@@ -254,7 +262,7 @@ export function keepsTestedName(ask: Ask): boolean {
     gradeKey((ask.after(`${BLENDING}/${tank}`) as BlendingTank | null)?.grade),
   )
   const isGiven = grades.includes(gradeKey(lotGrade(is)))
-  const samples = samplesOf(ask, was)
+  const samples = samplesBinding(ask, was)
   const isLeft = (sample: SvrSample) => !isSampleOf({ ...is, product: sample.grade })(sample)
   const lost = samples.filter((one) => isLeft(one) || (!isGiven && isSampleOf(was)(one) && !isSampleOf(is)(one)))
   const tested = lost.find((sample) => isTested(ask, sample))
