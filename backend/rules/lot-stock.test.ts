@@ -741,6 +741,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
 
 test('a lot that was tested keeps the number by which its results are found', async () => {
   const lot = { factory: 'A1', product: 'SVR3L', productionDate: day, batchNM: '7', code: '7' }
+  const packing = { balesPerPackage: 36, packagesPerLot: 4 }
   const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', batchPKN: '90', sampleDate: day }
   await withBackend(
     {
@@ -760,7 +761,7 @@ test('a lot that was tested keeps the number by which its results are found', as
       'eudrFinishedLots/good': { ...lot, batchNM: '2', code: '2', totalBales: 100, baleWeight: 35, hoBanh: { t: 100 } },
       'productionBatches/u': { factory: 'A1', batchNo: 'U' },
       'qualitySamples/p': { ...sample, batchNM: '2', batchPKN: '86' },
-      'eudrFinishedLots/evening': { ...lot, batchNM: '1', code: '1', totalBales: 100 },
+      'eudrFinishedLots/evening': { ...lot, batchNM: '1', code: '1', totalBales: 100, ...packing },
       'eudrFinishedLots/hidden': { ...lot, batchNM: '10', code: '10', totalBales: 100 },
       'qualitySamples/h': { ...sample, batchNM: '10', batchPKN: '84', deletedAt: 'now' },
       'qualitySamples/e': { ...sample, batchNM: '1', batchPKN: '85', prepDate: today() },
@@ -806,6 +807,7 @@ test('a lot that was tested keeps the number by which its results are found', as
       'more kilograms in its bales': change('good', { baleWeight: 70, totalWeight: 6720 }),
       'its sampling forgotten': change('good', { sampled: null }),
       'the last lot of an evening, the next morning': change('evening', { totalBales: 144 }),
+      'more than a lot holds': change('evening', { totalBales: 200 }),
       'that taken back': change('evening', { totalBales: 100 }),
       'its sampled bales for another lot': change('evening', { totalBales: 1 }),
     }),
@@ -820,6 +822,7 @@ test('a lot that was tested keeps the number by which its results are found', as
     'more kilograms in its bales': 'Lô 2 đã có kết quả kiểm nghiệm với bành 35 kg: xem lại khối lượng.',
     'its sampling forgotten': 'refused',
     'the last lot of an evening, the next morning': 'ok',
+    'more than a lot holds': 'Lô 1 đã lấy mẫu: không nhận thêm bành, đóng vào lô khác.',
     'that taken back': 'ok',
     'its sampled bales for another lot': expect.stringContaining('Lô 1 đã lấy mẫu với 100 bành: giữ nguyên số bành.'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',

@@ -234,9 +234,11 @@ export function keepsSampledBales(ask: Ask): boolean {
   const { bales, baleWeight, until } = sampled
   const slip = Math.ceil(bales * MISCOUNTED)
   const isFilledUp = (is.topUps?.length ?? 0) > (was.topUps?.length ?? 0) || has > bales + slip
+  const room = wholeNumber(was.balesPerPackage) * wholeNumber(was.packagesPerLot) || Infinity
+  const isOpen = until >= today() && has <= room
   const name = `Lô ${lotCode(was)} đã ${until ? 'lấy mẫu' : 'có kết quả kiểm nghiệm'}`
   return (
-    insist(has <= had || !isFilledUp || until >= today(), `${name}: không nhận thêm bành, đóng vào lô khác.`) &&
+    insist(has <= had || !isFilledUp || isOpen, `${name}: không nhận thêm bành, đóng vào lô khác.`) &&
     insist(
       !baleWeight || baleOf(is) <= Math.max(baleOf(was), baleWeight * HEAVIER),
       `${name} với bành ${showNumber(baleWeight)} kg: xem lại khối lượng.`,
