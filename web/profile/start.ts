@@ -158,7 +158,9 @@ const LOOK = 60_000
 function showWaiting(field = false) {
   void whenIdle(10_000).then(() => doubtLine()) // also learns whose data these are
   setInterval(() => document.hidden || void doubtLine(), LOOK)
-  show('lineBar', () => offlineBar(0, field ? { rest: 'Vẫn làm việc được' } : {}))
+  // The file that lists it may not be on the device before the line is gone.
+  const waits = () => Number(deviceText('fieldEntries')) || 0
+  show('lineBar', () => offlineBar(waits(), { thing: 'mục', ...(field && { rest: 'Vẫn làm việc được' }) }))
   const files = () => Promise.all([import('./outgoing'), import('#components/waiting-bar')])
   if (field) fieldFile(files)
   let coming: Promise<void> | undefined
@@ -172,10 +174,13 @@ function showWaiting(field = false) {
         console.warn('[outbox]', error)
         coming = undefined
       }))
-  onChanged('outbox', () => void bring())
+  onChanged('outbox', () => {
+    redraw()
+    void bring()
+  })
   // What waits is sent by these files, and the line may have returned before they failed to come.
-  const bringLate = () => deviceText('fieldEntries') && void bring()
+  const bringLate = () => void (waits() && bring())
   whenLineReturns(bringLate)
   setInterval(bringLate, LOOK)
-  if (deviceText('fieldEntries')) void whenIdle(3000).then(bring)
+  if (waits()) void whenIdle(3000).then(bring)
 }
