@@ -254,7 +254,7 @@ async function keepDefaults(button: HTMLElement) {
   const mine = banSao({ pb: source.pb, nguoi_ky: source.nguoi_ky }) as (typeof S.tpPhong)[string]
   const { pb } = mine
   const part = (record?: Partial<typeof mine>) => record && { pb: record.pb, nguoi_ky: record.nguoi_ky }
-  const shown = part(S.tpPhong[pb.ma])
+  const shown = part(tpMacDinhPhong(timPhong(S.phongBan, docCho(source, 'pb'))))
   let saved = mine
   try {
     await runTransaction(db, async (transaction) => {
