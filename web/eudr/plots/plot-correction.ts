@@ -3,6 +3,7 @@ import { html } from 'lit-html'
 import { choices, suggestions } from '#components/choices'
 import { type Dialog, openDialog } from '#components/dialog'
 import { settleNumber, typedNumber } from '#components/number-field'
+import { saveForm } from '#components/save-form'
 import { redraw, typed } from '#components/screens'
 import { stands } from '#components/stands'
 import { showToast } from '#components/toast'
@@ -14,7 +15,7 @@ import { EudrPlots, overrides } from './plots'
 import { mayEdit, saving } from '#eudr/toll/toll-parts'
 import { PLOT_OVERRIDE_HELD, PLOT_OVERRIDES, type PlotOverride } from '#records/plots'
 import { thisMoment } from '#utils/dates'
-import { db, doc, setDoc } from '#utils/db'
+import { db, doc } from '#utils/db'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -83,7 +84,13 @@ export function openPlotEdit(id: string) {
 export const savePlotEdit = async () => dialog?.save()
 export const closePlotEdit = () => dialog?.close()
 
-const inputs: Record<string, string> = { area: 'plotEditArea', year: 'plotEditYear' }
+const inputs: Record<string, string> = {
+  name: 'plotEditName',
+  team: 'plotEditTeam',
+  area: 'plotEditArea',
+  year: 'plotEditYear',
+  certificate: 'plotEditCert',
+}
 
 async function save() {
   const plot = mayCorrect() && heldPlot(typed('plotEditId'))
@@ -99,14 +106,21 @@ async function save() {
   }
   const typedAnew = changes(values, shown)
   if (!(await stands(dialog!, PLOT_OVERRIDE_HELD, typedAnew, (name) => inputs[name]))) return false
-  const fields = {
-    ...(tollPartnerId && { tollPartnerId }),
-    code: code || id,
-    ...typedAnew,
+  const mine = { ...(tollPartnerId && { tollPartnerId }), code: code || id, ...typedAnew }
+  const stamps = {
     updatedAt: thisMoment().toISOString(),
     updatedBy: modules.currentUser?.name || modules.currentUser?.username || '',
-  } satisfies PlotOverride
-  await setDoc(doc(db, PLOT_OVERRIDES, key), fields, { merge: true })
+  }
+  const fields: PlotOverride = { ...mine, ...stamps }
+  await saveForm<PlotOverride>({
+    at: doc(db, PLOT_OVERRIDES, key),
+    settings: true,
+    shown,
+    mine,
+    stamps,
+    idOf: (name) => inputs[name],
+    hold: undefined,
+  })
   const before = overrides[key]
   void EudrAudit.log(before ? 'update' : 'create', PLOT_OVERRIDES, key, before ?? null, fields)
   overrides[key] = { ...before, ...fields }
