@@ -24,6 +24,7 @@ import { monthRange, showDay, showMonth, thisMoment, thisMonth } from '#utils/da
 import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { faultsOf } from '#utils/declared'
 import { saveSheet } from '#utils/excel'
+import { tellOfBoth } from '#utils/merged-members'
 import { modules, publish } from '#utils/modules'
 import { compareText, fold } from '#utils/text'
 import { pricesIn, stretches, type TypedPrices, withPrices } from './core/dated-prices'
@@ -111,6 +112,7 @@ export async function saveDongia(typed: TypedPrices) {
     const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
     await runTransaction(db, async (transaction) => {
       const stored = (await transaction.get(priceRef(UNIT_PRICES))).data() as UnitPrices | undefined
+      tellOfBoth({ shown: known, mine: change, stored: pricesIn(stored, month) })
       tab.prices = { ...withPrices(stored, month, change), ...stamps }
       transaction.set(priceRef(UNIT_PRICES), tab.prices)
     })
@@ -133,12 +135,14 @@ export async function saveDgNguon(typed: TypedPrices) {
     return false
   }
   const { source, fundTeam: team, month } = tab
+  const shown = shownFundPrices()
   if (!tab.funds || !(await mayStand(typed))) return false
   try {
     if (Object.keys(typed).length)
       await runTransaction(db, async (transaction) => {
         const stored = (await transaction.get(priceRef(FUND_PRICES))).data() as FundPrices | undefined
         const { dongia = {} } = stored ?? {}
+        tellOfBoth({ shown, mine: typed, stored: pricesIn(dongia[source]?.[team], month) })
         const prices = withPrices(dongia[source]?.[team], month, typed, team !== ALL_TEAMS)
         tab.funds = { ...dongia, [source]: { ...dongia[source], [team]: prices } }
         transaction.set(priceRef(FUND_PRICES), { ...stored, dongia: tab.funds, updatedAt: thisMoment().toISOString() })
