@@ -9,6 +9,7 @@ import type { Flag, PurchaseAccount, StationAccount } from '#records/stations'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
 import { db, doc, runTransaction, setDoc } from '#utils/db'
+import { tellOfBoth } from '#utils/merged-members'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { byText } from '#utils/text'
@@ -161,7 +162,7 @@ export async function mayOpenForm() {
 export async function saveAccount(
   collection: string,
   docId: string,
-  { isNew, password, fields }: { isNew: boolean; password: string; fields: object },
+  { isNew, password, fields, shown }: { isNew: boolean; password: string; fields: object; shown?: object },
 ): Promise<string> {
   const hash = password && (await (await import('bcryptjs')).default.hash(password, 10))
   const stamps = { updatedAt: thisMoment().toISOString(), updatedBy: modules.currentUser?.id ?? '' }
@@ -171,6 +172,7 @@ export async function saveAccount(
     const isLive = !!stored && !stored.deleted
     if (isNew && isLive) return `Tài khoản "${stored.username}" đã có.`
     if (!isNew && !isLive) return 'Tài khoản này vừa bị xóa ở nơi khác.'
+    if (stored && shown) tellOfBoth({ shown, mine: fields, stored })
     const state = { active: isNew ? 1 : (stored?.active ?? 1), deleted: 0 }
     transaction.set(ref, { ...fields, ...state, ...(hash && { password_hash: hash }), ...stamps }, { merge: true })
     return ''

@@ -282,7 +282,7 @@ async function save(dialog: Dialog) {
   }
   try {
     const docId = account?.docId ?? purchaseAccountId(username)
-    const problem = await saveAccount(PURCHASE_ACCOUNTS, docId, { isNew: !account, password, fields })
+    const problem = await saveAccount(PURCHASE_ACCOUNTS, docId, { isNew: !account, password, fields, shown: account })
     if (problem) return refuse(problem)
   } catch (error) {
     return refuse(`Lỗi lưu: ${reasonOf(error)}`)

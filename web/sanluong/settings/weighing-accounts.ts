@@ -147,7 +147,7 @@ async function save(
   }
   try {
     const docId = account?.docId ?? stationAccountId(username)
-    const problem = await saveAccount(STATION_ACCOUNTS, docId, { isNew: !account, password, fields })
+    const problem = await saveAccount(STATION_ACCOUNTS, docId, { isNew: !account, password, fields, shown: account })
     if (problem) return refuse(problem)
   } catch (error) {
     return refuse(`Lỗi lưu: ${reasonOf(error)}`)
