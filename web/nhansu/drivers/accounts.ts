@@ -10,12 +10,14 @@ import {
   deleteField,
   doc,
   getDocsFromServer,
+  runTransaction,
   serverTimestamp,
   setDoc,
   type WriteBatch,
   writeBatch,
 } from '#utils/db'
 import { callFunction } from '#utils/functions'
+import { merge } from '#utils/merge'
 import { byText } from '#utils/text'
 import { codeOf } from './core/fleet'
 
@@ -67,7 +69,7 @@ const words: Record<string, string> = {
 export const shortError = (error: unknown) => words[codeOfError(error)] ?? (error as Error).message
 
 /** Vehicles that are not his any more forget him: others read there who signs. */
-function handOver(batch: WriteBatch, { email, hoTen = '' }: Driver, codes: readonly string[]) {
+function handOver(batch: Pick<WriteBatch, 'set' | 'update'>, { email, hoTen = '' }: Driver, codes: readonly string[]) {
   for (const code of codes) {
     const vehicle = vehicleOf(code)
     if (vehicle)
@@ -105,13 +107,16 @@ export async function grantAccount(driver: Driver, password: string) {
   return made
 }
 
+/** A colleague may have given him another one since the list was read. */
 export async function saveVehiclesOf(driver: Driver, codes: string[]) {
-  const batch = writeBatch(db)
-  const updatedAt = serverTimestamp()
-  batch.set(doc(db, DRIVERS, driver.email), { vehicles: codes, updatedAt }, { merge: true })
-  if (driver.authCreated) handOver(batch, driver, codes)
-  await batch.commit()
-  driver.vehicles = codes
+  const place = doc(db, DRIVERS, driver.email)
+  driver.vehicles = await runTransaction(db, async (transaction) => {
+    const stored = ((await transaction.get(place)).data() as Driver | undefined)?.vehicles ?? []
+    const given = merge({ shown: driver.vehicles ?? [], mine: codes, stored })
+    transaction.set(place, { vehicles: given, updatedAt: serverTimestamp() }, { merge: true })
+    if (driver.authCreated) handOver(transaction as unknown as WriteBatch, driver, given)
+    return given
+  })
 }
 
 /** A code without a vehicle makes one; a plate replaces the stored one. */
