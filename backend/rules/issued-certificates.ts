@@ -32,9 +32,9 @@ import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { heaviestOf, weightOf } from '#chatluong/shipping/core/lot-weight'
-import { hasJoined, tonLo } from '#sanxuat/lytam/calculations'
+import { firstDayOf, hasJoined, tonLo } from '#sanxuat/lytam/calculations'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { showDay } from '#utils/dates'
+import { daysBetween, showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
@@ -102,9 +102,19 @@ const kinds = ['HA', 'LA'] as const
 const isOtherKind = (grade: string, tank: StorageLot | undefined) =>
   !!tank?.loai && kinds.some((kind) => kind !== tank.loai && gradeKey(tenLoai(kind)) === gradeKey(grade))
 
-/** A sample that names a tank of the factory, as "12.1", which no book has: nobody knows what was in it. */
-const isOfNoTank = ({ lyTamLoId, batchNM = '' }: LatexSample, tank: StorageLot | undefined) =>
-  !tank?.code && (!!lyTamLoId || /^\d{1,2}[.,]\d+$/.test(batchNM))
+/** Numbers as the factory's book gives them: "12.1", or "AD301" once it has called a tank so. */
+function isTankNumber({ earlier }: Reader, { batchNM = '', sampleDate = '' }: LatexSample) {
+  if (/^\d{1,2}[.,]\d+$/.test(batchNM)) return true
+  const [letters] = /^\p{L}+(?=\d)/u.exec(batchNM) ?? []
+  const tanks = letters ? (earlier(STORAGE_LOTS, 'code', '>=', letters) as unknown as StorageLot[]) : []
+  return tanks.some(
+    (tank) =>
+      tank.code.startsWith(letters!) && tank.nam === Number(sampleDate.slice(0, 4)) && firstDayOf(tank) <= sampleDate,
+  )
+}
+/** A sample that names a tank of the factory which no book has: nobody knows what was in it. */
+const isOfNoTank = (from: Reader, sample: LatexSample, tank: StorageLot | undefined) =>
+  !tank?.code && (!!sample.lyTamLoId || isTankNumber(from, sample))
 
 /** What a lot weighs by the factory's book, in tonnes; 0 when that does not have it. */
 const inBook = ({ earlier }: Reader, sample: SvrSample) =>
@@ -113,19 +123,24 @@ const inBook = ({ earlier }: Reader, sample: SvrSample) =>
     ...(earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') as unknown as FinishedLot[]),
   ])
 
-/** All that the laboratory has taken of a tank. */
-function samplesOf(from: Reader, tank: StorageLot | undefined): LatexSample[] {
+/** The same latex may be sampled again for some months; then its number begins anew. In days. */
+const SAMPLED_FOR = 183
+/** All that the laboratory has taken of the same latex: of its tank, or under the factory's number where no book has one. */
+function samplesOf(from: Reader, sample: LatexSample | undefined, tank: StorageLot | undefined): LatexSample[] {
+  const number = tank ? tank.code : sample?.batchNM
   const samples = [
     ...(tank ? from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) : []),
-    ...(tank?.code ? from.earlier(LATEX_SAMPLES, 'batchNM', '==', tank.code) : []),
+    ...(number ? from.earlier(LATEX_SAMPLES, 'batchNM', '==', number) : []),
   ] as unknown as LatexSample[]
-  return samples.filter((one) => tankOf(from, one)?.id === tank?.id)
+  const isNear = (one: LatexSample) =>
+    Math.abs(daysBetween(one.sampleDate ?? '', sample?.sampleDate ?? '')) <= SAMPLED_FOR
+  return samples.filter((one) => tankOf(from, one)?.id === tank?.id && (!!tank || isNear(one)))
 }
 
-/** A tank fails by the last of its samples, whichever one the certificate names. Their numbers run on through a day. */
+/** Latex fails by the last of its samples, whichever one the certificate names. Their numbers run on through a day. */
 function failedSince(from: Reader, order: Order, sample: LatexSample, tank: StorageLot | undefined) {
   const placeOf = (one: LatexSample) => `${filedAs(one).day} ${one.batchPKN}`
-  const later = samplesOf(from, tank).filter((one) => !one.deletedAt && placeOf(one) > placeOf(sample))
+  const later = samplesOf(from, sample, tank).filter((one) => !one.deletedAt && placeOf(one) > placeOf(sample))
   const numbers = [...new Set(later.flatMap(({ batchPKN }) => batchPKN ?? []))]
   return numbers.length ? numbers.find(latexResults(from, { ...order, selectedLots: numbers }).everFailed) : undefined
 }
@@ -139,8 +154,8 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
   const tank = tankOf(from, sample)
-  const names = new Set([lot, ...samplesOf(from, tank).flatMap(({ batchPKN }) => batchPKN ?? [])])
-  return { id: tank?.id ?? lot, tonnes: tankWeight(tank) ?? heaviestOf(), names: [...names] }
+  const names = [...new Set([lot, ...samplesOf(from, sample, tank).flatMap(({ batchPKN }) => batchPKN ?? [])])].sort()
+  return { id: tank?.id ?? names[0]!, tonnes: tankWeight(tank) ?? heaviestOf(), names }
 }
 
 /**
@@ -206,17 +221,18 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   if (productType === 'Latex') {
     const { samples, specs, results, everFailed, waits } = latexResults(from, order)
     samples.forEach(know)
-    const tanks = new Set<string>()
+    const stocks = new Set<string>()
     for (const number of selectedLots) {
       const sample = samples.find(({ batchPKN, deletedAt }) => batchPKN === number && !deletedAt)
-      // Two samples of one tank are the same latex.
       const tank = tankOf(from, sample)
-      if (!tanks.has(tank?.id ?? number)) weigh(tankWeight(tank))
-      tanks.add(tank?.id ?? number)
+      // Two samples of one tank are the same latex.
+      const { id, tonnes } = stockOf(from, true, number)
+      if (!stocks.has(id)) weigh(tonnes)
+      stocks.add(id)
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
-      else if (isOfNoTank(sample, tank))
+      else if (isOfNoTank(from, sample, tank))
         failed.push(`${number} ghi bồn ${sample.batchNM || sample.lyTamLoId} không có trong sổ nhà máy`)
       else if (isMixed(sample, tank)) failed.push(`${number}: bồn ${tank!.code} nhận thêm mủ sau khi lấy mẫu này`)
       else if (isOtherKind(grade, tank)) failed.push(`${number}: bồn ${tank!.code} chứa ${tenLoai(tank!.loai)}`)
@@ -224,7 +240,10 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       else {
         const verdict = lot ? latexVerdict(lot, specs) : 'pending'
         const since = failedSince(from, order, sample, tank)
-        if (since) failed.push(`${number}: mẫu sau ${since} của bồn ${tank!.code} không đạt ${grade}`)
+        if (since)
+          failed.push(
+            `${number}: mẫu sau ${since} của ${tank ? `bồn ${tank.code}` : `lô ${sample.batchNM}`} không đạt ${grade}`,
+          )
         else if (verdict === 'failed') failed.push(`${number} không đạt ${grade}`)
         else if (everFailed(number)) failed.push(`${number} còn dòng kết quả không đạt trên phiếu`)
         else if (verdict === 'pending') failed.push(`${number} còn thiếu ${latexLacks(lot, specs)}`)

@@ -269,6 +269,17 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.set(`${TESTS_LATEX}/low`, low)
   await expect(issue('tank', typed)).rejects.toThrow('mẫu sau LTX3 của bồn 6.1 không đạt')
   documents.delete(`${TESTS_LATEX}/low`)
+  // Known by the factory's number alone, both samples are still of the same latex.
+  const untanked = { lyTamLoId: '', batchNM: 'AD158', sampleDate: '2026-10-03' }
+  for (const id of ['LTX1', 'LTX2']) documents.update(`${LATEX_SAMPLES}/${id}`, untanked)
+  documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 96 })
+  await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4, chỉ còn 95 tấn')
+  documents.update(`${STORAGE_LOTS}/B06`, { code: 'AD157' }) // the factory's book calls its tanks so
+  await expect(issue('tank', typed)).rejects.toThrow('ghi bồn AD158 không có trong sổ')
+  documents.update(`${STORAGE_LOTS}/B06`, { code: '6.1' })
+  documents.update(`${LATEX_SAMPLES}/LTX1`, { lyTamLoId: 'B06' })
+  documents.update(`${LATEX_SAMPLES}/LTX2`, { batchNM: '6.1' })
+  documents.update(`${SHIPPING_ORDERS}/tank`, { quantity: 20 })
   await issue('tank', { ...typed, lotNM: 'AD160' }) // another lot, which may have failed
   const ofTank = documents.list<LatexCertificate>(CERTIFICATES_LATEX, { where: [['shippingOrderId', '==', 'tank']] })
   expect(ofTank[0]!.data.printed!.factoryLots).toBe('AD158')
