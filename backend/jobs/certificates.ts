@@ -1,7 +1,11 @@
-// An issued quality certificate keeps what its paper says: later readings, numbers and limits leave it as it was.
-import { paperOf } from '#backend/rules/issued-certificates'
+// An issued quality certificate keeps what its paper says: later readings, numbers and limits leave it as it was. Its order says
+// where the laboratory has found something else since.
+import { isDeepStrictEqual } from 'node:util'
+import { foundSince, paperOf, sameLatex } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
+import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import type { TestSheet } from '#records/laboratory-sheets'
 import {
   CERTIFICATES_LATEX,
   CERTIFICATES_SVR,
@@ -10,7 +14,7 @@ import {
   type ShippingOrder,
   type SvrCertificate,
 } from '#records/quality-shipping'
-import { daily, onWrite } from './index'
+import { daily, gathered, onWrite } from './index'
 
 type Row = Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>
 
@@ -45,6 +49,44 @@ for (const book of books)
     if (before) return
     if (!row.printed) keepPaper(backend, path, row)
     tellOrder(backend, row)
+  })
+
+const tellFound = gathered(({ documents }, ids) => {
+  for (const id of ids) {
+    const path = `${SHIPPING_ORDERS}/${id}`
+    const order = documents.get<ShippingOrder>(path)
+    const [row] = books.flatMap((book) => documents.list<Row>(book, { where: [['shippingOrderId', '==', id]] }))
+    if (!order || !row?.data.printed) continue
+    const { correctedLots = [], failedLots = [] } = order
+    const found = foundSince(reader(documents), row.data, order)
+    if (!isDeepStrictEqual({ correctedLots, failedLots }, found)) documents.update(path, found)
+  }
+})
+
+/** The lots of a sheet, each with all that stands there of it. */
+function linesOf(sheet: Partial<TestSheet> | null) {
+  const lines = new Map<string, string>()
+  for (const row of sheet?.deletedAt ? [] : (sheet?.rows ?? []))
+    lines.set(String(row.lot), `${lines.get(String(row.lot)) ?? ''}${JSON.stringify(row)}`)
+  return lines
+}
+const AT_ONCE = 30 // alternatives of one query
+for (const name of [TESTS_SVR, TESTS_LATEX])
+  onWrite(name, ({ backend, before, after }) => {
+    const [was, is] = [before, after].map(linesOf) as [Map<string, string>, Map<string, string>]
+    const lots = [...new Set([...was.keys(), ...is.keys()])].filter((lot) => was.get(lot) !== is.get(lot))
+    const year = Number(String((after ?? before)?.testDate).slice(0, 4))
+    const latex = name === TESTS_LATEX
+    const from = reader(backend.documents)
+    const names = lots.flatMap((lot) => (latex ? sameLatex(from, lot) : [`${year}/${lot}`, `${year - 1}/${lot}`, lot]))
+    const orders: string[] = []
+    for (let at = 0; at < names.length; at += AT_ONCE) {
+      const issued = backend.documents.list<Row>(latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR, {
+        where: [['selectedLots', 'array-contains-any', names.slice(at, at + AT_ONCE)]],
+      })
+      orders.push(...issued.map(({ data }) => data.shippingOrderId))
+    }
+    return tellFound(backend, orders)
   })
 
 /** Those from before they did: from now on. */

@@ -191,6 +191,9 @@ export function soldTwice(
   return `lô ${names} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(Math.max(0, left))} tấn`
 }
 
+const failsGrade = (judge: ReturnType<typeof judgeLots>['judge'], lot: SvrLot | undefined, grade: string) =>
+  !!lot && !isInternalGrade(grade) && judge(lot, grade).status === 'RH'
+
 /** Also sees what else the commit issues. */
 type Certified = Reader & Pick<Ask, 'find'>
 
@@ -254,7 +257,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
     const keys = named
     const { sampleOf, statusOfLot, judge, lackOf, allResults } = judgeLots(from, new Set(keys))
     const every = allResults()
-    const fails = (lot: SvrLot | undefined) => !!lot && !isInternalGrade(grade) && judge(lot, grade).status === 'RH'
+    const fails = (lot: SvrLot | undefined) => failsGrade(judge, lot, grade)
     for (const key of keys) {
       const sample = sampleOf(key)
       if (!sample || sample.deletedAt) {
@@ -304,4 +307,34 @@ export function paperOf(
   const own = deliveredLots(keys, allResults(), sampleOf, order.grade)
   const rows = certificateRows(own, specOf(row.svrType || order.grade))
   return printedCertificate(row, order, { standard, columns: own.map(overColumn), rows })
+}
+
+/** All samples of the latex that this one was taken from: what is found in it holds for their certificates, too. */
+export const sameLatex = (from: Reader, number: string) => stockOf(from, true, number).names
+
+/** Which lots of an issued certificate have other results than it says, and which fail by now. */
+export function foundSince(
+  from: Reader,
+  row: Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>,
+  stored: Order,
+): Required<Pick<ShippingOrder, 'correctedLots' | 'failedLots'>> {
+  const { selectedLots = stored.selectedLots, printed } = row
+  const now = paperOf(from, row, stored)
+  const isOther = (at: number) => printed?.rows.some(({ values }, nth) => values[at] !== now.rows[nth]?.values[at])
+  const grade = ('productType' in row ? row.productType : row.svrType) || stored.grade
+  const order = { ...stored, selectedLots, grade }
+  let fails: (lot: string, at: number) => boolean
+  if ('productType' in row) {
+    const { samples, everFailed } = latexResults(from, order)
+    fails = (number) => {
+      const sample = samples.find(({ batchPKN }) => batchPKN === number)
+      return everFailed(number) || (!!sample && !!failedSince(from, order, sample, tankOf(from, sample)))
+    }
+  } else {
+    const keys = keysOf(from, selectedLots, row.certDate)
+    const { judge, allResults } = judgeLots(from, new Set(keys))
+    const every = allResults()
+    fails = (_lot, at) => failsGrade(judge, every.get(keys[at]!), grade)
+  }
+  return { correctedLots: selectedLots.filter((_, at) => isOther(at)), failedLots: selectedLots.filter(fails) }
 }

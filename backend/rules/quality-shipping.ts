@@ -13,6 +13,7 @@ import {
 } from '#records/quality-shipping'
 import { bookLine, nextCertNo } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
+import { namesOf } from '#chatluong/terms/core/lot-identity'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
@@ -89,6 +90,16 @@ function goesOn(ask: Ask) {
   return [statusOf(doc), nextStatus(doc)].includes(statusOf(next)) && isDeepStrictEqual(issued(doc), issued(next))
 }
 
+/** Nobody signs a paper of which the laboratory knows better by now. */
+function isStillSo({ doc, next }: Ask) {
+  const { failedLots = [] } = (doc ?? {}) as Partial<ShippingOrder>
+  const isSigned = doc?.status === 'certified' && next?.status === 'signed'
+  return insist(
+    !isSigned || !failedLots.length,
+    `Sau khi cấp chứng chỉ, lô ${namesOf(failedLots).join(', ')} không đạt: nhờ quản trị xóa chỉ thị này rồi lập lại.`,
+  )
+}
+
 /** Numbers begin again each year, in each of the two books. */
 function hasOwnNumber(ask: Ask) {
   const next = ask.next as Partial<ShippingOrder> | null
@@ -118,6 +129,7 @@ export const rules: Rules = {
       worksInLab(ask) &&
       holdsFewLots(ask) &&
       hasOwnNumber(ask) &&
+      isStillSo(ask) &&
       (isAdmin(ask) || (ask.next ? goesOn(ask) : statusOf((ask.doc ?? {}) as Partial<ShippingOrder>) === 'pending')),
   }),
   [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_HELD),

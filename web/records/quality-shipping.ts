@@ -29,6 +29,9 @@ export interface ShippingOrder {
   certRecipient?: string
   /** The lots that its certificate names: the order may have others by now. Written by the server. */
   certifiedLots?: string[]
+  /** Of these the laboratory has other results by now, or some by which they fail: the paper stays. Written by the server. */
+  correctedLots?: string[]
+  failedLots?: string[]
   createdAt?: StoredDate
   updatedAt?: StoredDate
 }
@@ -114,7 +117,7 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
     quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   },
-  server: ['certifiedLots'],
+  server: ['certifiedLots', 'correctedLots', 'failedLots'],
   lists: ['selectedLots'],
   others: 'text',
 }

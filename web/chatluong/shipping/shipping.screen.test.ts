@@ -23,7 +23,7 @@ import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { offCertificate } from '#chatluong/shipping/core/order-status'
 import { shippableLots } from './shipping-lots'
-import { issue, orders, removeOrder } from './shipping-store'
+import { issue, moveOn, orders, removeOrder } from './shipping-store'
 
 const before = modules.currentUser
 afterAll(() => void (modules.currentUser = before))
@@ -170,7 +170,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     testDate: '2026-10-03',
     rows: results.map((result, at) => ({ lot: String(at + 1), sampleNo: 1, grade: 'SVR 3L', result })),
   })
-  const { documents, runJob } = await withBackend({
+  const backend = await withBackend({
     [`${SAMPLES}/a`]: { ...sample, batchPKN: '1', chkCB: true, qtyCB: 1 },
     [`${SAMPLES}/b`]: { ...sample, batchPKN: '2', chkCB: true, qtyCB: 1 },
     [`${TESTS_SVR}/s`]: sheet(0.01, 0.5, 0.01),
@@ -205,6 +205,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
       ]),
     ),
   })
+  const { documents, runJob } = backend
   await orders.load()
   await expect(issue('bad', typed)).rejects.toThrow('lô 2 rớt hạng SVR 3L')
   const surplus = { indicator: 'CB', testDate: '2026-10-04', rows: [{ lot: '1', sampleNo: 2, result: 0.5 }] }
@@ -319,7 +320,15 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   const printed = () => documents.list<SvrCertificate>(CERTIFICATES_SVR)[0]!.data.printed!
   expect(printed()).toMatchObject({ orderNo: 'CT-1', certNo: '7', names: '1', columns: ['1\n12'] })
   expect(printed().rows[0]!.values).toEqual(['0.010'])
-  documents.set(`${TESTS_SVR}/s`, sheet(0.02))
+  const measured = async (result: number) => {
+    documents.set(`${TESTS_SVR}/s`, sheet(result))
+    await backend.settled()
+    return offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/good`)!).slice(2)
+  }
+  expect(await measured(0.5)).toEqual(['Sau khi cấp chứng chỉ, lô 1 không đạt'])
+  await expect(moveOn('good', 'signed')).rejects.toThrow('lô 1 không đạt: nhờ quản trị xóa chỉ thị')
+  expect(await measured(0.02)).toEqual(['Sau khi cấp chứng chỉ, kết quả lô 1 đã đổi'])
+  await moveOn('good', 'signed')
   documents.update(`${SHIPPING_ORDERS}/good`, { orderNo: 'CT-9' })
   expect([printed().orderNo, printed().rows[0]!.values]).toEqual(['CT-1', ['0.010']])
   const [line] = documents.list(CERTIFICATES_SVR)

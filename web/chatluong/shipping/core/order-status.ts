@@ -4,15 +4,23 @@ import { namesOf } from '#chatluong/terms/core/lot-identity'
 
 export const statusOf = ({ status }: Pick<ShippingOrder, 'status'>): ShippingStatus => status || 'pending'
 
-/** The paper stays as it was issued: what it does not say of the order's lots, and what it says of others. */
-export function offCertificate({ selectedLots, certifiedLots }: ShippingOrder): string[] {
+/** The paper stays as it was issued: what it does not say of the order's lots, what it says of others, and what is no longer so. */
+export function offCertificate({
+  selectedLots,
+  certifiedLots,
+  correctedLots = [],
+  failedLots = [],
+}: ShippingOrder): string[] {
   if (!certifiedLots) return []
   if (!certifiedLots.length) return ['Chứng chỉ không còn trong sổ']
   const missing = selectedLots.filter((lot) => !certifiedLots.includes(lot))
   const left = certifiedLots.filter((lot) => !selectedLots.includes(lot))
+  const corrected = correctedLots.filter((lot) => !failedLots.includes(lot))
   return [
     ...(missing.length ? [`Chứng chỉ không có lô ${namesOf(missing).join(', ')}`] : []),
     ...(left.length ? [`Chứng chỉ còn ghi lô ${namesOf(left).join(', ')}`] : []),
+    ...(failedLots.length ? [`Sau khi cấp chứng chỉ, lô ${namesOf(failedLots).join(', ')} không đạt`] : []),
+    ...(corrected.length ? [`Sau khi cấp chứng chỉ, kết quả lô ${namesOf(corrected).join(', ')} đã đổi`] : []),
   ]
 }
 
