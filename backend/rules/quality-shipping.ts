@@ -115,7 +115,9 @@ function hasOwnNumber(ask: Ask) {
 
 /** Some 2.000 tonnes; each lot is judged when the certificate is issued. */
 const MOST_LOTS = 400
-const holdsFewLots = ({ next }: Ask) =>
+/** Whoever chooses lots for another order sees which ones this has: without its list nobody could. */
+const holdsFewLots = ({ doc, next }: Ask) =>
+  noted(!next || !!next.selectedLots || (!!doc && !doc.selectedLots), 'an order without its lots') &&
   insist(
     !(Number((next as Partial<ShippingOrder> | null)?.selectedLots?.length) > MOST_LOTS),
     `Một chỉ thị tối đa ${MOST_LOTS} lô.`,

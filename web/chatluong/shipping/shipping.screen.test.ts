@@ -19,7 +19,7 @@ import { restoreFromTrash } from '#chatluong/trash/trash'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { addDays, today } from '#utils/dates'
-import { db, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { offCertificate } from '#chatluong/shipping/core/order-status'
 import { shippableLots } from './shipping-lots'
@@ -112,6 +112,7 @@ test('past the page an order goes its way step by step, and a line of the book c
   const at = (id: string) => doc(db, SHIPPING_ORDERS, id)
   await expect(updateDoc(at('new'), { status: 'delivered' })).rejects.toEqual(refused)
   await expect(updateDoc(at('done'), { certNo: '8' })).rejects.toEqual(refused)
+  await expect(updateDoc(at('new'), { selectedLots: deleteField() })).rejects.toEqual(refused)
   await expect(updateDoc(at('done'), { status: 'pending' })).rejects.toEqual(refused)
   await expect(setDoc(at('made-up'), order('CT-3', issued as Partial<ShippingOrder>))).rejects.toEqual(refused)
   await expect(setDoc(doc(db, CERTIFICATES_SVR, 'line'), { ...line, quantity: 48 })).rejects.toEqual(refused)
