@@ -121,7 +121,10 @@ for (const name of [SAMPLES, LATEX_SAMPLES])
       keep(written, name, /^(batchNM|factory|materialSuffix|materialSource|sampleDate|prepDate)$/)
   })
 
-/** An instrument that is not fit, or overdue, says so on the sheet, whether the page that chose it wrote that down or not. */
+/**
+ * An instrument that is not fit, or overdue, says so on the sheet, whether the page that chose it wrote that down or not. It stays
+ * said of these lots: a calibration afterwards does not change what they were tested with.
+ */
 function tellUnfit({ backend: { documents }, path, before, after }: Written) {
   const { testDate, equipAssignments: runs = [] } = (after ?? {}) as Partial<TestSheet>
   const known = (before?.equipAssignments ?? []) as EquipmentRun[]
@@ -133,8 +136,12 @@ function tellUnfit({ backend: { documents }, path, before, after }: Written) {
   const items = listed.flatMap(({ data }) => (Number(data.year) === Math.max(...years) ? data : []))
   const devices = documents.list<LabDevice>(LAB_EQUIPMENT).map(({ data }) => data)
   const found = names.map((name) => [name, unfitness(name, testDate, items, devices)]).filter(([, why]) => why)
+  const saidOf = ({ lots = [] }: EquipmentRun) =>
+    known.flatMap((one) => (one.lots?.some((lot) => lots.includes(lot)) ? Object.entries(one.warnings ?? {}) : []))
   const told = runs.map((run) => {
-    const own = isNew(run) ? found.filter(([name]) => namesOf([run]).includes(name!) && !run.warnings?.[name!]) : []
+    const own = isNew(run)
+      ? [...found, ...saidOf(run)].filter(([name]) => namesOf([run]).includes(name!) && !run.warnings?.[name!])
+      : []
     return own.length ? { ...run, warnings: { ...run.warnings, ...Object.fromEntries(own) } } : run
   })
   if (!isDeepStrictEqual(told, runs)) documents.update(path, { equipAssignments: told })

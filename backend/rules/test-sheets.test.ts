@@ -120,9 +120,14 @@ test('what a sheet says of the instruments of published lots stays; what was lef
   ])
   await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 03']))
   await backend.settled()
-  const [first, second] = backend.documents.get<TestSheet>(path)!.equipAssignments!
-  expect(first!.warnings).toBeUndefined()
-  expect(second!.warnings).toEqual({ 'Cân 03': 'quá hạn hiệu chuẩn từ 01/05/2026' })
+  const warnings = () => backend.documents.get<TestSheet>(path)!.equipAssignments!.map((one) => one.warnings)
+  const overdue = { 'Cân 03': 'quá hạn hiệu chuẩn từ 01/05/2026' }
+  expect(warnings()).toEqual([undefined, overdue])
+  // Calibrated since, it was overdue all the same.
+  backend.documents.update(`${LAB_EQUIPMENT}/can`, { nextCalibDate: '2027-05-20' })
+  await say(run('91', ['Cân 01'], '09:30'), run('92', ['Cân 03'], '10:00'))
+  await backend.settled()
+  expect(warnings()).toEqual([undefined, overdue])
 })
 
 test('who only sees the page writes nothing; an entry of the trash ends when its record stands again', async () => {

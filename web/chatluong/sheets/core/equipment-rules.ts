@@ -105,14 +105,17 @@ export function unfitness(
   list: readonly CalibrationItem[],
   devices: readonly LabDevice[],
 ): string {
-  const reasons = list
-    .filter(({ tenThietBi }) => tenThietBi === name)
-    .map(({ soHieu, ketLuan }) => {
-      const device = soHieu ? devices.find(({ code }) => code === soHieu) : undefined
-      if (device?.status === 'broken') return 'hỏng'
-      if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return 'không phù hợp'
-      return device && isDue(device, day) ? `quá hạn hiệu chuẩn từ ${showDay(device.nextCalibDate)}` : ''
-    })
+  const deviceOf = ({ soHieu }: CalibrationItem) => (soHieu ? devices.find(({ code }) => code === soHieu) : undefined)
+  const named = list.filter(({ tenThietBi }) => tenThietBi === name)
+  // Another device, or none, that the list gives its name says nothing of it.
+  const own = named.filter((item) => deviceOf(item)?.name === name)
+  const reasons = (own.length ? own : named).map((item) => {
+    const device = deviceOf(item)
+    const { ketLuan } = item
+    if (device?.status === 'broken') return 'hỏng'
+    if ((device ? _tbKetLuan(device) || ketLuan : ketLuan) === 'KPH') return 'không phù hợp'
+    return device && isDue(device, day) ? `quá hạn hiệu chuẩn từ ${showDay(device.nextCalibDate)}` : ''
+  })
   // Several of one name: the fit one was meant.
   return reasons.includes('') ? '' : (reasons[0] ?? '')
 }

@@ -98,6 +98,10 @@ test('one instrument cannot do a step of two runs at the same time', () => {
   const why = (from: LabDevice[]) => known.map((one) => unfitness(one.tenThietBi, '2026-12-24', known, from))
   expect(why(devices)).toEqual(['quá hạn hiệu chuẩn từ 24/11/2026', '', 'hỏng'])
   expect(why([])).toEqual(['', 'không phù hợp', ''])
+  // A second line with its name makes no instrument fit.
+  const broken = device('M2', { name: 'Lò 1', status: 'broken' })
+  const other = [...known, { ...known[2]!, soHieu: 'M1' }, { ...known[2]!, soHieu: '' }]
+  expect(unfitness('Lò 1', '2026-12-24', other, [...devices.slice(0, 2), broken])).toBe('hỏng')
 })
 
 test('old ash sheets: the times of the furnace become runs, those of other lots are not of this day', () => {
