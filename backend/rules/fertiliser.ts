@@ -139,21 +139,37 @@ function isPossibleWork(ask: Ask) {
   return insist(!beyond?.impossible || (!!doc && worked < most(doc)), beyond?.text ?? '')
 }
 
+const kilos = (rows: readonly FertiliserReceipt[], kind: number) => sum(rows.map(({ kg }) => _arr4(kg)[kind]!))
+/** What of each kind a team received and has not handed on, by these vouchers. */
+const leftOf = (team: unknown, book: readonly FertiliserReceipt[]) => {
+  const received = book.filter(({ doi }) => doi === team)
+  const given = book.filter(({ loai, tuDoi }) => loai === 'dieuchuyen' && tuDoi === team)
+  return TEN.map((_, kind) => kilos(received, kind) - kilos(given, kind))
+}
+const bookOf = ({ find }: Ask, years: readonly number[]) =>
+  years.flatMap((year) => find(FERTILISER_RECEIPTS, 'nam', '==', year)) as unknown as FertiliserReceipt[]
+
 /** The team that takes fertiliser over writes that down: never more than the other one received, this year or the last. */
 function wasThere(ask: Ask) {
-  const { doc, next, find } = ask
-  const { loai, tuDoi, nam, kg } = (next ?? {}) as Partial<FertiliserReceipt>
-  if (doc || loai !== 'dieuchuyen' || !nam || admin(ask)) return true
-  const book = [nam, nam - 1].flatMap((year) =>
-    find(FERTILISER_RECEIPTS, 'nam', '==', year),
-  ) as unknown as FertiliserReceipt[]
-  const received = book.filter(({ doi }) => doi === tuDoi)
-  if (!received.length) return true // it does not keep this book
-  const given = book.filter((one) => one.loai === 'dieuchuyen' && one.tuDoi === tuDoi)
-  const total = (rows: readonly FertiliserReceipt[], at: number) => sum(rows.map((one) => _arr4(one.kg)[at]!))
-  const short = TEN.findIndex((_, at) => (_arr4(kg)[at] ?? 0) > total(received, at) - total(given, at) + 1)
-  const left = short < 0 ? 0 : Math.max(0, total(received, short) - total(given, short))
-  return insist(short < 0, `${TEN[short] ?? ''}: đội ${tuDoi} chỉ còn ${showNumber(left)} kg đã nhận để điều chuyển.`)
+  const { loai, tuDoi, nam, kg } = (ask.next ?? {}) as Partial<FertiliserReceipt>
+  if (ask.doc || loai !== 'dieuchuyen' || !nam || admin(ask)) return true
+  const book = bookOf(ask, [nam, nam - 1])
+  if (!book.some(({ doi }) => doi === tuDoi)) return true // it does not keep this book
+  const left = leftOf(tuDoi, book)
+  const short = left.findIndex((there, kind) => (_arr4(kg)[kind] ?? 0) > there + 1)
+  const there = showNumber(Math.max(0, left[short] ?? 0))
+  return insist(short < 0, `${TEN[short] ?? ''}: đội ${tuDoi} chỉ còn ${there} kg đã nhận để điều chuyển.`)
+}
+
+/** Nor does the voucher go by which a team received what it has handed on: both would have it. */
+function isStillThere(ask: Ask) {
+  const { doi, nam } = (ask.doc ?? {}) as Partial<FertiliserReceipt>
+  if (ask.next || !nam || admin(ask)) return true
+  const book = bookOf(ask, [nam - 1, nam, nam + 1])
+  const [had, left] = [[...book, ask.doc as unknown as FertiliserReceipt], book].map((rows) => leftOf(doi, rows))
+  const short = left!.findIndex((there, kind) => there < -1 && had![kind]! >= -1)
+  const words = `${TEN[short] ?? ''}: đội ${doi} đã điều chuyển phân của phiếu này. Nhập phiếu đúng trước, rồi xoá phiếu sai.`
+  return insist(short < 0, words)
 }
 
 /** Who handed a plan in, and who approved it, is whoever does so. */
@@ -221,6 +237,7 @@ export const rules: Rules = {
       (ownLot(ask) || receives(ask)) &&
       keepsAuthor(ask) &&
       wasThere(ask) &&
+      isStillThere(ask) &&
       (!ask.doc || admin(ask) || tellsWhy(ask)),
   },
   [FERTILISER_CONFIG]: { holds: DOSES_HELD, read, write: admin },

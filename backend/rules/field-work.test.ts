@@ -114,10 +114,17 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await setDoc(at('sanluong_bonphan_nhap/a'), receipt)
   await expect(updateDoc(at('sanluong_bonphan_nk/a'), { bao: [1, 0, 0, 0] })).rejects.toThrow(/permission/)
   await expect(deleteDoc(at('sanluong_bonphan_nhap/a'))).rejects.toThrow(/permission/)
-  const told = writeBatch(db)
-  told.delete(at('sanluong_bonphan_nhap/a'))
-  told.set(at('sanluong_bonphan_ls/b'), { by: 'an', byName: 'Trần An', nam: year, doi: 'VA', lyDo: 'Nhầm số' })
-  await told.commit()
+  const removed = () => {
+    const told = writeBatch(db)
+    told.delete(at('sanluong_bonphan_nhap/a'))
+    told.set(at('sanluong_bonphan_ls/b'), { by: 'an', byName: 'Trần An', nam: year, doi: 'VA', lyDo: 'Nhầm số' })
+    return told.commit()
+  }
+  const handedOn = { nam: year, loai: 'dieuchuyen', doi: 'SV', tuDoi: 'VA', kg: [900, 0, 0, 0] }
+  documents.set('sanluong_bonphan_nhap/on', handedOn)
+  await expect(removed(), 'what another team has got of it').rejects.toThrow('đội VA đã điều chuyển')
+  documents.delete('sanluong_bonphan_nhap/on')
+  await removed()
   await say(done)
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
 })
