@@ -52,7 +52,6 @@ import { merge } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
 import { whileThere } from '#utils/outbox'
-import { whenSaved } from '#utils/when-saved'
 import { _hoiSinhTs } from './device'
 import { heldRows } from './held-rows'
 import { ordered } from './whole-lists'
@@ -235,7 +234,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
             await showKept()
           }
         } else {
-          offline = !(await whenSaved(updateDoc.later(place, { ...record, updatedAt: serverTimestamp() })))
+          await updateDoc(place, { ...record, updatedAt: serverTimestamp() })
           list.put(id, record)
         }
       } else {

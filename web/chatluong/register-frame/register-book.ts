@@ -162,7 +162,7 @@ export function recordBook<Row extends RegisterRecord>(
         const own = { ...Object.fromEntries(changed), ...('updatedBy' in data && { updatedBy: data.updatedBy }) }
         return isHeld
           ? holdChanges(place, own, { ...(before ?? book.byId(known)) })
-          : whenSaved(updateDoc.later(place, { ...update, updatedAt: now }))
+          : updateDoc(place, { ...update, updatedAt: now }).then(() => true)
       }
       const needsLine = together.some((field) => field in merge)
       const sent = await (needsLine || !book.problem

@@ -27,7 +27,6 @@ import { type FaceEnrolment, FACES } from '#records/faces'
 import { thisMoment } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { whenSaved } from '#utils/when-saved'
 import { allowedUnits, catalogue, loadCat, lookup } from './catalogue'
 import { type FaceConsent, hoiDongYKhuonMat } from './consent'
 import { refresh, rosterView } from './roster'
@@ -137,8 +136,7 @@ async function save(person: Selected, photos: Photo[]) {
     ...(faceDescriptor && { faceDescriptor }),
   }
   // Whole fields: of an earlier consent nothing stays.
-  const written = setDoc.later(doc(db, FACES, id), record, { mergeFields: Object.keys(record) })
-  if (!(await whenSaved(written))) showToast('Đã lưu trên máy — sẽ gửi khi có mạng.', 'warning')
+  await setDoc(doc(db, FACES, id), record, { mergeFields: Object.keys(record) })
   return !!faceDescriptor
 }
 
