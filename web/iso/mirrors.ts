@@ -132,8 +132,7 @@ export const subscribeVersions = () =>
 export const subscribeFolders = () => void follow('folders', collection(db, ISO_FOLDERS), allFolders)
 export const subscribeTemplates = () => void follow('templates', collection(db, ISO_RECORD_TEMPLATES), allTemplates)
 
-export const subscribeNCRs = () =>
-  void follow('ncrs', collection(db, ISO_NCRS), allNCRs, (error) => console.error('isoNCRs error:', error))
+export const subscribeNCRs = () => void followWhole('ncrs', ISO_NCRS, allNCRs, 'createdAt', { kept: true })
 export const subscribeAuditPlans = () =>
   void follow('plans', collection(db, ISO_AUDIT_PLANS), allAuditPlans, (error) =>
     console.error('isoAuditPlans error:', error),

@@ -30,6 +30,7 @@ export const followedNames = [
   'isoRecords',
   'isoDocReadAcks',
   'isoDocumentVersions',
+  'isoNCRs',
   'eudrBlending',
   'eudrFinishedLots',
   'eudrContainers',

@@ -12,7 +12,17 @@ const pad = (n: number, width = 2) => String(n).padStart(width, '0')
 
 /** The UTC fields of the result are Vietnam's calendar and clock. */
 const local = (instant: Date) => new Date(instant.getTime() + VIETNAM)
-const dayText = (shifted: Date) => shifted.toISOString().slice(0, 10)
+/** By its number since 1970: lists ask for the days of thousands of times. */
+const dayTexts = new Map<number, string>()
+function dayText(shifted: Date) {
+  const nth = Math.floor(shifted.getTime() / DAY)
+  let text = dayTexts.get(nth)
+  if (text === undefined) {
+    text = shifted.toISOString().slice(0, 10)
+    if (dayTexts.size < 20_000) dayTexts.set(nth, text)
+  }
+  return text
+}
 
 // ---- now
 
@@ -64,10 +74,8 @@ function dayInText(text: string) {
 }
 
 /** Of other years no day can be written, and a calendar that goes on for ever stops whoever counts its days. */
-const isDated = (instant: Date) => {
-  const year = local(instant).getUTCFullYear()
-  return year >= 1000 && year <= 9999
-}
+const isDated = (instant: Date) => instant.getTime() >= DATED[0] && instant.getTime() < DATED[1]
+const DATED = [Date.UTC(1000, 0) - VIETNAM, Date.UTC(10_000, 0) - VIETNAM] as const
 
 /** The instant of a stored date; a day without a time is its midnight in Vietnam. Undefined for what is no date. */
 export function instantOf(value: StoredDate): Date | undefined {

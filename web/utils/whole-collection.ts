@@ -69,32 +69,33 @@ function fieldsOf(store: Firestore, fields: Record<string, Fields> = {}): Fields
 /** All of them hold. */
 export type Where = readonly (readonly [
   field: string,
-  operator: '==' | '>=' | '<=' | '>' | 'array-contains',
-  value: string | number | boolean | Date,
+  operator: '==' | '>=' | '<=' | '>' | 'in' | 'array-contains',
+  value: Sought | readonly Sought[],
 ])[]
+type Sought = string | number | boolean | Date
 const operators = {
   '==': 'EQUAL',
   '>=': 'GREATER_THAN_OR_EQUAL',
   '<=': 'LESS_THAN_OR_EQUAL',
   '>': 'GREATER_THAN',
+  in: 'IN',
   'array-contains': 'ARRAY_CONTAINS',
 }
+const sentValue = (value: Sought | readonly Sought[]): object =>
+  typeof value === 'number'
+    ? { doubleValue: value }
+    : typeof value === 'boolean'
+      ? { booleanValue: value }
+      : value instanceof Date
+        ? { timestampValue: value.toISOString() }
+        : typeof value === 'string'
+          ? { stringValue: value }
+          : { arrayValue: { values: value.map(sentValue) } }
 const filterOf = (conditions: Where) => ({
   compositeFilter: {
     op: 'AND',
     filters: conditions.map(([fieldPath, operator, value]) => ({
-      fieldFilter: {
-        field: { fieldPath },
-        op: operators[operator],
-        value:
-          typeof value === 'number'
-            ? { doubleValue: value }
-            : typeof value === 'boolean'
-              ? { booleanValue: value }
-              : value instanceof Date
-                ? { timestampValue: value.toISOString() }
-                : { stringValue: value },
-      },
+      fieldFilter: { field: { fieldPath }, op: operators[operator], value: sentValue(value) },
     })),
   },
 })

@@ -2,6 +2,7 @@
 import { goTo } from '#components/frame'
 import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { table } from '#components/plain-table'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
@@ -233,23 +234,25 @@ export function view() {
       report('📥 Kế hoạch thanh lý 6 tháng', exportDispositionSchedule),
       html`${newestRecords()}`,
     )}
-    ${card('📅 Hồ sơ lập trong 12 tuần', nothing, renderRecordsHeatmap(), 'recordsHeatmap')} ${renderMgmtReviewPanel()}
-    ${card(
-      '🧭 Mức phủ điều khoản ISO 9001',
-      [
-        report('📥 Xuất mức phủ', exportCoverageMatrix),
-        isOwner() ? report('📥 Tỷ lệ đã đọc', exportComplianceReport) : nothing,
-        isOwner()
-          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openLabStatus()}>
-              🔬 Phòng thí nghiệm 17025
-            </button>`
-          : nothing,
-      ],
-      loaded.has('docs') || failed.has('docs') ? renderCoverageMatrix() : skeleton(),
-      'coverageMatrix',
-    )}
+    ${behind(() => card('📅 Hồ sơ lập trong 12 tuần', nothing, renderRecordsHeatmap(), 'recordsHeatmap'))}
+    ${behind(renderMgmtReviewPanel)} ${behind(clauses)}
   </div>`
 }
+const clauses = () =>
+  card(
+    '🧭 Mức phủ điều khoản ISO 9001',
+    [
+      report('📥 Xuất mức phủ', exportCoverageMatrix),
+      isOwner() ? report('📥 Tỷ lệ đã đọc', exportComplianceReport) : nothing,
+      isOwner()
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openLabStatus()}>
+            🔬 Phòng thí nghiệm 17025
+          </button>`
+        : nothing,
+    ],
+    loaded.has('docs') || failed.has('docs') ? renderCoverageMatrix() : skeleton(),
+    'coverageMatrix',
+  )
 
 publish({
   renderDashboard: redraw,

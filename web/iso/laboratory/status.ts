@@ -6,9 +6,10 @@ import { AUDIT_ROUNDS, EVALUATIONS, PT_ROUNDS } from '#records/laboratory-assura
 import { LAB_EQUIPMENT } from '#records/laboratory'
 import { CHEMICALS, COMPLAINTS, REVIEWS, RISK_ROUNDS, SUPPLIERS } from '#records/laboratory-registers'
 import { ISO_NCRS, OLDER_CORRECTIONS, OLDER_NONCONFORMING } from '#records/shared-register'
-import { collection, db, getDocsFromServer, query, type QueryConstraint, where } from '#utils/db'
+import { collection, db } from '#utils/db'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
+import { readMany, type Where } from '#utils/whole-collection'
 import { type LabRegisters, SOON, type StatusItem, statusItems } from './core/status-items'
 
 export interface LabStatus {
@@ -27,28 +28,28 @@ let _labLoading: Promise<LabStatus | undefined> | undefined
 export const _labStatus = () => status
 export const isLoading = () => !!_labLoading
 
-type Read = [source: string, key: keyof LabRegisters, collection: string, ...narrowed: QueryConstraint[]]
+type Read = [source: string, key: keyof LabRegisters, collection: string, ...narrowed: Where]
 function reads(day: string): Read[] {
-  const year = where('nam', 'in', [+day.slice(0, 4), day.slice(0, 4)]) // registers hold the year as a number or a text
+  const year = ['nam', 'in', [+day.slice(0, 4), day.slice(0, 4)]] as const // registers hold the year as a number or a text
   const limit = addDays(day, SOON)
   return [
-    ['Thiết bị', 'devices', LAB_EQUIPMENT, where('nextCalibDate', '>', ''), where('nextCalibDate', '<=', limit)],
+    ['Thiết bị', 'devices', LAB_EQUIPMENT, ['nextCalibDate', '>', ''], ['nextCalibDate', '<=', limit]],
     ['Hoá chất', 'chemicals', CHEMICALS],
     ['Nhà cung cấp', 'suppliers', SUPPLIERS],
-    ['Khiếu nại', 'complaints', COMPLAINTS, where('trangThai', 'in', ['moi', 'dieutra', 'dathongbao'])],
-    ['Công việc KPH', 'olderWork', OLDER_NONCONFORMING, where('trangThai', 'in', ['moi', 'xuly'])],
-    ['Đánh giá độ chính xác', 'evaluations', EVALUATIONS, where('overallResult', '==', 'fail')],
+    ['Khiếu nại', 'complaints', COMPLAINTS, ['trangThai', 'in', ['moi', 'dieutra', 'dathongbao']]],
+    ['Công việc KPH', 'olderWork', OLDER_NONCONFORMING, ['trangThai', 'in', ['moi', 'xuly']]],
+    ['Đánh giá độ chính xác', 'evaluations', EVALUATIONS, ['overallResult', '==', 'fail']],
     ['Thử nghiệm thành thạo', 'ptRounds', PT_ROUNDS, year],
-    ['Rủi ro', 'riskRounds', RISK_ROUNDS, where('trangThai', '==', 'dangthuchien')],
+    ['Rủi ro', 'riskRounds', RISK_ROUNDS, ['trangThai', '==', 'dangthuchien']],
     ['Xem xét lãnh đạo', 'reviews', REVIEWS, year],
     ['Đánh giá nội bộ PTN', 'auditRounds', AUDIT_ROUNDS, year],
     [
       'Hành động khắc phục (sổ cũ)',
       'olderActions',
       OLDER_CORRECTIONS,
-      where('status', 'in', ['open', 'in_progress', 'submitted', 'rejected']),
+      ['status', 'in', ['open', 'in_progress', 'submitted', 'rejected']],
     ],
-    ['Sổ sự không phù hợp chung', 'shared', ISO_NCRS, where('domain', '==', 'lab17025')],
+    ['Sổ sự không phù hợp chung', 'shared', ISO_NCRS, ['domain', '==', 'lab17025']],
   ]
 }
 
@@ -59,8 +60,7 @@ async function load(): Promise<LabStatus | undefined> {
   await Promise.all(
     all.map(async ([source, key, name, ...narrowed]) => {
       try {
-        const { docs } = await getDocsFromServer(query(collection(db, name), ...narrowed))
-        found[key] = docs.map((one) => ({ ...one.data(), id: one.id }))
+        found[key] = (await readMany<object>(collection(db, name), narrowed)).map(({ id, data }) => ({ ...data, id }))
       } catch (error) {
         errors.push(`${source}: ${reasonOf(error)}`)
       }

@@ -10,6 +10,7 @@ import type { IsoRecord } from '#records/iso-records'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 import { readySearch } from './core/filter'
 import { cyclePanel } from './list/cycle-panel'
 import { bulkExportSelected, exportRecordsExcel } from './list/exports'
@@ -64,16 +65,18 @@ const bulkBar = () =>
       </div>`
     : nothing
 
-const times = new WeakMap<IsoRecord, number>()
-/** Newest first; one that the server has not dated goes last. */
-function madeAt(record: IsoRecord) {
-  let time = times.get(record)
-  if (time === undefined) {
-    const { createdAt } = record
-    times.set(record, (time = typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)))
-  }
-  return time
-}
+/** One that the server has not dated goes last. */
+const madeAt = ({ createdAt }: IsoRecord) =>
+  typeof createdAt === 'string' ? 0 : (instantOf(createdAt)?.getTime() ?? 0)
+const newestFirst = reckoned(
+  [allRecords],
+  () => [],
+  () =>
+    allRecords
+      .map((record) => ({ record, at: madeAt(record) }))
+      .sort((a, b) => b.at - a.at)
+      .map(({ record }) => record),
+)
 
 let isReady = false
 /** The list stays as it was, or unknown. */
@@ -91,7 +94,7 @@ function list() {
     isReady = true
     void whenIdle(1000).then(() => readySearch(allRecords))
   }
-  const records = _filterRecords().sort((a, b) => madeAt(b) - madeAt(a))
+  const records = _filterRecords(newestFirst())
   if (!records.length)
     return html`<div class="card">
       ${

@@ -6,6 +6,7 @@ import type { AuditPlan, Nonconformity, Result } from '#records/iso-audits'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf, type StoredDate } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 
 export interface ReviewSources {
   docs: readonly IsoDocument[]
@@ -32,7 +33,12 @@ export function reviewFigures(wanted: string | number, sources: ReviewSources, d
   const answers = plans.flatMap(({ checklist = [] }) => checklist)
   const answered = (result: Result) => count(answers, ({ status }) => status === result)
   const open = openNcrs(ncrs)
-  const inState = (state: string) => count(records, (record) => _recordStatus(record) === state)
+  const states = new Map<string, number>()
+  const now = rightNow()
+  for (const record of records) {
+    const state = _recordStatus(record, now)
+    states.set(state, (states.get(state) ?? 0) + 1)
+  }
   return {
     year,
     docActive: active.length,
@@ -60,8 +66,8 @@ export function reviewFigures(wanted: string | number, sources: ReviewSources, d
     ncrOverdue: count(open, (ncr) => _ncrOverdue(ncr, day)),
     ncrNotEffective: count(ncrs, ({ effectiveness }) => effectiveness === 'not_effective'),
     recTotal: records.length,
-    recExpired: inState('expired'),
-    recPendingDisposal: inState('pending_disposal'),
+    recExpired: states.get('expired') ?? 0,
+    recPendingDisposal: states.get('pending_disposal') ?? 0,
     recDisposedYear: count(records, ({ status, disposedAt }) => status === 'disposed' && within(disposedAt)),
   }
 }

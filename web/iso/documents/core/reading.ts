@@ -20,23 +20,37 @@ export function mustRead(doc: Doc | undefined, department = ''): boolean {
 export const hasRead = (acks: readonly ReadAck[], id: string, uid: string, version: string | number) =>
   acks.some((ack) => ack.documentId === id && ack.userId === uid && String(ack.version) === String(version))
 
-/** Of those who must; undefined when nobody must. */
-export function readShare(
-  doc: IsoDocument,
-  people: readonly { id: string; department?: string }[],
-  acks: readonly ReadAck[],
-) {
-  const readers = people.filter(({ department }) => mustRead(doc, department))
-  if (!readers.length) return undefined
+interface Reader {
+  id: string
+  department?: string
+}
+/** Of these people: hundreds of documents go to the same ones. */
+const readersOf = new WeakMap<readonly Reader[], Map<string, ReadonlyMap<string, Reader>>>()
+function readersAmong(people: readonly Reader[], doc: IsoDocument) {
+  const groups = readersOf.get(people) ?? new Map<string, ReadonlyMap<string, Reader>>()
+  readersOf.set(people, groups)
+  const to = JSON.stringify([doc.status, doc.distributionMode, doc.distributionDepts])
+  const those = () => people.filter(({ department }) => mustRead(doc, department)).map((one) => [one.id, one] as const)
+  const readers = groups.get(to) ?? new Map(those())
+  groups.set(to, readers)
+  return readers
+}
+
+/** Of those who must; undefined when nobody must. `people` is a list that does not change. */
+export function readShare(doc: IsoDocument, people: readonly Reader[], acks: readonly ReadAck[]) {
+  const readers = readersAmong(people, doc)
+  if (!readers.size) return undefined
   const ids = new Set(
     acks
       .filter((ack) => ack.documentId === doc.id && String(ack.version) === revisionRead(doc))
-      .map(({ userId }) => userId),
+      .map(({ userId }) => userId)
+      .filter((id) => readers.has(id)),
   )
-  const missing = readers.filter(({ id }) => !ids.has(id))
   return {
-    percent: Math.round(((readers.length - missing.length) * 100) / readers.length),
-    count: readers.length,
-    missing,
+    percent: Math.round((ids.size * 100) / readers.size),
+    count: readers.size,
+    get missing() {
+      return [...readers.values()].filter(({ id }) => !ids.has(id))
+    },
   }
 }

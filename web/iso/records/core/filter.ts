@@ -55,9 +55,8 @@ export function filterRecords(
   }
   const { from, to } = choice
   return records.filter((record) => {
-    const mine = ownsRecord(record, who.uid)
-    if (record.isConfidential && !who.isAdmin && !mine) return false
-    if (choice.scope === 'mine' && !mine) return false
+    if (record.isConfidential && !who.isAdmin && !ownsRecord(record, who.uid)) return false
+    if (choice.scope === 'mine' && !ownsRecord(record, who.uid)) return false
     if (choice.scope === 'dept' && who.department && record.department !== who.department) return false
     if (choice.documentId && record.documentId !== choice.documentId) return false
     if (choice.attachmentId && record.attachmentId !== choice.attachmentId) return false

@@ -7,10 +7,11 @@ import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
 import { STANDARD_LABELS, STANDARDS } from '#iso/constants'
 import { getPersonName } from '#iso/names'
-import { allDocs, allRecords, me } from '#iso/page'
+import { allDocs, allPersonnel, allRecords, me } from '#iso/page'
 import { fillerOf, filterRecords, type RecordChoice } from '#iso/records/core/filter'
 import type { IsoRecord } from '#records/iso-records'
 import { modules, publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 import { byText } from '#utils/text'
 
 const SELECTS = ['recordsFilterDoc', 'recordsFilterAttachment', 'recordsFilterCreator', 'recordsFilterStd']
@@ -53,11 +54,18 @@ function read() {
   return (drawn ??= readFilters())
 }
 
+const offered = reckoned(
+  [allRecords, allDocs, allPersonnel],
+  () => [typed('recordsFilterDoc')],
+  () => {
+    const documents = documentChoices()
+    const documentId = valid('recordsFilterDoc', documents)
+    return { documents, documentId, annexes: annexChoices(documentId), creators: creatorChoices() }
+  },
+)
+
 function readFilters() {
-  const documents = documentChoices()
-  const documentId = valid('recordsFilterDoc', documents)
-  const annexes = annexChoices(documentId)
-  const creators = creatorChoices()
+  const { documents, documentId, annexes, creators } = offered()
   const choice: RecordChoice = {
     search: typed('searchRecords'),
     status: typed('recordsFilterStatus'),
@@ -72,16 +80,20 @@ function readFilters() {
   return { documents, annexes, creators, choice }
 }
 
-export const _filterRecords = (): IsoRecord[] =>
-  filterRecords(allRecords, allDocs, read().choice, {
+/** In the order of `records`. */
+export const _filterRecords = (records: readonly IsoRecord[] = allRecords): IsoRecord[] =>
+  filterRecords(records, allDocs, read().choice, {
     uid: me(),
     isAdmin: !!modules.isAdmin,
     department: modules.userData?.department,
   })
 
 let moreOpen = false
+/** Some have a thousand options: they are drawn once somebody looks at them. */
+let moreSeen = false
 function toggleRecordFilters() {
   moreOpen = !moreOpen
+  moreSeen = true
   redraw()
 }
 
@@ -129,11 +141,15 @@ function moreButton() {
   </button>`
 }
 
-export function moreFilters() {
+export const moreFilters = () =>
+  html`<div class="k-bar align-items-center" id="recordsMoreFilters" ?hidden=${!moreOpen}>
+    ${moreSeen ? folded() : nothing}
+  </div>`
+
+function folded() {
   const { documents, annexes, creators } = read()
   const standards = STANDARDS.map((value) => ({ value, label: STANDARD_LABELS[value]! }))
-  return html`<div class="k-bar align-items-center" id="recordsMoreFilters" ?hidden=${!moreOpen}>
-    ${select('recordsFilterDoc', 'Tài liệu', documents, '— Tất cả tài liệu —')}
+  return html`${select('recordsFilterDoc', 'Tài liệu', documents, '— Tất cả tài liệu —')}
     ${select('recordsFilterAttachment', 'Phụ lục', annexes, '— Tất cả phụ lục —')}
     ${select('recordsFilterCreator', 'Người tạo', creators, '— Tất cả người tạo —')}
     ${select('recordsFilterStd', 'Tiêu chuẩn', standards, 'Mọi tiêu chuẩn')}
@@ -141,8 +157,7 @@ export function moreFilters() {
       ${dateField({ id: 'recordsDateFrom', label: 'Lập từ ngày', change: redraw })} –
       ${dateField({ id: 'recordsDateTo', label: 'Lập đến ngày', change: redraw })}
     </div>
-    <button type="button" class="btn btn-outline-secondary" @click=${resetRecordFilters}>Xoá lọc</button>
-  </div>`
+    <button type="button" class="btn btn-outline-secondary" @click=${resetRecordFilters}>Xoá lọc</button>`
 }
 
 publish({

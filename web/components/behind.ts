@@ -1,0 +1,46 @@
+// What stands further down a long screen gets a frame of its own at its first drawing, so that the whole does not hold the
+// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest.
+import { nothing } from 'lit-html'
+import { AsyncDirective } from 'lit-html/async-directive.js'
+import { directive } from 'lit-html/directive.js'
+import { afterFrame, whenIdle } from '#utils/idle'
+import { paper } from './paper'
+import { drawn, type View } from './screens'
+
+const waiting = new Set<Behind>()
+let isPlanned = false
+/** One in each frame. */
+function next() {
+  if (isPlanned || !waiting.size) return
+  isPlanned = true
+  afterFrame(
+    () =>
+      void whenIdle(150).then(() => {
+        isPlanned = false
+        const [first] = waiting
+        first?.come()
+        next()
+      }),
+  )
+}
+
+class Behind extends AsyncDirective {
+  private stands = false
+  private view: View = () => nothing
+  render(view: View) {
+    this.view = view
+    this.stands ||= paper.matches
+    if (this.stands) return view()
+    waiting.add(this)
+    next()
+    return nothing
+  }
+  come() {
+    waiting.delete(this)
+    if (this.stands || !this.isConnected) return
+    this.stands = true
+    this.setValue(this.view())
+    drawn()
+  }
+}
+export const behind = directive(Behind)
