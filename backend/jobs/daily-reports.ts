@@ -16,7 +16,7 @@ export const draftReports = beside(import.meta.url, 'draftReports', (documents, 
   const { autoFrom } = documents.get<Partial<ApprovalSettings>>(APPROVAL_SETTINGS) ?? {}
   const from = isDay(autoFrom) ? autoFrom : AUTO_REPORTS_FROM
   const reports = all<QualityReport>(documents, QUALITY_REPORTS)
-  const open = openLots(all<SvrSample>(documents, SAMPLES), reports, from)
+  const open = openLots(all<SvrSample>(documents, SAMPLES), reports, { from, now })
   if (!open.size) return []
   const { standard, statusOfLot } = judgeLots(reader(documents), new Set(open.keys()))
   return dailyReports(open, reports, statusOfLot, { standard, now })

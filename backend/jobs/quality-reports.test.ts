@@ -9,6 +9,7 @@ import {
   QUALITY_REPORTS,
   type QualityReport,
 } from '#records/quality-reports'
+import { addDays, today } from '#utils/dates'
 import { db, deleteDoc, doc, updateDoc, writeBatch } from '#utils/db'
 import { publishResults } from './quality-reports'
 
@@ -61,7 +62,16 @@ test('each night brings the lots that are complete by then into reports, every l
     .filter(({ data }) => !data.lan)
   backend.documents.update(report!.path, { status: 'SUPERSEDED' })
   backend.documents.update('qualityTestsSVR/s', { rows: [row('1', 0.05)] })
-  expect(await run()).toEqual([...first, 'VA,1,2 A', 'VA,2,1 A'])
+  const all = [...first, 'VA,1,2 A', 'VA,2,1 A']
+  expect(await run()).toEqual(all)
+  // Somebody began a report of his own with lot 3, and left it lying.
+  const draft = { status: 'DRAFT', sampleDate: '2026-03-02', khoi: 'own', lotsSnapshot: [{ pkn: '3', ketLuan: 'RH' }] }
+  const begun = (days: number) => ({ history: [{ timestamp: `${addDays(today(), -days)}T08:00:00.000Z` }] })
+  backend.documents.set(`${QUALITY_REPORTS}/own`, { ...draft, ...begun(2) })
+  backend.documents.update('qualityTestsSVR/s', { rows: [row('3', 0.05), row('3', 0.5, { sampleNo: 2 })] })
+  expect(await run()).toEqual([...all, 'own,0,3 RH'])
+  backend.documents.update(`${QUALITY_REPORTS}/own`, begun(9))
+  expect(await run()).toEqual([all[0], 'MO,1,3 RH', ...all.slice(1), 'own,0,3 RH'])
 })
 
 test('results of published lots stay, for administrators too, until the last report has let the lot go', async () => {

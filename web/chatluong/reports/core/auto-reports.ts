@@ -7,6 +7,7 @@ import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import type { LotKey } from '#chatluong/terms/core/lot-identity'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import type { LotStatus } from '#chatluong/verdicts/core/lot-status'
+import { daysBetween } from '#utils/dates'
 import { reportedKey, reportedLot } from './report-lots-rules'
 
 type Block = NonNullable<QualityReport['khoi']>
@@ -18,12 +19,23 @@ const blockOf = (factory: string | undefined): Block => {
   return one === 'A1' || one === 'A2' ? 'VA' : one ? 'MO' : 'CTY'
 }
 
+/** Nobody goes on with a draft after so many days: buyers would never hear of its lots. */
+const DRAFTED_FOR = 7
+function isLeftLying({ status, history = [], createdAt = '' }: Partial<QualityReport>, now: string) {
+  const days = daysBetween(history.at(-1)?.timestamp ?? createdAt, now)
+  return (status === 'DRAFT' || status === 'REJECTED') && !(Math.abs(days) <= DRAFTED_FOR)
+}
+
 /**
  * Lots that people have taken into a report, or out of one, are theirs until its amendment takes its place: one that was not
- * complete by then would never be reported.
+ * complete by then would never be reported. `now`: ISO time.
  */
-export function openLots(samples: readonly SvrSample[], reports: readonly QualityReport[], from: string) {
-  const standing = reports.filter(({ status }) => status !== 'SUPERSEDED')
+export function openLots(
+  samples: readonly SvrSample[],
+  reports: readonly QualityReport[],
+  { from, now }: { from: string; now: string },
+) {
+  const standing = reports.filter((report) => report.status !== 'SUPERSEDED' && !isLeftLying(report, now))
   const taken = new Set(
     standing.flatMap((report) => (report.lotsSnapshot ?? []).map((lot) => reportedKey(report, lot))),
   )
