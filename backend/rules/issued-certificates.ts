@@ -320,21 +320,24 @@ export function foundSince(
 ): Required<Pick<ShippingOrder, 'correctedLots' | 'failedLots'>> {
   const { selectedLots = stored.selectedLots, printed } = row
   const now = paperOf(from, row, stored)
-  const isOther = (at: number) => printed?.rows.some(({ values }, nth) => values[at] !== now.rows[nth]?.values[at])
+  // What the paper says was good enough by the limits of its day.
+  const isOther = (at: number) => !!printed?.rows.some(({ values }, nth) => values[at] !== now.rows[nth]?.values[at])
   const grade = ('productType' in row ? row.productType : row.svrType) || stored.grade
   const order = { ...stored, selectedLots, grade }
   let fails: (lot: string, at: number) => boolean
   if ('productType' in row) {
     const { samples, everFailed } = latexResults(from, order)
-    fails = (number) => {
+    fails = (number, at) => {
       const sample = samples.find(({ batchPKN }) => batchPKN === number)
-      return everFailed(number) || (!!sample && !!failedSince(from, order, sample, tankOf(from, sample)))
+      return (
+        (isOther(at) && everFailed(number)) || (!!sample && !!failedSince(from, order, sample, tankOf(from, sample)))
+      )
     }
   } else {
     const keys = keysOf(from, selectedLots, row.certDate)
     const { judge, allResults } = judgeLots(from, new Set(keys))
     const every = allResults()
-    fails = (_lot, at) => failsGrade(judge, every.get(keys[at]!), grade)
+    fails = (_lot, at) => isOther(at) && failsGrade(judge, every.get(keys[at]!), grade)
   }
   return { correctedLots: selectedLots.filter((_, at) => isOther(at)), failedLots: selectedLots.filter(fails) }
 }
