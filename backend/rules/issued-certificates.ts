@@ -50,7 +50,7 @@ const keysOf = ({ earlier }: Reader, selected: readonly string[], certDate: stri
     return sample ? lotKey(sample) : id
   })
 
-function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) {
+function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Pick<Order, 'selectedLots' | 'grade'>) {
   const samples = selectedLots.flatMap(
     (number) => earlier(LATEX_SAMPLES, 'batchPKN', '==', number) as unknown as LatexSample[],
   )
@@ -62,19 +62,25 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Order) 
   const specs = table.find(([name]) => gradeKey(name) === gradeKey(grade))?.[1] ?? {}
   const own = sheets.filter((one) => !one.deletedAt)
   /** Of several results the last counts on the sheets: a further row does not make up for one that failed. */
-  const everFailed = (number: string) =>
+  const everFailed = (number: string, limits = specs) =>
     own.some(({ indicator, rows = [] }) =>
       rows.some((row) => {
         const lot = String(row.lot) === number && latexLots([{ indicator, rows: [row] }]).get(number)
-        return !!lot && latexVerdict(lot, specs) === 'failed'
+        return !!lot && latexVerdict(lot, limits) === 'failed'
       }),
     )
   const waits = (sample: LatexSample) =>
     latexStatuses([{ ...sample, status: 'completed' }], (indicator) =>
       own.flatMap((one) => (one.indicator === indicator ? (one.rows ?? []) : [])),
     ).length > 0
-  return { samples, specs, results: latexLots(own), everFailed, waits }
+  /** Whatever the sample says that it is. */
+  const failsAny = (number: string) => table.some(([, limits]) => everFailed(number, limits))
+  return { samples, specs, results: latexLots(own), everFailed, failsAny, waits }
 }
+
+/** Has this latex a result by which it fails? */
+export const hasFailedLatex = (from: Reader, { batchPKN = '', grade = '' }: Partial<LatexSample>) =>
+  latexResults(from, { selectedLots: [batchPKN], grade }).failsAny(batchPKN)
 
 /** The tank that a sample came from. Samples that the laboratory wrote itself know the factory's number, as "12.1", alone. */
 export function tankOf({ get, earlier }: Reader, sample: LatexSample | undefined): StorageLot | undefined {
@@ -132,8 +138,7 @@ function samplesOf(from: Reader, sample: LatexSample | undefined, tank: StorageL
     ...(tank ? from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) : []),
     ...(number ? from.earlier(LATEX_SAMPLES, 'batchNM', '==', number) : []),
   ] as unknown as LatexSample[]
-  const isNear = (one: LatexSample) =>
-    Math.abs(daysBetween(one.sampleDate ?? '', sample?.sampleDate ?? '')) <= SAMPLED_FOR
+  const isNear = (one: LatexSample) => Math.abs(daysBetween(filedAs(one).day, filedAs(sample ?? {}).day)) <= SAMPLED_FOR
   return samples.filter((one) => tankOf(from, one)?.id === tank?.id && (!!tank || isNear(one)))
 }
 
@@ -142,7 +147,9 @@ function failedSince(from: Reader, order: Order, sample: LatexSample, tank: Stor
   const placeOf = (one: LatexSample) => `${filedAs(one).day} ${one.batchPKN}`
   const later = samplesOf(from, sample, tank).filter((one) => !one.deletedAt && placeOf(one) > placeOf(sample))
   const numbers = [...new Set(later.flatMap(({ batchPKN }) => batchPKN ?? []))]
-  return numbers.length ? numbers.find(latexResults(from, { ...order, selectedLots: numbers }).everFailed) : undefined
+  if (!numbers.length) return undefined
+  const { everFailed } = latexResults(from, { ...order, selectedLots: numbers })
+  return numbers.find((one) => everFailed(one))
 }
 
 /** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */

@@ -35,6 +35,7 @@ import { signs } from './authors'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
+import { hasFailedLatex } from './issued-certificates'
 import { sendsSample } from './latex-lots'
 import { hasLimits, isSampleOf, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
 import { isAdmin } from './people'
@@ -451,6 +452,24 @@ function keepsFactoryLot(ask: Ask) {
   )
 }
 
+/** Without the sample that failed, an earlier one would speak for the same latex. */
+function showsFailedLatex(ask: Ask) {
+  const { doc, next } = ask
+  if (!doc || (next && (!next.deletedAt || doc.deletedAt)) || mayCorrect(ask)) return true
+  return insist(
+    !hasFailedLatex(ask, doc as Partial<LatexSample>),
+    'Mẫu có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt xóa mẫu.',
+  )
+}
+
+/** Pages write one day for both. By the one its tank is found, by the other its results. */
+function isOfOneDay({ doc, next }: Ask) {
+  const { sampleDate = '', prepDate = '' } = (next ?? {}) as Partial<LatexSample>
+  const isSame = doc?.sampleDate === sampleDate && (doc.prepDate ?? '') === prepDate
+  const isFar = !!sampleDate && !!prepDate && !(Math.abs(daysBetween(sampleDate, prepDate)) <= MOST_MOVED)
+  return noted(isSame || !isFar, 'a sample that was prepared in another season')
+}
+
 /** Which tank it came from the factory says: certificates promise no more than that held. */
 function keepsTank(ask: Ask) {
   const { doc, next } = ask
@@ -474,6 +493,8 @@ const latexSample: Rule = {
       keepsTank(ask) &&
       takesResultsAlong(ask) &&
       keepsFactoryLot(ask) &&
+      isOfOneDay(ask) &&
+      showsFailedLatex(ask) &&
       keepsTests(ask) &&
       keepsSettled(ask, latexSettled)
     )

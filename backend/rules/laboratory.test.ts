@@ -169,6 +169,10 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkVFA: false })).rejects.toThrow('bỏ chỉ tiêu VFA')
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { batchNM: '7.1' })).rejects.toThrow('sửa số lô NM')
+  const farBack = { sampleDate: '2025-05-12', prepDate: latex.sampleDate } // its tank would be last year's
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), farBack)).rejects.toEqual(refused)
+  backend.documents.update(`${TESTS_LATEX}/s`, { rows: [{ ...rows[0], result: 50 }] })
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { deletedAt: 'now' })).rejects.toThrow('kết quả không đạt')
   await expect(setDoc(doc(db, COMPLAINTS, 'local_x'), { so: 'KHN-2026-004' })).rejects.toThrow('hồ sơ chưa gửi')
   for (const id of ['x ', 'x\u200b', 'ｘ', 'o\u0302'])
     await expect(setDoc(doc(db, COMPLAINTS, id), { so: 'KHN-2026-004' })).rejects.toThrow('gõ lại')
