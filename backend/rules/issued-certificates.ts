@@ -36,7 +36,7 @@ import { firstDayOf, hasJoined, tonLo } from '#sanxuat/lytam/calculations'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { daysBetween, showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
-import { isDocumentId } from '#utils/text'
+import { codeKey, isDocumentId, spellings } from '#utils/text'
 import type { Ask } from './index'
 import { judgeLots, type Reader } from './lot-verdicts'
 
@@ -82,12 +82,19 @@ function latexResults({ get, earlier }: Reader, { selectedLots, grade }: Pick<Or
 export const hasFailedLatex = (from: Reader, { batchPKN = '', grade = '' }: Partial<LatexSample>) =>
   latexResults(from, { selectedLots: [batchPKN], grade }).failsAny(batchPKN)
 
+/** The factory's lots are written "AD900" by some, and "AD 900" by others. */
+function numbered<Row>({ earlier }: Reader, name: string, field: string, number: string) {
+  const key = codeKey(number)
+  const written = new Set([...spellings(number), key.replace(/^\p{L}+(?=\d)/u, '$& ')])
+  return earlier(name, field, 'in', [...written]).filter((one) => codeKey(one[field]) === key) as Row[]
+}
+
 /** The tank that a sample came from. Samples that the laboratory wrote itself know the factory's number, as "12.1", alone. */
-export function tankOf({ get, earlier }: Reader, sample: LatexSample | undefined): StorageLot | undefined {
+export function tankOf(from: Reader, sample: LatexSample | undefined): StorageLot | undefined {
   const { lyTamLoId: id = '', batchNM, sampleDate = '' } = sample ?? {}
-  if (id) return { ...(isDocumentId(id) && get(`${STORAGE_LOTS}/${id}`)), id } as StorageLot
+  if (id) return { ...(isDocumentId(id) && from.get(`${STORAGE_LOTS}/${id}`)), id } as StorageLot
   // Numbers begin again each year, and latex of December is tested in January.
-  const ofNumber = batchNM ? (earlier(STORAGE_LOTS, 'code', '==', batchNM) as unknown as StorageLot[]) : []
+  const ofNumber = batchNM ? numbered<StorageLot>(from, STORAGE_LOTS, 'code', batchNM) : []
   const year = Number(sampleDate.slice(0, 4))
   return [year, year - 1].flatMap((one) => ofNumber.find(({ nam }) => nam === one) ?? [])[0]
 }
@@ -135,9 +142,9 @@ const SAMPLED_FOR = 183
 function samplesOf(from: Reader, sample: LatexSample | undefined, tank: StorageLot | undefined): LatexSample[] {
   const number = tank ? tank.code : sample?.batchNM
   const samples = [
-    ...(tank ? from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) : []),
-    ...(number ? from.earlier(LATEX_SAMPLES, 'batchNM', '==', number) : []),
-  ] as unknown as LatexSample[]
+    ...(tank ? (from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) as unknown as LatexSample[]) : []),
+    ...(number ? numbered<LatexSample>(from, LATEX_SAMPLES, 'batchNM', number) : []),
+  ]
   const isNear = (one: LatexSample) => Math.abs(daysBetween(filedAs(one).day, filedAs(sample ?? {}).day)) <= SAMPLED_FOR
   return samples.filter((one) => tankOf(from, one)?.id === tank?.id && (!!tank || isNear(one)))
 }
