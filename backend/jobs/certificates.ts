@@ -56,9 +56,9 @@ const tellFound = gathered(({ documents }, ids) => {
     const path = `${SHIPPING_ORDERS}/${id}`
     const order = documents.get<ShippingOrder>(path)
     const [row] = books.flatMap((book) => documents.list<Row>(book, { where: [['shippingOrderId', '==', id]] }))
-    if (!order || !row?.data.printed) continue
+    if (!order?.selectedLots || (row ? !row.data.printed : order.shippingType !== 'noCert')) continue
     const { correctedLots = [], failedLots = [] } = order
-    const found = foundSince(reader(documents), row.data, order)
+    const found = foundSince(reader(documents), order, row?.data)
     if (!isDeepStrictEqual({ correctedLots, failedLots }, found)) documents.update(path, found)
   }
 })
@@ -81,10 +81,12 @@ for (const name of [TESTS_SVR, TESTS_LATEX])
     const names = lots.flatMap((lot) => (latex ? sameLatex(from, lot) : [`${year}/${lot}`, `${year - 1}/${lot}`, lot]))
     const orders: string[] = []
     for (let at = 0; at < names.length; at += AT_ONCE) {
-      const issued = backend.documents.list<Row>(latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR, {
-        where: [['selectedLots', 'array-contains-any', names.slice(at, at + AT_ONCE)]],
-      })
-      orders.push(...issued.map(({ data }) => data.shippingOrderId))
+      const naming = <Found>(collection: string) =>
+        backend.documents.list<Found>(collection, {
+          where: [['selectedLots', 'array-contains-any', names.slice(at, at + AT_ONCE)]],
+        })
+      const issued = naming<Row>(latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR)
+      orders.push(...issued.map(({ data }) => data.shippingOrderId), ...naming(SHIPPING_ORDERS).map(({ id }) => id))
     }
     return tellFound(backend, orders)
   })

@@ -326,32 +326,36 @@ export function paperOf(
 /** All samples of the latex that this one was taken from: what is found in it holds for their certificates, too. */
 export const sameLatex = (from: Reader, number: string) => stockOf(from, true, number).names
 
-/** Which lots of an issued certificate have other results than it says, and which fail by now. */
+/**
+ * Which lots of a delivery fail by now. `row`: its certificate, and which of its lots have other results than that says; without
+ * one every result counts.
+ */
 export function foundSince(
   from: Reader,
-  row: Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>,
   stored: Order,
+  row?: Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>,
 ): Required<Pick<ShippingOrder, 'correctedLots' | 'failedLots'>> {
-  const { selectedLots = stored.selectedLots, printed } = row
-  const now = paperOf(from, row, stored)
+  const { selectedLots = stored.selectedLots, printed, certDate = stored.orderDate } = row ?? {}
+  const now = row && paperOf(from, row, stored)
   // What the paper says was good enough by the limits of its day.
-  const isOther = (at: number) => !!printed?.rows.some(({ values }, nth) => values[at] !== now.rows[nth]?.values[at])
-  const grade = ('productType' in row ? row.productType : row.svrType) || stored.grade
+  const isOther = (at: number) => !!printed?.rows.some(({ values }, nth) => values[at] !== now!.rows[nth]?.values[at])
+  const counts = (at: number) => !row || isOther(at)
+  const grade = (row && ('productType' in row ? row.productType : row.svrType)) || stored.grade
   const order = { ...stored, selectedLots, grade }
   let fails: (lot: string, at: number) => boolean
-  if ('productType' in row) {
+  if (row ? 'productType' in row : stored.productType === 'Latex') {
     const { samples, everFailed } = latexResults(from, order)
     fails = (number, at) => {
       const sample = samples.find(({ batchPKN }) => batchPKN === number)
       return (
-        (isOther(at) && everFailed(number)) || (!!sample && !!failedSince(from, order, sample, tankOf(from, sample)))
+        (counts(at) && everFailed(number)) || (!!sample && !!failedSince(from, order, sample, tankOf(from, sample)))
       )
     }
   } else {
-    const keys = keysOf(from, selectedLots, row.certDate)
+    const keys = keysOf(from, selectedLots, certDate)
     const { judge, allResults } = judgeLots(from, new Set(keys))
     const every = allResults()
-    fails = (_lot, at) => isOther(at) && failsGrade(judge, every.get(keys[at]!), grade)
+    fails = (_lot, at) => counts(at) && failsGrade(judge, every.get(keys[at]!), grade)
   }
   return { correctedLots: selectedLots.filter((_, at) => isOther(at)), failedLots: selectedLots.filter(fails) }
 }

@@ -29,7 +29,10 @@ export interface ShippingOrder {
   certRecipient?: string
   /** The lots that its certificate names: the order may have others by now. Written by the server. */
   certifiedLots?: string[]
-  /** Of these the laboratory has other results by now, or some by which they fail: the paper stays. Written by the server. */
+  /**
+   * Lots of the paper that have other results by now, and lots of the delivery that fail by now, also without a certificate.
+   * Written by the server.
+   */
   correctedLots?: string[]
   failedLots?: string[]
   createdAt?: StoredDate

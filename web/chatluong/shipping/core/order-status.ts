@@ -11,7 +11,10 @@ export function offCertificate({
   correctedLots = [],
   failedLots = [],
 }: ShippingOrder): string[] {
-  if (!certifiedLots) return []
+  if (!certifiedLots) {
+    const failed = failedLots.filter((lot) => selectedLots.includes(lot))
+    return failed.length ? [`Lô ${namesOf(failed).join(', ')} không đạt`] : []
+  }
   if (!certifiedLots.length) return ['Chứng chỉ không còn trong sổ']
   const missing = selectedLots.filter((lot) => !certifiedLots.includes(lot))
   const left = certifiedLots.filter((lot) => !selectedLots.includes(lot))
