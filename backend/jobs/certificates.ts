@@ -63,6 +63,11 @@ const tellFound = gathered(({ documents }, ids) => {
   }
 })
 
+const chosen = (order: Partial<ShippingOrder> | null) => [order?.shippingType, order?.selectedLots, order?.grade]
+onWrite(SHIPPING_ORDERS, ({ backend, id, before, after }) =>
+  after && !isDeepStrictEqual(chosen(before), chosen(after)) ? tellFound(backend, [id]) : undefined,
+)
+
 /** The lots of a sheet, each with all that stands there of it. */
 function linesOf(sheet: Partial<TestSheet> | null) {
   const lines = new Map<string, string>()

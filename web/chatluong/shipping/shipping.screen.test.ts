@@ -326,8 +326,9 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
     await backend.settled()
     return offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/good`)!).slice(2)
   }
-  documents.set(`${SHIPPING_ORDERS}/bare`, order('CT-13', { shippingType: 'noCert', status: 'delivered' }))
   expect(await measured(0.5)).toEqual(['Sau khi cấp chứng chỉ, lô 1 không đạt'])
+  documents.set(`${SHIPPING_ORDERS}/bare`, order('CT-13', { shippingType: 'noCert', status: 'delivered' }))
+  await backend.settled()
   expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/bare`)!)).toEqual(['Lô 1 không đạt'])
   await expect(moveOn('good', 'signed')).rejects.toThrow('lô 1 không đạt: nhờ quản trị xóa chỉ thị')
   expect(await measured(0.02)).toEqual(['Sau khi cấp chứng chỉ, kết quả lô 1 đã đổi'])
