@@ -209,6 +209,10 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   await send(1000)
   await expect(add('eudrTollTransship', { inputShipmentIds: ['s', 'made'] })).rejects.toThrow('đã sang xe khác')
   await add('eudrTollTransship', { plotCodes, inputShipmentIds: ['made'], outputs: [{ vehicleNo: 'a' }] })
+  // Taken out of the receipt for a moment, a garden would be missing in truck and vehicle for good.
+  await updateDoc(doc(db, 'eudrTollDeliveries/r'), { plotCodes: [] })
+  await updateDoc(doc(db, 'eudrTollShipments/made'), { plotCodes: [] })
+  expect(await outcome(updateDoc(doc(db, 'eudrTollDeliveries/r'), { plotCodes }))).toBe('permission-denied')
   await expect(add('eudrTollDeliveries', { plotCodes: ['VA1'] })).rejects.toThrow('lô vườn của công ty')
   await add('eudrTollDeliveries', { plotCodes: ['HT-9'] })
   // Everybody's statements look through it.

@@ -100,6 +100,17 @@ const hasGardensOf = (ask: Ask, collection: string, field: string) => {
   )
 }
 
+/** Gardens that a receipt or truck gets afterwards, its rubber has wherever it went: left out there, buyers would never read them. */
+const tellsOnward = ({ id, doc, next, find }: Ask, collection: string, field: string) => {
+  const codes = (record: Data | null) => (record?.plotCodes ?? []) as string[]
+  const more = codes(next).filter((code) => !codes(doc).includes(code))
+  const carriers = more.length ? find(collection, field, 'array-contains', id) : []
+  return noted(
+    carriers.every((one) => more.every((code) => codes(one).includes(code))),
+    'gardens that are left out further on',
+  )
+}
+
 /** Of what was weighed in no more leaves a partner's point than there was: else rubber of nobody's gardens came along. */
 function wasWeighedIn(ask: Ask) {
   const { id, doc, next, find } = ask
@@ -199,6 +210,16 @@ const ownPlots = (ask: Ask) => {
   )
   return insist(!foreign, `${foreign ?? ''} là lô vườn của công ty, không phải của đối tác.`)
 }
+
+const keepsReceipt = (ask: Ask) =>
+  !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') &&
+  !isLowered(ask) &&
+  ownPlots(ask) &&
+  tellsOnward(ask, TOLL_SHIPMENTS, 'receiptRefs')
+const keepsShipment = (ask: Ask) =>
+  !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') &&
+  wasWeighedIn(ask) &&
+  tellsOnward(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds')
 
 /** All lots of a material source that is linked to a partner are that partner's. */
 const takesSource = ({ next }: Ask) => !!(next?.materialSuffix || next?.materialSourceId)
@@ -395,27 +416,15 @@ export const rules: Rules = {
   [TOLL_RECEIPTS]: {
     holds: RECEIPT_HELD,
     ...ofBoth(
-      (ask) =>
-        worksInTraceability(ask) && !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') && !isLowered(ask) && ownPlots(ask),
-      (ask) =>
-        !isTaken(ask, TOLL_SHIPMENTS, 'receiptRefs') &&
-        !isLowered(ask) &&
-        (keepsSource(ask) || !isShipped(ask, ask.id)) &&
-        ownPlots(ask),
+      (ask) => worksInTraceability(ask) && keepsReceipt(ask),
+      (ask) => keepsReceipt(ask) && (keepsSource(ask) || !isShipped(ask, ask.id)),
     ),
   },
   [TOLL_SHIPMENTS]: {
     holds: SHIPMENT_HELD,
     ...ofBoth(
-      (ask) =>
-        worksInTraceability(ask) &&
-        !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') &&
-        wasWeighedIn(ask) &&
-        staysLoaded(ask),
-      (ask) =>
-        !isTaken(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds') &&
-        (keepsSource(ask) || !isReloaded(ask, ask.id)) &&
-        wasWeighedIn(ask),
+      (ask) => worksInTraceability(ask) && keepsShipment(ask) && staysLoaded(ask),
+      (ask) => keepsShipment(ask) && (keepsSource(ask) || !isReloaded(ask, ask.id)),
     ),
   },
   // Only the factory accepts vehicles; what it has accepted stays as it is.
