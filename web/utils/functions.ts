@@ -91,18 +91,25 @@ function inWords(error: Error) {
  * no JSON, or that need no sign-in. Most callers want `postFunction`.
  */
 export async function fetchFunction(name: string, init: RequestInit = {}, region: string = plainRegion) {
-  if (lineIsSilent()) throw new TypeError('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
-  const headers = new Headers(init.headers)
-  const token = await auth.currentUser?.getIdToken()
-  if (token) headers.set('Authorization', `Bearer ${token}`)
-  if (typeof init.body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
+  async function ask() {
+    const headers = new Headers(init.headers)
+    const token = await auth.currentUser?.getIdToken()
+    if (token) headers.set('Authorization', `Bearer ${token}`)
+    if (typeof init.body === 'string' && !headers.has('Content-Type')) headers.set('Content-Type', 'application/json')
+    return fetch(`${base(region)}/${name}`, { ...init, headers })
+  }
+  if (lineIsSilent()) throw unheard()
   try {
-    return await fetch(`${base(region)}/${name}`, { ...init, headers })
+    // The answer may take minutes to make; a dead line alone ends the wait.
+    return await whileLine(ask(), lineIsSilent)
   } catch (error) {
-    if (!init.signal?.aborted) void doubtLine()
+    if (init.signal?.aborted) throw error
+    if (lineIsSilent()) throw unheard()
+    void doubtLine()
     throw error
   }
 }
+const unheard = () => new TypeError('Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.')
 
 /** Posts JSON to a plain function in the name of the signed-in user and gives the answer's JSON. */
 export async function postFunction<Answer>(name: string, body: unknown = {}, region: string = plainRegion) {
