@@ -157,10 +157,11 @@ export async function whileThere<Result>(
   }
 }
 
-interface How {
+type Said = readonly (string | undefined)[]
+interface How<Data> {
   title: string
-  /** What the person entered, in words; what is empty is left out. */
-  says?: readonly (string | undefined)[]
+  /** What the person entered, in words; what is empty is left out. Asked of the data where saves become one entry. */
+  says?: Said | ((data: Data) => Said)
   photos?: Picture[]
   place?: string
 }
@@ -174,7 +175,7 @@ export function entryOf<Data extends object>(
   join?: (older: Data, newer: Data) => Data,
 ) {
   ways.set(kind, store)
-  async function add(entry: Entry) {
+  async function add(entry: Entry, textOf: (data: Data) => string) {
     let id: number | undefined
     const joined = async () => {
       const { id: of } = entry.data as { id?: string }
@@ -182,18 +183,18 @@ export function entryOf<Data extends object>(
         (one) => one.kind === kind && isMine(one) && !one.problem && (one.data as { id?: string }).id === of,
       )
       const data = same.reduceRight((newer, { data: older }) => join!(older as Data, newer), entry.data as Data)
-      id = await queue.add({ ...entry, data }, same)
+      id = await queue.add({ ...entry, data, text: textOf(data) }, same)
     }
     // One that is on its way must arrive as it is.
     return join && (await ifFree(`send ${queue.name}`, joined)) ? id : queue.add(entry)
   }
   /** True when it has arrived, false while it waits. A refusal is thrown, and nothing waits. */
-  async function save(data: Data, { title, says = [], photos = [], place }: How): Promise<boolean> {
+  async function save(data: Data, { title, says = [], photos = [], place }: How<Data>): Promise<boolean> {
     await fieldStoreReady
     const by = auth.currentUser?.uid ?? ''
-    const text = says.filter(Boolean).join(' · ')
-    const entry: Entry = { kind, title, text, place, data, photos, by, at: thisMoment().toISOString() }
-    const id = await add(entry).catch(() => undefined)
+    const textOf = (said: Data) => (typeof says === 'function' ? says(said) : says).filter(Boolean).join(' · ')
+    const entry: Entry = { kind, title, text: textOf(data), place, data, photos, by, at: thisMoment().toISOString() }
+    const id = await add(entry, textOf).catch(() => undefined)
     if (id === undefined) {
       await deliver(entry) // the device keeps nothing: only the server can
       return true

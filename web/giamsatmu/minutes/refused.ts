@@ -3,22 +3,12 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask } from '#components/dialog'
 import { dropEntry, sendAgain } from '#utils/outbox'
-import { BB_KHOI, BLOCK_FIELDS } from './core/blocks'
+import { BB_KHOI } from './core/blocks'
+import { inWords } from './core/entered'
 import { bbLaToTruong } from './core/rights'
 import { showStamp } from './core/values'
 import { _uid, entryHere, form } from './minutes'
 import type { MinutesEntry } from './minutes-entry'
-
-function wordsOf(block: string, fields: Record<string, unknown>) {
-  const told = (BLOCK_FIELDS[block] ?? []).flatMap((field) => {
-    const value = String(fields[field.name] ?? '')
-    if (!value) return []
-    const chosen = field.kind === 'tick' ? value.split('|') : []
-    const labels = chosen.map((key) => (field.kind === 'tick' && field.values.find(([one]) => one === key)?.[1]) || key)
-    return [`${field.label}: ${labels.join(', ') || value}`]
-  })
-  return told.join(' · ')
-}
 
 export function refusedHere() {
   const entry = entryHere(true)
@@ -31,7 +21,7 @@ export function refusedHere() {
     <ul class="my-2">
       ${Object.entries(blocks).map(
         ([block, { fields, luc }]) =>
-          html`<li>${BB_KHOI[block]?.[0] ?? block} (${showStamp(luc)}): ${wordsOf(block, fields) || 'để trống'}</li>`,
+          html`<li>${BB_KHOI[block]?.[0] ?? block} (${showStamp(luc)}): ${inWords(block, fields) || 'để trống'}</li>`,
       )}
     </ul>
     ${

@@ -7,7 +7,7 @@ import { showDay } from '#utils/dates'
 import { rightNow } from '#utils/server-clock'
 import { BB_KHOI, BB_TO_GS } from './core/blocks'
 import { _bbMaDiem, _bbMaDoi, codeStart } from './core/code'
-import { isFilled } from './core/entered'
+import { inWords, isFilled } from './core/entered'
 import { membership, whyNot } from './core/rights'
 import { stamp } from './core/values'
 import { bbList } from './list'
@@ -86,7 +86,11 @@ export async function write(blocks: readonly string[]): Promise<boolean> {
   const title = `Biên bản giám sát ${toNameHT(point)} · ${showDay(day)}`
   let refused: Record<string, string> = {}
   try {
-    return await minutesEntry.save(entry, { title })
+    return await minutesEntry.save(entry, {
+      title,
+      says: ({ blocks }) => Object.entries(blocks).map(([block, { fields }]) => inWords(block, fields)),
+      place: `/app-giamsatmu?tab=bb&bb=${encodeURIComponent(entry.id)}`,
+    })
   } catch (error) {
     refused = error instanceof Refused ? error.blocks : Object.fromEntries(blocks.map((block) => [block, '']))
     throw error

@@ -39,6 +39,15 @@ const wordsOf = (field: Field, value: string) =>
         .join(', ')
     : value
 
+/** "Có mặt: 24 · Nhận xét: …", for people. */
+export const inWords = (block: string, fields: Record<string, unknown>) =>
+  (BLOCK_FIELDS[block] ?? [])
+    .flatMap((field) => {
+      const value = String(fields[field.name] ?? '')
+      return value ? [`${field.label}: ${wordsOf(field, value) || value}`] : []
+    })
+    .join(' · ')
+
 /** Two texts in one field: each keeps what it says. */
 function both(stored: string, mine: string, seen: string) {
   if (!mine || stored.includes(mine)) return stored
