@@ -205,7 +205,7 @@ export const FirestoreService = {
   async updateDoc(name: string, id: string, data: object, shown?: object): Promise<void> {
     if (shown) {
       const { mergedChanges } = await import('./merged-members') // pages start without it
-      if (!(await FirestoreService.changeDoc(name, id, (stored) => mergedChanges(data, shown, stored))))
+      if (!(await FirestoreService.changeDoc(name, id, (stored) => mergedChanges({ shown, mine: data, stored }))))
         throw new Error('Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.')
       return
     }

@@ -25,15 +25,19 @@ export const tellOfBoth = (versions: { shown: object; mine: object; stored: obje
  * These changes on top of what is stored by now, for whoever writes a record in a transaction of his own: where a colleague
  * has changed the same value, the person hears it.
  */
-export const mergedChanges = <Fields extends object>(
-  next: Fields,
-  shown: Partial<Fields>,
-  stored: object,
-): Partial<Fields> =>
+export const mergedChanges = <Fields extends object>({
+  shown,
+  mine,
+  stored,
+}: {
+  shown: Partial<Fields>
+  mine: Fields
+  stored: object
+}): Partial<Fields> =>
   Object.fromEntries(
-    Object.entries(changes(next, shown)).map(([name, mine]) => {
+    Object.entries(changes(mine, shown)).map(([name, value]) => {
       const [was, now] = [shown, stored].map((one) => (one as Record<string, unknown>)[name])
-      return [name, merge<unknown>({ shown: was, mine, stored: now }, {}, name)]
+      return [name, merge<unknown>({ shown: was, mine: value, stored: now }, {}, name)]
     }),
   ) as Partial<Fields>
 

@@ -104,7 +104,11 @@ function changesOf(stored: LabDevice, before: Draft, draft: Draft): Partial<LabD
   const [shown, mine] = [before, draft].map(recordOf)
   return {
     // The status shown may be the page's own mark for what is due.
-    ...mergedChanges(mine!, shown!, { ...recordOf(draftOf(stored)), status: before.status }),
+    ...mergedChanges({
+      shown: shown!,
+      mine: mine!,
+      stored: { ...recordOf(draftOf(stored)), status: before.status },
+    }),
     ...(!same(now, plan) && { plan }),
     ...(reckon && followingPlan(plan)),
   }

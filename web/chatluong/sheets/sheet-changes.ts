@@ -104,7 +104,7 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
       const fields = {
         rows: merged.rows,
         equipAssignments: runs
-          ? mergeRuns(old?.equipAssignments ?? [], runs.was, runs.now)
+          ? mergeRuns({ shown: runs.was, mine: runs.now, stored: old?.equipAssignments ?? [] })
           : (old?.equipAssignments ?? []),
         tester: old?.tester || tester?.name || '',
       }

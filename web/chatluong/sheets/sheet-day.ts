@@ -155,7 +155,8 @@ export function sheetDay(
         computeRow(definition, there)
       }
     }
-    if (runs) state.equipAssignments = mergeRuns(state.equipAssignments ?? [], runs.shown, runs.now)
+    if (runs)
+      state.equipAssignments = mergeRuns({ shown: runs.shown, mine: runs.now, stored: state.equipAssignments ?? [] })
   }
 
   /** Cells that wait on this device for the network are part of the sheet. */

@@ -28,6 +28,7 @@ import { definitionOf, type SheetKind } from '#chatluong/terms/core/indicators'
 import { ensureCalibListLoaded, offeredInstruments } from '#chatluong/equipment/instruments'
 import { equipment } from '#chatluong/frame/page'
 import { openSheets } from './sheet-day'
+import type { Versions } from '#utils/merge'
 
 /** Why an instrument should not be used; a test of an earlier day keeps what was known then. */
 const warningOf = (name: string, day: string, { warnings }: EquipmentRun = {}) =>
@@ -56,8 +57,8 @@ const caution = (names: readonly string[], day: string, run: EquipmentRun) => {
 }
 
 /** What colleagues have saved while the dialog was open stays. */
-const withOthers = (there: EquipmentRun[], before: EquipmentRun[], runs: EquipmentRun[]) =>
-  JSON.stringify(there) === JSON.stringify(before) ? runs : mergeRuns(there, before, runs)
+const withOthers = (versions: Versions<EquipmentRun[]>) =>
+  JSON.stringify(versions.stored) === JSON.stringify(versions.shown) ? versions.mine : mergeRuns(versions)
 
 interface Sheet {
   kind: SheetKind
@@ -153,7 +154,7 @@ export function openEquipment({ kind, indicator, state, lots: more, date, readOn
                 else delete run.warnings
               }
               const now = state()
-              now.equipAssignments = withOthers(now.equipAssignments ?? [], before, runs)
+              now.equipAssignments = withOthers({ shown: before, mine: runs, stored: now.equipAssignments ?? [] })
               const warnings = overlaps(indicator, runs)
               if (warnings.length) showToast(`⚠️ ${warnings.join(' · ')}`, 'warning')
               redraw()

@@ -57,7 +57,7 @@ export async function correct(shown: ShippingOrder, changes: Partial<ShippingOrd
     await change(shown.id, (stored) => {
       if ('selectedLots' in changes && others(stored) !== others(shown))
         throw new Error('người khác vừa đổi các lô của chỉ thị này. Đóng rồi mở lại để chọn tiếp.')
-      return mergedChanges(changes, shown, stored)
+      return mergedChanges({ shown, mine: changes, stored })
     })
     showToast(said)
   } catch (error) {

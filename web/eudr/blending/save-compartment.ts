@@ -50,7 +50,11 @@ async function tryToSave({ id, loaded, fields, entries }: CompartmentToSave) {
   const saves = savesOf((await getDocFromServer(doc(db, BLENDING_DAYS, COMPARTMENT_SAVES))).data())
   const now = (await getDocFromServer(doc(db, BLENDING, id))).data() as BlendingTank | undefined
   if (loaded && !now) throw new NotSaved('Ngăn này vừa bị xóa ở máy khác.')
-  const { fills, added, theirs, lost } = mergeFills(entries, loaded?.fills ?? [], now?.fills ?? [])
+  const { fills, added, theirs, lost } = mergeFills({
+    shown: loaded?.fills ?? [],
+    mine: entries,
+    stored: now?.fills ?? [],
+  })
 
   const others = await othersAround({ ...fields, id, date: '' }, added)
   const twin = others.find((other) => binKey(other) === binKey(fields))

@@ -75,7 +75,11 @@ async function tryToSave({ id, loaded, fields, codeOf, lines, lost }: TankToSave
   const now = (await getDocFromServer(ref)).data() as BlendingTank | undefined
   if (loaded && !now) throw new NotSaved('Hồ này vừa bị xóa ở máy khác.')
   const current = (allocations?: Allocation[]) => relink(linesOf(allocations), trucks, factory)
-  const { merged, theirs } = mergeLines(lines, current(loaded?.allocations), current(now?.allocations))
+  const { merged, theirs } = mergeLines({
+    shown: current(loaded?.allocations),
+    mine: lines,
+    stored: current(now?.allocations),
+  })
   const days = [...new Set([fields.date, ...[...merged.values()].map(({ ngay }) => ngay)])].filter(Boolean).sort()
   const counts = await Promise.all(days.map(async (day) => savesOf((await getDocFromServer(dayRef(day))).data())))
   const near = (await FirestoreService.getDocs(BLENDING, {

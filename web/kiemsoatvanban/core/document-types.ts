@@ -1,5 +1,5 @@
 // Kinds of documents by their keys: the built-in ones, and how changes of several administrators come together.
-import { merge } from '#utils/merge'
+import { merge, type Versions } from '#utils/merge'
 
 export type Category = 'external' | 'internal'
 export type Labels = Record<string, string>
@@ -45,4 +45,4 @@ export const typeKey = (typed: string) =>
     .replace(/^__(.*)__$/, '$1')
 
 /** What one person changed of `first`, the list as it was shown, put into the list as it is stored now. */
-export const mergeTypes = (stored: Labels, shown: Labels, mine: Labels): Labels => merge({ shown, mine, stored })
+export const mergeTypes = (versions: Versions<Labels>) => merge(versions)

@@ -177,8 +177,16 @@ export async function saveDocTypes() {
     const now = await runTransaction(db, async (transaction) => {
       const stored = ((await transaction.get(settings)).data() ?? {}) as DocTypeSettings
       const types = {
-        externalTypes: mergeTypes(stored.externalTypes ?? DEFAULT_EXT_TYPES, first.external, edited.external),
-        internalTypes: mergeTypes(stored.internalTypes ?? DEFAULT_INT_TYPES, first.internal, edited.internal),
+        externalTypes: mergeTypes({
+          shown: first.external,
+          mine: edited.external,
+          stored: stored.externalTypes ?? DEFAULT_EXT_TYPES,
+        }),
+        internalTypes: mergeTypes({
+          shown: first.internal,
+          mine: edited.internal,
+          stored: stored.internalTypes ?? DEFAULT_INT_TYPES,
+        }),
       }
       transaction.set(settings, { ...types, updatedAt: serverTimestamp() })
       return types

@@ -337,12 +337,16 @@ const store = (id: string | undefined, now: Form) =>
     tellOfOthers(first, typed, stored, ([name]) => labelOf(inputs, name!))
     transaction.update(ref, {
       ...typed,
-      referencedLaws: mergeRelated(stored.referencedLaws, shown.referencedLaws ?? [], editingRefLaws),
-      relatedInternalDocs: mergeRelated(
-        stored.relatedInternalDocs,
-        shown.relatedInternalDocs ?? [],
-        editingRelInternalDocs,
-      ),
+      referencedLaws: mergeRelated({
+        shown: shown.referencedLaws,
+        mine: editingRefLaws,
+        stored: stored.referencedLaws,
+      }),
+      relatedInternalDocs: mergeRelated({
+        shown: shown.relatedInternalDocs,
+        mine: editingRelInternalDocs,
+        stored: stored.relatedInternalDocs,
+      }),
       ...stamps,
     })
   })

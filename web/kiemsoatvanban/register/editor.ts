@@ -337,7 +337,7 @@ const change = (id: string, now: Form, stamps: object) =>
     tellOfOthers(first, typed, stored, ([name]) => labelOf(inputs, name!))
     transaction.update(ref, {
       ...typed,
-      relatedDocs: mergeRelated(stored.relatedDocs, firstRelated, editingRelatedDocs),
+      relatedDocs: mergeRelated({ shown: firstRelated, mine: editingRelatedDocs, stored: stored.relatedDocs }),
       ...stamps,
     })
   })

@@ -74,5 +74,5 @@ test('of records with one number the fullest stays, of equal ones the newest', (
 
 test('related documents of two persons come together', () => {
   const [a, b, c, d] = ['a', 'b', 'c', 'd'].map((title) => ({ title }))
-  expect(mergeRelated([a!, b!, c!], [a!, b!], [a!, d!])).toEqual([a, c, d])
+  expect(mergeRelated({ shown: [a!, b!], mine: [a!, d!], stored: [a!, b!, c!] })).toEqual([a, c, d])
 })

@@ -95,8 +95,8 @@ export async function luuThietLap() {
       const next = {
         ngayBatDau: start === was.ngayBatDau ? (stored.ngayBatDau ?? null) : start || null,
         hanMucUngMacDinh: hanMuc === was.hanMuc ? (stored.hanMucUngMacDinh ?? 0) : hanMuc,
-        quanLy: mergedIds(stored.quanLy ?? [], was.quanLy, lists.quanLy),
-        xem: mergedIds(stored.xem ?? [], was.xem, lists.xem),
+        quanLy: mergedIds({ shown: was.quanLy, mine: lists.quanLy, stored: stored.quanLy ?? [] }),
+        xem: mergedIds({ shown: was.xem, mine: lists.xem, stored: stored.xem ?? [] }),
         nguoiSua: name || hoTen || username || '',
       }
       transaction.set(place(), { ...next, capNhat: serverTimestamp() }, { merge: true })

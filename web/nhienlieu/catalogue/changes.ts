@@ -1,6 +1,6 @@
 // What somebody changed in the catalogue form, put on top of what is stored at that moment.
 import type { CatalogAdditions, CustomerGroup } from '#records/fuel'
-import { merge } from '#utils/merge'
+import { merge, type Versions } from '#utils/merge'
 
 export type Vehicles = NonNullable<CatalogAdditions['xe']>
 type Vehicle = Vehicles[string]
@@ -14,12 +14,15 @@ const vehicleOf = ({ to = '', soCho = '', ghiChu = '' }: Vehicle = {}) => {
   return { to: to.trim(), soCho: soCho.trim(), ghiChu: ghiChu.trim() }
 }
 
-/** `before`: as the form first showed them; `form`: as they stand there now, vehicles by the key of the plate. */
-export function mergedCatalogue(
-  stored: CatalogAdditions,
-  before: CatalogAdditions,
-  form: { nhom: readonly CustomerGroup[]; xe: Vehicles },
-): Required<Pick<CatalogAdditions, 'nhom' | 'xe'>> {
+interface CatalogueVersions extends Omit<Versions<CatalogAdditions>, 'mine'> {
+  /** Vehicles by the key of the plate. */
+  mine: { nhom: readonly CustomerGroup[]; xe: Vehicles }
+}
+export function mergedCatalogue({
+  shown: before,
+  mine: form,
+  stored,
+}: CatalogueVersions): Required<Pick<CatalogAdditions, 'nhom' | 'xe'>> {
   const shown = new Map((before.nhom ?? []).map((group) => [group.id, groupOf(group)]))
   const now = new Map((stored.nhom ?? []).map((group) => [group.id, groupOf(group)]))
   const kept = form.nhom.map(groupOf).flatMap((group) => {

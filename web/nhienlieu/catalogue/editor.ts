@@ -54,7 +54,7 @@ export async function moSuaDanhMuc() {
     try {
       page.boSung = await runTransaction(db, async (transaction) => {
         const stored = ((await transaction.get(place())).data() as CatalogAdditions | undefined) ?? {}
-        const next = { ...mergedCatalogue(stored, before, form), nguoiSua }
+        const next = { ...mergedCatalogue({ shown: before, mine: form, stored }), nguoiSua }
         transaction.set(place(), { ...next, capNhat: serverTimestamp() })
         return next
       })

@@ -83,7 +83,7 @@ test('two people in the catalogue keep each other’s work', () => {
     nhom: [{ ...nhom[0]!, kieuThe: '', khop: ['ĐỘI XE'], lamSau: false }],
     xe: { A1: { to: 'Tổ 1', soCho: '', ghiChu: '' }, B1: { to: ' ', soCho: '' }, C1: { ghiChu: ' mới ' } },
   }
-  const { nhom: groups, xe } = mergedCatalogue(stored, before, form)
+  const { nhom: groups, xe } = mergedCatalogue({ shown: before, mine: form, stored })
   expect(groups.map(({ id, kieuThe }) => [id, kieuThe])).toEqual([
     ['xe', 'Mỗi xe 1 thẻ'],
     ['moi', ''],

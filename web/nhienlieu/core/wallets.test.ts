@@ -76,5 +76,5 @@ test('the first day that may be charged, and two people in one list', () => {
     ['2026-02-01', '2025-12-31'],
   ] as const
   for (const [stored, first] of cases) expect(firstStart(stored, '2026-01-02')).toBe(first)
-  expect(mergedIds(['a', 'b', 'x'], ['a', 'b'], ['b', 'c'])).toEqual(['b', 'x', 'c'])
+  expect(mergedIds({ shown: ['a', 'b'], mine: ['b', 'c'], stored: ['a', 'b', 'x'] })).toEqual(['b', 'x', 'c'])
 })

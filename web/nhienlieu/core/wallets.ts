@@ -1,5 +1,5 @@
 // What the wallets say together: totals, states, a month's statement, and whether they agree with the pumps.
-import { merge } from '#utils/merge'
+import { merge, type Versions } from '#utils/merge'
 import {
   type EntryKind,
   type FuelDay,
@@ -146,5 +146,4 @@ export const firstStart = (stored: string | null | undefined, today: string) => 
 }
 
 /** What two people did to one list of ids: the stored one with what this person added and took away. */
-export const mergedIds = (stored: readonly string[], shown: readonly string[], mine: readonly string[]) =>
-  merge({ shown, mine, stored }) as string[]
+export const mergedIds = (versions: Versions<readonly string[]>) => merge(versions) as string[]

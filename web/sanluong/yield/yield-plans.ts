@@ -16,7 +16,7 @@ import { byText } from '#utils/text'
 import { DOIS } from '#sanluong/page'
 import { mayWrite } from '#sanluong/rights'
 import { body, card, fields, head, load, mayNot, months, writes, yearNow, yearSelect } from './year-card'
-import { merge } from '#utils/merge'
+import { merge, type Versions } from '#utils/merge'
 
 const kilograms = { amount: true, decimals: 0 }
 const tonnes = { amount: true, decimals: 2 }
@@ -30,7 +30,7 @@ const inKg = (value: number | null) => (value && value > 0 ? `= ${showNumber(val
 type Figures = Record<string, number | null | undefined>
 
 /** The stored figures with those that this person has changed since the form showed them; what was emptied goes. */
-function merged(stored: Figures = {}, shown: Figures = {}, mine: Figures = {}) {
+function merged({ shown = {}, mine = {}, stored = {} }: Partial<Versions<Figures>>) {
   const all = merge({ shown, mine, stored })
   return Object.fromEntries(Object.entries(all).filter(([, value]) => value != null)) as Record<string, number>
 }
@@ -69,14 +69,14 @@ export async function saveKhSl() {
     await savePlan(year, (stored) => {
       const doi: YearPlan['doi'] = {}
       for (const team of Object.keys({ ...stored.doi, ...teams })) {
-        const figures = merged(stored.doi?.[team], shown.doi?.[team], teams[team])
+        const figures = merged({ shown: shown.doi?.[team], mine: teams[team], stored: stored.doi?.[team] })
         if (Object.keys(figures).length) doi[team] = figures
       }
-      const { khTapDoan = null } = merged(
-        { khTapDoan: stored.khTapDoan },
-        { khTapDoan: shown.khTapDoan },
-        { khTapDoan: group },
-      )
+      const { khTapDoan = null } = merged({
+        shown: { khTapDoan: shown.khTapDoan },
+        mine: { khTapDoan: group },
+        stored: { khTapDoan: stored.khTapDoan },
+      })
       return { doi, khTapDoan, ...stamps() }
     })
   } catch (error) {
@@ -187,12 +187,12 @@ export async function saveKhTm() {
   const { shown } = purchase
   try {
     await savePlan(year, ({ thuMua: stored = {} }) => {
-      const { khNamTan = null } = merged(
-        { khNamTan: stored.khNamTan },
-        { khNamTan: shown.khNamTan },
-        { khNamTan: total },
-      )
-      const khThangTan = merged(stored.khThangTan, shown.khThangTan, byMonth)
+      const { khNamTan = null } = merged({
+        shown: { khNamTan: shown.khNamTan },
+        mine: { khNamTan: total },
+        stored: { khNamTan: stored.khNamTan },
+      })
+      const khThangTan = merged({ shown: shown.khThangTan, mine: byMonth, stored: stored.khThangTan })
       return { thuMua: { khNamTan, khThangTan, ...stamps() } }
     })
     notify(`✅ Đã lưu kế hoạch thu mua năm ${year}.`, 'success')

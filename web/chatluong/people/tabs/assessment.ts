@@ -161,8 +161,6 @@ const contentOf = (stored: Partial<Assessment> | undefined): Content => ({
 const same = (a: unknown, b: unknown) => JSON.stringify(a) === JSON.stringify(b)
 
 /** What was typed here over what is stored now: somebody else may fill in the same form. */
-const merged = (mine: Content, shown: Content, stored: Content): Content => merge({ shown, mine, stored })
-
 /** Whoever opens the form again sees what is stored now. */
 function outdated(message: string) {
   void assessments.load()
@@ -186,7 +184,9 @@ function openAssessment(userId: string, of: number | string) {
       return {
         userId,
         nam,
-        ...(now ? merged(contentOf(content), before, contentOf(now)) : { ...contentOf(content), createdBy: by }),
+        ...(now
+          ? merge({ shown: before, mine: contentOf(content), stored: contentOf(now) })
+          : { ...contentOf(content), createdBy: by }),
         status: 'draft',
         updatedBy: by,
       }

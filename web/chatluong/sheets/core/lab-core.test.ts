@@ -85,7 +85,7 @@ test('what several testers typed stands side by side; nobody overwrites unseen',
   expect(sent.rows[0]).not.toHaveProperty('m2')
 
   const [a, b, c] = ['a', 'b', 'c'].map((name) => ({ lots: [name], equipNames: [name] })) as [object, object, object]
-  expect(mergeRuns([a, c], [a], [b])).toEqual([c, b])
+  expect(mergeRuns({ shown: [a], mine: [b], stored: [a, c] })).toEqual([c, b])
 })
 
 test('a day is gathered from the sheets of both its dates', () => {

@@ -3,7 +3,7 @@
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { computeRow, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
 import { isMeasured, isPractice, joinMeasured, readingsOf } from './typing'
-import { merge } from '#utils/merge'
+import { merge, type Versions } from '#utils/merge'
 
 export interface RowName {
   lot: string
@@ -212,8 +212,4 @@ export function mergeRows(
   return { rows, conflicts }
 }
 
-export const mergeRuns = (
-  stored: readonly EquipmentRun[],
-  shown: readonly EquipmentRun[],
-  mine: readonly EquipmentRun[],
-) => [...merge({ shown, mine, stored })]
+export const mergeRuns = (versions: Versions<readonly EquipmentRun[]>) => [...merge(versions)]

@@ -87,11 +87,11 @@ test('code and run of a tank', () => {
 test('two people change one tank', () => {
   const lines = (kgs: Record<string, number>): Lines =>
     new Map(Object.entries(kgs).map(([id, kg]) => [id, { kg, soXe: id, ngay: day, tripNo: 1 }]))
-  const { merged, theirs } = mergeLines(
-    lines({ same: 1, mine: 5, added: 9 }),
-    lines({ same: 1, mine: 1, dropped: 1 }),
-    lines({ same: 2, mine: 1, dropped: 1, others: 4 }),
-  )
+  const { merged, theirs } = mergeLines({
+    shown: lines({ same: 1, mine: 1, dropped: 1 }),
+    mine: lines({ same: 1, mine: 5, added: 9 }),
+    stored: lines({ same: 2, mine: 1, dropped: 1, others: 4 }),
+  })
   expect(Object.fromEntries([...merged].map(([id, { kg }]) => [id, kg]))).toEqual({
     same: 2,
     mine: 5,

@@ -3,6 +3,7 @@ import type { Allocation, Tank } from '#records/blending'
 import { round } from '#utils/numbers'
 import { areaConflict, areaOf, drcOf, isCompartment, keyOfAllocation, vehicleKey } from './tanks'
 import type { Truck } from '#eudr/trucks/core/truck-days'
+import type { Versions } from '#utils/merge'
 
 /** Kilograms below this are the difference of two roundings. */
 export const TOLERANCE = 0.01
@@ -188,17 +189,16 @@ export const nextRun = (tanks: readonly Tank[], { id, tankNo, date, factory }: T
 
 /**
  * The lines to store when somebody else saved the tank meanwhile: their changes stay where this form changed nothing.
- * `loaded`: as the form began; `stored`: as it is now.
  */
-export function mergeLines(mine: Lines, loaded: Lines, stored: Lines) {
+export function mergeLines({ shown, mine, stored }: Versions<Lines>) {
   const kg = (lines: Lines, id: string) => lines.get(id)?.kg ?? 0
   const merged: Lines = new Map()
   /** Trucks whose line is the other person's. */
   const theirs: string[] = []
   for (const id of new Set([...mine.keys(), ...stored.keys()])) {
-    const untouched = kg(mine, id) === kg(loaded, id)
+    const untouched = kg(mine, id) === kg(shown, id)
     const line = untouched ? stored.get(id) : mine.get(id)
-    if (untouched && kg(stored, id) !== kg(loaded, id)) theirs.push(id)
+    if (untouched && kg(stored, id) !== kg(shown, id)) theirs.push(id)
     if (line && line.kg > 0) merged.set(id, line)
   }
   return { merged, theirs }

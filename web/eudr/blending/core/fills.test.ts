@@ -59,20 +59,20 @@ test('two people change one compartment: nothing is lost and nothing counts twic
   const loaded = [a, b, c]
 
   // I correct a, remove b and add one; meanwhile somebody removed c and added another.
-  const both = mergeFills([{ fill: changed(a, 1), was: a }, { fill: c, was: c }, { fill: added }], loaded, [
-    copy(a),
-    copy(b),
-    theirs,
-  ])
+  const both = mergeFills({
+    shown: loaded,
+    mine: [{ fill: changed(a, 1), was: a }, { fill: c, was: c }, { fill: added }],
+    stored: [copy(a), copy(b), theirs],
+  })
   expect(both.fills).toEqual([changed(a, 1), theirs, added])
   expect(both.lost).toEqual([])
 
   // Both corrected a: theirs stands, and the form says so.
-  const clash = mergeFills([{ fill: changed(a, 1), was: a }], [a], [changed(a, 2)])
+  const clash = mergeFills({ shown: [a], mine: [{ fill: changed(a, 1), was: a }], stored: [changed(a, 2)] })
   expect([clash.fills, clash.lost]).toEqual([[changed(a, 2)], [changed(a, 1)]])
 
   // It was stored at the first attempt, and only the answer did not come.
-  expect(mergeFills([{ fill: added }], [], [copy(added)]).fills).toEqual([added])
+  expect(mergeFills({ shown: [], mine: [{ fill: added }], stored: [copy(added)] }).fills).toEqual([added])
 })
 
 const record = (id: string, soXe: string, muChen: number, more = {}) => ({

@@ -8,6 +8,7 @@ import { readAmount, readNumber, round, showNumber, sum } from '#utils/numbers'
 import { normCode } from '#utils/text'
 import { drcOf } from './tanks'
 import type { Truck } from '#eudr/trucks/core/truck-days'
+import type { Versions } from '#utils/merge'
 
 /** What an intake holds, as people call it. */
 export const SUBTYPE: Record<string, string> = { ...kinds, dongchen: 'Đông+Chén' }
@@ -136,9 +137,10 @@ export const contentOf = (value: unknown): string =>
 
 /**
  * The intakes to store when somebody else saved the compartment meanwhile: what they added, changed or removed stands.
- * `loaded`: as the form began; `stored`: as they are now. `lost`: changes of this form that gave way.
+ * `lost`: changes of this form that gave way.
  */
-export function mergeFills(mine: readonly Entry[], loaded: readonly Fill[], stored: readonly Fill[]) {
+type FillVersions = Omit<Versions<readonly Fill[]>, 'mine'> & { mine: readonly Entry[] }
+export function mergeFills({ shown, mine, stored }: FillVersions) {
   const rest = stored.map((fill) => ({ fill, content: contentOf(fill) }))
   const take = (fill: Fill) => {
     const at = rest.findIndex(({ content }) => content === contentOf(fill))
@@ -154,7 +156,7 @@ export function mergeFills(mine: readonly Entry[], loaded: readonly Fill[], stor
     } else if (take(was)) kept.push(fill)
     else if (fill !== was) lost.push(fill)
   }
-  for (const fill of loaded) if (!mine.some(({ was }) => was === fill)) take(fill) // removed in this form
+  for (const fill of shown) if (!mine.some(({ was }) => was === fill)) take(fill) // removed in this form
   const theirs = rest.map(({ fill }) => fill)
   return { fills: [...kept, ...theirs, ...added], added, theirs, lost }
 }

@@ -1,6 +1,6 @@
 // Rules of the form of a law: what its number tells, and how two persons' related documents come together.
 import type { RelatedDocument } from '#records/legal-documents'
-import { merge } from '#utils/merge'
+import { merge, type Versions } from '#utils/merge'
 
 /** The kind of document that a number stands for. */
 export function typeByNumber(number: string) {
@@ -13,8 +13,8 @@ export function typeByNumber(number: string) {
 }
 
 /** What one person added to `shown`, or took out of it, in the list as it is stored now. */
-export const mergeRelated = <Related extends RelatedDocument>(
-  stored: readonly Related[] = [],
-  shown: readonly Related[],
-  mine: readonly Related[],
-) => [...merge({ shown, mine, stored })]
+export const mergeRelated = <Related extends RelatedDocument>({
+  shown,
+  mine,
+  stored = [],
+}: Partial<Versions<readonly Related[]>>) => [...merge({ shown: shown ?? [], mine: mine ?? [], stored })]
