@@ -1,5 +1,5 @@
 // What a page says about the signed-in person under page-wide names.
-import type { Personnel } from '#records/personnel'
+import { type Personnel, roleOf } from '#records/personnel'
 import { modules, publish } from './modules'
 
 /** The person's record, with the account id under both names that readers use. */
@@ -21,9 +21,12 @@ declare module './modules' {
   }
 }
 
-/** For the page's start-up, and after a change of the record. */
+/**
+ * For the page's start-up, and after a change of the record. Older ones spell the role otherwise, and pages ask for it by
+ * its name; some of them set a role apart from the mark `isAdmin`.
+ */
 export function setCurrentUser(uid: string, record: Personnel): CurrentUser {
-  const currentUser = { ...record, id: uid, uid }
+  const currentUser = { ...record, role: roleOf({ role: record.role }), id: uid, uid }
   publish({ currentUser })
   return currentUser
 }

@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
 import type { AppRights } from '#records/personnel'
+import { setCurrentUser } from './current-user'
 import { collection, db, disableNetwork, enableNetwork, onSnapshot, query, where } from './db'
 import { Permissions, readAwaited } from './permissions'
 
@@ -42,6 +43,7 @@ test('what is denied to a person goes before what is granted, and that before th
   expect(Permissions.getEffectivePermissions('vpp')).toEqual(['*'])
   Permissions.clearCache()
   expect([Permissions.isGlobalAdmin(), Permissions.hasAppRole('vpp', 'duyet')]).toEqual([false, false])
+  expect(setCurrentUser('u', { role: ' Admin' as 'admin' }).role, 'pages ask for the role by its name').toBe('admin')
 })
 
 test('roles of a position join those of the person and survive a change of the record', async () => {

@@ -1,7 +1,7 @@
 // Who the signed-in person is, and which applications the menu holds. Loaded after the sign-in, with the documents.
 import type { User } from 'firebase/auth'
 import type { ItReach } from '#records/it-assets'
-import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL, roleOf } from '#records/personnel'
 import type { DepartmentAccess } from '#records/rights'
 import { collection, db, doc, getDocFromServer, getDocsFromServer } from '#utils/db'
 import { postFunction } from '#utils/functions'
@@ -51,7 +51,7 @@ export async function readMenu(user: User): Promise<Menu> {
   if (!record || !isEmployed(record)) return { pages: [], name }
 
   const { appRolesCache } = Permissions.initFromUserData({ ...record, uid: user.uid })
-  const isAdmin = record.role === 'admin' || record.isAdmin === true
+  const isAdmin = roleOf(record) === 'admin'
   const [{ docs }, viewsComputers, troubles] = await Promise.all([
     getDocsFromServer(collection(db, 'appPermissions')),
     isItViewer(),
