@@ -1,7 +1,7 @@
 // Amounts in fields that save by themselves: what cannot be read stays typed and marked, and the stored one stays, too.
 import { askOnce } from '#components/dialog'
 import { markField, nameOf } from '#components/field-marks'
-import { slipFrom } from '#components/number-field'
+import { objectionTo, slipFrom } from '#components/number-field'
 import '#components/retype'
 import { readAmount, readShown } from '#utils/numbers'
 import { dinhDangSo } from './core/numbers'
@@ -11,6 +11,8 @@ type Field = HTMLInputElement | HTMLTextAreaElement | HTMLSelectElement
 /** Prices and rates in dong have no three decimals: "450,000", as on foreign quotations, is 450.000. */
 const IN_DONG = /(^|\.)(g\.\d|dg|ty_gia|vnd_sao_ke|han_muc_nho_le)$/
 const IN_PERCENT = /(^|\.)vat(_pct)?$/
+/** No rate of VAT is higher. */
+const MOST_VAT = 10
 /** A credit note takes something off a payment statement. */
 const ALSO_BELOW_ZERO = /\.so_tien$/
 const pathOf = ({ dataset: { k, bk } }: Field) => k ?? bk ?? ''
@@ -48,6 +50,12 @@ export function settleAmount(field: HTMLInputElement, putBack: (stored: unknown)
   }
   if (amount) field.value = dinhDangSo(amount)
   markField(field)
-  const slip = amount && stored ? slipFrom(dinhDangSo(stored), field.value, { amount: true }, nameOf(field)) : undefined
-  if (slip) void askOnce([slip.text], field).then((sure) => sure || putBack(stored))
+  const name = nameOf(field)
+  const slip =
+    IN_PERCENT.test(pathOf(field)) && Number(amount) > MOST_VAT
+      ? objectionTo(Number(amount), { unit: '%', usual: [0, MOST_VAT] }, name)
+      : amount && stored
+        ? slipFrom(dinhDangSo(stored), field.value, { amount: true }, name)
+        : undefined
+  if (slip) void askOnce([slip.text], field).then((sure) => sure || putBack(stored ?? ''))
 }

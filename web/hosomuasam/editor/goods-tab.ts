@@ -41,12 +41,12 @@ export function veTabHang(pack: Goi) {
         <thead>
           <tr>
             <th>STT</th>
-            <th style="min-width:15rem">Tên hàng, yêu cầu kỹ thuật</th>
-            <th style="min-width:4.5rem">ĐVT</th>
-            <th style="min-width:5rem">Số lượng</th>
+            <th style="min-width:13rem">Tên hàng, yêu cầu kỹ thuật</th>
+            <th style="min-width:3.75rem">ĐVT</th>
+            <th style="min-width:4.25rem">Số lượng</th>
             ${[0, 1, 2].map((j) => quotationHead(j, ranks))}
-            ${withNT ? html`<th style="min-width:8rem">Đơn giá NT${parts.dsTep?.('nt')}</th>` : nothing}
-            <th style="min-width:4.5rem">VAT %</th>
+            ${withNT ? html`<th style="min-width:7.5rem">Đơn giá NT${filesIn('nt')}</th>` : nothing}
+            <th style="min-width:3.75rem">VAT %</th>
             <th><span class="visually-hidden">Xoá</span></th>
           </tr>
         </thead>
@@ -73,8 +73,11 @@ export function veTabHang(pack: Goi) {
     </div>`
 }
 
+/** A long file name is cut, and does not widen its column. */
+const filesIn = (column: string) => html`<div style="width:0;min-width:100%">${parts.dsTep?.(column)}</div>`
+
 const quotationHead = (j: number, ranks: RankedQuotation[]) =>
-  html`<th style="min-width:8.7rem" data-bao-gia=${j}>
+  html`<th style="min-width:7.5rem" data-bao-gia=${j}>
     <span class="d-flex justify-content-between align-items-center"
       >Báo giá
       ${j + 1}${
@@ -93,7 +96,7 @@ const quotationHead = (j: number, ranks: RankedQuotation[]) =>
     >
     ${o(`bao_gia.${j}.ten`, '', 'text', { name: `Đơn vị báo giá ${j + 1}`, placeholder: 'Đơn vị báo giá', small: true })}
     ${ranks.find((one) => one.j === j)?.thapNhat ? html`<span class="k-st ok">thấp nhất</span>` : nothing}
-    ${parts.dsTep?.(String(j))}
+    ${filesIn(String(j))}
   </th>`
 
 function row(line: GoodsLine, at: number, withNT: boolean, required = '') {
