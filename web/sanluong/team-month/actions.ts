@@ -8,7 +8,7 @@ import { printInFrame } from '#components/print-frame'
 import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { bareTeam, host, pointName, teamName } from '#sanluong/minutes/host'
-import { lastDay, showDay, thisMoment, today } from '#utils/dates'
+import { lastDay, showDay, showShortDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
 import { settings } from '#utils/settings'
@@ -17,6 +17,9 @@ import { SIGNER } from './constants'
 import { faultsOf, remarks, reportRows } from './core/sheet'
 import { teamMonthPaper } from './paper'
 import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, tidied } from './state'
+
+/** More days than these are only counted. */
+const NAMED_DAYS = 5
 
 const monthText = () => sheet.month.split('-').reverse().join('/')
 const named = () => `${monthText()} — ${teamName(sheet.team)}`
@@ -72,9 +75,14 @@ export async function chot(lock: boolean): Promise<void> {
     lastDay(sheet.month) >= today()
       ? '⚠ Tháng chưa hết: mủ và công việc các ngày còn lại sẽ KHÔNG vào báo cáo.\n\n'
       : ''
+  const days = sheet.figures?.unaccepted ?? []
+  const which = days.slice(0, NAMED_DAYS).map(showShortDay).join(', ')
+  const missing = days.length
+    ? `⚠ Đội đã giao mủ ngày ${which}${days.length > NAMED_DAYS ? `… (${days.length} ngày)` : ''} nhưng chưa có số nghiệm thu: chốt bây giờ thì mủ đó KHÔNG vào báo cáo.\n\n`
+    : ''
   if (
     !(await showConfirm(
-      `${early}Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
+      `${early}${missing}Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
     ))
   )
     return

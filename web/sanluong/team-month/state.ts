@@ -171,7 +171,7 @@ export async function store(step?: 'chot' | 'mo') {
       ...now,
     }
     if (step === 'chot') {
-      const { kiemtra: _records, cv, ...rest } = figures!
+      const { kiemtra: _records, unaccepted: _days, cv, ...rest } = figures!
       const soLieu = { ...rest, cv: cv.map(({ ct: _minutes, ...line }) => line) }
       Object.assign(record, { chot: true, chotAt: at, chotBy: by, chotByName: byName, soLieu })
     }

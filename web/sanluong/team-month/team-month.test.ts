@@ -7,7 +7,7 @@ import { join } from '#sanluong/minutes/host'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { gradesOf, outputOf, workLines } from './core/figures'
+import { figuresOf, gradesOf, outputOf, workLines } from './core/figures'
 import { entriesOf, faultsOf, mergedEntries, planBasis, proposedMonth, remarks, reportRows } from './core/sheet'
 import { choose, load, sheet, store } from './state'
 
@@ -41,6 +41,24 @@ test('accepted latex: units by their names, Sundays apart, purchases never', () 
     ngay: 2,
     donVi: ['NT Vé Loa', 'Nông trường Véloa'],
   })
+})
+
+test('latex that was handed over and is not accepted yet is named before the month is locked', () => {
+  const trip = (ngay: string, more = {}) => ({ ngay, idphongban: 'DV.VA', vehicleNo: '1A', ...more })
+  const records = {
+    days: { '2027-01-30': { 'NT Vé Loa': bucket(9) }, '2027-01-31': { Sarvel: bucket(9) } } as HarvestDays,
+    returned: [],
+    plan: undefined,
+    minutes: [],
+    entries: [],
+    trips: [
+      trip('2027-01-31'),
+      trip('2027-01-30'),
+      trip('2027-01-29', { ma_vuon: 'TN1' }),
+      trip('2027-01-28', { deleted: true }),
+    ],
+  }
+  expect(figuresOf(records, '2027-01', 'DV.VA', teams).unaccepted).toEqual(['2027-01-31'])
 })
 
 const minutes = (loaiNV: string, so: object, loKey = 'A', dtLo = 4) =>

@@ -18,15 +18,17 @@ export interface Team {
   docId?: string
 }
 
+const isUnitOf = (team: string, teams: readonly Team[]) => (name: string) =>
+  name !== PURCHASES && teamOfUnit(name, teams)?.idphongban === team
+
 export function outputOf(days: HarvestDays, month: string, team: string, teams: readonly Team[]): TeamOutput {
+  const isOwn = isUnitOf(team, teams)
   const none = { nuoc: 0, chen: 0, day: 0, dong: 0, nuocF: 0, chenF: 0, dayF: 0, dongF: 0 }
   const output: TeamOutput = { ...none, tong: 0, thuong: 0, cn: 0, ngay: 0, donVi: [] }
   const names = new Set<string>()
   for (const [date, units] of Object.entries(days)) {
     if (!date.startsWith(month)) continue
-    const own = Object.entries(units).filter(
-      ([name]) => name !== PURCHASES && teamOfUnit(name, teams)?.idphongban === team,
-    )
+    const own = Object.entries(units).filter(([name]) => isOwn(name))
     if (own.length) output.ngay++
     for (const [name, sums] of own) {
       names.add(name)
@@ -191,6 +193,8 @@ export interface MonthRecords {
 export interface Figures extends Omit<TeamFigures, 'nguon'> {
   cv: DetailedLine[]
   kiemtra: InspectionEntry[]
+  /** Days whose latex the team has handed over, and nobody has accepted yet. */
+  unaccepted: string[]
 }
 
 export function figuresOf(records: MonthRecords, month: string, team: string, teams: readonly Team[]): Figures {
@@ -204,6 +208,9 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
     (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && isInMonth(one),
   )
   const ownTrips = trips.filter((one) => one.idphongban === team && !one.deleted && isInMonth(one))
+  // Latex of outside gardens is accepted as theirs.
+  const delivered = new Set(ownTrips.flatMap(({ ngay, ma_vuon }) => (ma_vuon ? [] : ngay)))
+  const isAccepted = (day: string) => Object.keys(days[day] ?? {}).some(isUnitOf(team, teams))
   return {
     sl: outputOf(days, month, team, teams),
     quiTra: returned
@@ -214,6 +221,7 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
     tn: gradesOf(kiemtra),
     soChuyen: new Set(ownTrips.map((one) => [one.ngay, one.vehicleNo, tripOf(one)].join('|'))).size,
     kiemtra,
+    unaccepted: [...delivered].filter((day) => !isAccepted(day)).sort(),
   }
 }
 
