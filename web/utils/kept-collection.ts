@@ -3,7 +3,7 @@
 // lies in pieces, so that no long list is read or written in one go. The collection stands in `followedNames`.
 import { changeLogPath, EVERYTHING, type FollowedName, versionsPath } from '#records/catalogs'
 import { auth } from './backend'
-import { changeCopy, claimCopies, dropCopy, readCopy, readPieces, writePieces } from './catalog-store'
+import { changeCopy, claimCopies, dropCopy, type Piece, readCopy, readParts, writeParts } from './catalog-store'
 import { collection, db, doc, hook, onSnapshot, type Timestamp, type Write } from './db'
 import { whenIdle } from './idle'
 import { plainChange } from './plain-change'
@@ -31,7 +31,7 @@ interface Copy {
   /** Time of the last whole reading. */
   t: number
   /** JSON of the rows in the order of their ids, and the first id of each piece. */
-  pieces: { from: string; text: string }[]
+  pieces: (Piece & { from: string })[]
 }
 /** Without a row: it has been deleted. */
 export type Changed<One extends Row> = ReadonlyMap<string, One | undefined>
@@ -93,6 +93,8 @@ async function changedBetween(name: FollowedName, from: string, to: string) {
 
 // ---- the copy
 
+const newPiece = (from: string, text: string) => ({ from, key: Math.random().toString(36).slice(2), text })
+
 async function piecesOf(rows: readonly Row[]) {
   const pieces: { from: string; rows: string[]; size: number }[] = []
   await mapInSlices([...rows].sort(byId), (row) => {
@@ -102,7 +104,7 @@ async function piecesOf(rows: readonly Row[]) {
     last.rows.push(text)
     last.size += text.length
   })
-  return pieces.map((piece) => ({ from: piece.from, text: `[${piece.rows.join()}]` }))
+  return pieces.map((piece) => newPiece(piece.from, `[${piece.rows.join()}]`))
 }
 
 /** The pieces in which nothing has changed stay as they are. */
@@ -118,7 +120,7 @@ function patched({ pieces }: Copy, changed: Changed<Row>) {
     if (!news) return piece
     const rows = (JSON.parse(piece.text) as Row[]).filter(({ id }) => !changed.has(id))
     rows.push(...news.filter(({ id }) => id))
-    return { from: piece.from, text: JSON.stringify(rows.sort(byId)) }
+    return newPiece(piece.from, JSON.stringify(rows.sort(byId)))
   })
 }
 
@@ -198,7 +200,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     mark = copy = undefined
     lacks = { changed: new Map() } // of another account
     await claimCopies(mine)
-    const [held, before] = await Promise.all([readPieces<Copy>(name), readCopy(written)])
+    const [held, before] = await Promise.all([readParts<Copy>(name), readCopy(written)])
     const found = await mapInSlices(held?.pieces ?? [], ({ text }) => parseStored<One[]>(db, text)).catch(() => {})
     if (mine !== owner) return
     for (const [id, change] of Object.entries(parseStored<Record<string, Own['change']>>(db, before ?? '{}')))
@@ -266,7 +268,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
       if (mine !== account()) return
       await claimCopies(mine)
       copy = { ...now, pieces }
-      await writePieces(name, copy, (held?: Copy) => !!whole || held?.v === before?.v)
+      await writeParts<Copy>(name, copy, (held) => !!whole || held?.v === before?.v)
     } catch (error) {
       console.warn(`[${name}] bản trên máy:`, error)
       copy = undefined // it lacks these changes
