@@ -303,11 +303,14 @@ function isNamedPlainly(ask: Ask) {
   )
 }
 
+/** The bin also has copies of what only changed: beside a sample that stands they count for who puts one back whole. */
+const putBack = (ask: Ask) => binned(ask, SAMPLES).filter((one) => !ask.doc || isDeepStrictEqual(one, ask.next))
+
 /** What no form writes: the server says it, or a backup brings it. */
 const keepsOwnFields = (ask: Ask) =>
   isAdmin(ask) ||
   ['lotWeightTon', 'testedAs'].every((name) =>
-    [ask.doc, ...binned(ask, SAMPLES)].some((one) => isDeepStrictEqual(one?.[name], ask.next?.[name])),
+    [ask.doc, ...putBack(ask)].some((one) => isDeepStrictEqual(one?.[name], ask.next?.[name])),
   )
 
 /** Reports for the company count their tonnes by the packing. */
@@ -333,7 +336,7 @@ function tellsAdjustments(ask: Ask) {
     now.slice(before.length).every(({ uid, by }) => signs(ask, uid, by))
   return (
     isAdmin(ask) ||
-    noted(goesOn(logOf(ask.doc)) || binned(ask, SAMPLES).some((one) => goesOn(logOf(one))), 'adjustments by another')
+    noted(goesOn(logOf(ask.doc)) || putBack(ask).some((one) => goesOn(logOf(one))), 'adjustments by another')
   )
 }
 

@@ -243,6 +243,13 @@ test('the sampling plan hears of a lot what its results say', async () => {
   const nobodys = { lotPKN: '9', grade: 'SVR 5', sampleDate: '2026-05-10', result: 'NA' }
   await expect(setDoc(doc(db, SAMPLING_TRACKING, 't'), nobodys)).rejects.toEqual(refused) // nor this one
   await tell('NA')
+  const originalData = { createdBy: '_auto', result: 'NA' }
+  backend.documents.set(`${TRASH_COLLECTION}/t`, {
+    originalCollection: SAMPLING_TRACKING,
+    originalId: 't',
+    originalData,
+  })
+  await expect(tell('NA', 'SVR 5', 'lan'), 'with an older copy in the bin').rejects.toEqual(refused)
   await expect(tell('NA', 'SVR 10')).rejects.toEqual(refused) // there it could pass, and come back
   backend.documents.update(`${SAMPLES}/s`, { deletedAt: new Date() })
   await expect(tell('A')).rejects.toEqual(refused)

@@ -24,7 +24,10 @@ const MOST_TOLD = 5
 function tellsVerdict(ask: Ask) {
   const { doc, next, earlier } = ask
   if (!next || mayInLaboratory(ask, 'canDelete')) return true
-  const isBack = () => binned(ask, SAMPLING_TRACKING).length > 0
+  const isBack = () =>
+    binned(ask, SAMPLING_TRACKING).some(
+      ({ result, createdBy }) => result === next.result && createdBy === next.createdBy,
+    )
   if (!noted(!next.archived || !!doc?.archived, 'a lot that the plan would forget')) return false
   // Under a grade that the lot has not any verdict would pass, and come back with the record.
   const [was, is] = [doc, next].map((one) => one && lotOfTracking(one as unknown as Tracking))
