@@ -29,8 +29,8 @@ export interface ProfileOptions {
   getCurrentUser?: () => Me | null | undefined
   /** After the person's record was changed in place. */
   onUpdated?: () => void
-  /** The page's own sign-out; without it the device signs out and returns to the portal. */
-  onLogout?: () => void
+  /** The page's own sign-out, `sure` where the person was asked already; without it the device signs out and returns to the portal. */
+  onLogout?: (sure?: boolean) => void
 }
 
 export type ProfileHost = Required<Pick<ProfileOptions, 'db' | 'auth' | 'getCurrentUser'>> & ProfileOptions

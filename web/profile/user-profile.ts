@@ -44,16 +44,17 @@ export async function toggleMenu(event: Event) {
   if (me) (await load(menu))?.openAccountMenu(button, me, { openProfileModal, openChangePasswordModal, signOut })
 }
 
-/** Where it cannot be asked, the way out stays open. */
-async function maySignOut() {
+/** Where something waits on the device. Undefined: nothing was asked; where it cannot be, the way out stays open. */
+async function askUnsent() {
   const [{ unsentWords }, { ask }] = await Promise.all([import('#utils/unsent'), import('#components/dialog')])
   const text = await unsentWords()
-  return !text || ask({ title: 'Đăng xuất?', text, yes: 'Đăng xuất', no: 'Ở lại', danger: true })
+  return text ? ask({ title: 'Đăng xuất?', text, yes: 'Đăng xuất', no: 'Ở lại', danger: true }) : undefined
 }
 
 async function signOut() {
-  if (!(await maySignOut().catch(() => true))) return
-  if (host.onLogout) return host.onLogout()
+  const sure = await askUnsent().catch(() => undefined)
+  if (sure === false) return
+  if (host.onLogout) return host.onLogout(sure)
   try {
     await signOutHere()
     location.href = 'index.html'

@@ -110,8 +110,8 @@ export async function startSessionListener(uid: string) {
   if (uid) watchOtherDevices(uid)
 }
 
-export async function logout() {
-  if (!(await ask({ title: 'Đăng xuất', text: 'Bạn có chắc muốn đăng xuất?', yes: 'Đăng xuất' }))) return
+export async function logout(sure = false) {
+  if (!sure && !(await ask({ title: 'Đăng xuất', text: 'Bạn có chắc muốn đăng xuất?', yes: 'Đăng xuất' }))) return
   if (modules.NativeGps?.isNativeApp()) await modules.NativeGps.stopShift('Đăng xuất khỏi app').catch(console.warn)
   await signOutHere()
   location.assign('/')
