@@ -18,6 +18,7 @@ import {
   query,
   runTransaction,
   setDoc,
+  Timestamp,
   updateDoc,
   where,
   writeBatch,
@@ -109,13 +110,23 @@ test('what was stored without an answer is stored once, however often the person
   // Between two tries the SDK pauses for seconds.
   const soon = (run: () => void, ms = 0, ...rest: []) => setTimeout(run, ms < 6000 ? Math.min(ms, 5) : ms, ...rest)
   vi.stubGlobal('setTimeout', soon)
-  const press = (kg: number) => addDoc(collection(db, 'appConfig'), { kg, at: new Date().toISOString() })
+  const press = (kg: number, weighed = '2026-12-25T05:30:00.000Z') =>
+    addDoc(collection(db, 'appConfig'), {
+      kg,
+      weighed,
+      at: new Date().toISOString(),
+      ms: Date.now(),
+      t: Timestamp.now(),
+    })
   await expect(press(77)).rejects.toThrow()
   isLost = false
-  expect(documents.list('appConfig').map(({ id }) => id)).toEqual([(await press(77)).id])
+  await press(77, '2026-12-25T05:40:00.000Z') // corrected before the second press
+  expect(documents.count('appConfig')).toBe(2)
+  const ids = documents.list('appConfig').map(({ id }) => id)
+  expect(ids).toContain((await press(77)).id)
   await press(77) // a second slip that says the same
   await press(78)
-  expect(documents.count('appConfig')).toBe(3)
+  expect(documents.count('appConfig')).toBe(4)
 })
 
 test('without a network a part of a list does not pass for the whole', async () => {

@@ -377,18 +377,34 @@ interface Sent {
 }
 /** New documents of which nobody knows whether they were stored, by what they say: pressed again, it is the same save. */
 const unknown = new Map<string, Sent>()
-/** A second press draws new ids and takes the time anew. Empty where nothing new is made: the same twice changes nothing. */
+/** Milliseconds of a time in any form that records keep it in; NaN for what is none. */
+const timeIn = (value: unknown) =>
+  typeof value === 'string' && /^\d{4}-\d\d-\d\dT/.test(value)
+    ? Date.parse(value)
+    : typeof value === 'number' && value > 1.5e12 && value < 3e12
+      ? value
+      : value instanceof sdk.Timestamp
+        ? value.toMillis()
+        : NaN
+/** People choose whole minutes; other times are those of the press. */
+const isOfPress = (value: unknown) => timeIn(value) % 60_000 > 0
+/**
+ * A second press draws new ids and takes the time anew. Empty where nothing new is made and nothing added up: the same twice
+ * changes nothing.
+ */
 function saidBy(writes: readonly Write[]) {
   const ids = new Set<unknown>(writes.flatMap(({ ref }) => (drawn.has(ref) ? [ref.id] : [])))
-  const plain = (_: string, value: unknown) =>
-    ids.has(value) || (typeof value === 'string' && /^\d{4}-\d\d-\d\dT/.test(value)) ? '' : value
+  function plain(this: Fields, name: string, value: unknown) {
+    return ids.has(value) || isOfPress(value) || isOfPress(this[name]) ? '' : value // `value` may be its JSON already
+  }
   const lines = writes.map(({ kind, ref, data, pairs }) => [
     kind,
     (ids.has(ref.id) ? ref.parent : ref).path,
     data,
     pairs,
   ])
-  return ids.size ? JSON.stringify(lines, plain) : ''
+  const text = JSON.stringify(lines, plain)
+  return ids.size || text.includes('"_methodName":"increment"') ? text : ''
 }
 
 /** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
