@@ -329,7 +329,8 @@ test('capitals and blanks make no other code', async () => {
   await withBackend({
     'eudrOrders/o': { orderCode: 'HD 1/12-Eu', tollPartnerId: '' },
     'eudrFinishedLots/l': lot,
-    'eudrContainers/theirs': { containerCode: 'GC-1', tollPartnerId: 'p1', status: 'shipped' },
+    'eudrContainers/theirs': { containerCode: 'GC-1', tollPartnerId: 'p1', status: 'shipped', lotIds: ['x'] },
+    'eudrContainers/empty': { containerCode: 'CONT-2', tollPartnerId: 'p1', status: 'shipped', lotIds: [] },
   })
   const order = (orderCode: string) => setDoc(doc(db, 'eudrOrders/new'), { orderCode, tollPartnerId: '' })
   await expect(order('hd1/12-eU')).rejects.toThrow('Đã có hợp đồng HD 1/12-Eu.')
@@ -338,6 +339,7 @@ test('capitals and blanks make no other code', async () => {
   await expect(order('cont-1')).rejects.toThrow('Đã có container cont-1.') // buyers would be shown the contract
   const hides = setDoc(doc(db, 'eudrContainers/d'), { containerCode: 'gc-1' })
   await expect(hides, 'the buyers of a partner would be shown the company’s goods').rejects.toThrow('Đã có container')
+  await setDoc(doc(db, 'eudrContainers/e'), { containerCode: 'CONT-2' }) // what no partner has shipped takes no code
   await expect(deleteDoc(doc(db, 'eudrOrders/o'))).rejects.toThrow('Hợp đồng đã có container xuất')
   const make = (more: object, id = 'new') => setDoc(doc(db, `eudrFinishedLots/${id}`), { ...lot, ...more })
   await expect(make({ code: '7k', factory: 'A4' })).rejects.toThrow('Đã có lô 7k năm 2026.') // one store

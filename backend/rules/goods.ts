@@ -110,8 +110,12 @@ function hasOwnCode(ask: Ask, collection: string, field: string, what: string) {
   const ownerOf = (one: Ask['doc']) => one?.tollPartnerId || ''
   if (!next || (!isRenamed(ask, field) && (!doc || ownerOf(doc) === ownerOf(next)))) return true
   const isOfOwner = (one: Ask['doc']) => ownerOf(one) === ownerOf(next)
+  // An empty one has no buyers, and could take every code that the company will need.
   const isSold = (one: Ask['doc']) =>
-    collection === CONTAINERS && !ownerOf(next) && hasLeft((one ?? {}) as unknown as Container)
+    collection === CONTAINERS &&
+    !ownerOf(next) &&
+    hasLeft((one ?? {}) as unknown as Container) &&
+    !!(one?.lotIds as string[] | undefined)?.length
   // There are few contracts, and their numbers are typed.
   const twin = withCode(ask, collection, field, next[field], collection === ORDERS).find(
     (one) => isOfOwner(one) || isSold(one),
