@@ -42,7 +42,7 @@ export function sample(backend: Backend): SampleRecords {
   const days = new Map<string, Day>()
   const lots: Lot[] = []
 
-  const written = (day: string) => ({ suaLuc: `${day}T09:00:00.000Z`, suaBoi: LEADER })
+  const written = (day: string) => ({ suaLuc: `${day}T02:00:00.000Z`, suaBoi: LEADER })
   const latex = (drc: number, nh3: number): Indicators => ({
     drc,
     tsc: round(drc + between(2, 2.6, 2), 2),
@@ -242,7 +242,7 @@ export function sample(backend: Backend): SampleRecords {
     const book: Day = {
       factory: FAC,
       ngay: day,
-      updatedAt: new Date(`${day}T09:00:00Z`),
+      updatedAt: new Date(`${day}T02:00:00Z`),
       updatedBy: 'admin',
       xe: {},
       ho: {},

@@ -4,6 +4,7 @@ import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 import { html, nothing } from 'lit-html'
 import { atWork } from '#components/at-work'
 import { busyButton } from '#components/busy-button'
+import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { factoriesOfStore, lotBales, lotCode, lotNumber } from '#sanxuat/lots/core/finished-lots'
@@ -19,7 +20,7 @@ import {
   trolleysOfRun,
 } from '#sanxuat/bales/core/tank-lots'
 import { _audit } from '#sanxuat/audit'
-import { baleTypeOf, bookRead, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
+import { baleTypeOf, bookRead, farNumber, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
 import { packInOrder, slotDay, slotOfNew } from '#sanxuat/lots/core/lot-planner'
 import { type CreateOptions, createAutoLots, lastDayOf } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
@@ -183,6 +184,10 @@ export async function packBales(
 
 /** Undefined: nothing was made, and the person knows why. `told`: what earlier runs of the same press have made. */
 export async function makeLots(options: CreateOptions, told: string[] = []): Promise<FinishedLot[] | undefined> {
+  const { product, materialSource, startNum, rows = [], day = today() } = options
+  const typed = Math.max(Number(startNum) || 0, ...rows.map(({ nm }) => Number(nm) || 0))
+  const far = farNumber(typed, product, materialSource, Number(day.slice(0, 4)))
+  if (far && !(await askOnce([far], options))) return undefined
   const before = new Map(lots.map((lot) => [lot.id, lot]))
   try {
     const made = await createAutoLots(options)

@@ -19,7 +19,7 @@ import {
 } from '#sanxuat/lots/core/finished-lots'
 import { recounted } from '#sanxuat/lots/core/top-up'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
-import { suffixOf, takeNumbers } from './lot-book'
+import { farNumber, suffixOf, takeNumbers } from './lot-book'
 import { checkTanks } from './lots'
 import { balesOfRecords, missingOrigin } from './rubber-source'
 import { mineStays } from '#utils/both-told'
@@ -152,12 +152,18 @@ async function sourceOf({ totalBales, product, grade, materialSource }: ReturnTy
   return { ...origin, hoBanh, sourceLineRecordIds }
 }
 
-/** A count or a weight that does not go with the bale type: 1.440 bales for 144. */
-function doubtsOf({ bales, weight, baleTypeId }: Typed) {
+/** A number far from the others, or a count or a weight that does not go with the bale type: 1.440 bales for 144. */
+function doubtsOf({ bales, weight, baleTypeId, batchNM, product, materialSource, day }: Typed) {
+  const number = Number(batchNM)
+  const far =
+    stored && lotNumber(stored) === number ? '' : farNumber(number, product, materialSource, yearAfter(stored, day))
   const { lot: capacity, baleWeight } = capacityOf(baleTypeOf(baleTypeId))
-  if (stored?.isRange || !bales || (stored && bales === lotBales(stored) && weight === lotWeight(stored))) return []
+  if (stored?.isRange || (stored && bales === lotBales(stored) && weight === lotWeight(stored)))
+    return [far].filter(Boolean)
+  if (!bales) return [far, weight ? `${showNumber(weight)} kg mà chưa có số bành` : ''].filter(Boolean)
   const off = weight && baleWeight ? Math.abs(weight / (bales * baleWeight) - 1) : 0
   return [
+    far,
     capacity && bales > capacity ? `${showNumber(bales)} bành, mà một lô đủ là ${showNumber(capacity)}` : '',
     off > 0.1 ? `${showNumber(weight)} kg cho ${showNumber(bales)} bành ${showNumber(baleWeight)} kg` : '',
   ].filter(Boolean)

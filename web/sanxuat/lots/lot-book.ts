@@ -130,6 +130,15 @@ export function _suggestNextNum(product?: string, materialSource?: string, year 
   return String(firstFree(beside(lots, series), highestNumber(lots, series) + 1))
 }
 
+/** More lots than anybody leaves out: a digit too many would lead all lots after it along. */
+const FAR = 100
+
+/** What is odd about a number that somebody typed; the first lot of a year may have any. */
+export function farNumber(typed: number, product?: string, materialSource?: string, year = thisYear()): string {
+  const last = Number(_suggestNextNum(product, materialSource, year)) - 1
+  return last > 0 && typed > last + FAR ? `Số lô ${typed}, mà lô cuối là ${last}: các lô sau sẽ đi tiếp từ số này` : ''
+}
+
 /** Numbers that were handed out wait so long for their lots to be written. */
 const HOLD = 120_000
 

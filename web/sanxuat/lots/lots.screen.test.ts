@@ -11,7 +11,7 @@ import { PACKAGES } from '#records/packages'
 import type { ProductionBatch } from '#records/production-batches'
 import type { PackingGroup } from '#sanxuat/bales/core/tank-lots'
 import { compartmentBales } from '#sanxuat/bales/core/bales'
-import { loadPackaging, lots } from './lot-book'
+import { farNumber, loadPackaging, lots } from './lot-book'
 import '#sanxuat/page'
 import { packBales, groupsHere } from '#sanxuat/bales/packing-groups'
 import { saveHoBanhCa } from '#sanxuat/bales/balance-save'
@@ -413,6 +413,8 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   book.closeLotModal()
 
   await book.loadFinishedLots()
+  const isFar = (number: number) => !!farNumber(number, data.product, data.materialSource, 2026)
+  expect([56, 550].map(isFar)).toEqual([false, true]) // a digit too many
   await book.openLotModal(id)
   documents.commit([{ set: `${FINISHED_LOTS}/${id}`, data: { totalBales: 12, soBanh: 12 }, merge: true }])
   fill({ flNotes: 'Kho 2' })

@@ -135,7 +135,7 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     },
     appendix: 'Phụ lục 3',
     columns: around(
-      number('m0', 'm₀ mẫu (g)', 4, { usual: [2, 20] }),
+      number('m0', 'm₀ mẫu (g)', 4, { usual: [2, 25] }),
       number('m1', 'm₁ rây (g)', 4),
       number('m2', 'm₂ rây + tạp chất (g)', 4),
       result('Tạp chất (%)', 3, { usual: [0, 0.5] }),
@@ -152,7 +152,7 @@ export const SVR_INDICATORS: Record<SvrIndicator, IndicatorDefinition> = {
     appendix: 'Phụ lục 3',
     columns: around(
       { field: 'chenSo', label: 'Chén số', type: 'text' },
-      number('m0', 'm₀ mẫu (g)', 4, { usual: [2, 20] }),
+      number('m0', 'm₀ mẫu (g)', 4, { usual: [2, 25] }),
       number('m1', 'm₁ chén (g)', 4),
       number('m2', 'm₂ chén + tro (g)', 4),
       result('Tro (%)', 3, { usual: [0, 2] }),
