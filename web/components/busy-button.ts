@@ -5,7 +5,6 @@ import { directive } from 'lit-html/directive.js'
 import { askBeforeLeaving } from '#utils/leaving'
 import { onChanged } from '#utils/news'
 import { reasonOf } from '#utils/reason'
-import { heldSaves } from '#utils/when-saved'
 import { atWork, CLOSED, logged, LONG, WAITING, whyWaiting } from './at-work'
 import { areMeant, isDialogOpen, refusal } from './dialog'
 import { doubtsIn, formAround, goTo, refusedIn } from './field-marks'
@@ -33,11 +32,16 @@ const JUST_SAVED = 1000
 const working = new Set<BusyButton>()
 /** They say that something waits on the device: until it has arrived. */
 const unsent = new Set<BusyButton>()
-onChanged('heldSaves', (count) => {
-  if (count) return
+const waits = { writes: 0, entries: 0 }
+const waiting = () => waits.writes + waits.entries
+function note(now: Partial<typeof waits>) {
+  Object.assign(waits, now)
+  if (waiting()) return
   for (const button of unsent) button.tell('')
   unsent.clear()
-})
+}
+onChanged('heldSaves', (writes) => note({ writes }))
+onChanged('outbox', ({ left }) => note({ entries: left }))
 
 class BusyButton extends AsyncDirective {
   private saving = false
@@ -98,8 +102,8 @@ class BusyButton extends AsyncDirective {
     }
     this.turn(true)
     if (isSave) working.add(this)
-    unsent.delete(this)
-    const held = heldSaves()
+    const isUnsent = unsent.delete(this)
+    const before = waiting()
     const done = pressed()
     const tellWhy = (text: string) => {
       if (!this.saving || (text !== CLOSED && navigator.onLine)) return
@@ -115,7 +119,7 @@ class BusyButton extends AsyncDirective {
       showToast(reasonOf(error), 'error')
     } finally {
       clearTimeout(long)
-      if (heldSaves() > held) unsent.add(this)
+      if (waiting() > before || (isUnsent && waiting())) unsent.add(this)
       working.delete(this)
       setTimeout(() => (this.told = undefined), JUST_SAVED)
       if (this.problem === WAITING || this.problem === CLOSED) this.problem = ''

@@ -48,8 +48,8 @@ export interface TypedForm {
 
 declare module './news' {
   interface News {
-    /** Entries began to wait, `arrived`, or were `refused`: then lists that showed them read again. */
-    outbox: { arrived: number; refused: number }
+    /** Entries began to wait, `arrived`, or were `refused`: then lists that showed them read again. `left`: they still wait. */
+    outbox: { arrived: number; refused: number; left: number }
   }
 }
 
@@ -69,7 +69,7 @@ export async function look(arrived = 0, refused = 0) {
   const all = await queue.all()
   waiting.splice(0, waiting.length, ...all.filter(isMine))
   keepOnDevice(SOMETHING_WAITS, all.length || undefined)
-  changed('outbox', { arrived, refused })
+  changed('outbox', { arrived, refused, left: waiting.length })
 }
 
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
