@@ -95,7 +95,8 @@ export function entryForm({ entry, device, kind, records, editing, save, cancel 
         },
       }),
     )
-  const batches = batchesOf(device, kind, records, Number(today().slice(0, 4)))
+  // In January people enter what was done in December.
+  const batches = batchesOf(device, kind, records, Number((entry.ngay || today()).slice(0, 4)))
   const external = isMain(kind)
   return html`<section class="card mt-3" id="equipRecordForm" @input=${() => (entry.touched = true)}>
     <div class="card-header">

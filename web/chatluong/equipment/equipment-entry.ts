@@ -114,7 +114,7 @@ export function chooseBatch(entry: Entry, device: LabDevice, kind: DeviceRecordK
   const { dot } = entry
   if (!dot) return
   // Done before its month, it was done today at the latest.
-  entry.ngay = today.slice(0, 7) <= dot ? today : `${dot}-01`
+  if (!entry.ngay.startsWith(dot)) entry.ngay = today.slice(0, 7) <= dot ? today : `${dot}-01`
   if (kind === 'baotri') entry.soGiay ||= _tbSoPhieuBT(device, dot)
   suggestDue(entry, device, kind)
 }

@@ -165,6 +165,9 @@ test('the form of a record suggests, and leaves alone what was typed', () => {
   Object.assign(service, { dot: '2026-03', soGiay: 'số gõ tay' })
   chooseBatch(service, device, 'baotri', '2026-09-10')
   expect(service).toMatchObject({ ngay: '2026-03-01', soGiay: 'số gõ tay' })
+  const lastYears = { ...service, ngay: '2026-09-30', dot: '2026-09', soGiay: '' }
+  chooseBatch(lastYears, device, 'baotri', '2027-01-02')
+  expect(lastYears).toMatchObject({ ngay: '2026-09-30', soGiay: 'BT-05/02/2026' })
 })
 
 test('checks that others have added meanwhile stay', () => {
