@@ -169,7 +169,11 @@ async function make({ nguon, noiDung, han, hoiPhong }: NewPackage) {
     if (pack.pb.email) pack.tm.email = pack.pb.email
   }
   if (nguon) {
-    for (const field of COPIED) if (nguon[field] !== undefined) Object.assign(pack, { [field]: banSao(nguon[field]) })
+    // Project and budget as they are proposed name the year: last year's money buys nothing this year.
+    const { du_an, nguon_von } = goiMoi(undefined, '', nguon.ngay_tao)
+    const isProposed = (field: keyof Goi) => [du_an, nguon_von].includes(nguon[field] as string)
+    for (const field of COPIED)
+      if (nguon[field] !== undefined && !isProposed(field)) Object.assign(pack, { [field]: banSao(nguon[field]) })
     pack.ten_goi = `${nguon.ten_goi} (bản sao)`
     if (nguon.id) pack.sao_tu = nguon.id
   }

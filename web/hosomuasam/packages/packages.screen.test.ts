@@ -5,6 +5,7 @@ import { kiemHoaDon } from '#hosomuasam/core/independence'
 import { docNhap } from '#hosomuasam/core/assistant-draft'
 import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
 import type { Goi } from '#records/procurement'
+import { today } from '#utils/dates'
 import { collection, db, doc, getDoc, getDocs, setDoc, updateDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
 import { fromLinkText, toLinkText } from '#utils/link-data'
@@ -103,13 +104,23 @@ test('two people enter one invoice at the same time: the later one sees the pack
 
 test('a copy keeps goods and terms, whatever older ones hold, but neither days nor signatures', async () => {
   const items = [{ ten: 'Máy in', dvt: null, sl: 2, g: [1, 2, 3], dg: '' }] as unknown as Goi['items']
+  const lastYears = { ngay_tao: '2025-10-01', du_an: 'Kế hoạch vốn giá thành năm 2025', nguon_von: 'Quỹ phúc lợi' }
   const { documents } = await begin({
-    a: stored({ ten_goi: 'máy in', items, ngay: { dn: '2026-10-01' }, so: { hd: '7' }, hinh_thuc: 'chi_dinh' }),
+    a: stored({
+      ...lastYears,
+      ten_goi: 'máy in',
+      items,
+      ngay: { dn: '2025-10-01' },
+      so: { hd: '7' },
+      hinh_thuc: 'chi_dinh',
+    }),
   })
   await taoGoi({ nguon: { ...documents.get<Goi>('hsms_goi/a')!, id: 'a' } })
   const goods = [{ ten: 'Máy in', sl: 2, g: [1, 2, 3], dg: '' }]
   expect(S.goi).toMatchObject({
     ten_goi: 'máy in (bản sao)',
+    du_an: `Kế hoạch vốn giá thành năm ${today().slice(0, 4)}`,
+    nguon_von: 'Quỹ phúc lợi',
     items: goods,
     ngay: {},
     so: {},
