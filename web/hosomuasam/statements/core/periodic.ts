@@ -2,6 +2,7 @@
 import { boDau } from '#hosomuasam/core/names'
 import { NCC_DINH_KY, TEP_HOA_DON } from '#hosomuasam/statements/constants'
 import type { Goi } from '#records/procurement'
+import { addMonths } from '#utils/dates'
 
 const PAYMENT = /thanh\s*to[aá]n|chi\s*ph[ií]|c[uư][oớ]c/iu
 /** As whole words; "hai" is none. */
@@ -21,10 +22,14 @@ export function dauHieuDinhKy({ ten_goi, tep_bg, bao_gia }: Pick<Goi, 'ten_goi' 
   return signs
 }
 
-const MONTH = /th[aá]ng\s*0?(\d{1,2})(?:\s*(?:n[aă]m|[/.-])\s*(\d{4}))?/iu
+const MONTH = /th[aá]ng\s*0?(\d{1,2})(?:\s*(?:n[aă]m|[/.-])\s*(\d+))?/iu
 
 /** "… tháng 8/2026" → "2026-08"; without a month in the name that of today. */
 export function thangCuaGoi({ ten_goi }: Pick<Goi, 'ten_goi'>, today: string): string {
-  const [, month, year = today.slice(0, 4)] = MONTH.exec(ten_goi.normalize('NFC')) ?? []
-  return month && +month >= 1 && +month <= 12 ? `${year}-${month.padStart(2, '0')}` : today.slice(0, 7)
+  const [, month, typed = ''] = MONTH.exec(ten_goi.normalize('NFC')) ?? []
+  const now = today.slice(0, 7)
+  if (!month || +month < 1 || +month > 12) return now
+  const found = `${typed.length === 4 ? typed : now.slice(0, 4)}-${month.padStart(2, '0')}`
+  // In January "tháng 12" is the December that has passed.
+  return !typed && found > addMonths(now, 6) ? addMonths(found, -12) : found
 }

@@ -130,7 +130,8 @@ test('packages that are really periodic payments, and their month', () => {
   ])
   const months: [string, string][] = [
     ['phí AI tháng 8/2025', '2025-08'],
-    ['phí AI tháng 08', '2026-08'],
+    ['phí AI tháng 12', '2025-12'],
+    ['phí AI tháng 02', '2026-02'],
     ['phí AI thang 12 năm 2025', '2025-12'],
     ['phí AI tháng 8/26', '2026-08'],
     ['phí AI tháng 13', '2026-01'],
