@@ -1,5 +1,6 @@
 // What stands further down a long screen gets a frame of its own at its first drawing, so that the whole does not hold the
-// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest.
+// page up: `${behind(() => table(rows))}`. Once it is there it is drawn with the rest. `inParts` does so with the options of
+// a long select: `${inParts(lots, (some) => choices(some, chosen))}`.
 import { nothing } from 'lit-html'
 import { AsyncDirective } from 'lit-html/async-directive.js'
 import { directive } from 'lit-html/directive.js'
@@ -7,7 +8,7 @@ import { afterFrame, whenIdle } from '#utils/idle'
 import { paper } from './paper'
 import { drawn, type View } from './screens'
 
-const waiting = new Set<Behind>()
+const waiting = new Set<{ come: () => void }>()
 let isPlanned = false
 /** One in each frame. */
 function next() {
@@ -44,3 +45,28 @@ class Behind extends AsyncDirective {
   }
 }
 export const behind = directive(Behind)
+
+const PART = 250
+class Growing extends AsyncDirective {
+  private most = PART
+  private view: View = () => nothing
+  render<One>(all: readonly One[], draw: (some: readonly One[]) => unknown) {
+    this.view = () => {
+      if (this.most < all.length) waiting.add(this)
+      return draw(all.slice(0, this.most))
+    }
+    const first = this.view()
+    next()
+    return first
+  }
+  come() {
+    waiting.delete(this)
+    if (!this.isConnected) return
+    this.most += PART
+    this.setValue(this.view())
+  }
+}
+export const inParts = directive(Growing) as <One>(
+  all: readonly One[],
+  draw: (some: readonly One[]) => unknown,
+) => unknown

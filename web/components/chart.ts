@@ -153,6 +153,10 @@ function painted(config: ChartConfig): ChartConfig {
   return { ...config, data }
 }
 
+let turns = Promise.resolve()
+/** Each chart has a task of its own: those of a tab together would hold the page up. */
+const ownTurn = () => (turns = turns.then(() => new Promise<void>((done) => setTimeout(done))))
+
 class Drawn extends AsyncDirective {
   private canvas: HTMLCanvasElement | undefined
   private config: ChartConfig | undefined
@@ -176,6 +180,7 @@ class Drawn extends AsyncDirective {
     const box = this.canvas!.parentElement
     try {
       await loadCharts()
+      await ownTurn()
       if (this.isConnected) await drawChart(this.canvas!, this.config!) // the latest, not the one that began to load
       box?.removeAttribute('data-failed')
     } catch (error) {

@@ -1,6 +1,7 @@
 // "Năng suất theo lô": the year's yield of every lot, any other days, and what no lot got.
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
+import { behind } from '#components/behind'
 import { dataTable } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/busy-button'
@@ -276,7 +277,7 @@ function state() {
 export const view = () => {
   refresh()
   return html`${bar()} ${tools()} ${tab.lots.length ? figures() : nothing} ${searchNote()} ${state()} ${noAreaList()}
-  ${unsearched(analysis)}`
+  ${unsearched(() => behind(analysis))}`
 }
 
 let read = false

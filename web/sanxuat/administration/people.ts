@@ -9,7 +9,7 @@ import { assignmentsOf } from '#nhansu/core/people'
 import { factories } from '#records/factories'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import * as organisation from '#sanxuat/organisation'
-import { answered, collection, db, doc, getDocs, limit, query, serverTimestamp, setDoc } from '#utils/db'
+import { collection, db, doc, getDocs, limit, query, serverTimestamp, setDoc } from '#utils/db'
 import { updateDoc, where } from '#utils/db'
 import { changes } from '#utils/merged-members'
 import { modules } from '#utils/modules'
@@ -17,6 +17,7 @@ import { accountProblem, createAccount } from '#utils/new-account'
 import { notify } from '#utils/notify'
 import { settings } from '#utils/settings'
 import { compareText } from '#utils/text'
+import { readRows } from '#utils/whole-collection'
 import { _getDepartmentName, departmentOf } from './departments'
 import { loadPositions, positionName, positions } from './positions'
 import { _guardAdmin, addButton, editButton, failed, list, type Reading, rowActions, saved, wrong } from './shared'
@@ -44,10 +45,9 @@ export async function loadPersonnel() {
   redraw()
   try {
     await catalogs()
-    const { docs } = answered(await getDocs(collection(db, PERSONNEL)))
+    const all = await readRows<Person>(collection(db, PERSONNEL))
     if (factory !== here()) return
-    people.rows = docs
-      .map((one) => ({ ...(one.data() as Personnel), id: one.id }))
+    people.rows = all
       .filter(isEmployed)
       .filter((person) => (!!person.factory && person.factory === factory) || !!departmentOf(person.department))
       .sort((a, b) => compareText(a.hoTen, b.hoTen))

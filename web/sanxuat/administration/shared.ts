@@ -1,11 +1,11 @@
 // What the parts of the administration tab share: who may write, the lists, and what is said after a save.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import type { Form } from '#components/modal-form'
 import { saveForm } from '#components/save-form'
 import { failure, skeleton } from '#components/screens'
+import { capped } from '#components/unroll'
 import { SxPerm } from '#sanxuat/perm'
 import { collection, db, deleteDoc, doc, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
@@ -111,13 +111,16 @@ export const list = <Row extends { id: string }>({ heads, rows, cells, empty, st
               <tbody>
                 ${
                   rows.length
-                    ? repeat(
+                    ? capped(
                         rows,
-                        ({ id }) => id,
+                        rows.length,
+                        heads.length,
                         (row, at) =>
                           html`<tr data-id=${row.id}>
                             ${cells(row, at + 1)}
                           </tr>`,
+                        'dòng',
+                        ({ id }) => id,
                       )
                     : html`<tr>
                         <td colspan=${heads.length}><div class="k-state">${empty}</div></td>

@@ -132,6 +132,12 @@ export function stockOf(
   products: readonly string[],
   today: string,
 ) {
+  const byGrade = new Map<string, FinishedLot[]>() // as it is spelt: ten years of lots have a few spellings
+  for (const lot of lots) {
+    const those = byGrade.get(lotGrade(lot))
+    if (those) those.push(lot)
+    else byGrade.set(lotGrade(lot), [lot])
+  }
   const ofToday = vouchers.filter(({ date }) => dayOf(date) === today)
   return {
     all: flowOf(lots, vouchers),
@@ -141,7 +147,7 @@ export function stockOf(
     ),
     products: products.map((product): ProductStock => {
       const key = gradeKey(product)
-      const own = lots.filter((lot) => gradeKey(lotGrade(lot)) === key)
+      const own = [...byGrade].flatMap(([grade, those]) => (gradeKey(grade) === key ? those : []))
       const sources = [...new Set(own.map(({ materialSource }) => materialSource ?? ''))].sort()
       const now = flowOf(
         own,
