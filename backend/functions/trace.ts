@@ -148,15 +148,29 @@ function storedStatement(documents: Documents, order: Order, container?: Contain
   return found.find((statement) => !!container?.diId && statement!.diId === container.diId) ?? found[0]
 }
 
-/** What a filed statement declares is shown as it was filed; the other plots as they are now. */
-function asFiled({ documents, plots }: Source, statement: Filed & { id: string }): Source['plots'] {
-  const filed = new Map(
-    all<FiledPlot>(documents, filedPlots(statement.id)).map(({ named, outlines, ...plot }) => {
-      const pieces = (JSON.parse(outlines) as Plot['geometry'][]).map((geometry) => ({ ...plot, geometry }) as Plot)
-      return [named, pieces.length ? pieces : [plot as Plot]]
-    }),
+/** Each delivery of a contract has its own. */
+const filedAbout = ({ documents }: Source, containers: readonly Container[]) =>
+  containers.flatMap((container) =>
+    all<Filed>(documents, STATEMENTS, { where: [['containerIds', 'array-contains', container.id]] }).filter(
+      (statement) => isLive(statement) && isFiled(statement) && speaksFor(statement, container),
+    ),
   )
-  return (code, owner) => filed.get(code) ?? plots(code, owner)
+
+/**
+ * What filed statements declare is shown as it was filed, also that nobody knew where it lies; the other plots as they are
+ * now.
+ */
+function asFiled({ documents, plots }: Source, statements: readonly (Filed & { id: string })[]): Source['plots'] {
+  const filed = new Map<string, Plot[] | undefined>()
+  for (const { id, plotCodes = [] } of statements) {
+    const kept = all<FiledPlot>(documents, filedPlots(id))
+    for (const code of kept.length ? plotCodes : []) if (!filed.has(code)) filed.set(code, undefined)
+    for (const { named, outlines, ...plot } of kept) {
+      const pieces = (JSON.parse(outlines) as Plot['geometry'][]).map((geometry) => ({ ...plot, geometry }) as Plot)
+      filed.set(named, pieces.length ? pieces : [plot as Plot])
+    }
+  }
+  return (code, owner) => (filed.has(code) ? filed.get(code) : plots(code, owner))
 }
 
 /** What a draft says nobody has answered for yet: strangers learn only that there is one. */
@@ -233,16 +247,18 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       ? []
       : [packed]
   if (order || found.length) {
+    const filed = filedAbout(source, found)
     const contract = order ?? contractOf(documents, found[0]!)
     if (contract) {
       const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
       answer.order = { orderCode, buyerName, buyerCountry }
       const statement = storedStatement(documents, contract, order ? undefined : found[0])
       answer.statement = statementOf(statement, own)
-      if (statement) source.plots = asFiled(source, statement)
+      if (statement) filed.push(statement)
       traced.push(statement?.id, contract.id)
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
     }
+    source.plots = asFiled(source, filed)
     answer.containers = found.map((container) => containerOf(container, source, own))
     lots = unionOf(answer.containers.map((one) => one.lots.map(({ id }) => id))).flatMap(
       (id) => source.lotById(id) ?? [],
@@ -260,6 +276,8 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
     const [lot] = named
     if (lot) {
       lots = [lot]
+      const holding = source.containers.filter((one) => holds(one, lot.id) && speaksFor(one, lot))
+      source.plots = asFiled(source, filedAbout(source, holding))
       const packages = splitLot(lot)
       const letter = packages.some((one) => one.letter === pkg) ? pkg : undefined
       const stored = letter && one<Omit<Package, 'id'>>(documents, PACKAGES, `${lot.id}-${letter}`)

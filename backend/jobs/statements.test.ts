@@ -25,7 +25,7 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
     'eudrDDS/d': { status: 'draft', orderId: 'o', diId: 'i', plotCodes: ['VA-1', 'lost'], prodCountry: 'Mars' },
   })
   const kept = () => documents.list<FiledPlot>(filedPlots('d')).map(({ data }) => data)
-  const shown = () => JSON.stringify(trace(documents, { code: 'C', lot: '', pkg: '', own: true }).plots)
+  const shown = (code: string) => JSON.stringify(trace(documents, { code, lot: '', pkg: '', own: true }).plots)
   expect(kept()).toEqual([])
   documents.update('eudrDDS/d', { status: 'submitted' })
   expect(kept()).toMatchObject([{ named: 'VA-1', year: 2010 }])
@@ -40,7 +40,8 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
   expect(documents.get('eudrDDS/d')).toMatchObject({ containerIds: ['c2'] })
   documents.set('app_settings/gardenGeoJson', map(107))
   documents.update('eudrDDS/d', { status: 'approved' })
-  expect(shown()).toContain('[106,11]')
+  // Bales bear the lot's code.
+  for (const code of ['C', 'HD', '7']) expect(shown(code)).toContain('[106,11]')
 
   documents.delete(`${filedPlots('d')}/0`) // as if it had been filed before there were copies
   await runJob('filedPlots')
