@@ -1,5 +1,6 @@
 // Tapping panels: the list with its filters, and the ways into form, checks and workbooks.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { dataTable, type Action, type Column } from '#components/data-table'
 import { busyButton } from '#components/busy-button'
@@ -114,8 +115,9 @@ const table = dataTable<Shown>({
   emptyText: 'Không có phần cạo nào khớp lọc.',
 })
 
-/** What the table last showed. */
+/** What the tab last showed. */
 let drawn = ''
+let isOld = false
 let columnsOf: PanelList = 'live'
 /** Within the person's scope, whatever the filters say. */
 const counts: Record<PanelList, number> = { live: 0, ended: 0, trash: 0 }
@@ -124,14 +126,22 @@ function refresh() {
   const now = [generation, units.team, units.point, units.lot, ...Object.values(list)].join('|')
   if (now === drawn) return
   drawn = now
+  isOld = true
   const mine = scopeTest()
   Object.assign(counts, {
     live: PCS.filter(mine).length,
     ended: PCS_ENDED.filter(mine).length,
     trash: PCS_ARCHIVED.filter(mine).length,
   })
-  if (columnsOf !== list.shown) table.updateColumns(columns((columnsOf = list.shown)))
-  table.setData(chosenPanels().map(rowOf))
+}
+
+function panels() {
+  if (isOld) {
+    isOld = false
+    if (columnsOf !== list.shown) table.updateColumns(columns((columnsOf = list.shown)))
+    table.setData(chosenPanels().map(rowOf))
+  }
+  return table.view()
 }
 
 const box = (id: string, shown: PanelList, label: string) =>
@@ -208,7 +218,7 @@ export function view() {
         ${modules.CAN_EDIT ? importButtons : nothing}
       </span>
     </div>
-    ${table.view()} ${ledgerNote()}`
+    ${behind(panels)} ${ledgerNote()}`
 }
 
 export const open = () => void refreshAssignNote()
