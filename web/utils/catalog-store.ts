@@ -3,8 +3,8 @@
 import { openDB, type IDBPDatabase } from 'idb'
 import { deviceText, deviceValue, keepOnDevice } from './device-store'
 
-const store = 'catalogs'
-const prefix = 'catalog:'
+export const store = 'catalogs'
+export const prefix = 'catalog:'
 const ownerKey = 'catalogOwner'
 const unsentKey = 'catalogUnsent'
 
@@ -13,7 +13,7 @@ export const LAB_LISTS = 'labLists'
 
 /** Without a local database the copies go to the key-value store. Opened once per page. */
 let opened: Promise<IDBPDatabase | undefined> | undefined
-const database = () =>
+export const database = () =>
   (opened ??= new Promise((resolve) => {
     if (!globalThis.indexedDB) return resolve(undefined)
     openDB('catalogs', 1, {
@@ -71,54 +71,14 @@ export async function writePieces<Value>(name: string, value: Value, still: (hel
   await change.done
 }
 
-/**
- * A text of a copy that changes row by row. It lies in an entry of its own and never changes: another text has another key.
- * So a change writes its own text, and the copy's entry, which holds all but the texts.
- */
-export interface Piece {
-  key: string
-  text: string
-}
-const PART = '#'
-const placeOf = (name: string, key: string) => `${name}${PART}${key}`
-
-export async function readParts<Copy extends { pieces: Piece[] }>(name: string): Promise<Copy | undefined> {
-  const read = (await database())?.transaction(store)
-  const held = (await read?.store.get(name).catch(() => undefined)) as Copy | undefined
-  if (!read || !held?.pieces) return deviceValue<Copy>(prefix + name)
-  const textOf = async ({ key }: Piece) => (await read.store.get(placeOf(name, key))) as string | undefined
-  const texts = await Promise.all(held.pieces.map(textOf)).catch(() => [undefined])
-  if (texts.includes(undefined)) return undefined // written by another version
-  return { ...held, pieces: held.pieces.map((piece, at) => ({ ...piece, text: texts[at]! })) }
-}
-
-/** Nothing is written when `still` says no of what lies there by now: another tab was faster. */
-export async function writeParts<Copy extends { pieces: Piece[] }>(
-  name: string,
-  copy: Copy,
-  still: (held: Omit<Copy, 'pieces'> | undefined) => boolean,
-) {
-  const db = await database()
-  if (!db) return writePieces(name, copy, still)
-  const change = db.transaction(store, 'readwrite')
-  const held = (await change.store.get(name)) as Copy | undefined
-  const writes: Promise<unknown>[] = [change.done]
-  if (still(held)) {
-    const left = new Set(held?.pieces?.map(({ key }) => key))
-    for (const { key, text } of copy.pieces)
-      if (!left.delete(key)) writes.push(change.store.put(text, placeOf(name, key)))
-    for (const key of left) writes.push(change.store.delete(placeOf(name, key)))
-    const pieces = copy.pieces.map(({ text: _text, ...piece }) => piece)
-    writes.push(change.store.put({ ...copy, pieces }, name))
-  }
-  await Promise.all(writes)
-}
+/** Before the key of a part of a copy: `utils/copy-parts`. */
+export const PART = '#'
 
 export async function dropCopy(name: string) {
   keepOnDevice(prefix + name, undefined)
   const db = await database()
   await db?.delete(store, name).catch(() => {})
-  await db?.delete(store, IDBKeyRange.bound(placeOf(name, ''), placeOf(name, '\uffff'))).catch(() => {})
+  await db?.delete(store, IDBKeyRange.bound(name + PART, `${name}${PART}\uffff`)).catch(() => {})
 }
 
 export async function copyNames() {

@@ -3,7 +3,8 @@
 // lies in pieces, so that no long list is read or written in one go. The collection stands in `followedNames`.
 import { changeLogPath, EVERYTHING, type FollowedName, versionsPath } from '#records/catalogs'
 import { auth } from './backend'
-import { changeCopy, claimCopies, dropCopy, type Piece, readCopy, readParts, writeParts } from './catalog-store'
+import { changeCopy, claimCopies, dropCopy, readCopy } from './catalog-store'
+import { type Piece, readParts, writeParts } from './copy-parts'
 import { collection, db, doc, hook, onSnapshot, type Timestamp, type Write } from './db'
 import { whenIdle } from './idle'
 import { plainChange } from './plain-change'
