@@ -1,7 +1,8 @@
 // A back end for tests: in memory, in the test's own process, with the pages' SDK connected and signed in.
 import { signInWithEmailAndPassword, signOut } from 'firebase/auth'
 import { vi } from 'vitest'
-import { catalogNames, followedNames } from '#records/catalogs'
+import { catalogNames } from '#records/catalogs'
+import { followedNames } from '#records/followed-names'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { auth, connect } from '#utils/backend'
 import { CatalogCache } from '#utils/catalog-cache'

@@ -7,14 +7,8 @@ import { Admin, newId, type Operation } from '#backend/documents/admin'
 import { isBusy } from '#backend/disk'
 import { own } from '#backend/documents/database'
 import { openReader, openStore } from '#backend/documents/store'
-import {
-  type CatalogChange,
-  catalogNames,
-  changeLogPath,
-  EVERYTHING,
-  followedNames,
-  versionsPath,
-} from '#records/catalogs'
+import { type CatalogChange, catalogNames, changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
+import { followedNames } from '#records/followed-names'
 import { today } from '#utils/dates'
 import { besides, bring, checkDatabase, CopyError, databases, filesIn, finishCopy, NIGHTLY, noteOf } from './copy'
 import { READY, STAGE } from './copy'

@@ -2,14 +2,8 @@
 // read again only what changed.
 import { newId, type Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
-import {
-  type CatalogChange,
-  catalogNames,
-  changeLogPath,
-  EVERYTHING,
-  followedNames,
-  versionsPath,
-} from '#records/catalogs'
+import { type CatalogChange, catalogNames, changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
+import { followedNames } from '#records/followed-names'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { daily, onWrite } from './index'
 

@@ -3,7 +3,7 @@
 //
 //   export const lots = list<FinishedLot>(FINISHED_LOTS, { where: ({ deletedAt }) => !deletedAt, follow: true })
 //   await lots.first()   // there are rows to show; `lots.fresh` says whether the server has answered, `lots.problem` why not
-import type { FollowedName } from '#records/catalogs'
+import type { FollowedName } from '#records/followed-names'
 import { keptCollection } from '#utils/kept-collection'
 import { type ServerList, serverList, type ServerListOptions } from './server-list'
 

@@ -1,7 +1,7 @@
 // A collection that the whole page shares: at once what the device knows, then what the server has. Other modules take its
 // list instead of reading the collection themselves. Partners get what is theirs.
 import { serverList, type ServerListOptions } from '#components/server-list'
-import type { FollowedName } from '#records/catalogs'
+import type { FollowedName } from '#records/followed-names'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { FirestoreService } from '#utils/firestore-service'
 import { whenIdle } from '#utils/idle'

@@ -24,65 +24,6 @@ export const catalogNames = [
 
 export type CatalogName = (typeof catalogNames)[number]
 
-/** Collections that pages hold as a whole, with a copy on the device (`utils/kept-collection`): the server notes their changes, too. */
-export const followedNames = [
-  'isoDocuments',
-  'isoRecords',
-  'isoDocReadAcks',
-  'isoDocumentVersions',
-  'isoNCRs',
-  'eudrBlending',
-  'eudrFinishedLots',
-  'eudrContainers',
-  'eudrDDS',
-  'eudrDeliveryInstructions',
-  'eudrOrders',
-  'qualityTestsSVR',
-  'qualityTestsLatex',
-  'qualitySamples',
-  'qualityReceiveLog',
-  'qualityLatexSamples',
-  'qualityLatexReceiveLog',
-  'qualitySamplingTracking',
-  'qualitySamplingSeasons',
-  'qualitySampleQtyRules',
-  'qualityRoleAssignments',
-  'qualityEquipment',
-  'qualityFormTemplates',
-  'qualityShippingOrders',
-  'categoryProducts',
-  'baleTypes',
-  'wrapTypes',
-  'palletTypes',
-  'equipCalibrationList',
-  'equipCheckSheets',
-  'equipMaintenanceSheets',
-  'equipIntermediateSheets',
-  'qlclAccuracyEvaluations',
-  'qlclAssurancePlan',
-  'qlclAuditRounds',
-  'qlclChemicals',
-  'qlclCompetenceAssessments',
-  'qlclCompetenceRequirements',
-  'qlclComplaints',
-  'qlclConfidentiality',
-  'qlclControlSheets',
-  'qlclEnvAreas',
-  'qlclEnvSheets',
-  'qlclMethodValidation',
-  'qlclMgmtReview',
-  'qlclPersonnelProfile',
-  'qlclProficiencyTests',
-  'qlclPTProviders',
-  'qlclPTRounds',
-  'qlclQCSamples',
-  'qlclRiskRounds',
-  'qlclSuppliers',
-  'qlclTrainingRecords',
-] as const
-
-export type FollowedName = (typeof followedNames)[number]
-
 /** One field per catalog: the time of its last change, as ISO text. Written by the server. */
 export const versionsPath = 'catalogs/_versions'
 

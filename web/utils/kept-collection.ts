@@ -1,7 +1,8 @@
 // A collection with a copy on the device: what the device knows is there at once, and of the server's answer comes only
 // what has changed since. One document says for all collections when each has changed last, and a log says what. The copy
 // lies in pieces, so that no long list is read or written in one go. The collection stands in `followedNames`.
-import { changeLogPath, EVERYTHING, type FollowedName, versionsPath } from '#records/catalogs'
+import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
+import type { FollowedName } from '#records/followed-names'
 import { auth } from './backend'
 import { changeCopy, claimCopies, dropCopy, readCopy } from './catalog-store'
 import { type Piece, readParts, writeParts } from './copy-parts'

@@ -1,7 +1,8 @@
 // A large collection as a list that follows the store. The SDK would store each document on the device first, a
 // millisecond apiece and more on phones; this reads them straight from the server, the newest first, and then only what
 // the server notes as changed. The collection stands in `followedNames`.
-import { changeLogPath, EVERYTHING, type FollowedName } from '#records/catalogs'
+import { changeLogPath, EVERYTHING } from '#records/catalogs'
+import type { FollowedName } from '#records/followed-names'
 import {
   collection,
   db,

@@ -7,7 +7,7 @@
 import { canWait, holdChanges } from '#components/held-records'
 import { alsoWaits } from '#components/offline-bar'
 import { redraw } from '#components/screens'
-import type { FollowedName } from '#records/catalogs'
+import type { FollowedName } from '#records/followed-names'
 import { type ServerList, serverList, type ServerListOptions } from '#components/server-list'
 import { showToast } from '#components/toast'
 import {

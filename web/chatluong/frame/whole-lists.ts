@@ -1,5 +1,5 @@
 // All records of a collection, in the order of a field; and what has changed of them since the page read them.
-import { followedNames } from '#records/catalogs'
+import { followedNames } from '#records/followed-names'
 import { collection, db, getDocs, query, Timestamp, where } from '#utils/db'
 import { keptCollection } from '#utils/kept-collection'
 import { publish } from '#utils/modules'

@@ -1,7 +1,7 @@
 // The records behind a register, with a copy on the device for days without a network.
 import { canWait, holdChanges } from '#components/held-records'
 import { type ServerList, serverList } from '#components/server-list'
-import type { FollowedName } from '#records/catalogs'
+import type { FollowedName } from '#records/followed-names'
 import type { Declaration } from '#records/declaration'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { heldRows } from '#chatluong/frame/held-rows'
