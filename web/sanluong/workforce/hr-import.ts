@@ -22,7 +22,7 @@ import { readMany } from '#utils/whole-collection'
 import { _splitPii, NEVER_IN_FILE } from './core/file-fields'
 import { type Catalog, type FileRecord, inRegister, newsIn, placeIn, readFiles, readUnits } from './core/file-sheet'
 import { fileId } from './core/worker-codes'
-import { impossibleDays, notStored, someOf, unlikelyDays } from './core/worker-sheet'
+import { impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 

@@ -8,7 +8,8 @@ import { db, deleteDoc, doc, setDoc, updateDoc } from '#utils/db'
 import { callFunction } from '#utils/functions'
 import { codesAfter } from './core/worker-codes'
 import { readFiles } from './core/file-sheet'
-import { _xlSerialToDate, alreadyHere, readWorkers } from './core/worker-sheet'
+import { alreadyHere } from './core/incoming-workers'
+import { _xlSerialToDate, readWorkers } from './core/worker-sheet'
 import { _genMaCN, _genMaCNUnique, createWorkers, highestUsed } from './new-codes'
 
 const company = {

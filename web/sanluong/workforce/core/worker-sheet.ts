@@ -1,9 +1,7 @@
 // New workers from the personnel office's workbook, found by its headings wherever the table begins.
-import { hasLeft, type Worker, WORKER_DAYS } from '#records/workers'
-import { faultsOf } from '#utils/declared'
 import { dayOf } from '#utils/dates'
 import { headingTexts, isHeadAgain, isTotal } from '#utils/excel'
-import { fold, plainCode } from '#utils/text'
+import { fold } from '#utils/text'
 
 export interface ImportRow {
   ten: string
@@ -144,54 +142,4 @@ export function readWorkers(rows: readonly (readonly unknown[])[]) {
     section: firstOf('boPhan'),
     notes,
   }
-}
-
-/**
- * Who of the workbook works here already, by name and birthday; without a birthday by name and unit. Seasonal workers who
- * have left come back under a new code.
- */
-export function alreadyHere(rows: readonly ImportRow[], unit: string, register: readonly Worker[], day: string) {
-  const nameOf = (name: string | undefined) => plainCode(name).toLowerCase()
-  const names = new Set(rows.map(({ ten }) => nameOf(ten)))
-  const alike = register.filter(({ ten_nhanvien }) => names.has(nameOf(ten_nhanvien)))
-  return rows.filter(({ ten, ngaySinh, ngayVao }) =>
-    alike.some(
-      (one) =>
-        nameOf(one.ten_nhanvien) === nameOf(ten) &&
-        !hasLeft(one, ngayVao || day) &&
-        (ngaySinh && one.ngay_sinh ? ngaySinh === one.ngay_sinh.slice(0, 10) : one.idphongban === unit),
-    ),
-  )
-}
-
-interface Incoming {
-  now: Partial<Worker>
-  /** What is stored of him stays, right or not. */
-  known?: Worker
-}
-const daysOf = (workers: readonly Incoming[], doubts: boolean) =>
-  workers.flatMap(({ now, known }) => {
-    const changes = Object.fromEntries(
-      Object.entries(now).filter(([key, value]) => value !== (known as Record<string, unknown> | undefined)?.[key]),
-    )
-    return faultsOf(WORKER_DAYS, changes, undefined, { ...known, ...now })
-      .filter(({ unlikely }) => !!unlikely === doubts)
-      .map(({ text }) => `${now.ten_nhanvien || now.idnhanvien || '?'}: ${text}`)
-  })
-
-/** What the server would refuse of a workbook, by person; '' for none. */
-export const impossibleDays = (workers: readonly Incoming[]) => notStored(daysOf(workers, false))
-/** What hardly can be, to be asked about once. */
-export function unlikelyDays(workers: readonly Incoming[]): string[] {
-  const doubts = daysOf(workers, true)
-  return doubts.length ? [someOf(doubts)] : []
-}
-
-/** Lines for a person to read, the first eight of them. */
-export const someOf = (lines: readonly string[]) =>
-  lines.slice(0, 8).join('\n') + (lines.length > 8 ? `\n… và ${lines.length - 8} chỗ nữa` : '')
-
-export function notStored(faults: readonly string[]): string {
-  if (!faults.length) return ''
-  return `Chưa ghi gì. Sửa trong file rồi nhập lại:\n${someOf(faults)}`
 }
