@@ -36,4 +36,10 @@ test('F5, Back and a sent link keep tab, part and factory; Back closes a form fi
   await expect.poll(() => garden.url()).toContain('tab=hr-chamcong')
   await garden.reload()
   await garden.locator('#hr-chamcong:visible').waitFor()
+
+  const purchase = await suite.open('/app-hosomuasam?goi=mau-may-lanh', { as: 'vanphong' })
+  await purchase.getByRole('button', { name: 'Hàng hoá & báo giá' }).click()
+  await expect.poll(() => purchase.url()).toContain('phan=hang')
+  await purchase.reload()
+  await purchase.getByLabel('Số lượng, dòng 1').waitFor()
 })

@@ -1,6 +1,7 @@
 // The open package: its name and state, figures, steps, and the tabs with its content.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
+import { partInAddress } from '#components/place'
 import { redraw } from '#components/screens'
 import { vietHoaDau } from '#hosomuasam/core/names'
 import { TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
@@ -79,6 +80,17 @@ export function veGoi() {
 }
 
 const shownTab = () => (tabViews[S.tab] ? S.tab : 'chung')
+function turnTo(tab: string) {
+  if (S.goi) Object.assign(S, { tab, xem: '' })
+  redraw()
+}
+const linked = partInAddress({
+  of: '',
+  keys: TAB.map(([key]) => key),
+  read: () => (S.goi && !S.xem ? shownTab() : undefined),
+  open: turnTo,
+})
+if (linked) S.tab = linked
 const veTab = (pack: Goi) => keyed(shownTab(), tabViews[shownTab()]!(pack))
 
 const copyButton = html`<button
@@ -107,8 +119,4 @@ function badge(findings: Finding[]) {
   return html`<span class=${look} id="demKT">${errors || findings.length || '✓'}</span>`
 }
 
-on('click', '[data-tab]', ({ dataset }) => {
-  if (!S.goi) return
-  Object.assign(S, { tab: dataset.tab!, xem: '' })
-  redraw()
-})
+on('click', '[data-tab]', ({ dataset }) => turnTo(dataset.tab!))
