@@ -149,13 +149,24 @@ const leftOf = (team: unknown, book: readonly FertiliserReceipt[]) => {
 const bookOf = ({ find }: Ask, years: readonly number[]) =>
   years.flatMap((year) => find(FERTILISER_RECEIPTS, 'nam', '==', year)) as unknown as FertiliserReceipt[]
 
-/** The team that takes fertiliser over writes that down: never more than the other one received, this year or the last. */
+/**
+ * The team that takes fertiliser over writes that down: never more than the other one received, this year or the last, and
+ * has not handed on since. The year of a voucher is its writer's word: what left by one of next year has left.
+ */
 function wasThere(ask: Ask) {
-  const { loai, tuDoi, nam, kg } = (ask.next ?? {}) as Partial<FertiliserReceipt>
-  if (ask.doc || loai !== 'dieuchuyen' || !nam || admin(ask)) return true
-  const book = bookOf(ask, [nam, nam - 1])
-  if (!book.some(({ doi }) => doi === tuDoi)) return true // it does not keep this book
-  const left = leftOf(tuDoi, book)
+  const { loai, doi, tuDoi, nam, kg } = (ask.next ?? {}) as Partial<FertiliserReceipt>
+  if (ask.doc || loai !== 'dieuchuyen' || admin(ask)) return true
+  const isOther = !!tuDoi && tuDoi !== doi && tuDoi === tuDoi.trim().toUpperCase()
+  if (!nam || !isOther) return noted(false, 'of no year, of no team, or of its own')
+  const book = bookOf(ask, [nam - 1, nam, nam + 1, nam + 2])
+  if (!book.some((voucher) => voucher.doi === tuDoi)) return true // it does not keep this book
+  const years = [nam, nam + 1, nam + 2].map((year) =>
+    leftOf(
+      tuDoi,
+      book.filter((voucher) => voucher.nam <= year),
+    ),
+  )
+  const left = TEN.map((_, kind) => Math.min(...years.map((kilograms) => kilograms[kind]!)))
   const short = left.findIndex((there, kind) => (_arr4(kg)[kind] ?? 0) > there + 1)
   const there = showNumber(Math.max(0, left[short] ?? 0))
   return insist(short < 0, `${TEN[short] ?? ''}: đội ${tuDoi} chỉ còn ${there} kg đã nhận để điều chuyển.`)

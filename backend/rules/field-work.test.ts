@@ -73,6 +73,11 @@ test('what a team leader writes of his lots is signed by himself, within the cat
       /đội SV chỉ còn 500 kg/,
       () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, loai: 'dieuchuyen', tuDoi: 'SV', kg: [900, 0, 0, 0] }),
     ],
+    ...[{ tuDoi: 'sv' }, { tuDoi: 'VA' }].map((from): [string, RegExp, () => Promise<unknown>] => [
+      `fertiliser out of nobody’s balance: ${from.tuDoi}`,
+      /permission/,
+      () => setDoc(at('sanluong_bonphan_nhap/a'), { ...receipt, loai: 'dieuchuyen', ...from, kg: [9, 0, 0, 0] }),
+    ]),
     [
       'a receipt of another team, by a lot of one’s own',
       /permission/,
@@ -111,6 +116,10 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await setDoc(at('sanluong_bonphan_nk/a'), diary)
   const again = setDoc(at('sanluong_bonphan_nk/b'), { ...diary, dtBon: 48 })
   await expect(again, 'with the first record five times the lot').rejects.toThrow('lớn hơn diện tích lô')
+  const taken = { ...receipt, loai: 'dieuchuyen', tuDoi: 'SV', kg: [400, 0, 0, 0] }
+  await setDoc(at('sanluong_bonphan_nhap/next'), { ...taken, nam: year + 1 })
+  const twice = setDoc(at('sanluong_bonphan_nhap/this'), taken)
+  await expect(twice, 'handed on by a voucher of next year').rejects.toThrow('đội SV chỉ còn 100 kg')
   await setDoc(at('sanluong_bonphan_nhap/a'), receipt)
   await expect(updateDoc(at('sanluong_bonphan_nk/a'), { bao: [1, 0, 0, 0] })).rejects.toThrow(/permission/)
   await expect(deleteDoc(at('sanluong_bonphan_nhap/a'))).rejects.toThrow(/permission/)
