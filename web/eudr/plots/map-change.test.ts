@@ -18,6 +18,6 @@ test('a new garden map says what it would lose, and the one before can be put ba
   expect(mapChange(wrong, map('VA-3', 'SV-1', 'SV-2'))).toBe('2 lô → 3 lô')
   await withBackend({})
   expect(await mapBefore()).toBeUndefined()
-  for (const one of [old, wrong]) await saveGardenMap(one)
+  for (const one of [old, wrong, map('VA-9')]) await saveGardenMap(one) // and a second wrong file at once
   expect((await mapBefore())!.map).toEqual(old)
 })
