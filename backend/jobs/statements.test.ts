@@ -22,7 +22,14 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
     'eudrFinishedLots/l': { code: '7', totalBales: 1, declaredSource: { plotCodes: ['VA-1'] } },
     'eudrContainers/c': { containerCode: 'C', lotIds: ['l'], diId: 'i', orderId: 'o' },
     'eudrOrders/o': { orderCode: 'HD' },
-    'eudrDDS/d': { status: 'draft', orderId: 'o', diId: 'i', plotCodes: ['VA-1', 'lost'], prodCountry: 'Mars' },
+    'eudrDDS/d': {
+      status: 'draft',
+      orderId: 'o',
+      diId: 'i',
+      plotCodes: ['VA-1', 'lost'],
+      prodCountry: 'Mars',
+      orderCode: 'X',
+    },
   })
   const kept = () => documents.list<FiledPlot>(filedPlots('d')).map(({ data }) => data)
   const shown = (code: string) => JSON.stringify(trace(documents, { code, lot: '', pkg: '', own: true }).plots)
@@ -30,7 +37,13 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
   documents.update('eudrDDS/d', { status: 'submitted' })
   expect(kept()).toMatchObject([{ named: 'VA-1', year: 2010 }])
   // Whatever it said, or left out.
-  const facts = { riskLevel: 'high', missingPlots: ['lost'], prodCountry: 'Cambodia', hsCode: '4001.22' }
+  const facts = {
+    riskLevel: 'high',
+    missingPlots: ['lost'],
+    prodCountry: 'Cambodia',
+    orderCode: 'HD',
+    origin: 'company',
+  }
   expect(documents.get('eudrDDS/d')).toMatchObject(facts)
   // Refused, packed anew and filed again, it speaks of what is there now.
   documents.update('eudrDDS/d', { status: 'rejected' })

@@ -5,7 +5,7 @@ import { withPlotsOfNow } from '#backend/trace/plots'
 import { one } from '#backend/trace/records'
 import type { Backend } from '#backend/services'
 import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
-import { assess, containersOf, declaredPlots, goodsOf } from '#eudr/dds/core/statement'
+import { assess, checklistOf, containersOf, declaredPlots, goodsOf } from '#eudr/dds/core/statement'
 import { operatorOf } from '#eudr/operator'
 import { isFiled } from '#eudr/settled'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
@@ -50,9 +50,11 @@ const keepPlots = ({ documents }: Backend, id: string, { plotCodes = [], tollPar
 
 /** Buyers go by the risk, and by what the goods are: as plots, lots, contract and settings say, whatever the page has sent. */
 function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement, 'id'>, find: Find) {
-  const { plotCodes = [], tollPartnerId, checklist, diId, orderId, operatorName } = statement
+  const { plotCodes = [], tollPartnerId, diId, orderId, operatorName } = statement
   if (!diId) return // of before there were assessments
-  const packed = documents.list<Container>(CONTAINERS, { where: [['diId', '==', diId]] }).map(({ data }) => data)
+  const packed = documents
+    .list<Container>(CONTAINERS, { where: [['diId', '==', diId]] })
+    .flatMap(({ data }) => (data.containerCode ? data : []))
   const lotById = (lot: string) => ({ ...documents.get<FinishedLot>(`${FINISHED_LOTS}/${lot}`), id: lot })
   const plotOf = (code: string) => {
     const pieces = find(code, tollPartnerId)
@@ -62,17 +64,18 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
   const partner = one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)
   // A partner that files for itself does not know the company's settings.
   const isOwn = !!partner && operatorName === partner.name
+  const order = one<Order>(documents, ORDERS, orderId)
   const goods = goodsOf({
     instruction: one<Instruction>(documents, INSTRUCTIONS, diId) ?? {},
-    order: one<Order>(documents, ORDERS, orderId),
+    order,
     partner,
+    tollPartnerId,
     operator: operatorOf(isOwn ? null : documents.get<EudrOperator>(`${APP_SETTINGS}/${EUDR_SETTINGS}`)),
   })
-  const facts = { ...risk, ...goods }
-  const stored = Object.fromEntries(Object.keys(facts).map((name) => [name, statement[name as keyof typeof facts]]))
-  if (isDeepStrictEqual(facts, stored)) return
-  const deforestationFree = geoLocation && risk.riskLevel === 'low'
-  documents.update(`${STATEMENTS}/${id}`, { ...facts, checklist: { ...checklist, geoLocation, deforestationFree } })
+  const facts = { ...risk, ...goods, containerCount: packed.length }
+  const checklist = checklistOf({ ...statement, ...facts }, order, geoLocation)
+  if (!isDeepStrictEqual({ ...statement, ...facts, checklist }, statement))
+    documents.update(`${STATEMENTS}/${id}`, { ...facts, checklist })
 }
 
 onWrite(STATEMENTS, ({ backend, id, before, after }) => {

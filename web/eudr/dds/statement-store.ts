@@ -4,7 +4,15 @@ import { type Instruction } from '#records/orders'
 import { type FiledPlot, filedPlots, riskLooks, type Statement, STATEMENTS } from '#records/statements'
 import type { TollPartner } from '#records/toll'
 import { book as containerBook } from '#eudr/containers/container-store'
-import { assess, containersOf, declaredPlots, differences, goodsOf, netMass } from '#eudr/dds/core/statement'
+import {
+  assess,
+  checklistOf,
+  containersOf,
+  declaredPlots,
+  differences,
+  goodsOf,
+  netMass,
+} from '#eudr/dds/core/statement'
 import { EudrCompliance } from '#eudr/compliance'
 import { keptList } from '#eudr/kept-list'
 import { book as lotBook, lotById } from '#eudr/lots/lot-store'
@@ -77,28 +85,15 @@ export async function declare(instruction: Instruction): Promise<Declaration> {
     ? { operatorName: partner.name ?? '', eori: partner.eori ?? '' }
     : company
   const netMassKg = netMass(containers, lotById)
-  const goods = goodsOf({ instruction, order, partner, operator: company })
+  const goods = goodsOf({ instruction, order, partner, tollPartnerId, operator: company })
   return {
     orderId: instruction.orderId ?? '',
-    orderCode: order?.orderCode ?? instruction.orderCode ?? '',
     diId: instruction.id,
-    diCode: instruction.diCode ?? '',
-    deliveryDate: instruction.deliveryDate ?? '',
     containerCount: containers.length,
-    origin: tollPartnerId ? 'toll' : 'company',
     tollPartnerId,
-    tollPartnerName: partner.name ?? '',
     plotCodes,
     ...risk,
-    checklist: {
-      geoLocation,
-      operator: !!operatorName && !!eori,
-      commodity: !!goods.hsCode,
-      quantity: netMassKg > 0,
-      country: !!goods.prodCountry,
-      buyer: !!order?.buyerName,
-      deforestationFree: geoLocation && risk.riskLevel === 'low',
-    },
+    checklist: checklistOf({ operatorName, eori, netMassKg, ...goods, ...risk }, order, geoLocation),
     operatorName,
     eori,
     ...goods,

@@ -4,7 +4,7 @@ import type { Container } from '#records/containers'
 import { productName } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { Instruction, Order } from '#records/orders'
-import type { Statement } from '#records/statements'
+import type { Article9, Statement } from '#records/statements'
 import type { TollPartner } from '#records/toll'
 import type { SourcePlot } from '#eudr/plots/source-plots'
 import { round, showNumber } from '#utils/numbers'
@@ -35,17 +35,35 @@ export const netMass = (containers: readonly Container[], lotById: FindLot) =>
   )
 
 interface About {
-  instruction: Pick<Instruction, 'product'>
-  order: Pick<Order, 'product' | 'hsCode'> | undefined
+  instruction: Partial<Instruction>
+  order: Partial<Order> | undefined
   /** For whom the rubber was processed. */
-  partner: Pick<TollPartner, 'country'> | undefined
+  partner: Partial<TollPartner> | undefined
+  tollPartnerId: string | undefined
   operator: Pick<EudrOperator, 'country' | 'hsCode'>
 }
-/** What the goods are, and where they grew. */
-export const goodsOf = ({ instruction, order, partner, operator }: About) => ({
+/** What the goods are, whose, where they grew, and for which delivery. */
+export const goodsOf = ({ instruction, order, partner, tollPartnerId, operator }: About) => ({
+  orderCode: order?.orderCode ?? instruction.orderCode ?? '',
+  diCode: instruction.diCode ?? '',
+  deliveryDate: instruction.deliveryDate ?? '',
+  origin: tollPartnerId ? ('toll' as const) : ('company' as const),
+  tollPartnerName: partner?.name ?? '',
   prodCountry: partner?.country || operator.country,
   commodity: `Natural Rubber ${productName(instruction.product || order?.product)}`.trim(),
   hsCode: order?.hsCode || operator.hsCode,
+})
+
+type Answers = Pick<Statement, 'operatorName' | 'eori' | 'hsCode' | 'netMassKg' | 'prodCountry' | 'riskLevel'>
+/** `geoLocation`: of the assessment below. */
+export const checklistOf = (one: Answers, order: Partial<Order> | undefined, geoLocation: boolean): Article9 => ({
+  geoLocation,
+  operator: !!one.operatorName && !!one.eori,
+  commodity: !!one.hsCode,
+  quantity: (one.netMassKg ?? 0) > 0,
+  country: !!one.prodCountry,
+  buyer: !!order?.buyerName,
+  deforestationFree: geoLocation && one.riskLevel === 'low',
 })
 
 export interface Assessment {
