@@ -471,7 +471,7 @@ test('while everybody may do all, what others trust in is not everybody’s', as
     await remove('eudrDocuments/proof'),
     await change('eudrOrders/partner', { buyerName: 'L' }),
     await remove('eudrTollDeliveries/r'),
-    await remove('eudrTollPartners/p1'),
+    await change('eudrTollPartners/p1', { deletedAt: '2026-12-01' }),
     await change('eudrDDS/partner', { status: 'submitted' }),
     await change('eudrOrders/gone', { channel: 'eudr' }), // which shows strangers the gardens
     await change('eudrContainers/gone', { status: 'packing' }), // to be packed otherwise
@@ -501,6 +501,9 @@ test('while everybody may do all, what others trust in is not everybody’s', as
   await withBackend(records, { as: { uid: 'clerk', ...office, appRolesCache } as never })
   expect(await attempts()).toEqual(['ok', 'ok', 'permission-denied', 'ok', 'ok', 'ok', 'ok', 'ok', 'ok'])
   expect(await change('eudrDDS/filed', { signedPdfUrl: 'https://x' })).toBe('permission-denied')
+  // Papers bear the day of the filing, and goods their owner.
+  expect(await change('eudrDDS/filed', { submittedAt: sdk.serverTimestamp() })).toBe('permission-denied')
+  expect(await remove('eudrTollPartners/p1')).toBe('permission-denied')
 })
 
 test('strangers learn nothing of the gardens that a statement declares', async () => {

@@ -32,7 +32,7 @@ import {
   type TollTransshipment,
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
-import { AUDIT_LOG } from '#records/traceability'
+import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
 import { mapFault } from '#eudr/toll/core/partner-plots'
 import { beyondLoad, takenKg } from '#eudr/toll/core/toll-flow'
 import { faultsOf } from '#utils/declared'
@@ -221,6 +221,13 @@ const keepsShipment = (ask: Ask) =>
   wasWeighedIn(ask) &&
   tellsOnward(ask, TOLL_TRANSSHIPMENTS, 'inputShipmentIds')
 
+/** Without the record buyers would read a partner's goods as the company's: pages only mark it as deleted. */
+const isUnnamed = ({ id, next, find }: Ask) =>
+  noted(
+    next || PARTNER_SCOPED.every((name) => !find(name, 'tollPartnerId', '==', id).length),
+    'a partner that records name',
+  )
+
 /** All lots of a material source that is linked to a partner are that partner's. */
 const takesSource = ({ next }: Ask) => !!(next?.materialSuffix || next?.materialSourceId)
 
@@ -269,10 +276,11 @@ const afterFiling = new Set(
     ' ',
   ),
 )
-/** Days that are proofs are the server's. */
+/** Days that are proofs are the server's, and its paper bears that of its filing for good. */
 const isDated = (ask: Ask) =>
   noted(
-    changed(ask).every((name) => !/^(submitted|approved|signed)At$/.test(name) || isJustNow(ask.next?.[name])),
+    changed(ask).every((name) => !/^(submitted|approved|signed)At$/.test(name) || isJustNow(ask.next?.[name])) &&
+      !(isFiled(ask.doc ?? {}) && changed(ask).includes('submittedAt')),
     'filed, approved or signed at another time',
   )
 const signature = new Set('approvedAt signedAt signedBy signedPdfUrl signedPdfTam'.split(' '))
@@ -458,6 +466,7 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask) || (!!partnerOf(ask) && ask.id === partnerOf(ask)),
     write: (ask) =>
       worksInTraceability(ask) &&
+      isUnnamed(ask) &&
       (ask.doc
         ? insist(isEntrusted(ask), OF_PARTNER)
         : insist(

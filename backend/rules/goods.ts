@@ -423,7 +423,7 @@ function isOfItsLots(ask: Ask) {
   const owner = next.tollPartnerId || ''
   const fits = owner
     ? !lots.length || lots.some((lot) => lot.tollPartnerId === owner)
-    : !lots.some((lot) => lot.origin === 'toll' && lot.tollPartnerId)
+    : !lots.some((lot) => lot.tollPartnerId)
   return noted(fits, 'a container of somebody else than its lots')
 }
 

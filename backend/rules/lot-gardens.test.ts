@@ -79,6 +79,7 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   // A partner's rubber is the partner's.
   const ofPartner = { blendingRefs: ['toll'], ...of('HT-1') }
   expect(await make('e', ofPartner)).toBe('refused')
+  expect(await make('e', { ...ofPartner, tollPartnerId: 'p1', origin: 'company' })).toBe('refused')
   expect(await make('e', { ...ofPartner, tollPartnerId: 'p1' })).toBe('ok')
   expect(await make('f', { blendingRefs: ['t'], ...of('good', 'felled'), tollPartnerId: 'p1' })).toBe('refused')
   const ofBoth = { blendingRefs: ['toll', 't'], ...of('HT-1', 'good', 'felled') }

@@ -11,7 +11,7 @@ import { TOLL_RECEIPTS, TOLL_SHIPMENTS } from '#records/toll'
 import { PARTNER_SCOPED } from '#records/traceability'
 import type { Ask, Rule } from './index'
 import { changed, isLight, partnerOf, staff } from './people'
-import { insist } from './refusal'
+import { insist, noted } from './refusal'
 import { isEntrusted } from './traceability-rights'
 
 /** The company's records name no partner, and a stranger belongs to none. */
@@ -68,10 +68,18 @@ function staysHome(ask: Ask) {
 const byPartner = (ask: Ask) =>
   !!partnerOf(ask) && [ask.doc, ask.next].every((record) => !record || isOwn(ask, record)) && staysHome(ask)
 
+/** Lists, papers and the choice of lots go by `origin`, rights by the partner's id: both say whose it is. */
+const saysWhose = (ask: Ask) => {
+  const { doc, next } = ask
+  const isTold = !next?.tollPartnerId || [undefined, 'toll'].includes(next.origin as string | undefined)
+  const isOld = !!doc && !changed(ask).some((name) => name === 'origin' || name === 'tollPartnerId')
+  return noted(isTold || isOld, "a partner's goods as the company's")
+}
+
 /** The company's people see all, a partner's only records that carry their partner's id, before and after a write. */
 export const shared = (company: (ask: Ask) => boolean, partner = (_ask: Ask) => true): Rule => ({
   read: (ask) => !!staff(ask) || (!!partnerOf(ask) && (!ask.doc || isOwn(ask, ask.doc))),
-  write: (ask) => (partnerOf(ask) ? byPartner(ask) && partner(ask) : company(ask)),
+  write: (ask) => (partnerOf(ask) ? byPartner(ask) && partner(ask) : company(ask)) && saysWhose(ask),
 })
 
 /** Partners' accounts have a record among the people, too, but no department. */
