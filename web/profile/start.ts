@@ -69,10 +69,11 @@ function keptByPortal(uid: string) {
   return copy?.role && (copy.uid ?? copy.id) === uid ? copy : undefined
 }
 
-const refusals = fieldFile(() => import('#utils/refused-later'))
+/** What became of earlier saves. */
+const outcomes = fieldFile(() => Promise.all([import('#utils/refused-later'), import('#utils/late-answers')]))
 
 export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
-  refusals().catch(console.warn)
+  outcomes().catch(console.warn)
   void whenIdle(3000)
     .then(() => import('#components/printed-page'))
     .catch(() => {})

@@ -24,6 +24,7 @@ import {
   writeBatch,
   type Call,
 } from './db'
+import { changed, onChanged } from './news'
 
 test('every write passes the hooks, also chained, repeated and by field paths', async () => {
   const { documents } = await withBackend({ 'appConfig/a': { n: 1, keep: { x: 1, y: 1 } } })
@@ -127,6 +128,30 @@ test('what was stored without an answer is stored once, however often the person
   await press(77) // a second slip that says the same
   await press(78)
   expect(documents.count('appConfig')).toBe(4)
+})
+
+test('a line that dies while something is stored ends the wait, and the same pressed again is stored once', async () => {
+  const { documents } = await withBackend()
+  const { fetch } = globalThis
+  let late: (() => void) | undefined
+  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+    if (!late && String(args[0]).includes(':commit') && String(args[1]?.body).includes('kg'))
+      await new Promise<void>((done) => (late = done)) // on its way, as long as nothing passes
+    return fetch(...args)
+  })
+  const told: object[] = []
+  const stop = onChanged('unansweredSave', (one) => told.push(one))
+  const press = () => addDoc(collection(db, 'appConfig'), { kg: 77 })
+  const first = press()
+  await vi.waitFor(() => expect(late).toBeTruthy())
+  changed('line', { there: false })
+  await expect(first).rejects.toMatchObject({ code: 'unavailable' })
+  const again = press()
+  late!()
+  await again
+  expect(documents.count('appConfig')).toBe(1)
+  expect(told).toEqual([{ mark: expect.any(String) }, { mark: expect.any(String), settled: true }])
+  stop()
 })
 
 test('without a network a part of a list does not pass for the whole', async () => {

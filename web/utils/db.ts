@@ -7,7 +7,7 @@ import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import { hasDeviceStore } from './device-store'
 import './foreign-answers'
 import { answers, lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
-import { onChanged } from './news'
+import { changed, onChanged } from './news'
 
 export type * from 'firebase/firestore'
 /** By name: what no page uses stays out of every page's first scripts. */
@@ -375,6 +375,14 @@ interface Sent {
   mark: Ref
   result: unknown
 }
+/** Entries that the outbox sends: it tells itself what becomes of them. */
+export const entriesUnderWay = { count: 0 }
+declare module './news' {
+  interface News {
+    /** A save was reported as failed, and may have been stored: its mark tells. `settled`: the same one was pressed again. */
+    unansweredSave: { mark: string; settled?: boolean }
+  }
+}
 /** New documents of which nobody knows whether they were stored, by what they say: pressed again, it is the same save. */
 const unknown = new Map<string, Sent>()
 /** Milliseconds of a time in any form that records keep it in; NaN for what is none. */
@@ -388,10 +396,7 @@ const timeIn = (value: unknown) =>
         : NaN
 /** People choose whole minutes; other times are those of the press. */
 const isOfPress = (value: unknown) => timeIn(value) % 60_000 > 0
-/**
- * A second press draws new ids and takes the time anew. Empty where nothing new is made and nothing added up: the same twice
- * changes nothing.
- */
+/** A second press draws new ids and takes the time anew. */
 function saidBy(writes: readonly Write[]) {
   const ids = new Set<unknown>(writes.flatMap(({ ref }) => (drawn.has(ref) ? [ref.id] : [])))
   function plain(this: Fields, name: string, value: unknown) {
@@ -403,8 +408,17 @@ function saidBy(writes: readonly Write[]) {
     data,
     pairs,
   ])
-  const text = JSON.stringify(lines, plain)
-  return ids.size || text.includes('"_methodName":"increment"') ? text : ''
+  return JSON.stringify(lines, plain)
+}
+/** Where nothing new is made and nothing added up, the same twice changes nothing. */
+const changesTwice = (writes: readonly Write[], said: string) =>
+  writes.some(({ ref }) => drawn.has(ref)) || said.includes('"_methodName":"increment"')
+function settle(writes: readonly Write[]) {
+  const said = unknown.size ? saidBy(writes) : ''
+  const sent = unknown.get(said)
+  if (!sent) return
+  unknown.delete(said)
+  changed('unansweredSave', { mark: sent.mark.id, settled: true })
 }
 
 /** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
@@ -415,50 +429,61 @@ async function transact<Result>(
   options?: sdk.TransactionOptions,
 ): Promise<Result> {
   let sent: Sent | undefined
-  /** The same save, of an earlier press: it had arrived. */
+  /** The same save, of an earlier press. */
   let earlier: Sent | undefined
   let state: 'reads' | 'stores' | 'given up' = 'reads'
+  const isThere = async ({ mark }: Sent) => (await sdk.runTransaction(store, (ask) => ask.get(mark))).exists()
+  function unlessGivenUp() {
+    if (state === 'given up') throw new Error('Nobody waits for this transaction any more')
+  }
   async function attempt(transaction: sdk.Transaction) {
+    unlessGivenUp()
     if (sent && (await transaction.get(sent.mark)).exists()) return sent.result as Result
     sent = undefined
     if (state === 'stores') state = 'reads'
     const result = await work(transaction)
-    const before = unknown.size ? unknown.get(saidBy(writes)) : undefined
-    if (before && (await sdk.runTransaction(store, (ask) => ask.get(before.mark))).exists()) {
-      earlier = before
-      throw new Error('Stored before')
-    }
-    if (state === 'given up') throw new Error('Nobody waits for this transaction any more')
+    const said = unknown.size ? saidBy(writes) : ''
+    earlier = changesTwice(writes, said) ? unknown.get(said) : undefined
+    if (earlier && (await isThere(earlier))) throw new Error('Stored before')
+    unlessGivenUp()
     state = 'stores'
     const by = auth.currentUser?.uid
     if (marking && by && writes.length) {
-      const mark = newMark(store)
+      // The earlier press may still be on its way: nobody writes a mark twice, so only one of both is stored.
+      const mark = earlier?.mark ?? newMark(store)
       transaction.set(mark, { by, at: sdk.serverTimestamp() })
       sent = { mark, result }
     }
     return result
   }
+  /** The person is told that it failed. Whether it was stored, the mark will say. */
+  function leave(left: Sent) {
+    const said = saidBy(writes)
+    unknown.set(said, left)
+    if (!entriesUnderWay.count && changesTwice(writes, said)) changed('unansweredSave', { mark: left.mark.id })
+  }
   async function tries() {
     for (let round = 1; ; round++)
       try {
         const result = await sdk.runTransaction(store, attempt, options)
-        if (unknown.size) unknown.delete(saidBy(writes))
+        if (state !== 'given up') settle(writes)
         return result
       } catch (error) {
-        if (earlier) {
-          unknown.delete(saidBy(writes))
+        if (earlier && !unanswered(error) && (await isThere(earlier).catch(() => false))) {
+          settle(writes)
           return earlier.result as Result
         }
         if (!sent || !unanswered(error)) throw error
         if (round < ROUNDS) continue
-        const said = saidBy(writes)
-        if (said) unknown.set(said, sent)
+        if (state !== 'given up') leave(sent)
         throw error
       }
   }
-  const giveUp = () => {
-    if (state === 'reads') state = 'given up'
-    return state === 'given up'
+  const giveUp = (isDead: boolean) => {
+    if (state === 'stores' && sent && isDead) leave(sent)
+    else if (state === 'stores') return false
+    state = 'given up'
+    return true
   }
   if (lineIsSilent()) throw noAnswer()
   return whileLine(tries(), giveUp)

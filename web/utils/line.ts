@@ -108,13 +108,13 @@ const [DOUBT, NO_LONGER] = [6000, 60_000]
 export const noAnswer = () => Object.assign(new Error('Máy chủ không trả lời'), { code: 'unavailable' })
 /**
  * On a dead line a request hangs for minutes, and would hold up whoever waits for it. What is stored again, because it was
- * given up here and arrived all the same, must change nothing. `mayEnd`: false once something is being stored.
+ * given up here and arrived all the same, must change nothing. `mayEnd` may want a line that is known as dead.
  */
-export function whileLine<Result>(asked: Promise<Result>, mayEnd = () => true): Promise<Result> {
+export function whileLine<Result>(asked: Promise<Result>, mayEnd = (_isDead: boolean) => true): Promise<Result> {
   return new Promise<Result>((done, fail) => {
-    const away = () => mayEnd() && fail(noAnswer())
-    const unheard = onChanged('line', ({ there }) => there || away())
-    const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(away, NO_LONGER)]
+    const away = (isDead = silent) => mayEnd(isDead) && fail(noAnswer())
+    const unheard = onChanged('line', ({ there }) => there || away(true))
+    const timers = [setTimeout(() => void doubtLine(), DOUBT), setTimeout(() => away(), NO_LONGER)]
     const end = () => {
       unheard()
       timers.forEach(clearTimeout)

@@ -7,7 +7,7 @@
 import { thisMoment } from './dates'
 import { reasonOf } from './reason'
 import { auth } from './backend'
-import { db, doc, runTransaction, type Transaction } from './db'
+import { db, doc, entriesUnderWay, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
 import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
@@ -72,6 +72,15 @@ export async function look(arrived = 0, refused = 0) {
   changed('outbox', { arrived, refused, left: waiting.length })
 }
 
+async function underWay<Result>(send: () => Promise<Result>) {
+  entriesUnderWay.count++
+  try {
+    return await whileLine(send())
+  } finally {
+    entriesUnderWay.count--
+  }
+}
+
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {
   if (lineIsSilent()) throw noAnswer()
@@ -88,7 +97,7 @@ async function deliver(entry: Entry) {
     entry.photos = entry.photos.slice(1)
     if ('id' in entry) await fieldStore()?.put('entries', entry)
   }
-  await whileLine(ways.get(entry.kind)!(entry.data as never))
+  await underWay(() => ways.get(entry.kind)!(entry.data as never))
 }
 
 const isAway = (error: unknown) => isOffline(error) || globalThis.navigator?.onLine === false
@@ -150,7 +159,7 @@ export async function whileThere<Result>(
     const earlier = ({ problem, photos }: WaitingEntry) => !problem && !photos.length
     if (waiting.some(earlier))
       await Promise.race([sendEntries(earlier), new Promise((done) => setTimeout(done, FIRST))])
-    return { result: await whileLine(runTransaction(db, work)) }
+    return { result: await underWay(() => runTransaction(db, work)) }
   } catch (error) {
     if (isOffline(error)) return undefined
     throw error

@@ -23,7 +23,7 @@ function leftWrites() {
 
 /** A message that comes before the first tab would go with its opening, ms. */
 const SOON = 3000
-async function standing() {
+export async function standing() {
   do await new Promise((done) => setTimeout(done, SOON))
   while (!document.querySelector('main:not([hidden]) > *'))
 }
