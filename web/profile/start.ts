@@ -70,7 +70,7 @@ function keptByPortal(uid: string) {
 }
 
 /** What became of earlier saves. */
-const outcomes = fieldFile(() => Promise.all([import('#utils/refused-later'), import('#utils/late-answers')]))
+const outcomes = fieldFile(() => import('#utils/refused-later'))
 
 export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   outcomes().catch(console.warn)

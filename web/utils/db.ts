@@ -385,17 +385,11 @@ declare module './news' {
 }
 /** New documents of which nobody knows whether they were stored, by what they say: pressed again, it is the same save. */
 const unknown = new Map<string, Sent>()
-/** Milliseconds of a time in any form that records keep it in; NaN for what is none. */
-const timeIn = (value: unknown) =>
-  typeof value === 'string' && /^\d{4}-\d\d-\d\dT/.test(value)
-    ? Date.parse(value)
-    : typeof value === 'number' && value > 1.5e12 && value < 3e12
-      ? value
-      : value instanceof sdk.Timestamp
-        ? value.toMillis()
-        : NaN
-/** People choose whole minutes; other times are those of the press. */
-const isOfPress = (value: unknown) => timeIn(value) % 60_000 > 0
+/** A time that the page took, in any form that records keep it in: people choose whole minutes. */
+function isOfPress(value: unknown) {
+  const isTime = /^(\d{4}-\d\d-\d\dT.*|1[5-9]\d{11}|Timestamp.*)$/.test(String(value))
+  return isTime && +new Date(value instanceof sdk.Timestamp ? value.toMillis() : (value as string)) % 60_000 > 0
+}
 /** A second press draws new ids and takes the time anew. */
 function saidBy(writes: readonly Write[]) {
   const ids = new Set<unknown>(writes.flatMap(({ ref }) => (drawn.has(ref) ? [ref.id] : [])))
@@ -434,7 +428,7 @@ async function transact<Result>(
   let state: 'reads' | 'stores' | 'given up' = 'reads'
   const isThere = async ({ mark }: Sent) => (await sdk.runTransaction(store, (ask) => ask.get(mark))).exists()
   function unlessGivenUp() {
-    if (state === 'given up') throw new Error('Nobody waits for this transaction any more')
+    if (state === 'given up') throw new Error('Given up')
   }
   async function attempt(transaction: sdk.Transaction) {
     unlessGivenUp()

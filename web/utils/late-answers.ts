@@ -8,7 +8,6 @@ import { deviceValue, keepOnDevice } from './device-store'
 import { whenLineReturns } from './line'
 import { onChanged } from './news'
 import { notify } from './notify'
-import { standing } from './refused-later'
 
 const KEY = 'unansweredSaves'
 interface Unanswered {
@@ -19,6 +18,13 @@ interface Unanswered {
 const kept = () => deviceValue<Unanswered[]>(KEY) ?? []
 const keep = (all: Unanswered[]) => keepOnDevice(KEY, all.length ? all : undefined)
 const forget = (mark: string) => keep(kept().filter((one) => one.mark !== mark))
+
+/** A message that comes before the first tab would go with its opening, ms. */
+const SOON = 3000
+export async function standing() {
+  do await new Promise((done) => setTimeout(done, SOON))
+  while (!document.querySelector('main:not([hidden]) > *'))
+}
 
 async function tellStored() {
   await auth.authStateReady()

@@ -1,6 +1,7 @@
 // What an earlier visit saved without a line: the database client sends it now, takes it back where the server refuses it,
 // and tells that to its other tabs alone, through the device's store. A frame of this page hears it like one of them.
 import { showDayTime } from './dates'
+import { standing } from './late-answers'
 import { notify } from './notify'
 import { reasonOf } from './reason'
 
@@ -19,13 +20,6 @@ function leftWrites() {
   } catch {
     return new Map<string, number>() // the device keeps nothing
   }
-}
-
-/** A message that comes before the first tab would go with its opening, ms. */
-const SOON = 3000
-export async function standing() {
-  do await new Promise((done) => setTimeout(done, SOON))
-  while (!document.querySelector('main:not([hidden]) > *'))
 }
 
 function listen(left: ReadonlyMap<string, number>) {
