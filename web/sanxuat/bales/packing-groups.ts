@@ -20,9 +20,9 @@ import {
   trolleysOfRun,
 } from '#sanxuat/bales/core/tank-lots'
 import { _audit } from '#sanxuat/audit'
-import { baleTypeOf, bookRead, farNumber, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
+import { baleTypeOf, bookRead, loadLots, lots, sourceOf } from '#sanxuat/lots/lot-book'
 import { packInOrder, slotDay, slotOfNew } from '#sanxuat/lots/core/lot-planner'
-import { type CreateOptions, createAutoLots, lastDayOf } from '#sanxuat/lots/lots'
+import { type CreateOptions, createAutoLots, lastDayOf, oddNumber } from '#sanxuat/lots/lots'
 import { SxPerm } from '#sanxuat/perm'
 import { lineName } from '#sanxuat/drying/drying-cross'
 import { coagulationDay } from '#sanxuat/processing/shift-windows'
@@ -184,12 +184,10 @@ export async function packBales(
 
 /** Undefined: nothing was made, and the person knows why. `told`: what earlier runs of the same press have made. */
 export async function makeLots(options: CreateOptions, told: string[] = []): Promise<FinishedLot[] | undefined> {
-  const { product, materialSource, startNum, rows = [], day = today() } = options
-  const typed = Math.max(Number(startNum) || 0, ...rows.map(({ nm }) => Number(nm) || 0))
-  const far = farNumber(typed, product, materialSource, Number(day.slice(0, 4)))
-  if (far && !(await askOnce([far], options))) return undefined
   const before = new Map(lots.map((lot) => [lot.id, lot]))
   try {
+    const odd = oddNumber(options)
+    if (odd && !(await askOnce([odd], options))) return undefined
     const made = await createAutoLots(options)
     // Each grade has its own numbers: a press that packs several names the others.
     const grade = told.length && options.product ? ` ${productLabel(options.product)}` : ''

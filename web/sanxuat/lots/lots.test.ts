@@ -5,7 +5,7 @@ import { MATERIAL_SOURCES } from '#records/material-sources'
 import { modules } from '#utils/modules'
 import { packageCells, packInOrder, planLots } from './core/lot-planner'
 import { _reserveLotNumbers, loadLots, loadPackaging } from './lot-book'
-import { createAutoLots, type CreateOptions, planAutoLots } from './lots'
+import { createAutoLots, type CreateOptions, oddNumber, planAutoLots } from './lots'
 
 const baleType = { id: 'b', baleWeight: 33.33, balesPerPackage: '36', packagesPerLot: 4 }
 const lot = (id: string, batchNM: string, totalBales: number, more: Partial<FinishedLot> = {}): FinishedLot => ({
@@ -116,10 +116,17 @@ test('bales packed over New Year begin the new year with number 1', async () => 
     trolleys: [1, 2, 3].map((trolleyNo) => ({ trolleyNo, bales: trolleyNo < 3 ? 144 : 12 })),
     dayOfTrolley: { 1: '2025-12-31', 2: '2026-01-01', 3: '2026-01-01' },
   }
-  const plan = planAutoLots({ baleTypeId: 'b', soBanh: 300, product: 'SVR10', materialSource: 'cty', ...bales })
+  const common = { product: 'SVR10', materialSource: 'cty' }
+  const plan = planAutoLots({ baleTypeId: 'b', soBanh: 300, ...common, ...bales })
   const made = await run(300, bales)
   for (const lots of [plan.newLots.map(({ nm, year }) => ({ batchNM: nm, year })), made])
     expect(lots.map(({ year, batchNM }) => `${year} ${batchNM}`)).toEqual(['2025 241', '2026 1', '2026 2'])
+  // What is left of the old year goes on with its numbers: no digit too many.
+  const isOdd = (...numbers: string[]) => {
+    const rows = numbers.map((nm) => ({ nm, bales: 144 }))
+    return !!oddNumber({ baleTypeId: 'b', soBanh: 288, sourceLineRecordIds: [], rows, ...common, ...bales })
+  }
+  expect([isOdd('242', '3'), isOdd('2420', '3'), isOdd('242', '243')]).toEqual([false, true, true])
 })
 
 test('lots made at the same moment share no number and hold no bale too many', async () => {

@@ -41,6 +41,7 @@ import {
   bookRead,
   catalogs,
   doubleOf,
+  farNumber,
   loadLots,
   loadWarehouses,
   lots,
@@ -87,20 +88,36 @@ const planInOrder = (options: PlanOptions, owner?: string): PlannedLots =>
 
 const yearOf = (day: string) => Number(day.slice(0, 4))
 
-/** The lots that would be made. Numbers begin again each year: bales of New Year's Eve belong to the old one. */
-export function planAutoLots(options: PlanOptions): PlannedLots {
-  const { product, materialSource, trolleys = [], dayOfTrolley = {}, day = today() } = options
-  const plan = planInOrder(options)
+/** The year in which each new lot is numbered. Numbers begin again each year: bales of New Year's Eve belong to the old one. */
+function yearsOfNew(plan: PlannedLots, { trolleys = [], dayOfTrolley = {}, day = today() }: PlanOptions) {
   const packed = packInOrder(plan, trolleys)
+  return plan.newLots.map(({ nm }) => yearOf(slotDay(packed.get(slotOfNew(nm)) ?? [], dayOfTrolley, day)))
+}
+
+/** The lots that would be made. */
+export function planAutoLots(options: PlanOptions): PlannedLots {
+  const { product, materialSource } = options
+  const plan = planInOrder(options)
+  const years = yearsOfNew(plan, options)
   const next = new Map<number, number>()
-  const newLots = plan.newLots.map(({ nm, bales }) => {
-    const year = yearOf(slotDay(packed.get(slotOfNew(nm)) ?? [], dayOfTrolley, day))
+  const newLots = plan.newLots.map(({ bales }, at) => {
+    const year = years[at]!
     const typed = next.size ? 0 : wholeNumber(options.startNum)
     const number = next.get(year) ?? (typed || Number(_suggestNextNum(product, materialSource, year)))
     next.set(year, number + 1)
     return { nm: String(number), bales, year }
   })
   return { ...plan, newLots }
+}
+
+/** What is odd about the first number that is far from the others of its year; '' for none. */
+export function oddNumber(options: CreateOptions): string {
+  const { rows, product, materialSource, startNum } = options
+  const plan = rows ? planOfRows(options, rows) : planInOrder(options)
+  const years = yearsOfNew(plan, options)
+  const typed = rows ? plan.newLots.map(({ nm }) => Number(nm)) : [wholeNumber(startNum)]
+  const found = years.flatMap((year, at) => farNumber(typed[at] ?? 0, product, materialSource, year) || [])
+  return found[0] ?? ''
 }
 
 /** The last production day of some line records. */
