@@ -34,6 +34,8 @@ test('a record is disposed of once; its file is named until it has gone', async 
   expect(stored()).toMatchObject({ status: 'active', dispositionReason: null })
   await requestDisposition('r', 'Hết hạn', ' (đề xuất hàng loạt)')
 
+  const earlier = { ...stored(), filePath: 'iso/d/records/r/before.pdf' }
+  await expect(approveDisposition(earlier, 'Đồng ý'), 'another file than was looked at').rejects.toThrow('tệp mới')
   await approveDisposition(stored(), 'Đồng ý')
   expect(stored()).toMatchObject({ status: 'disposed', fileUrl: null, filePath: null, fileName: 'a.pdf' })
   expect(files.find(filePath)).toBeNull()

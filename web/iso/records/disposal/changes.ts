@@ -38,13 +38,17 @@ export const withdrawDisposition = (id: string) =>
 /** Disposed of, but its file could not be deleted yet. */
 export const keepsFile = ({ status, filePath }: IsoRecord) => status === 'disposed' && !!filePath
 
-/** The record names its file until that is gone: who tries again after a failure goes on with the file. */
+/**
+ * Of the file that the person has looked at: what was put in its place since then cannot be brought back. The record names
+ * its file until that is gone: who tries again after a failure goes on with the file.
+ */
 export async function approveDisposition(record: IsoRecord, remark: string) {
-  const { id } = record
-  let { filePath } = record
+  const { id, filePath } = record
   if (!keepsFile(record))
-    ({ filePath } = await changeRecord(id, ({ status }) => {
+    await changeRecord(id, ({ status, filePath: now }) => {
       if (status !== 'pending_disposal') throw new Error('Hồ sơ này không còn chờ duyệt thanh lý.')
+      if ((now || '') !== (filePath || ''))
+        throw new Error('Hồ sơ vừa có tệp mới. Đóng hộp này, xem tệp rồi hãy quyết định.')
       return {
         fields: {
           status: 'disposed',
@@ -54,7 +58,7 @@ export async function approveDisposition(record: IsoRecord, remark: string) {
         },
         entry: { action: 'disposition_approved', comment: remark },
       }
-    }))
+    })
   if (!filePath) return
   try {
     await deleteObject(fileAt(filePath))

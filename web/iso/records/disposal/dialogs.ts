@@ -8,7 +8,7 @@ import { docOf, me, readOnly, recordOf } from '#iso/page'
 import { isConfirmedByOthers, mayDeleteRecord, ownsRecord } from '#iso/records/core/rights'
 import { _recordStatus } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
-import { showDay } from '#utils/dates'
+import { instantOf, showDay } from '#utils/dates'
 import { modules, publish } from '#utils/modules'
 import { approveDisposition, removeRecord, requestDisposition, withdrawDisposition } from './changes'
 
@@ -21,11 +21,23 @@ const about = (record: IsoRecord) =>
     >
   </p>`
 
+/** Somebody still works with what is to be disposed of. */
+function changedSince({ lastUpdatedAt, lastUpdatedNote, dispositionRequestedAt }: IsoRecord) {
+  const [file, request] = [lastUpdatedAt, dispositionRequestedAt].map((time) => instantOf(time ?? null)?.getTime() ?? 0)
+  return file! > request!
+    ? html`<p class="alert alert-warning py-2">
+        Tệp được thay SAU khi đề xuất thanh lý
+        (${showDay(lastUpdatedAt)}${lastUpdatedNote ? `: ${lastUpdatedNote}` : ''}). Xem tệp trước khi duyệt.
+      </p>`
+    : nothing
+}
+
 let open: Dialog | undefined
 
 export function openDispositionModal(id: string, mode: 'request' | 'approve') {
   const shown = recordOf(id)
   if (!shown) return showToast('Không tìm thấy hồ sơ', 'error')
+  const { filePath } = shown
   const approves = mode === 'approve'
   if (readOnly() || !(modules.isAdmin || (!approves && ownsRecord(shown, me()))))
     return showToast('Không có quyền thanh lý hồ sơ này', 'error')
@@ -38,9 +50,11 @@ export function openDispositionModal(id: string, mode: 'request' | 'approve') {
       html`${about(recordOf(id) ?? shown)}
         ${
           approves
-            ? html`<p class="alert alert-danger py-2">
-                ⚠️ File của hồ sơ sẽ bị xoá khỏi kho lưu trữ và không khôi phục được. Thông tin và nhật ký vẫn được giữ.
-              </p>`
+            ? html`${changedSince(recordOf(id) ?? shown)}
+                <p class="alert alert-danger py-2">
+                  ⚠️ File của hồ sơ sẽ bị xoá khỏi kho lưu trữ và không khôi phục được. Thông tin và nhật ký vẫn được
+                  giữ.
+                </p>`
             : nothing
         }
         <label class="w-100"
@@ -58,7 +72,7 @@ export function openDispositionModal(id: string, mode: 'request' | 'approve') {
       danger: approves,
       run: async () => {
         if (approves) {
-          await approveDisposition(recordOf(id) ?? shown, comment)
+          await approveDisposition({ ...(recordOf(id) ?? shown), filePath }, comment)
           return showToast('🔴 Đã thanh lý — file đã xoá khỏi Storage', 'success')
         }
         if (!comment) {
