@@ -62,14 +62,20 @@ test('a unit head approves what still waits in his department, and nothing elsew
     'vpp_orders/1': order('Chờ LĐĐV'),
     'vpp_orders/2': order('Chờ LĐĐV'),
     'vpp_orders/3': order('Chờ LĐĐV', 'Bếp'),
+    'vpp_orders/4': order('Chờ LĐĐV'),
   })
+  const at = (id: string) => doc(db, 'vpp_orders', id)
   await loadPendingOrders()
-  expect(unitDesk.list.data!.map(({ id }) => id).sort()).toEqual(['0', '1', '2'])
-  for (const id of ['0', '1', '2']) unitDesk.ticked.add(id)
+  expect(unitDesk.list.data!.map(({ id }) => id).sort()).toEqual(['0', '1', '2', '4'])
+  for (const id of ['0', '1', '2', '4']) unitDesk.ticked.add(id)
+  await updateDoc(at('4'), { items: [{ ...order('').items[0], quantity: 20 }], itemCount: 20 })
   const work = approveSelected()
   await press('Duyệt')
   await work
-  expect(stored('0').status, 'his own').toBe('Chờ LĐĐV')
+  expect([stored('0').status, stored('4').status], 'his own, and one that was changed').toEqual([
+    'Chờ LĐĐV',
+    'Chờ LĐĐV',
+  ])
   expect(said()).toContain('Đã duyệt 2 đơn - Chuyển CVP rà soát')
   expect(stored('1')).toMatchObject({
     status: 'Chờ CVP',
@@ -77,7 +83,6 @@ test('a unit head approves what still waits in his department, and nothing elsew
     history: [{ action: 'approved', level: 'LĐĐV', newStatus: 'Chờ CVP' }],
   })
   const refused = { code: 'permission-denied' }
-  const at = (id: string) => doc(db, 'vpp_orders', id)
   const passed = { status: 'Chờ CVP', 'approvals.unitLeader': { approvedBy: 'an' } }
   await expect(updateDoc(at('3'), passed), 'another department').rejects.toMatchObject(refused)
   await expect(updateDoc(at('1'), { status: 'Chờ LĐ' }), 'the next level').rejects.toMatchObject(refused)

@@ -9,6 +9,7 @@ import { historyEntry } from '#vpp/orders/history'
 import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
 import { me, showToast } from '#vpp/page'
 import type { Level } from '#vpp/core/approval-levels'
+import { calculateItemChanges } from '#vpp/core/lines'
 
 export interface DecisionWrite {
   level: Level
@@ -32,6 +33,17 @@ export const refusal = (reason: string): StageEntry => {
   return { rejectedAt: now(), rejectedBy, rejectedByName, reason }
 }
 export const entry = (stage: Stage, value: StageEntry | null) => ({ [`approvals.${stage}`]: value })
+
+/** The orders of each level as the approver has them before him. */
+export const shownAt = new Map<Level, () => readonly SupplyOrder[] | undefined>()
+const CHANGED = 'vừa được sửa, xem lại rồi quyết định'
+/** Its requester, or a colleague, may have changed the lines since the list was read. */
+function isAsShown(level: Level, { id, items }: SupplyOrder) {
+  const shown = shownAt
+    .get(level)?.()
+    ?.find((one) => one.id === id)
+  return !shown || Object.values(calculateItemChanges(shown.items, items)).every(({ length }) => !length)
+}
 
 /** Nobody decides on his own order but an administrator of the suite. */
 const OWN = 'là đơn của chính bạn, người khác quyết định'
@@ -62,6 +74,7 @@ async function run(ids: readonly string[], { level, to, fields, history, notice 
     const { status } = order
     if (isOwn(order)) return OWN
     if (status !== level.waits) return `không còn ở trạng thái "${level.waits}"`
+    if (!isAsShown(level, order)) return CHANGED
     if (!history) return { status: to, ...fields }
     const { action, notes } = history
     const told = historyEntry(action, { level: level.label, notes, oldStatus: status, newStatus: to })

@@ -18,6 +18,7 @@ import { loadPersonnelData } from '#vpp/people'
 import { type Reading, reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
 import { type Level, type LevelKey, levels } from '#vpp/core/approval-levels'
+import { shownAt } from './decide'
 import { swipeCards } from './swipe'
 
 export interface Desk {
@@ -54,6 +55,7 @@ export function makeDesk(key: LevelKey, failed: string, scope: () => Scope | und
     chosen: { session: '', department: '' },
     byDepartment: false,
   }
+  shownAt.set(level, () => list.data)
   whenBack(list.load)
   return desk
 }
