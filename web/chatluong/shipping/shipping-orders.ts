@@ -135,11 +135,12 @@ function row(one: ShippingOrder, at: number, may: boolean) {
 }
 
 async function advance(one: ShippingOrder, next: NonNullable<ReturnType<typeof nextStatus>>) {
+  const shown = { ...one }
   const title = `Chuyển trạng thái sang "${statuses[next].done}"?`
   const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...offCertificate(one).map((fault) => `⚠️ ${fault}.`)]
   if (!(await ask({ title, text: text.join('\n'), yes: 'Chuyển' }))) return
   try {
-    await moveOn(one.id, next)
+    await moveOn(one.id, next, shown)
     showToast('Đã cập nhật trạng thái')
   } catch (error) {
     showToast(`Lỗi cập nhật: ${reasonOf(error)}`, 'error')
@@ -169,7 +170,8 @@ async function remove(one: ShippingOrder) {
   }
 }
 
-function openIssueCertModal(order: ShippingOrder) {
+function openIssueCertModal(one: ShippingOrder) {
+  const order = { ...one }
   const typed = { certNo: '', certDate: today(), certRecipient: '', contractRef: order.contract || '', lotNM: '' }
   const latex = order.productType === 'Latex'
   const text = (field: keyof typeof typed, label: string) =>
@@ -219,7 +221,7 @@ function openIssueCertModal(order: ShippingOrder) {
         const early = certDate < order.orderDate && `trước ngày chỉ thị (${showDay(order.orderDate)})`
         const when = early || (certDate > today() && 'sau hôm nay')
         if (!(await askOnce(when ? [`Ngày cấp ${showDay(certDate)} là ${when}.`] : [], dialog))) return false
-        await issue(order.id, typed).catch((error: unknown) => {
+        await issue(order.id, typed, order).catch((error: unknown) => {
           throw new Error(`Lỗi cấp chứng chỉ: ${reasonOf(error)}`)
         })
         showToast('Đã cấp chứng chỉ thành công')

@@ -68,14 +68,23 @@ export async function correct(shown: ShippingOrder, changes: Partial<ShippingOrd
 
 const moved = () => new Error('Chỉ thị này đã đổi trạng thái trên máy khác. Tải lại rồi xem.')
 
-export const moveOn = (id: string, to: ShippingStatus) =>
+const READ = ['customer', 'contract', 'productType', 'grade', 'quantity', 'selectedLots'] as const
+/** Who certifies, signs or hands over goods has read what goes out, and to whom: a colleague may have changed it since. */
+function refuseOther(stored: ShippingOrder, shown: ShippingOrder | undefined) {
+  if (!shown || READ.every((name) => String(stored[name] || '') === String(shown[name] || ''))) return
+  void orders.load()
+  throw new Error('chỉ thị này vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi làm tiếp.')
+}
+
+export const moveOn = (id: string, to: ShippingStatus, shown?: ShippingOrder) =>
   change(id, (stored) => {
     if (nextStatus(stored) !== to) throw moved()
+    refuseOther(stored, shown)
     return { status: to }
   })
 
 /** The certificate with its line in the book; an order gets one, whoever else presses the button. */
-export async function issue(id: string, typed: Issue) {
+export async function issue(id: string, typed: Issue, shown?: ShippingOrder) {
   const place = doc(db, SHIPPING_ORDERS, id)
   const { certNo, certDate, certRecipient } = typed
   const fields = { status: 'certified', certNo, certDate, certRecipient } as const
@@ -83,6 +92,7 @@ export async function issue(id: string, typed: Issue) {
     const order = (await transaction.get(place)).data() as ShippingOrder | undefined
     if (!order) throw new Error('Không tìm thấy chỉ thị')
     if (statusOf(order) !== 'pending' || order.shippingType === 'noCert') throw moved()
+    refuseOther(order, shown)
     const [book, line] = bookLine(order, id, typed)
     transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
     transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })

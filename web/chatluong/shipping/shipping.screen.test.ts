@@ -66,7 +66,9 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
     'CTGH CT-0. Số còn trống: 008/svr-2026',
   )
   documents.delete(`${SHIPPING_ORDERS}/b`)
-  await issue('a', typed)
+  const shown = { ...orders.byId('a')!, quantity: 4.8 }
+  await expect(issue('a', typed, { ...shown, selectedLots: ['2026/9'] })).rejects.toThrow('vừa được sửa')
+  await issue('a', typed, shown)
   await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
   expect(documents.get(`${SHIPPING_ORDERS}/a`)).toMatchObject({ status: 'certified', certNo: '7' })
   expect(documents.list(CERTIFICATES_SVR).map(({ data }) => data)).toMatchObject([
