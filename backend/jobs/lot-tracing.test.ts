@@ -30,4 +30,12 @@ test('a lot counts its tanks without gardens, whatever a page says, and again wh
   const filled = { blendingRefs: ['known'], totalBales: 101, totalWeight: 3535, topUps: [{ addBales: 1, prev }] }
   await updateDoc(doc(db, 'eudrFinishedLots/older'), { ...filled, declaredSource: { plotCodes: ['VA1.12014'] } })
   expect(documents.get('eudrFinishedLots/older')!.tracing, 'what was inside before').toEqual({ outside: 1, inside: 1 })
+  const declaredSource = { plotCodes: ['VA1.12014'] }
+  documents.set('eudrFinishedLots/told', { factory: 'A1', totalBales: 100, totalWeight: 3500, declaredSource })
+  const topUps = [{ addBales: 1, prev: { ...prev, declaredSource } }]
+  await updateDoc(doc(db, 'eudrFinishedLots/told'), { ...filled, topUps })
+  expect(documents.get('eudrFinishedLots/told')!.tracing, 'its gardens were declared').toEqual({
+    outside: 0,
+    inside: 1,
+  })
 })

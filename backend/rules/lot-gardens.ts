@@ -24,8 +24,9 @@ export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Tol
     .filter(isDocumentId)
     .flatMap((id) => tankOf(id) ?? [])
   const inside = tanks.filter(isTraced).length
-  // Nobody knows the gardens of what was in the lot before its tanks.
-  return { outside: tanks.length - inside + (heldBefore(lot) ? 1 : 0), inside }
+  // What was in the lot before its tanks is known by what it declared then, if it did.
+  const silent = (lot.topUps ?? []).filter(({ prev }) => !prev?.declaredSource?.plotCodes?.length)
+  return { outside: tanks.length - inside + (heldBefore({ topUps: silent }) ? 1 : 0), inside }
 }
 
 type Lot = Partial<FinishedLot> | null | undefined
