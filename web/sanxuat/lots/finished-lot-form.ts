@@ -20,7 +20,7 @@ import {
 import { recounted } from '#sanxuat/lots/core/top-up'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
-import { checkTanks } from './lots'
+import { checkTanks, neverGiven } from './lots'
 import { balesOfRecords, missingOrigin } from './rubber-source'
 import { mineStays } from '#utils/both-told'
 import { SxPerm } from '#sanxuat/perm'
@@ -131,7 +131,8 @@ const changes = (now: Record<string, unknown>, before: Record<string, unknown>) 
 /** The tanks follow a corrected count: their bales are in lots or left. */
 async function tanksAfter(transaction: Transaction, lot: FinishedLot, bales: number) {
   const { hoBanh = {}, blendingRefs = [] } = lot
-  const next = recounted(hoBanh, bales - (lotBales(lot) ?? 0))
+  const difference = bales - (lotBales(lot) ?? 0)
+  const next = recounted(hoBanh, difference, difference < 0 ? await neverGiven(transaction, Object.keys(hoBanh)) : {})
   // Bales of a compartment are typed; those of a tank were counted, and others may have packed them.
   const more = Object.keys(next).filter((id) => next[id]! > hoBanh[id]! && !blendingRefs.includes(id))
   if (more.length) {

@@ -423,6 +423,20 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
 })
 
+test('bales that a tank never gave leave the lot first when it is corrected: none are left over in another tank', async () => {
+  const lot = { factory: 'A1', product: 'SVR3L', baleTypeId: 'b', batchNM: '1', code: '1K', packDate: '2026-03-02' }
+  const { documents } = await withBackend({
+    ...base,
+    'productionBatches/lowered': { factory: 'A1', product: 'SVR3L', soBanhThucTe: 3 },
+    [`${FINISHED_LOTS}/a`]: { ...lot, year: 2026, totalBales: 12, soBanh: 12, hoBanh: { ho: 7, lowered: 5 } },
+  })
+  await book.loadFinishedLots()
+  await book.openLotModal('a')
+  fill({ flSoBanh: '9' })
+  await agreed(book.saveLot()!)
+  expect(documents.get(`${FINISHED_LOTS}/a`)).toMatchObject({ totalBales: 9, hoBanh: { ho: 6, lowered: 3 } })
+})
+
 test('factories that share a store count each for itself, and give no number twice', async () => {
   const lot = { product: 'SVR3L', materialSource: 'cty', materialSuffix: 'K', year: 2026, productionDate: '2026-03-02' }
   const { documents } = await withBackend({

@@ -242,6 +242,18 @@ export async function checkTanks(transaction: Transaction, tanks: readonly TankB
   }
 }
 
+/** What lots hold of tanks beyond the bales that these gave: a count was lowered after the packing. */
+export async function neverGiven(transaction: Transaction, tanks: readonly string[]): Promise<Record<string, number>> {
+  const found = tanks.map(async (id) => {
+    const batch = (await transaction.get(doc(db, PRODUCTION_BATCHES, id))).data() as ProductionBatch | undefined
+    if (!batch) return [id, 0] as const // a compartment's bales are typed with the lot
+    const held = lotsOfTanks(await lotsWith(id)).get(id) ?? []
+    const given = baleLines(batch).reduce((sum, { banh }) => sum + banh, 0)
+    return [id, given && held.reduce((sum, { bales }) => sum + bales, 0) - given] as const
+  })
+  return Object.fromEntries((await Promise.all(found)).map(([id, more]) => [id, Math.max(0, more)]))
+}
+
 interface Slot {
   lot?: FinishedLot
   bales: number
