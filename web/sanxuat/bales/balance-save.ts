@@ -132,7 +132,9 @@ async function fewerThanPacked(batch: ProductionBatch, next: ProductionBatch): P
   const held = lotsOfTanks(lots).get(batch.id) ?? []
   const packed = sum(held.map((one) => one.bales))
   const codes = held.map(({ lot }) => lotCode(lot)).join(', ')
-  return packed > bales ? [`Lô ${codes} đã xếp ${packed} bành của hồ này, mà hồ chỉ còn ${bales} bành. Sửa cả lô.`] : []
+  return packed > bales
+    ? [`Lô ${codes} đã xếp ${packed} bành của hồ này, mà hồ chỉ còn ${bales} bành. Lưu xong, sửa số bành của lô.`]
+    : []
 }
 
 /** An empty text takes the count of the shift away; 0 is a count. */

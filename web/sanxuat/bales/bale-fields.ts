@@ -4,11 +4,15 @@ import { unlessTyped } from '#components/unless-typed'
 import { refusals } from '#sanxuat/processing/day-entries'
 import { typedCounts } from './balance-save'
 
+/** Typed in, or left by Enter. The browser tells of no change where the same count is typed once more, which was not saved before. */
+const touched = new WeakSet<HTMLInputElement>()
+
 /** Enter goes on to the next count. */
 function onward(event: KeyboardEvent) {
   if (event.key !== 'Enter') return
   event.preventDefault()
   const field = event.target as HTMLInputElement
+  touched.add(field)
   const fields = [
     ...document.querySelectorAll<HTMLInputElement>(
       `#${CSS.escape(field.closest('.k-counts')!.id)} input[data-count]:not(:disabled)`,
@@ -29,8 +33,14 @@ interface Count {
   /** False: not saved, and the field says so. Null: it shows the stored count again. */
   save: (typed: string) => unknown
 }
-export const countField = ({ value, label, title, disabled, isOpen, save }: Count) =>
-  html`<input
+export function countField({ value, label, title, disabled, isOpen, save }: Count) {
+  async function store(field: HTMLInputElement) {
+    touched.delete(field)
+    const saved = await save(field.value)
+    field.classList.toggle('is-invalid', saved === false)
+    if (saved === null) field.value = String(value ?? '')
+  }
+  return html`<input
     class=${isOpen ? 'form-control form-control-sm text-end is-invalid' : 'form-control form-control-sm text-end'}
     style="width:5rem"
     inputmode="numeric"
@@ -43,13 +53,14 @@ export const countField = ({ value, label, title, disabled, isOpen, save }: Coun
     .value=${unlessTyped(value ?? '')}
     @focus=${({ target }: Event) => (target as HTMLInputElement).select()}
     @keydown=${onward}
-    @change=${async ({ target }: Event) => {
+    @input=${({ target }: Event) => touched.add(target as HTMLInputElement)}
+    @change=${({ target }: Event) => store(target as HTMLInputElement)}
+    @blur=${({ target }: Event) => {
       const field = target as HTMLInputElement
-      const saved = await save(field.value)
-      field.classList.toggle('is-invalid', saved === false)
-      if (saved === null) field.value = String(value ?? '')
+      if (touched.delete(field) && field.classList.contains('is-invalid')) void store(field)
     }}
   />`
+}
 
 /** What stands in the field of a count: what was typed there, until it is stored. */
 export function openCount(row: string, shift: string, stored: unknown) {
