@@ -15,7 +15,7 @@ import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
-import { nextStatus, offCertificate, statusOf } from '#chatluong/shipping/core/order-status'
+import { nextStatus, offCertificate, statusOf, wayOut } from '#chatluong/shipping/core/order-status'
 import { issue, moveOn, orders, removeOrder, statuses } from './shipping-store'
 
 const filter = { text: '', status: '' }
@@ -110,6 +110,7 @@ function row(one: ShippingOrder, at: number, may: boolean) {
     <td class="k-wrap">
       <span class=${statuses[status].look}>${statuses[status].label}</span>
       ${offCertificate(one).map((text) => html`<small class="d-block text-danger">⚠ ${text}</small>`)}
+      ${wayOut(one) && html`<small class="d-block">${wayOut(one)}</small>`}
     </td>
     <td class="text-nowrap k-acts">
       ${
@@ -137,7 +138,8 @@ function row(one: ShippingOrder, at: number, may: boolean) {
 async function advance(one: ShippingOrder, next: NonNullable<ReturnType<typeof nextStatus>>) {
   const shown = { ...one }
   const title = `Chuyển trạng thái sang "${statuses[next].done}"?`
-  const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...offCertificate(one).map((fault) => `⚠️ ${fault}.`)]
+  const faults = offCertificate(one).map((fault) => `⚠️ ${fault}.`)
+  const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...faults, wayOut(one)].filter(Boolean)
   if (!(await ask({ title, text: text.join('\n'), yes: 'Chuyển' }))) return
   try {
     await moveOn(one.id, next, shown)

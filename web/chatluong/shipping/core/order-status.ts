@@ -27,6 +27,12 @@ export function offCertificate({
   ]
 }
 
+/** What to do about it while the goods are here: a certificate is not rewritten. */
+export const wayOut = (order: ShippingOrder) =>
+  order.certifiedLots && statusOf(order) !== 'delivered' && offCertificate(order).length
+    ? 'Cần chứng chỉ khác: nhờ quản trị viên xóa chỉ thị này, rồi lập và cấp lại.'
+    : ''
+
 /** Where an order goes next without more ado; with a certificate it first waits for that. */
 export function nextStatus(order: Pick<ShippingOrder, 'status' | 'shippingType'>): ShippingStatus | undefined {
   const status = statusOf(order)
