@@ -88,13 +88,19 @@ function tests(lot: StorageLot) {
     <div class="card-header k-bar align-items-center">
       <h3 class="h6 m-0">Kết quả kiểm nghiệm</h3>
       ${
-        check
-          ? verdictTag(check.verdict, {
-              none: 'Chưa có chỉ tiêu của TCVN 6314:2013',
-              good: check.thieu.length ? `Đạt phần đã kiểm, còn thiếu ${check.thieu.join(', ')}` : 'Đạt TCVN 6314:2013',
-              bad: 'Chưa đạt TCVN 6314:2013: ',
-            })
-          : nothing
+        !check
+          ? nothing
+          : check.isOld && check.verdict.dat !== false
+            ? html`<span class="k-st warn text-wrap">
+                Nhận thêm mủ sau lần kiểm ${dmy(check.test.ngay)}: lấy mẫu kiểm lại trước khi xuất
+              </span>`
+            : verdictTag(check.verdict, {
+                none: 'Chưa có chỉ tiêu của TCVN 6314:2013',
+                good: check.thieu.length
+                  ? `Đạt phần đã kiểm, còn thiếu ${check.thieu.join(', ')}`
+                  : 'Đạt TCVN 6314:2013',
+                bad: 'Chưa đạt TCVN 6314:2013: ',
+              })
       }
       <span class="k-push k-bar">
         ${quyen('create') ? html`<span data-write>${button('moMauQLCL', 'Gửi mẫu phòng QLCL', lot.id)}</span>` : nothing}

@@ -51,9 +51,11 @@ function card(tank: number) {
             ${
               check.verdict.dat === null
                 ? nothing
-                : html`<span class=${check.verdict.dat ? 'text-success fw-semibold' : 'text-danger fw-semibold'}
-                    >${!check.verdict.dat ? 'chưa đạt' : check.thieu.length ? `đạt, thiếu ${check.thieu.length} chỉ tiêu` : 'đạt TCVN'}</span
-                  >`
+                : check.verdict.dat && check.isOld
+                  ? html`<span class="k-st warn text-wrap">nhận thêm mủ: kiểm lại</span>`
+                  : html`<span class=${check.verdict.dat ? 'text-success fw-semibold' : 'text-danger fw-semibold'}
+                      >${!check.verdict.dat ? 'chưa đạt' : check.thieu.length ? `đạt, thiếu ${check.thieu.length} chỉ tiêu` : 'đạt TCVN'}</span
+                    >`
             }</span
           >`
         : nothing
