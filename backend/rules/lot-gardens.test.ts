@@ -86,6 +86,8 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(await make('f', { ...ofBoth, tollPartnerId: 'p1' })).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/e'), ofBoth))).toBe('refused')
   expect(await make('f', ofBoth)).toBe('ok')
+  expect(await make('n', {})).toBe('ok')
+  expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/n'), ofPartner))).toBe('refused') // nor afterwards
   // The server looks up the gardens of a tank once it is stored.
   const both = writeBatch(db)
     .set(doc(db, 'eudrBlending/made'), { factory: 'A1', plotCodes: ['good'], coc: 'PEFC' })

@@ -147,7 +147,7 @@ function isOfItsOwner(ask: Ask, was: Lot, is: FinishedLot, tanks: readonly Tank[
   // What the factory makes of both is the company's: beside a little of his own a partner would get all of its latex.
   const fits = ownerOf(is)
     ? (isKept ? tanks.filter(({ id }) => !was.blendingRefs?.includes(id)) : tanks).every(own)
-    : isKept || !tanks.length || tanks.some(own)
+    : !tanks.length || tanks.some(own) || (isKept && isDeepStrictEqual(was.blendingRefs, is.blendingRefs))
   return insist(
     fits,
     ownerOf(is)
