@@ -16,7 +16,8 @@ const ofLot = words(
 )
 /** A statement names the gardens of its lots: without any it says that there are none. */
 const declaredOfLot = words('blendingRefs declaredSource plotCodes coc')
-const sizeOfLot = words('totalBales soBanh totalWeight weightKg totalKg')
+/** Labels bear the letter of a package, by which buyers ask. */
+const sizeOfLot = words('totalBales soBanh totalWeight weightKg totalKg balesPerPackage packagesPerLot')
 const ofContainer = words(
   'containerCode lotEntries lotIds totalBales totalWeight diId orderId orderCode origin tollPartnerId channel',
 )

@@ -245,7 +245,7 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
     const lot = lotById(lotId)
     if (!(units > 0)) return []
     if (!lot || !lotCompliance(lot).ok) bad.push(lot?.code || lotId)
-    if (lot?.origin === 'toll') {
+    if (lot?.tollPartnerId || lot?.origin === 'toll') {
       origin = 'toll'
       tollPartnerId = lot.tollPartnerId ?? ''
     }

@@ -359,6 +359,7 @@ Vẫn lưu?`
     if (!(await showConfirm(question))) return false
   }
   const toll = modules.getEudrMode?.() === 'toll'
+  const tollPartnerId = order ? (order.tollPartnerId ?? '') : toll ? (modules.getTollPartner?.() ?? '') : ''
   const data: Omit<Instruction, 'id'> = {
     diCode,
     orderId: mine.orderId,
@@ -379,8 +380,8 @@ Vẫn lưu?`
     approvedBy: mine.approvedBy?.trim() ?? '',
     notes: mine.notes?.trim() ?? '',
     status: mine.status ?? 'new',
-    origin: order ? (order.origin ?? 'company') : toll ? 'toll' : 'company',
-    tollPartnerId: order ? (order.tollPartnerId ?? '') : toll ? (modules.getTollPartner?.() ?? '') : '',
+    origin: tollPartnerId ? 'toll' : order ? (order.origin ?? 'company') : toll ? 'toll' : 'company',
+    tollPartnerId,
     channel: EudrChannels.channelOf(order ?? mine),
   }
   const fields = unsettled(changes(data, { ...mine.stored }), { ...mine.stored }, mine.settled)
