@@ -104,8 +104,13 @@ const explanations: Record<string, string> = {
   FILE_RESTRICTED_NORTANE_SIGNER: RESTRICTED,
 }
 
+/** The service's answers to a number or address that nobody there has. */
+export const UNKNOWN_SIGNER = /^(SIGNER|USER|PHONE|EMAIL|ACCOUNT)_(NOT_FOUND|NOT_REGISTERED|MISMATCH)$/
+
 function explain({ code = '', error, _http }: SigningAnswer) {
   if (explanations[code]) return explanations[code]
+  if (UNKNOWN_SIGNER.test(code))
+    return 'Dịch vụ ký số không nhận ra anh/chị. Mở trang Hồ sơ ISO → Soạn thảo & duyệt → Chữ ký của tôi, nhập số điện thoại và email đã đăng ký ký số, rồi ký lại.'
   if (code.startsWith('CCCD_'))
     return 'Dịch vụ ký số không nhận số CCCD này. Số CCCD trong hồ sơ cá nhân phải trùng với số đã xác minh trên app Pellam.'
   if (_http === 503) return UNAVAILABLE

@@ -14,7 +14,7 @@ import { db, doc, getDocFromServer } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { fileToBase64 } from '#utils/base64'
 import { cardNumber } from '#utils/signer'
-import { fetchSigned, KySo, waitForSigning } from '#utils/signing'
+import { fetchSigned, KySo, waitForSigning, UNKNOWN_SIGNER } from '#utils/signing'
 import { type SignContext, tell } from './context'
 import { redrawSignOverlay } from './pages'
 import { rememberPerson } from '#iso/pickers/people'
@@ -22,9 +22,6 @@ import { thisMoment } from '#utils/dates'
 import { SignTimer } from './sign-timer'
 import { signatureImages } from './turned-pages'
 import { editSignerIdentity, forgetIdentity, identity, openUserSignatureModal } from './signature'
-
-/** The service's answers to a number or address that nobody there has. */
-const UNKNOWN_SIGNER = /^(SIGNER|USER|PHONE|EMAIL|ACCOUNT)_(NOT_FOUND|NOT_REGISTERED|MISMATCH)$/
 
 export const START = '✍️ Bắt đầu ký'
 
