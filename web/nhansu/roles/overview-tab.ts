@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
-import { askReason } from '#components/dialog'
+import { ask, askReason } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
@@ -14,7 +14,19 @@ import { db, doc, getDocFromServer, runTransaction, serverTimestamp, updateDoc }
 import { modules } from '#utils/modules'
 import { actionLabel, readChanges } from './change-log'
 import { assignRoles } from './grant'
-import { appIcon, applications, appName, failed, mayChange, page, refresh, roleName, userById, userName } from './page'
+import {
+  appIcon,
+  applications,
+  appName,
+  failed,
+  mayChange,
+  page,
+  refresh,
+  roleName,
+  unitName,
+  userById,
+  userName,
+} from './page'
 
 const SHOWN = 8
 let recent: Row<RightsChange>[] | 'failed' | undefined
@@ -40,13 +52,22 @@ const decide = (id: string, status: 'approved' | 'rejected', answer = '') =>
   })
 
 /** What the person has already stays. */
-async function approveReq({ id, targetUserId, requesterId, appId = '', roles = [] }: Row<RightsRequest>) {
+async function approveReq({ id, targetUserId, requesterId, appId = '', roles = [], reason }: Row<RightsRequest>) {
   const user = userById(targetUserId || requesterId)
   if (!user) return showToast('Không còn người này trong danh sách.', 'error')
   try {
     const now = (await getDocFromServer(doc(db, PERSONNEL, user.id))).data() as Personnel | undefined
     const { roles: own = [], scopes } = now?.appRolesCache?.[appId] ?? {}
     const departments = (scopes?.departments ?? []).filter((one) => one !== '*')
+    const places = page.departments.filter((one) => departments.includes(one.id)).map(unitName)
+    const facts = [
+      `${appName(appId)}: ${roles.map((role) => roleName(appId, role)).join(', ')}`,
+      `Phạm vi: ${places.join(', ') || 'tất cả phòng ban'}`,
+      requesterId && requesterId !== user.id && `Người đề nghị: ${userName(userById(requesterId)) || requesterId}`,
+      reason && `Lý do: ${reason}`,
+    ]
+    const title = `Cấp quyền cho ${userName(user)}?`
+    if (!(await ask({ title, text: facts.filter(Boolean).join('\n'), yes: 'Duyệt' }))) return
     await decide(id, 'approved')
     try {
       await assignRoles(user.id, appId, [...new Set([...own, ...roles])], departments)
