@@ -77,6 +77,10 @@ test('a finding becomes one entry, which is corrected, checked, sent back and cl
   await take('not_effective', { verifyNote: 'Vẫn quên' })
   expect(ncr('p_0')).toMatchObject({ status: 'corrective_action', effectiveness: 'not_effective', verifiedBy: 'an' })
   await take('done')
+  const read = valuesOf(ncr('p_0'))
+  documents.update('isoNCRs/p_0', { correctiveAction: 'Dán lịch' })
+  const effective = STEPS.find(({ action }) => action === 'effective')
+  await expect(changeNcr('p_0', { ...read }, read, effective), 'unread').rejects.toThrow('Hành động khắc phục')
   await take('effective')
   expect(ncr('p_0')).toMatchObject({ status: 'closed', effectiveness: 'effective', verifiedAtStr: today() })
   expect(ncr('p_0').history!.map((one) => one.action)).toEqual(

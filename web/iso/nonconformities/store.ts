@@ -114,6 +114,14 @@ export async function changeNcr(id: string, values: Values, shown: Values, step?
       const theirs = clashes.map((name) => `${FIELD_LABELS[name]}: "${stored[name] || '(để trống)'}"`).join('\n')
       throw new Error(`Người khác vừa sửa:\n${theirs}\nLưu lần nữa để thay bằng nội dung của bạn.`)
     }
+    // Whether a correction has worked is concluded from what it says now.
+    const isUnread = (name: Field) => !changed.includes(name) && stored[name] !== shown[name]
+    const unread = step?.from === 'verifying' ? fields.filter(isUnread) : []
+    for (const name of unread) values[name] = shown[name] = stored[name]
+    if (unread.length)
+      throw new Error(
+        `Người khác vừa sửa: ${unread.map((name) => FIELD_LABELS[name]).join(', ')}. Đọc lại rồi kết luận lần nữa.`,
+      )
     const own = Object.fromEntries(changed.map((name) => [name, values[name]]))
     const needed = step?.needs ?? keptIn(statusOf(now)).filter((name) => name in own)
     const missing = needed.filter((name) => !{ ...stored, ...own }[name].trim())
