@@ -171,7 +171,7 @@ function body() {
       }
       ${
         may('approve', alert)
-          ? html`${busyButton('✅ Duyệt hoàn thành', () => step(() => SanluongAlerts.approve(id)))}
+          ? html`${busyButton('✅ Duyệt hoàn thành', () => step(() => SanluongAlerts.approve(id, alert)))}
               <button type="button" class=${quiet} @click=${() => reject(id)}>↩ Từ chối</button>`
           : nothing
       }

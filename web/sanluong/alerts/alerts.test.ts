@@ -38,10 +38,12 @@ test('an alert goes its way from the report to the approval, and no step overtak
 
     await expect(SanluongAlerts.approve(id)).rejects.toThrow() // nobody has reported a result
     await SanluongAlerts.submitReview(id, { note: 'Đã dọn' })
+    const read = stored(id)
     await SanluongAlerts.reject(id, 'Còn 2 cây')
     expect(stored(id)).toMatchObject({ status: 'inprogress', rejectReason: 'Còn 2 cây' })
     await SanluongAlerts.submitReview(id, {})
-    await SanluongAlerts.approve(id)
+    await expect(SanluongAlerts.approve(id, read), 'the earlier result').rejects.toThrow('báo lại')
+    await SanluongAlerts.approve(id, stored(id))
     expect(SanluongAlerts.getActive().map((one) => one.id)).toEqual([routed])
     await expect(SanluongAlerts.assign(id, { primary: khai })).rejects.toThrow('Cảnh báo đã hoàn thành')
     expect((await SanluongAlerts.loadComments(id)).map(({ kind }) => kind)).toEqual([

@@ -288,8 +288,13 @@ export const SanluongAlerts = {
     }
     await take(id, 'submit', text, fields, handleImageUrl)
   },
-  approve: (id: string) =>
-    take(id, 'approve', 'DUYỆT hoàn thành', { status: 'resolved', ...stamp('approved'), ...stamp('resolved') }),
+  /** `shown`: the result that was looked at. It may have been sent back and reported anew since. */
+  approve: (id: string, shown?: GardenAlert) =>
+    take(id, 'approve', 'DUYỆT hoàn thành', (alert) => {
+      const isOther = (['handleNote', 'handleImageUrl'] as const).some((name) => alert[name] !== shown?.[name])
+      if (shown && isOther) throw new Error('Kết quả xử lý vừa được báo lại. Xem rồi hãy duyệt.')
+      return { status: 'resolved', ...stamp('approved'), ...stamp('resolved') }
+    }),
   reject: (id: string, reason = '') =>
     take(id, 'reject', `TỪ CHỐI, làm lại${optional(': ', reason)}`, {
       status: 'inprogress',
