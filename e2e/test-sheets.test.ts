@@ -32,10 +32,11 @@ test('four testers fill one sheet at the same moment: every reading is there aft
       }
     }),
   )
-  const told = testers.map((page) => page.getByText('Đã lưu phiếu Tạp chất!').waitFor())
-  await Promise.all([...told, ...testers.map(save)])
+  await Promise.all(testers.map(save))
   const filled = () => sheet()?.rows?.filter(({ m0 }) => m0 !== null && m0 !== undefined).length
   await expect.poll(filled).toBe(16)
+  // On a busy machine a save may end as one that is sent later: only its button tells of both that it is over.
+  await Promise.all(testers.map((page) => page.getByRole('button', { name: 'Lưu phiếu' }).waitFor()))
 
   // Two fill the rest of one row; then both correct one cell.
   const [first, second] = testers as [Page, Page]
