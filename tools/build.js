@@ -1,14 +1,45 @@
-// Builds the pages into dist/, but only when something in web/ is newer than the last build.
-import { readdirSync, statSync } from 'node:fs'
+// Builds the pages into dist/, but only when something in web/ is newer than the last build. They take their place when all
+// of them are there. Files of the builds before stay beside them: pages that are open go on loading their tabs.
+import {
+  copyFileSync,
+  existsSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from 'node:fs'
+
+const NEXT = 'dist.new'
+/** So many builds may have replaced the one of a page that is still open. */
+const KEPT = 3
 
 const newest = (path) => {
   const stat = statSync(path)
   if (!stat.isDirectory()) return stat.mtimeMs
   return Math.max(stat.mtimeMs, ...readdirSync(path).map((name) => newest(`${path}/${name}`)))
 }
+
+/** Their names carry a hash: none of them is in the way of a new one. `earlier.json` says how many builds ago each was in use. */
+function keepEarlier() {
+  const before = existsSync('dist/earlier.json') ? JSON.parse(readFileSync('dist/earlier.json', 'utf8')) : {}
+  const earlier = {}
+  for (const name of existsSync('dist/assets') ? readdirSync('dist/assets') : []) {
+    const ago = (before[name] ?? 0) + 1
+    if (existsSync(`${NEXT}/assets/${name}`) || ago > KEPT) continue
+    copyFileSync(`dist/assets/${name}`, `${NEXT}/assets/${name}`)
+    earlier[name] = ago
+  }
+  writeFileSync(`${NEXT}/earlier.json`, JSON.stringify(earlier))
+}
+
 const built = statSync('dist/version.json', { throwIfNoEntry: false })?.mtimeMs ?? 0
 if (Math.max(...['web', 'package-lock.json', 'vite.config.ts'].map(newest)) > built) {
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
-  await build({ logLevel: 'warn' })
+  await build({ logLevel: 'warn', build: { outDir: `../${NEXT}` } })
+  keepEarlier()
+  rmSync('dist', { recursive: true, force: true })
+  renameSync(NEXT, 'dist')
 }
