@@ -32,3 +32,14 @@ test('a page whose connection to the documents broke for good asks to be loaded 
   await page.getByRole('button', { name: 'Tiếp nhận' }).and(page.locator('[aria-current]')).waitFor()
   expect(await page.getByRole('alert').getByText('mất kết nối').count()).toBe(0)
 })
+
+test('a page that stayed open over an update of the suite says so, and moves to it when its person wants', async () => {
+  const page = await suite.open('/chinh-sach-bao-mat', { as: 'sanxuat' })
+  await page.route('**/version.json*', (route) => route.fulfill({ json: { build: 'a later one' } }))
+  await page.goto('/app-sanxuat')
+  await page.getByText('Đã có bản cập nhật mới').waitFor()
+  await page.unroute('**/version.json*')
+  await page.getByRole('button', { name: 'Tải lại trang' }).click()
+  await page.getByRole('button', { name: '+ Tạo Phiếu' }).waitFor()
+  expect(await page.getByText('Đã có bản cập nhật mới').count()).toBe(0)
+})

@@ -1,5 +1,6 @@
 // Field pages stay open for days: they notice a newly deployed build and move to it without losing what is being typed.
 import { html, render } from 'lit-html'
+import { pageBuild } from '#utils/line'
 
 const GAP = 60_000 // between unforced checks
 const EVERY = 15 * 60_000
@@ -107,6 +108,7 @@ export async function check(force = false): Promise<string> {
 
 /** Looks at the opening, now and then, when the page comes to the front or goes behind, and when the network returns. */
 export function watchBuild() {
+  pageBuild.stamp = undefined // other pages leave it to the person
   const look = () => void check()
   look()
   setInterval(look, EVERY)

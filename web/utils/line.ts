@@ -8,6 +8,8 @@ declare module './news' {
     line: { there: boolean }
     /** A copy was put back on the server: what the page has read no longer holds. */
     restored: void
+    /** The server has other pages than this one by now. */
+    outdated: void
   }
 }
 
@@ -41,15 +43,23 @@ const pause = (ms: number) => new Promise((done) => setTimeout(done, ms))
 
 /** The id of the server's data. */
 let data = ''
+/** The page's own build; who moves to a new one by himself takes it out. */
+export const pageBuild = { stamp: globalThis.document?.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content }
+
+async function compareBuild(response: Response) {
+  const { build } = (await response.json()) as { build?: string }
+  if (build && pageBuild.stamp && build !== pageBuild.stamp) changed('outdated')
+}
 
 /** Any answer counts, also that there is no such file. */
 async function ask(ms: number) {
   const limit = new AbortController()
   setTimeout(() => limit.abort(), ms)
-  const { headers } = await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
-  const now = headers.get('x-data') ?? data
+  const response = await fetch('/version.json', { cache: 'no-store', signal: limit.signal })
+  const now = response.headers.get('x-data') ?? data
   if (data && now !== data) changed('restored')
   data = now
+  if (response.ok) compareBuild(response).catch(() => {})
 }
 
 /** Does the server answer, but store nothing, as with a full disk? It says so with its pages. */
