@@ -186,11 +186,11 @@ async function duyetKH(team: string) {
   // Approved is what is stored, not what this page read in the morning.
   const ofYear = query(collection(db, FERTILISER_PLANS), where('nam', '==', year.nam))
   let found: string[]
-  let handedIn: string | undefined
+  let submitted: TeamApproval | undefined
   try {
     // Before the plans: they are locked from then on.
     const state = await getDocFromServer(doc(db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
-    handedIn = (state.data() as TeamApproval | undefined)?.guiAt
+    submitted = state.data() as TeamApproval | undefined
     const [plans, config] = await Promise.all([
       getDocsFromServer(ofYear),
       getDocFromServer(doc(db, FERTILISER_CONFIG, String(year.nam))),
@@ -208,7 +208,14 @@ async function duyetKH(team: string) {
     return showAlert(
       `Kế hoạch đội ${team} còn lỗi, chưa duyệt được:\n\n${found.map((one) => `• ${one}`).join('\n')}\n\nBấm ↩ Trả lại để đội sửa.`,
     )
-  if (!(await showConfirm(`Duyệt và KHOÁ kế hoạch bón phân ${year.nam} của đội ${team}?`))) return
+  const { deXuat, lyDoDx, guiAt: handedIn } = submitted ?? {}
+  const question = [
+    `Duyệt và KHOÁ kế hoạch bón phân ${year.nam} của đội ${team}?`,
+    ...(deXuat || lyDoDx ? [''] : []),
+    ...(deXuat ? [`Đội đề xuất: ${deXuat}`] : []),
+    ...(lyDoDx ? [`Lý do: ${lyDoDx}`] : []),
+  ]
+  if (!(await showConfirm(question.join('\n')))) return
   const [duyetBy, duyetByName] = who()
   const fields = { trangThai: 'duyet', daDuyet: true, duyetAt: now(), duyetBy, duyetByName, ghiChuTT: '' } as const
   await telling(_datTT(team, 'cho', fields, 'Duyệt & khoá kế hoạch', '', handedIn))
