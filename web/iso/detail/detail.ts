@@ -43,9 +43,10 @@ const groups = [
 let open: Dialog | undefined
 const viewer = new PdfViewer('detailPdf')
 
+const fileOf = ({ pdfPath, pdfUrl }: IsoDocument) => pdfPath ?? pdfUrl ?? ''
 /** Loaded once for each stored file: it takes seconds. */
 function showPdf(doc: IsoDocument) {
-  const key = `${doc.id}|${doc.pdfPath ?? doc.pdfUrl ?? ''}`
+  const key = `${doc.id}|${fileOf(doc)}`
   if (viewer.shownFor !== key) void viewer.load(key, doc.pdfUrl ? { url: doc.pdfUrl, path: doc.pdfPath } : undefined)
 }
 
@@ -163,9 +164,19 @@ function further(doc: IsoDocument, dialog: Dialog) {
   ].filter((item) => item !== false)
 }
 
+/** The viewer follows by itself: whoever has read the earlier file would decide on one that he has not. */
+const replaced = (doc: IsoDocument, read: string) =>
+  doc.pendingFor === me() && fileOf(doc) !== read
+    ? html`<p class="alert alert-warning py-2" role="status">
+        ⚠️ Tệp PDF vừa được thay từ lúc bạn mở tài liệu này. Đọc lại bản mới trước khi quyết định.
+      </p>`
+    : nothing
+
 let openId = ''
 export function openDocDetail(id: string) {
-  if (!docOf(id)) return showToast('Không tìm thấy tài liệu', 'error')
+  const shown = docOf(id)
+  if (!shown) return showToast('Không tìm thấy tài liệu', 'error')
+  const read = fileOf(shown)
   open?.close()
   let group = 'dtMain'
   const doc = () => docOf(id)
@@ -179,7 +190,7 @@ export function openDocDetail(id: string) {
     body: () => {
       const now = doc()
       if (!now) return empty(loaded.has('docs') ? 'Tài liệu này vừa bị xoá' : 'Không tìm thấy tài liệu')
-      return html`${summary(now)}
+      return html`${summary(now)} ${replaced(now, read)}
         ${tabBar(groups, group, (key) => {
           group = key
           dialog.element.querySelector('.modal-body')?.scrollTo(0, 0)
