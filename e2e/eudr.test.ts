@@ -44,7 +44,8 @@ test('a delivery is declared, exported, filed and signed, and its contract is lo
   await page.reload()
   await row.getByRole('button', { name: 'Ký số' }).click()
   await row.getByRole('link', { name: 'PDF đã ký' }).waitFor({ timeout: 20_000 })
-  expect(stored()).toMatchObject({ status: 'approved', signedPdfTam: false, signedBy: 'Lê Minh Quản' })
+  const signature = { status: 'approved', signedPdfTam: false, signedBy: 'Lê Minh Quản' }
+  await expect.poll(stored).toMatchObject(signature)
   const signed = await files.get(`eudr_docs/dds/${made.id}/${made.data.code}_signed.pdf`)
   expect(signed?.bytes.subarray(0, 5).toString()).toBe('%PDF-')
 

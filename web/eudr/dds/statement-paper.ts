@@ -74,16 +74,17 @@ const content = (one: Partial<Statement>) =>
     [one.euReferenceNumber || '', one.euVerificationNumber || '', one.mitigationMeasures || ''],
   ])
 
-/** The service's own address lives for a quarter of an hour: the file is copied at once. '' when that fails. */
-async function keepSigned({ id, code }: Statement, address: string): Promise<string> {
+/** The service's own address lives for a quarter of an hour: the file is copied at once. False when that fails. */
+async function keepSigned({ id, code }: Statement, address: string): Promise<boolean> {
   try {
     const answer = await fetch(address)
     if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
     const file = new Blob([await answer.arrayBuffer()], { type: 'application/pdf' })
-    return await uploadFile(`eudr_docs/dds/${id}/${pathPart(code || id)}_signed.pdf`, file)
+    const signedPdfUrl = await uploadFile(`eudr_docs/dds/${id}/${pathPart(code || id)}_signed.pdf`, file)
+    return !!(await FirestoreService.changeDoc(STATEMENTS, id, () => ({ signedPdfUrl, signedPdfTam: false })))
   } catch (error) {
     console.error('[DDS] lưu tệp đã ký:', error)
-    return ''
+    return false
   }
 }
 
@@ -108,19 +109,22 @@ export async function signDDS(id: string) {
       pageHeightPt: 841.89,
       purpose: signingPurpose(STATEMENTS, id, 'approve'),
     })
-    const kept = await keepSigned(statement, address)
     const stored = await FirestoreService.changeDoc(STATEMENTS, id, (now) => {
+      const isOthers = ![read.signedPdfUrl, address].includes(now.signedPdfUrl as string | undefined)
+      if (isOthers) throw new Error(`${now.signedBy} vừa ký duyệt DDS này.`)
       if (content(now) !== content(read)) throw new Error('DDS vừa được sửa trong lúc chờ ký. Hãy ký lại.')
       return {
         ...declared,
         status: 'approved',
-        signedPdfUrl: kept || address,
-        signedPdfTam: !kept,
+        signedPdfUrl: address,
+        signedPdfTam: true,
         signedAt: serverTimestamp(),
         signedBy: signerName(),
       }
     })
     if (!stored) throw new Error('DDS này vừa bị xóa trên máy khác.')
+    // Only now: the copy takes the place of an earlier one, and a colleague who signs at the same moment would lose his.
+    const kept = await keepSigned(statement, address)
     if (kept) showToast(`✅ Đã ký số DDS ${code}!`, 'success')
     else
       showToast(
