@@ -205,4 +205,5 @@ test.each([
   [new DOMException('signal is aborted without reason', 'AbortError'), 'Máy chủ không trả lời'],
   [Object.assign(new Error('x'), { cause: { code: 'permission-denied' } }), 'không có quyền'],
   [Object.assign(new Error('Đợt này đã khóa.'), { code: 'permission-denied' }), 'Đợt này đã khóa.'],
+  [new Error('Người khác vừa ký.', { cause: { code: 'storage/unauthorized' } }), 'Người khác vừa ký.'],
 ])('%s is told in words', (error, said) => expect(reasonOf(error)).toContain(said))

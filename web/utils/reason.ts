@@ -36,8 +36,9 @@ const textOf = (error: unknown) =>
 export function reasonOf(error: unknown): string {
   const { name, cause } = Object(error) as Error
   const text = textOf(error)
-  // Browsers number their own errors.
-  const told = [error, cause].find((one) => typeof (one as { code?: unknown } | null)?.code === 'string')
+  // What a page of ours says goes before the code behind it. Browsers number their own errors.
+  const sources = /[à-ỹ]/i.test(text) ? [error] : [error, cause]
+  const told = sources.find((one) => typeof (one as { code?: unknown } | null)?.code === 'string')
   const { code = '', message = '' } = Object(told) as { code?: string; message?: string }
   const known = !part.test(text) && codes.find(([pattern]) => pattern.test(code))
   // Access rules may say why; the services' own words are English.
