@@ -36,12 +36,15 @@ export function takesKind({ status, nhap, xuat, kn, xuLy, mauQLCL }: StorageLot,
 }
 
 /** Why latex may not be pumped into the lot; `own`: the row counts into it already. */
-export function pumpingFault({ code, loai, status }: StorageLot, { bonTT, loai: kind }: TransferRow, own: boolean) {
+export function pumpingFault(lot: StorageLot, { bonTT, loai: kind }: TransferRow, own: boolean) {
+  const { code, loai, status } = lot
   if (loai !== kind)
     return `Bồn ${bonTT} đang chứa lô ${code} (${tenLoai(loai)}) — KHÔNG được bơm ${tenLoai(kind)} vào. Chọn bồn khác.`
-  if (status !== 'nap' && !own)
-    return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.`
-  return ''
+  if (status === 'nap' || own) return ''
+  const wayOut = tonLo(lot).xuat
+    ? 'Mủ mới bơm vào bồn khác; lượt cũ quên ghi thì cộng vào lô bằng "Xử lý / điều chỉnh" ở bước 8 · Bồn tồn trữ.'
+    : 'Mở lại nạp ở bước 8 · Bồn tồn trữ nếu thật sự cần.'
+  return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. ${wayOut}`
 }
 
 /** Why no latex may leave the lot, by what its tests say; '' when it may. */
