@@ -50,7 +50,12 @@ interface Kept {
 }
 const kept = new Map<string, Kept>()
 
-const idsOf = ({ mauQLCL }: StorageLot) => Object.keys(mauQLCL ?? {}).join(',')
+/** With the times of their results, which the laboratory may correct. */
+function idsOf({ mauQLCL, kn }: StorageLot) {
+  const sent = Object.keys(mauQLCL ?? {})
+  const results = Object.entries(kn ?? {}).filter(([id]) => sent.some((one) => id.startsWith(`kQLCL${one}`)))
+  return [...sent, ...results.map(([, { suaLuc }]) => suaLuc)].join(',')
+}
 
 /** Reads the lot's samples and their results. What was shown stays until then. */
 export async function _taiQLCL(lot: StorageLot) {
