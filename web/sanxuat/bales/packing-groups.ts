@@ -7,7 +7,7 @@ import { busyButton } from '#components/busy-button'
 import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
-import { factoriesOfStore, lotBales, lotCode, lotNumber } from '#sanxuat/lots/core/finished-lots'
+import { factoriesOfStore, isTestedAsIs, lotBales, lotCode, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { hasLeft } from '#sanxuat/bales/core/tank-balance'
 import {
   baleLines,
@@ -192,7 +192,11 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
     // Each grade has its own numbers: a press that packs several names the others.
     const grade = told.length && options.product ? ` ${productLabel(options.product)}` : ''
     told.push(...made.map((lot) => madeText(lot, before.get(lot.id)) + grade))
-    notify(`📦 ${told.join(' · ')}`, 'success')
+    const closed = lots.filter((lot) => isTestedAsIs(lot) && before.has(lot.id) && !isTestedAsIs(before.get(lot.id)!))
+    const why = closed.length
+      ? `\nKhông lấp lô ${closed.map(lotCode).join(', ')}: vừa kiểm nghiệm với số bành đã có.`
+      : ''
+    notify(`📦 ${told.join(' · ')}${why}`, 'success')
     for (const lot of made) {
       const old = before.get(lot.id)
       void _audit(old ? 'update' : 'create', FINISHED_LOTS, lot.id, old ?? null, lot)
