@@ -6,6 +6,7 @@ import { defineConfig } from 'vite'
 import { buildStamp } from './tools/build-stamp.ts'
 import { everyPage } from './tools/every-page.ts'
 import { faceModels } from './tools/face-models.ts'
+import { noPipelines } from './tools/no-pipelines.ts'
 import { pageList, pageNames } from './tools/page-list.ts'
 import { serviceWorkers } from './tools/service-workers.ts'
 import { wordTemplates } from './tools/word-templates.ts'
@@ -68,7 +69,8 @@ const purge = purgeCSSPlugin({ content: ['web/**/*.html', 'web/**/*.ts'] })
 
 export default defineConfig(({ command }) => ({
   root: 'web',
-  resolve: { alias: { re2js: resolve('web/utils/no-patterns.ts'), html2canvas: 'html2canvas-pro' } },
+  // The SDK names an older `idb` than ours, which does the same: one is enough for a page.
+  resolve: { alias: { html2canvas: 'html2canvas-pro' }, dedupe: ['idb'] },
   appType: 'mpa',
   build: {
     outDir: '../dist',
@@ -141,5 +143,5 @@ export default defineConfig(({ command }) => ({
       ],
     },
   },
-  plugins: [buildStamp(), pageList(), everyPage(), faceModels(), wordTemplates(), serviceWorkers()],
+  plugins: [buildStamp(), pageList(), everyPage(), faceModels(), noPipelines(), wordTemplates(), serviceWorkers()],
 }))
