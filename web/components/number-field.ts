@@ -55,17 +55,23 @@ const figures = (value: number) =>
     .replace('.', '')
     .replace(/^0+|0+$/g, '')
 
-/** The same number with its comma elsewhere, or with one figure too many or too few: 7,15 and 715, 18.520 and 185.220. */
+/**
+ * The same figures with the comma elsewhere or a zero too many (7,15 and 715, 0,029 and 0,29, 1.500 and 15.000), or one
+ * figure too many or too few (18.520 and 185.220). A single one says nothing: 5 and 50 are both usual.
+ */
 function isSlip(before: number, now: number) {
   const ratio = Math.abs(now / before)
-  if (!(ratio > 5 || ratio < 0.2) || Math.min(figures(before).length, figures(now).length) < 3) return false
+  if (!(ratio > 5 || ratio < 0.2)) return false
   const [long, short] = [figures(before), figures(now)].sort((a, b) => b.length - a.length) as [string, string]
+  if (long === short) return long.length > 1
   const without = (_: unknown, at: number) => long.slice(0, at) + long.slice(at + 1)
-  return long === short || Array.from({ length: long.length }, without).includes(short)
+  return short.length > 2 && Array.from({ length: long.length }, without).includes(short)
 }
 
 /** What a finger makes of the number that stood there is asked about, also where any such number can be. Both as texts. */
 export function slipFrom(stored: string, text: string, form: NumberForm, label = 'Số này'): Objection | undefined {
+  if (!text)
+    return form.counts && stored ? { text: `${label}: để trống, trước là ${stored}`, unlikely: true } : undefined
   const [before, now] = [readTyped(stored, form), readTyped(text, form)]
   if (before === null || now === null || !isSlip(before, now)) return undefined
   if (objectionTo(before, form, label)) return undefined // that one was the slip, and is corrected
@@ -80,10 +86,7 @@ function slipIn(input: HTMLInputElement, form: NumberForm): Objection | undefine
   const known = earlier.get(input) ?? new Set()
   earlier.set(input, known.add(stored))
   if (known.has(input.value)) return undefined
-  if (input.value) return slipFrom(stored, input.value, form, nameOf(input))
-  return form.counts
-    ? { text: `${nameOf(input) ?? 'Số này'}: để trống, trước là ${stored}`, unlikely: true }
-    : undefined
+  return slipFrom(stored, input.value, form, nameOf(input))
 }
 
 /** When the field is left: the number in our own form, or what was typed, marked, when it is none. */

@@ -78,6 +78,10 @@ test('what cannot be read, or cannot be, is said at its field and stops every sa
   expect(saved.length).toBe(3)
   // Who corrects what the form itself found odd is not asked again.
   expect(slipFrom('185.200', '18.520', { usual: [1, 40_000], amount: true })).toBeUndefined()
+  expect([slipFrom('5', '50', {}), slipFrom('0,029', '0,29', {})?.text]).toEqual([
+    undefined,
+    'Số này: 0,29, trước là 0,029',
+  ])
 
   openDialog({
     title: 'Phiếu',
