@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { busyButton } from '#components/busy-button'
 import { askOnce } from '#components/dialog'
-import { readTyped, typedNumber } from '#components/number-field'
+import { readTyped, slipFrom, typedNumber } from '#components/number-field'
 import { type PlainColumn } from '#components/plain-table'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -20,8 +20,9 @@ import { showNumber, sum } from '#utils/numbers'
 
 export const open = openPartner
 
-const forms = { weighedKg: { amount: true }, drc: {} }
+const forms = { weighedKg: { amount: true, label: 'Sản lượng' }, drc: { counts: true, label: 'DRC' } }
 type Field = keyof typeof forms
+const names = Object.keys(forms) as Field[]
 
 /** Typed and not saved yet, by vehicle and field. */
 const typing = new Map<string, string>()
@@ -56,11 +57,15 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
     return showToast(`Xe ${vehicle.vehicleNo}: ${impossible.text.split(', ').slice(1).join(', ')}`, 'error')
   const more = moreThanLoaded(vehicle, kg)
   if (more?.impossible) return showToast(more.text, 'error')
-  const doubts = [...faults, ...(more ? [more] : [])].map(({ text }) => text)
+  const slips = names.flatMap(
+    (name) =>
+      slipFrom(typedNumber(vehicle[name], forms[name]), textOf(vehicle, name), forms[name], forms[name].label) ?? [],
+  )
+  const doubts = [...faults, ...(more ? [more] : []), ...slips].map(({ text }) => text)
   if (!(await askOnce(doubts, vehicle))) return undefined
   await saving(async () => {
     await _acceptVehicle(vehicle.id, kg, drc, vehicle.vehicleNo)
-    for (const name of Object.keys(forms)) {
+    for (const name of names) {
       const key = `${vehicle.id} ${name}`
       if (typing.get(key) === sent.get(key)) typing.delete(key)
     }
