@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#utils/reason'
 import { numberField } from '#components/number-field'
+import { askOnce } from '#components/dialog'
 import { redraw, show } from '#components/screens'
 import { bounds } from '#components/stands'
 import { PLAN_FIGURES, PLANS, type PurchasePlan, type YearPlan } from '#records/plans'
@@ -184,6 +185,8 @@ export async function saveKhTm() {
   const { year, total, byMonth } = purchase
   if ((total ?? 0) < 0) return notify('KH không được âm.', 'warning')
   if (months.some((month) => (byMonth[month] ?? 0) < 0)) return notify('KH tháng không được âm.', 'warning')
+  const off = offPlan()
+  if (off && !(await askOnce([off], purchase))) return
   const { shown } = purchase
   try {
     await savePlan(year, ({ thuMua: stored = {} }) => {
@@ -202,14 +205,27 @@ export async function saveKhTm() {
   }
 }
 
-function monthSum() {
+function yearOfMonths() {
   const { total, byMonth } = purchase
   const given = months.map((month) => byMonth[month]).filter((value) => value != null)
-  if (!given.length) return html`<span class="text-secondary">(không bắt buộc)</span>`
   const all = sum(given)
   const off = total && total > 0 ? round(all - total, 2) : 0
   const tail = off ? ` — ${off > 0 ? 'vượt' : 'thiếu'} ${tonnesText(Math.abs(off))} tấn so với KH năm` : ''
-  return html`<span class=${off ? 'text-danger' : 'text-success'}>Cộng 12 tháng: ${tonnesText(all)} tấn${tail}</span>`
+  return { count: given.length, off, text: `Cộng 12 tháng: ${tonnesText(all)} tấn${tail}` }
+}
+
+/** Months may be left out; what all of them miss the year by, or some exceed it by, is mostly a digit too many. */
+function offPlan() {
+  const { count, off, text } = yearOfMonths()
+  const isFar = Math.abs(off) > (purchase.total ?? 0) / 10
+  return isFar && (off > 0 || count === months.length) ? text : ''
+}
+
+function monthSum() {
+  const { count, off, text } = yearOfMonths()
+  return count
+    ? html`<span class=${off ? 'text-danger' : 'text-success'}>${text}</span>`
+    : html`<span class="text-secondary">(không bắt buộc)</span>`
 }
 const tonnesText = (value: number) => showNumber(round(value, 2))
 
