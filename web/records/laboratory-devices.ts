@@ -124,6 +124,8 @@ export interface DeviceRecord {
 
 /** Thermometers and weights have the longest cycles. */
 const LONGEST_CYCLE = 120
+/** In the unit of the device, from grams to micrograms. */
+const uncertainty = { is: 'number', min: 0, max: 1_000_000, usual: [0, 1000] } as const
 
 export const DEVICES: Declaration<LabDevice> = {
   name: 'qualityEquipment',
@@ -131,8 +133,8 @@ export const DEVICES: Declaration<LabDevice> = {
     code: { is: 'code', label: 'Mã thiết bị' },
     year: { is: 'year', label: 'Năm sản xuất', from: 1950, ahead: 1 },
     yearInUse: { is: 'year', label: 'Năm sử dụng', from: 1950, ahead: 1 },
-    uValue: { is: 'number', label: 'Độ không đảm bảo đo U', min: 0 },
-    reqValue: { is: 'number', label: 'Yêu cầu sử dụng', min: 0 },
+    uValue: { ...uncertainty, label: 'Độ không đảm bảo đo U' },
+    reqValue: { ...uncertainty, label: 'Yêu cầu sử dụng' },
     cycleMonths: {
       is: 'number',
       label: 'Chu kỳ',
@@ -162,8 +164,8 @@ export const DEVICE_RECORDS: Declaration<DeviceRecord> = {
     // Done, not planned; a device's clock may run ahead at midnight.
     ngay: { is: 'day', label: 'Ngày thực hiện', from: '1990-01-01', ahead: 1, usualPast: 1900 },
     hanKeTiep: { is: 'day', label: 'Hạn kế tiếp', from: '1990-01-01', ahead: 3700, usual: 1900 },
-    uValue: { is: 'number', label: 'U', min: 0 },
-    reqValue: { is: 'number', label: 'Yêu cầu sử dụng', min: 0 },
+    uValue: { ...uncertainty, label: 'U' },
+    reqValue: { ...uncertainty, label: 'Yêu cầu sử dụng' },
     ketQua: { is: 'choice', label: 'Kết quả', of: ['Đạt', 'Không đạt', ''] },
   },
   rising: [['ngay', 'hanKeTiep']],
