@@ -291,7 +291,7 @@ export function kiem(key: string, values: Values, lotArea: number) {
   if (key === 'benh') {
     const graded = number('cap1') + number('cap2') + number('cap3')
     if (graded > 0 && number('cayBenh') > 0 && graded !== number('cayBenh'))
-      canh.push(`Cộng cây bệnh theo cấp (${graded}) khác số cây bệnh (${number('cayBenh')}).`)
+      canh.push(`Cộng cây bệnh theo cấp (${showNumber(graded)}) khác số cây bệnh (${showNumber(number('cayBenh'))}).`)
     if (number('ptNT') > 100) problems.push('"% nghiệm thu" không quá 100.')
   }
   for (const { k, n } of f) {
