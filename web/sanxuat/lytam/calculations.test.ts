@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import type { FeedBatch, StorageLot, WorkbookDay } from '#records/latex-workbook'
 import {
+  beginsTooEarly,
   canDoi,
   tanksCountedTwice,
   checkState,
@@ -121,6 +122,12 @@ test.each([
   ],
 ] as const)('a machine that ran %s', (_, cycles, expected) => {
   expect(tongMay(cycles.map(([bd, kt]) => ({ bd, kt })))).toEqual(expected)
+})
+
+test('a cycle that begins before the one above it has ended, also past midnight', () => {
+  const above = { bd: '22:00', kt: '01:30' }
+  const early = ['21:59', '22:00', '01:29', '01:30', ''].map((bd) => beginsTooEarly({ bd }, above))
+  expect(early).toEqual([false, true, true, false, false])
 })
 
 const lot = {

@@ -191,6 +191,13 @@ export function cycleLength({ bd, kt }: Cycle): Amount {
 /** A centrifuge is cleaned every 2 to 4 hours: so long a cycle is a slip of the pen, and counts for nothing. */
 export const isSlip = (cycle: Cycle) => (cycleLength(cycle) ?? 0) > HALF_DAY
 
+/** A machine runs one cycle at a time: this one begins before the one above it has ended. */
+export function beginsTooEarly(cycle: Cycle, above?: Cycle) {
+  const [from, start] = [phutTuGio(cycle.bd), phutTuGio(above?.bd)]
+  if (!above || from === null || start === null || isSlip(above)) return false
+  return (from - start + DAY) % DAY < (cycleLength(above) ?? 0)
+}
+
 /** Minutes of work (hd) and of cleaning stops between the cycles (vs); n cycles that have ended. */
 export function tongMay(cycles: readonly Cycle[] | null | undefined) {
   const total = { hd: 0, vs: 0, n: 0 }

@@ -7,7 +7,7 @@ import { reasonOf } from '#utils/reason'
 import { onDrawn, redraw } from '#components/screens'
 import { goTo } from '#components/sheet-keys'
 import type { Cycle, MachineDay } from '#records/latex-workbook'
-import { cycleLength, gioTuPhut, isSlip, tongMay } from '#sanxuat/lytam/calculations'
+import { beginsTooEarly, cycleLength, gioTuPhut, isSlip, tongMay } from '#sanxuat/lytam/calculations'
 import { _nutIn, _rong, _thanh, dmy, timeCell, toast } from '#sanxuat/lytam/cells'
 import { workOf } from '#sanxuat/late-work'
 import { N_MAY } from '#sanxuat/lytam/specification'
@@ -56,12 +56,15 @@ const running = () =>
 
 /** Cycles last 2 to 4 hours: a longer one is shown with its length, which tells the slip. */
 const USUAL = 6 * 60
-function length(cycle: Cycle) {
+function length(cycle: Cycle, above?: Cycle) {
   const minutes = cycleLength(cycle) ?? 0
-  if (minutes <= USUAL) return nothing
-  return html`<span class=${isSlip(cycle) ? 'k-st bad text-wrap' : 'k-st warn text-wrap'} role="alert"
-    >${gioTuPhut(minutes)} — xem lại giờ${isSlip(cycle) ? ', chưa tính vào tổng' : ''}</span
-  >`
+  if (minutes > USUAL)
+    return html`<span class=${isSlip(cycle) ? 'k-st bad text-wrap' : 'k-st warn text-wrap'} role="alert"
+      >${gioTuPhut(minutes)} — xem lại giờ${isSlip(cycle) ? ', chưa tính vào tổng' : ''}</span
+    >`
+  return beginsTooEarly(cycle, above)
+    ? html`<span class="k-st warn text-wrap" role="alert">Chu kỳ trước chưa kết thúc — xem lại giờ</span>`
+    : nothing
 }
 
 const startOf = (machine: string, at: number) => `may${machine}-${at}-bd`
@@ -118,7 +121,7 @@ const card = (machine: string) => {
                   : nothing
               }
             </div>
-            ${length(cycles[at]!)}`,
+            ${length(cycles[at]!, cycles[at - 1])}`,
       )}
       ${
         may
