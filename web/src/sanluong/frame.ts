@@ -32,6 +32,7 @@ export function startFrame(tabFiles: TabFiles) {
 
 const HR = 'hr-'
 const inFront = () => (frame.mode === 'nhansu' ? HR + frame.hrTab : frame.tab)
+/** A link leads into a tab by itself: nobody is asked for a mode meanwhile. */
 export const linked = { pending: true }
 
 /** Enters the mode of a tab, and opens it: `lo`, `hr-luong`. */
@@ -154,10 +155,10 @@ const chooser = () =>
   html`<div id="slModeScreen" ?hidden=${!frame.known || !!frame.mode}>
     <header class="k-hero">
       <h1 class="h3 m-0 text-center">🌿 Quản Lý Sản Lượng & Nhân Sự Vườn Cây</h1>
-      <span>Chọn chế độ làm việc</span>
+      <span ?hidden=${linked.pending}>Chọn chế độ làm việc</span>
     </header>
     <main class="container py-4" style="max-width:46rem">
-      <div class="row row-cols-1 row-cols-sm-2 g-3" ?inert=${frame.waiting}>
+      <div class="row row-cols-1 row-cols-sm-2 g-3" ?hidden=${linked.pending} ?inert=${frame.waiting}>
         <div class="col d-grid">
           ${mode(
             'sanluong',

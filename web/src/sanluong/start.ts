@@ -88,6 +88,7 @@ export async function followLink() {
     console.error('[lien ket tab]', error)
   } finally {
     linked.pending = false
+    redraw()
   }
 }
 
