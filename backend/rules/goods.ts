@@ -173,7 +173,8 @@ function isLabelled(ask: Ask) {
     insist(isOfYear, `Lô của năm ${is.year}: ngày ${showDay(day)}`)
   if (!['code', 'lotCode', 'batchNM', 'materialSource', 'materialSuffix'].some((name) => touched.has(name))) return true
   const sources = sourcesOf(ask)
-  const source = touched.has('materialSource') && sources.find(({ id }) => codeKey(id) === codeKey(is.materialSource))
+  const isSourced = touched.has('materialSource') || touched.has('materialSuffix')
+  const source = isSourced && sources.find(({ id }) => codeKey(id) === codeKey(is.materialSource))
   // The laboratory's results are found by it.
   insist(!source || source.id === is.materialSource, `Không có nguồn "${is.materialSource}": chọn lại.`)
   const suffix = source ? (source.suffix ?? '') : plainCode(is.materialSuffix || /\D*$/.exec(lotCode(is))![0])

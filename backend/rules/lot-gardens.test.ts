@@ -80,13 +80,15 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   const ofPartner = { blendingRefs: ['toll'], ...of('HT-1') }
   expect(await make('e', ofPartner)).toBe('refused')
   expect(await make('e', { ...ofPartner, tollPartnerId: 'p1', origin: 'company' })).toBe('refused')
-  expect(await make('e', { ...ofPartner, tollPartnerId: 'p1' })).toBe('ok')
+  expect(await make('e', { ...ofPartner, tollPartnerId: 'p1', origin: 'toll' })).toBe('ok')
+  expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/e'), { origin: deleteField() }))).toBe('refused')
   expect(await make('f', { blendingRefs: ['t'], ...of('good', 'felled'), tollPartnerId: 'p1' })).toBe('refused')
   const ofBoth = { blendingRefs: ['toll', 't'], ...of('HT-1', 'good', 'felled') }
   expect(await make('f', { ...ofBoth, tollPartnerId: 'p1' })).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/e'), ofBoth))).toBe('refused')
   expect(await make('f', ofBoth)).toBe('ok')
   expect(await make('n', {})).toBe('ok')
+  expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/n'), { origin: 'toll' }))).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/n'), ofPartner))).toBe('refused') // nor afterwards
   // The server looks up the gardens of a tank once it is stored.
   const both = writeBatch(db)

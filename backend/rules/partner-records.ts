@@ -71,7 +71,10 @@ const byPartner = (ask: Ask) =>
 /** Lists, papers and the choice of lots go by `origin`, rights by the partner's id: both say whose it is. */
 const saysWhose = (ask: Ask) => {
   const { doc, next } = ask
-  const isTold = !next?.tollPartnerId || [undefined, 'toll'].includes(next.origin as string | undefined)
+  // A company lot that is said to be a partner's, of nobody, would stand in no list.
+  const isTold = next?.tollPartnerId
+    ? next.origin === 'toll' || (!next.origin && !doc?.origin)
+    : !doc || next?.origin !== 'toll'
   const isOld = !!doc && !changed(ask).some((name) => name === 'origin' || name === 'tollPartnerId')
   return noted(isTold || isOld, "a partner's goods as the company's")
 }
