@@ -227,6 +227,32 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   ])
 })
 
+test('a partner’s rubber is sold under that partner’s contract, and the company’s under its own', async () => {
+  const own = { tollPartnerId: 'p1', origin: 'toll' }
+  await withBackend({
+    'eudrFinishedLots/ours': { code: '1', totalBales: 9 },
+    'eudrFinishedLots/theirs': { code: '1HT', totalBales: 9, ...own },
+    'eudrOrders/ours': { orderCode: 'A', channel: 'standard' },
+    'eudrOrders/theirs': { orderCode: 'B', channel: 'standard', ...own },
+    'eudrDeliveryInstructions/i': { diCode: 'CT', orderId: 'theirs', ...own },
+  })
+  const pack = (lot: string, orderId: string, more: object) => {
+    const goods = { lotIds: [lot], lotEntries: [{ lotId: lot, bales: 3, weight: 99 }], publicTraceGeo: false }
+    return setDoc(doc(db, `eudrContainers/${lot}`), { containerCode: lot.toUpperCase(), orderId, ...goods, ...more })
+  }
+  expect(await outcome(pack('theirs', 'ours', {}))).toBe('permission-denied')
+  await expect(pack('theirs', 'ours', own)).rejects.toThrow('theo hợp đồng của chính đối tác')
+  await expect(pack('ours', 'theirs', {})).rejects.toThrow('không xếp theo hợp đồng của đối tác')
+  await pack('ours', 'ours', {})
+  await pack('theirs', 'theirs', { ...own, diId: 'i' })
+  const sold = updateDoc(doc(db, 'eudrDeliveryInstructions/i'), {
+    orderId: 'ours',
+    tollPartnerId: '',
+    origin: 'company',
+  })
+  await expect(sold).rejects.toThrow('Container THEIRS đã xếp hàng của bên khác')
+})
+
 test('a lot stays as large as what left of it in containers, and a contract while it is declared', async () => {
   vi.spyOn(console, 'error').mockReturnValue()
   const { documents } = await withBackend({

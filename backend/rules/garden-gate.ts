@@ -15,11 +15,13 @@ import type { Ask } from './index'
 import { tracingOf } from './lot-gardens'
 import { insist } from './refusal'
 
+/** Under which contract a container is sold, or which delivery. */
+export const saleOf = ({ after }: Ask, { orderId, diId }: Partial<Container>) =>
+  (orderId && after(`${ORDERS}/${orderId}`)) || (diId && after(`${INSTRUCTIONS}/${diId}`)) || null
+
 /** The rules under which a container is sold: its contract's, else its delivery's, else its own. */
-export function channelRuleOf({ after, get }: Ask, { orderId, diId, channel }: Partial<Container>) {
-  const of = (orderId && after(`${ORDERS}/${orderId}`)) || (diId && after(`${INSTRUCTIONS}/${diId}`)) || { channel }
-  return profileOf(get(CHANNELS) as ChannelConfig | null, of.channel)
-}
+export const channelRuleOf = (ask: Ask, container: Partial<Container>) =>
+  profileOf(ask.get(CHANNELS) as ChannelConfig | null, (saleOf(ask, container) ?? container).channel as string)
 
 type Finder = ReturnType<typeof plotFinder>
 /** Many containers are packed in one commit: the garden is read once for it. */

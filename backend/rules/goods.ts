@@ -46,7 +46,7 @@ import { isStampedByCaller } from './authors'
 import { isRenamed, withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'
 import { keepsUsedTank } from './factory-uses'
-import { channelRuleOf, mayHold } from './garden-gate'
+import { channelRuleOf, mayHold, saleOf } from './garden-gate'
 import type { Ask, Rules } from './index'
 import { failedLatex } from './latex-lots'
 import { declaresItsTanks } from './lot-gardens'
@@ -415,17 +415,37 @@ function keepsWay(ask: Ask) {
   )
 }
 
-/** Whose goods they are, buyers read; and a partner may pack and unpack what is its own. */
+/**
+ * Whose goods they are, buyers read, and the statement of their delivery declares; and a partner may pack and unpack what is
+ * its own.
+ */
 function isOfItsLots(ask: Ask) {
   const { next, after } = ask
-  if (!next || !changed(ask).some((name) => /^(lotIds|lotEntries|tollPartnerId)$/.test(name))) return true
+  if (!next || !changed(ask).some((name) => /^(lotIds|lotEntries|tollPartnerId|orderId|diId)$/.test(name))) return true
   const ids = ((next.lotIds ?? []) as string[]).filter(Boolean)
-  const lots = ids.map((id): Partial<FinishedLot> => after(`${FINISHED_LOTS}/${id}`) ?? {})
+  const owners = ids.map((id) => after(`${FINISHED_LOTS}/${id}`)?.tollPartnerId || '')
   const owner = next.tollPartnerId || ''
-  const fits = owner
-    ? !lots.length || lots.some((lot) => lot.tollPartnerId === owner)
-    : !lots.some((lot) => lot.tollPartnerId)
-  return noted(fits, 'a container of somebody else than its lots')
+  // The company's may lie beside a partner's.
+  const fits = !ids.length || (owners.includes(owner) && owners.every((one) => !one || one === owner))
+  const sale = saleOf(ask, next)
+  return (
+    noted(fits, 'a container of somebody else than its lots') &&
+    insist(
+      !ids.length || !sale || (sale.tollPartnerId || '') === owner,
+      owner
+        ? 'Hàng gia công của đối tác: xếp theo hợp đồng của chính đối tác đó.'
+        : 'Hàng của công ty: không xếp theo hợp đồng của đối tác gia công.',
+    )
+  )
+}
+
+/** What was packed for a contract, or a delivery of it, is its owner's. `by`: how containers name it. */
+function keepsOwner(ask: Ask, by: 'orderId' | 'diId') {
+  const { id, doc, next, find } = ask
+  if (!doc || !next || !changed(ask).some((name) => name === 'orderId' || name === 'tollPartnerId')) return true
+  const owner = (saleOf(ask, next) ?? next).tollPartnerId || ''
+  const other = find(CONTAINERS, by, '==', id).find((one) => isPacked(one) && (one.tollPartnerId || '') !== owner)
+  return insist(!other, `Container ${String(other?.containerCode)} đã xếp hàng của bên khác: gỡ hàng ra trước.`)
 }
 
 /** Labels, statements and buyers find a container by its code. */
@@ -488,6 +508,7 @@ function keepsInstruction(ask: Ask) {
     isOwnStamp(ask) &&
     insist(!(String(order?.contractDate ?? '') > (deliveryDate ?? '')), 'Ngày giao trước ngày hợp đồng.') &&
     keepsSettled(ask, instructionSettled) &&
+    keepsOwner(ask, 'diId') &&
     keepsNumber(ask)
   )
 }
@@ -517,6 +538,7 @@ const keepsOrder = (ask: Ask) =>
   namesOwnContainers(ask) &&
   keepsSettled(ask, orderSettled) &&
   keepsBuyer(ask) &&
+  keepsOwner(ask, 'orderId') &&
   hasOwnCode(ask, ORDERS, 'orderCode', 'hợp đồng')
 
 /** The lot of a package: labels find it by the id. */
