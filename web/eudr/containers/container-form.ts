@@ -392,7 +392,7 @@ export const packing = {
     if (!instruction) return 'Chọn chỉ thị giao hàng trước khi lưu container.'
     keepDraft()
     const drafts = [...form!.drafts.values()].filter(changed)
-    if (!drafts.length) return 'Chưa chọn lô nào cho container.'
+    if (!drafts.length) return saved ? 'Không có gì thay đổi.' : 'Chưa chọn lô nào cho container.'
     if (drafts.some(({ code }) => !code.trim())) return 'Chưa nhập mã container.'
     for (const draft of drafts)
       for (const [id, text] of draft.typed)
