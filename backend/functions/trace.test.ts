@@ -228,6 +228,8 @@ test('a partner’s lot shows neither what the company weighed nor plots that th
     'eudrTollDeliveries/mine': { ...partner, receptionPointName: 'Mine', freshKg: 5 },
     'eudrTollDeliveries/other': { tollPartnerId: 'p2', receptionPointName: 'Other', freshKg: 5 },
     'eudrTollPartners/p1': { name: 'Một' },
+    'eudrContainers/theirs': { ...partner, containerCode: 'C-P', lotIds: ['mine'], diId: 'i' },
+    'eudrDDS/filed': { ...partner, status: 'submitted', diId: 'i' },
     'app_settings/eudrTollGeo_p1': {
       geojson: JSON.stringify([{ type: 'Feature', properties: { MALO: 'VA-2' }, geometry: { type: 'Polygon', coordinates: square(50) } }]), // prettier-ignore
     },
@@ -246,6 +248,8 @@ test('a partner’s lot shows neither what the company weighed nor plots that th
   expect(points.map(({ name }) => name)).toEqual(['Mine'])
   expect(plots).toMatchObject([{ code: 'VA-2', geometry: { coordinates: square(50) } }])
   expect(trace(documents, ask('VA-1')).kind).toBe('none')
+  documents.update('eudrTollPartners/p1', { name: 'Hai' })
+  expect(trace(documents, ask('C-P')).containers[0]!.partner, 'as it was declared').toBe('Một')
 })
 
 test('nothing takes the place of a container, a lot or a statement that buyers ask for', async () => {

@@ -87,7 +87,7 @@ const lotOf = (lot: FinishedLot, source: Source): TracedLot => ({
   latex: !!lot.latexStorage,
 })
 
-function containerOf(container: Container, source: Source, own: boolean): TracedContainer {
+function containerOf(container: Container, source: Source, own: boolean, filed: readonly Filed[]): TracedContainer {
   const { documents, lotById } = source
   const operator = one<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)
   const lines = linesOf(container, lotById)
@@ -97,10 +97,11 @@ function containerOf(container: Container, source: Source, own: boolean): Traced
   })
   // Whose it is says its owner's id, which the server checks, and not what the record calls its origin.
   const partner = one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId)
+  const declared = filed.find(({ containerIds }) => containerIds?.includes(container.id))
   return {
     containerCode: container.containerCode,
     company: operator?.operatorName || (own ? settings.operatorName : settings.brandName),
-    partner: partner?.name ?? '',
+    partner: (container.tollPartnerId && declared?.tollPartnerName) || (partner?.name ?? ''),
     billNo: container.billNo ?? '',
     containerNo: container.containerNo ?? '',
     sealCode: container.sealCode ?? '',
@@ -259,7 +260,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
     }
     source.plots = asFiled(source, filed)
-    answer.containers = found.map((container) => containerOf(container, source, own))
+    answer.containers = found.map((container) => containerOf(container, source, own, filed))
     lots = unionOf(answer.containers.map((one) => one.lots.map(({ id }) => id))).flatMap(
       (id) => source.lotById(id) ?? [],
     )
