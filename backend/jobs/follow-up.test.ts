@@ -9,7 +9,7 @@ import { CONSENTS } from '#records/consents'
 import { FACES } from '#records/faces'
 import { daily, onWrite, RUNS } from './index'
 
-test('after a kill, what follows a write is done at the start; jobs of a wrong clock run', async () => {
+test('after a kill, what follows a write is done at the start; jobs of a wrong clock, and those that an update brings, run', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'followed-'))
   onTestFinished(() => rmSync(dataDir, { recursive: true }))
   const face = `${FACES}/p`
@@ -38,8 +38,11 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   new Admin(store).set(`${CONSENTS}/p`, { khuonMat: { action: 'withdraw', at: new Date(1) } })
   store.close()
 
+  const updated = vi.fn()
+  daily('test of an update', '00:00', updated)
   const second = await start()
   await second.settled()
+  expect(updated).toHaveBeenCalledOnce()
   expect(second.documents.get(face)).toMatchObject({ status: 'deleted', hasOfflineDescriptor: false })
   expect(second.documents.get(face)).not.toHaveProperty('faceDescriptor')
   expect(followed.mock.lastCall).toEqual(['a', null, { n: 2 }])

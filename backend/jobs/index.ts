@@ -87,7 +87,10 @@ export function hourly(name: string, first: number, last: number, run: Run) {
   jobs.set(name, { run, due })
 }
 
-/** Once a day at this time in Vietnam. A day on which the machine was off is caught up at the next start. */
+/**
+ * Once a day at this time in Vietnam. A day on which the machine was off is caught up at the next start, where a company that
+ * is at work also runs what an update has brought.
+ */
 export function daily(name: string, time: string, run: Run) {
   const [hours = 0, minutes = 0] = time.split(':').map(Number)
   const offset = hours * 3_600_000 + minutes * 60_000 - vietnam
@@ -226,6 +229,8 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     }
   }
 
+  const noted = (name: string) => backend.documents.get<Partial<JobRun>>(`${RUNS}/${name}`)?.startedAt?.getTime()
+  let isNew = false
   function look() {
     if (late.size && !isClosed(backend.dataDir ?? '')) {
       const waiting = [...late.values()]
@@ -234,10 +239,10 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     }
     const now = Date.now()
     for (const [name, { due }] of jobs) {
-      const noted = backend.documents.get<Partial<JobRun>>(`${RUNS}/${name}`)?.startedAt?.getTime()
-      const last = started.get(name) ?? noted
-      if (!last) note(name, { startedAt: new Date() }) // counts from the first start
-      else if ((last < due(now) || last > now + AHEAD) && !busy.has(name)) follow(runJob(name), `The job "${name}"`)
+      const last = started.get(name) ?? noted(name)
+      if (!last && isNew) note(name, { startedAt: new Date() }) // counts from the first start
+      else if ((!last || last < due(now) || last > now + AHEAD) && !busy.has(name))
+        follow(runJob(name), `The job "${name}"`)
     }
   }
   let timer: NodeJS.Timeout | undefined
@@ -246,11 +251,14 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
     while (running.size) await Promise.all(running)
     strike()
   }
+  const names = () => [...jobs.keys()]
   return {
     runJob,
     settled,
-    names: () => [...jobs.keys()],
+    names,
     begin() {
+      // One that an update has brought runs at once: it puts right what older records lack.
+      isNew = !names().some(noted)
       timer = setInterval(look, 30_000)
       look()
     },

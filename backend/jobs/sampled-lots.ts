@@ -1,5 +1,6 @@
 // A lot says which of its bales the laboratory has sampled: packing fills it up no longer once it is tested, and a count that
 // is corrected again and again is held against what there was at first.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import { lotsIn, type Reader, reader, sampledOf } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
@@ -10,7 +11,7 @@ import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { lotBales, lotWeight, lotYear } from '#sanxuat/lots/core/finished-lots'
-import { gathered, onWrite } from './index'
+import { daily, gathered, onWrite } from './index'
 
 function tell({ documents }: Backend, from: Reader, id: string, known?: FinishedLot) {
   const path = `${FINISHED_LOTS}/${id}`
@@ -59,4 +60,15 @@ onWrite(FINISHED_LOTS, ({ backend, id, before, after }) => {
   const weighed = (lot: FinishedLot) => [lotBales(lot), lotWeight(lot), lot.baleWeight]
   if (was && is && !was.sampled && !is.sampled && !isDeepStrictEqual(weighed(was), weighed(is)))
     tell(backend, reader(backend.documents), id, was)
+})
+
+/** Those that were sampled before lots said so: packing would offer to fill them up. */
+daily('sampled lots', '00:20', async (backend) => {
+  for (const { id, data } of backend.documents.list<FinishedLot>(FINISHED_LOTS)) {
+    const { balesPerPackage, packagesPerLot, sampled, deletedAt } = data
+    const room = Number(balesPerPackage) * Number(packagesPerLot) || Infinity
+    if (sampled || deletedAt || (lotBales(data) ?? 0) >= room) continue
+    tell(backend, reader(backend.documents), id)
+    await breathe()
+  }
 })
