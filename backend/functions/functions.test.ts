@@ -200,7 +200,7 @@ test('each choice about the position is a record of its own, confirmed with the 
     ask<object>('ghiNhan', { luaChon, matKhau, phienBan, yKien: 'Tôi đã đọc' })
   await expect(choose('agree', 'wrong')).rejects.toMatchObject({ code: 'functions/permission-denied' })
   await expect(choose('agree', undefined, 'old')).rejects.toMatchObject({ code: 'functions/failed-precondition' })
-  await choose('agree')
+  expect(await choose('agree')).toEqual(await choose('agree')) // the first answer got lost
   live.set('security_gps/guard', { source: 'native', trackingState: 'tracking', latitude: 11, longitude: 106 })
   const last = await choose('withdraw')
   // A place that his telephone sends after the end of the shift is refused.

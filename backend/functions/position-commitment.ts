@@ -13,6 +13,8 @@ import { anyAccount, callable, FunctionError, text } from './registry'
 const recordsFor = ({ documents }: Backend, uid: string) =>
   documents.list<PositionRecord>(recordsOf(uid), { orderBy: ['luc', 'desc'] }).map(({ data }) => data)
 
+/** Who sends the same choice again this soon had no answer. ms */
+const AGAIN = 10 * 60_000
 const choice = (record: PositionRecord | undefined, notice: PositionNotice): PositionChoice | null =>
   record
     ? {
@@ -70,10 +72,16 @@ callable('camKetViTri', anyAccount, async ({ data, caller, backend, request }) =
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Nhập sai mật khẩu quá nhiều lần. Chờ 15 phút rồi thử lại.')
   if (!attempt.right) throw new FunctionError('PERMISSION_DENIED', 'Mật khẩu không đúng.')
 
-  if (!recorded.take(caller.uid))
-    throw new FunctionError('RESOURCE_EXHAUSTED', 'Đã xác nhận quá nhiều lần. Chờ ít phút rồi thử lại.')
   const device = (data.thietBi ?? {}) as Record<string, unknown>
   const [former] = recordsFor(backend, caller.uid)
+  const isSame =
+    former?.luaChon === luaChon &&
+    former.phienBan === notice.phienBan &&
+    (former.yKien ?? '') === text(data.yKien, 1000) &&
+    former.thietBi?.id === text(device.id, 300)
+  if (isSame && Date.now() - Date.parse(former.luc) < AGAIN) return choice(former, notice)
+  if (!recorded.take(caller.uid))
+    throw new FunctionError('RESOURCE_EXHAUSTED', 'Đã xác nhận quá nhiều lần. Chờ ít phút rồi thử lại.')
   const record: Omit<PositionRecord, 'hash'> = {
     ma: `VT-${today().replaceAll('-', '')}-${String(randomInt(1_000_000)).padStart(6, '0')}`,
     luaChon,

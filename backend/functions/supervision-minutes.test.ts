@@ -43,7 +43,7 @@ test('a signed file becomes the next version, unless somebody else has signed me
   await expect(store(first, 'other#tv')).rejects.toThrow('không phải của bạn')
   for (const foreign of [await submit(other, 'u#tt'), second])
     await expect(store(foreign, 'u#tt')).rejects.toThrow('không phải của bản PDF hiện tại')
-  expect(await store(first, 'u#tt')).toMatchObject({ pdfVersion: 2 })
+  for (const _again of [1, 2]) expect(await store(first, 'u#tt')).toMatchObject({ pdfVersion: 2 })
   await expect(store(second, 'u#doi')).rejects.toThrow('đã có bản PDF mới hơn')
   expect(minutes()).toMatchObject({ pdfVersion: 2, chuKy: { 'u#tt': { cach: 'pki', vai: 'tt', ten: 'Bình' } } })
   expect(Object.keys(minutes().chuKy)).toEqual(['u#tt'])

@@ -33,9 +33,14 @@ callable('bbFetchSignedPdf', writersOnly, async (call) => {
     return { minutes, row }
   }
 
-  const { minutes } = check()
   const purpose = signingPurpose(SUPERVISION_MINUTES, id, kyKey)
-  if (!isFor(documents.get<SentToSign>(sentToSign(jobId)), caller.uid, purpose, files.find(minutes.pdfPath ?? '')))
+  const request = documents.get<SentToSign>(sentToSign(jobId))
+  const stored = documents.get<SupervisionMinutes>(path)
+  // Stored before, and the answer got lost: the page asks again.
+  if (signatureOf(stored, { kyKey })?.cach === 'pki' && request?.uid === caller.uid && request.purpose === purpose)
+    return { pdfVersion: stored!.pdfVersion }
+  const { minutes } = check()
+  if (!isFor(request, caller.uid, purpose, files.find(minutes.pdfPath ?? '')))
     throw new FunctionError('FAILED_PRECONDITION', 'Hồ sơ ký này không phải của bản PDF hiện tại. Bấm ký lại.')
 
   const started = Date.now()
