@@ -24,6 +24,7 @@ import {
   writeBatch,
   type Call,
 } from './db'
+import './late-answers'
 import { changed, onChanged } from './news'
 
 test('every write passes the hooks, also chained, repeated and by field paths', async () => {
@@ -101,8 +102,9 @@ test('what was stored without an answer is stored once, however often the person
   const { documents } = await withBackend()
   const { fetch, setTimeout } = globalThis
   let isLost = true
+  let stored = 0
   vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
-    const lost = () => isLost && documents.count('appConfig') > 0
+    const lost = () => isLost && documents.count('appConfig') > stored
     if (lost()) throw new TypeError('Failed to fetch')
     const response = await fetch(...args)
     if (lost()) throw new TypeError('Failed to fetch')
@@ -121,13 +123,35 @@ test('what was stored without an answer is stored once, however often the person
     })
   await expect(press(77)).rejects.toThrow()
   isLost = false
-  await press(77, '2026-12-25T05:40:00.000Z') // corrected before the second press
-  expect(documents.count('appConfig')).toBe(2)
-  const ids = documents.list('appConfig').map(({ id }) => id)
-  expect(ids).toContain((await press(77)).id)
+  const { id } = documents.list('appConfig')[0]!
+  expect((await press(77)).id).toBe(id)
   await press(77) // a second slip that says the same
   await press(78)
-  expect(documents.count('appConfig')).toBe(4)
+  expect(documents.count('appConfig')).toBe(3)
+
+  // Numbered anew, or corrected before the second press: the person is told once.
+  const numbered = () =>
+    runTransaction(db, async (transaction) => {
+      const book = doc(db, 'appConfig/book')
+      const number = 1 + Number((await transaction.get(book)).get('n') ?? 0)
+      transaction.set(book, { n: number })
+      const { id: drawnId } = doc(collection(db, 'appConfig'))
+      transaction.set(doc(db, 'appConfig', drawnId), { number: `PN-${number}`, kg: 5 })
+    })
+  for (const [first, again] of [
+    [numbered, numbered],
+    [() => press(50), () => press(50, '2026-12-25T05:40:00.000Z')],
+  ] as const) {
+    stored = documents.count('appConfig')
+    isLost = true
+    await expect(first()).rejects.toThrow()
+    isLost = false
+    stored = documents.count('appConfig')
+    await expect(again()).rejects.toThrow('đã đến máy chủ')
+    expect(documents.count('appConfig')).toBe(stored)
+    await again()
+    expect(documents.count('appConfig')).toBe(stored + 1)
+  }
 })
 
 test('a line that dies while something is stored ends the wait, and the same pressed again is stored once', async () => {

@@ -45,11 +45,11 @@ export const arrayUnion = (...added: unknown[]) => noted(sdk.arrayUnion(...added
 export const arrayRemove = (...removed: unknown[]) => noted(sdk.arrayRemove(...removed), [], removed)
 
 type Ref = sdk.DocumentReference
-/** Those whose id was just drawn: nobody else has such a document. */
-const drawn = new WeakSet<object>()
+/** Ids that were drawn here and not stored yet: nobody else has such a document. */
+const drawn = new Set<string>()
 export const doc = ((of: sdk.CollectionReference, ...path: string[]) => {
   const ref = (sdk.doc as (...given: unknown[]) => Ref)(of, ...path)
-  if (!path.length) drawn.add(ref)
+  if (!path.length) drawn.add(ref.id)
   return ref
 }) as typeof sdk.doc
 type Snapshot = sdk.DocumentSnapshot | sdk.QuerySnapshot
@@ -374,6 +374,8 @@ const ROUNDS = 5
 interface Sent {
   mark: Ref
   result: unknown
+  /** Documents that it made, as long as the person knows nothing of them. */
+  made?: string[]
 }
 /** Entries that the outbox sends: it tells itself what becomes of them. */
 export const entriesUnderWay = { count: 0 }
@@ -384,15 +386,18 @@ declare module './news' {
   }
 }
 /** New documents of which nobody knows whether they were stored, by what they say: pressed again, it is the same save. */
-const unknown = new Map<string, Sent>()
+export const unknown = new Map<string, Sent>()
+/** `utils/late-answers` knows those that say nearly the same: it comes behind the page's start. */
+export const secondPress = { like: (_said: string, _made: string[]): string[] => [], words: '' }
 /** A time that the page took, in any form that records keep it in: people choose whole minutes. */
 function isOfPress(value: unknown) {
   const isTime = /^(\d{4}-\d\d-\d\dT.*|1[5-9]\d{11}|Timestamp.*)$/.test(String(value))
   return isTime && +new Date(value instanceof sdk.Timestamp ? value.toMillis() : (value as string)) % 60_000 > 0
 }
+const madeBy = (writes: readonly Write[]) => writes.map(({ ref }) => ref.id).filter((id) => drawn.has(id))
 /** A second press draws new ids and takes the time anew. */
 function saidBy(writes: readonly Write[]) {
-  const ids = new Set<unknown>(writes.flatMap(({ ref }) => (drawn.has(ref) ? [ref.id] : [])))
+  const ids = new Set<unknown>(madeBy(writes))
   function plain(this: Fields, name: string, value: unknown) {
     return ids.has(value) || isOfPress(value) || isOfPress(this[name]) ? '' : value // `value` may be its JSON already
   }
@@ -406,22 +411,29 @@ function saidBy(writes: readonly Write[]) {
 }
 /** Where nothing new is made and nothing added up, the same twice changes nothing. */
 const changesTwice = (writes: readonly Write[], said: string) =>
-  writes.some(({ ref }) => drawn.has(ref)) || said.includes('"_methodName":"increment"')
-function settle(writes: readonly Write[]) {
-  const said = unknown.size ? saidBy(writes) : ''
+  madeBy(writes).length > 0 || said.includes('"_methodName":"increment"')
+function forget(said: string) {
   const sent = unknown.get(said)
-  if (!sent) return
   unknown.delete(said)
-  changed('unansweredSave', { mark: sent.mark.id, settled: true })
+  if (sent) changed('unansweredSave', { mark: sent.mark.id, settled: true })
+}
+function settle(writes: readonly Write[], entered?: string) {
+  if (unknown.size) forget(entered ?? saidBy(writes))
+  for (const { ref } of writes) drawn.delete(ref.id)
 }
 
+interface Options extends sdk.TransactionOptions {
+  /** What the person entered, where the writes follow from what is stored: a second press would lay it on top of the first. */
+  entered?: object
+}
 /** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
 async function transact<Result>(
   store: sdk.Firestore,
   work: (transaction: sdk.Transaction) => Promise<Result>,
   writes: readonly Write[],
-  options?: sdk.TransactionOptions,
+  options?: Options,
 ): Promise<Result> {
+  const entered = options?.entered && JSON.stringify(options.entered)
   let sent: Sent | undefined
   /** The same save, of an earlier press. */
   let earlier: Sent | undefined
@@ -430,15 +442,26 @@ async function transact<Result>(
   function unlessGivenUp() {
     if (state === 'given up') throw new Error('Given up')
   }
+  async function unlessStored(said: string) {
+    earlier = unknown.get(said)
+    if (earlier && (await isThere(earlier))) throw new Error('Stored before')
+  }
   async function attempt(transaction: sdk.Transaction) {
     unlessGivenUp()
     if (sent && (await transaction.get(sent.mark)).exists()) return sent.result as Result
     sent = undefined
     if (state === 'stores') state = 'reads'
+    if (entered) await unlessStored(entered)
     const result = await work(transaction)
-    const said = unknown.size ? saidBy(writes) : ''
-    earlier = changesTwice(writes, said) ? unknown.get(said) : undefined
-    if (earlier && (await isThere(earlier))) throw new Error('Stored before')
+    const said = entered ?? (unknown.size ? saidBy(writes) : '')
+    if (!entered && changesTwice(writes, said)) await unlessStored(said)
+    const made = madeBy(writes)
+    if (!earlier && (entered || made.length))
+      for (const like of secondPress.like(said, made))
+        if (await isThere(unknown.get(like)!)) {
+          forget(like)
+          throw new Error(secondPress.words)
+        }
     unlessGivenUp()
     state = 'stores'
     const by = auth.currentUser?.uid
@@ -452,19 +475,22 @@ async function transact<Result>(
   }
   /** The person is told that it failed. Whether it was stored, the mark will say. */
   function leave(left: Sent) {
-    const said = saidBy(writes)
+    const said = entered ?? saidBy(writes)
+    if (!entered && !changesTwice(writes, said)) return
     unknown.set(said, left)
-    if (!entriesUnderWay.count && changesTwice(writes, said)) changed('unansweredSave', { mark: left.mark.id })
+    if (entriesUnderWay.count) return
+    left.made = madeBy(writes)
+    changed('unansweredSave', { mark: left.mark.id })
   }
   async function tries() {
     for (let round = 1; ; round++)
       try {
         const result = await sdk.runTransaction(store, attempt, options)
-        if (state !== 'given up') settle(writes)
+        if (state !== 'given up') settle(writes, entered)
         return result
       } catch (error) {
         if (earlier && !unanswered(error) && (await isThere(earlier).catch(() => false))) {
-          settle(writes)
+          settle(writes, entered)
           return earlier.result as Result
         }
         if (!sent || !unanswered(error)) throw error
@@ -492,7 +518,11 @@ export const runTransaction = (async (store, work, options) => {
     return work(collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction)
   }
   return run({ kind: 'save', name: 'runTransaction', writes }, () => transact(store, whole, writes, options))
-}) as typeof sdk.runTransaction
+}) as <Result>(
+  store: sdk.Firestore,
+  work: (transaction: sdk.Transaction) => Promise<Result>,
+  options?: Options,
+) => Promise<Result>
 
 async function storeNow(writes: readonly Write[]) {
   if (!writes.length) return undefined

@@ -22,6 +22,8 @@ import { reasonOf } from '#utils/reason'
 import { lotById, lots, lotStore, sources, suffixOf } from './lot-store'
 
 export interface LotForm {
+  /** Which opening this is: another one may say the same. ms */
+  opened: number
   /** As it was at the opening. */
   lot?: FinishedLot
   /** It has left, or was declared. */
@@ -169,6 +171,7 @@ export const lotForm = {
     const lot = lotById(id)
     if (id && !lot) return false
     form = {
+      opened: Date.now(),
       lot: lot && { ...lot },
       settled,
       number: String(lot?.batchNM || lot?.code || ''),

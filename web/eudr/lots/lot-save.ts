@@ -172,6 +172,9 @@ function writeNew(form: LotForm, plan: LotPlan | undefined) {
 }
 
 async function create(form: LotForm) {
+  const { opened, source, product, day, baleTypeId, baleWeight, bales, weight, notes, ticked, auto } = form
+  const typed = { source, product, day, baleTypeId, baleWeight, bales, weight, notes, ticked: [...ticked] }
+  const entered = { opened, ...typed, number: auto ? '' : form.number }
   for (let attempt = 0; ; attempt++) {
     const plan = _planLots()
     const { factory, year, product, materialSource } = shared(form)
@@ -179,7 +182,7 @@ async function create(form: LotForm) {
     const start = plan ? Number(plan.newLots[0]?.batchNM) || 0 : parseInt(form.number, 10)
     const written = await takeNumbers(
       { factory, year, product, materialSource },
-      { count, start },
+      { count, start, entered },
       writeNew(form, plan),
     )
     if (written) return written

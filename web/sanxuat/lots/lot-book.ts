@@ -173,6 +173,8 @@ interface Numbers {
   count: number
   start?: number
   hold?: boolean
+  /** What the person entered, as `runTransaction` takes it. */
+  entered?: object
 }
 type Work<First, Result> = (transaction: Transaction, first: First) => Promise<Result> | Result
 
@@ -226,10 +228,12 @@ async function takeTurn<Result>(wanted: readonly (Series & Numbers)[], work: Fro
       return { done }
     }
     // The client itself would wait for seconds before it tries again, with the same old numbers.
-    const result = await runTransaction(db, run, { maxAttempts: 1 }).catch((error: { code?: string }) => {
-      if (!CONFLICTS.has(error.code)) throw error
-      return undefined
-    })
+    const result = await runTransaction(db, run, { maxAttempts: 1, entered: wanted[0]?.entered }).catch(
+      (error: { code?: string }) => {
+        if (!CONFLICTS.has(error.code)) throw error
+        return undefined
+      },
+    )
     if (result) return result.done
     if (attempt > 40) throw new Error('Nhiều máy đang lấy số lô cùng lúc. Hãy thử lại.')
     await new Promise((done) => setTimeout(done, Math.random() * 200))
