@@ -14,7 +14,7 @@ import { publish } from '#utils/modules'
 import { openQReportDetail } from './report-detail'
 import { openCreateQualityReportModal } from './report-draft-dialog'
 import { amendmentBadge, counted, statusBadge, statusLabels } from './report-labels'
-import { _qcReports, loadQualityReports, reportList, showPeriod } from './report-store'
+import { _qcReports, isWaiting, loadQualityReports, reportList, showPeriod } from './report-store'
 
 /** Further buttons beside "Tạo báo cáo", for compilers and administrators. */
 export const reportButtons: View[] = []
@@ -34,7 +34,8 @@ function cards() {
 
 const MOST_CARDS = 5
 function _qrKanbanCol(label: string, status: ReportStatus) {
-  const reports = inState(status)
+  // Daily reports wait in a panel of their own; one that was signed and handed in must not disappear behind them.
+  const reports = inState(status).sort((one, other) => +isWaiting(one) - +isWaiting(other))
   const { colour } = statusLabels[status]
   return html`<div class="col-12 col-md-4">
     <section class="card h-100" style="border-top:4px solid ${colour}">
