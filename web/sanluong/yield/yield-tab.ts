@@ -1,7 +1,7 @@
 // "Năng suất theo lô": the year's yield of every lot, any other days, and what no lot got.
 import { html, nothing } from 'lit-html'
 import { guard } from 'lit-html/directives/guard.js'
-import { behind } from '#components/behind'
+import { behind, inParts } from '#components/behind'
 import { dataTable } from '#components/data-table'
 import { dateRange, presets } from '#components/date-range'
 import { busyButton } from '#components/busy-button'
@@ -118,6 +118,14 @@ function search({ target }: Event) {
   redraw()
 }
 
+/** The suggestions are thousands: they come for whoever goes to the search field. */
+let areWanted = false
+function suggest() {
+  if (areWanted) return
+  areWanted = true
+  redraw()
+}
+
 const MOST = 3000
 /** Lots and workers of the chosen team and point. */
 const suggestions = () =>
@@ -128,15 +136,16 @@ const suggestions = () =>
     const workers = new Map(
       PCS.filter((panel) => panel.idnhanvien && inPlace(panel)).map((panel) => [panel.idnhanvien!, panel]),
     )
-    return [
+    const all = [
       ...tab.lots.filter(inPlace).map(({ code, ten_lo }) => [code, `Lô ${ten_lo}`] as const),
       ...[...workers].map(
         ([id, { ten_congnhan, idbophan }]) =>
           [ten_congnhan || workerName(id) || id, `CN ${id} · ${toName(idbophan)}`] as const,
       ),
     ]
-      .slice(0, MOST)
-      .map(([value, label]) => html`<option value=${value}>${label}</option>`)
+    return inParts(all.slice(0, MOST), (some) =>
+      some.map(([value, label]) => html`<option value=${value}>${label}</option>`),
+    )
   })
 
 const bar = () =>
@@ -163,9 +172,10 @@ const bar = () =>
         list="ylGoiY"
         placeholder="Mã, tên lô; tên, mã công nhân"
         .value=${unlessTyped(tab.search)}
+        @focus=${suggest}
         @input=${search}
       />
-      <datalist id="ylGoiY">${suggestions()}</datalist>
+      <datalist id="ylGoiY">${areWanted ? suggestions() : nothing}</datalist>
     </div>
   </div>`
 
