@@ -3,7 +3,7 @@ import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
 import { staff } from '#backend/rules/people'
 import { pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/trace/journey'
-import { companyPlots } from '#backend/trace/plots'
+import { departureOf } from '#backend/trace/departures'
 import { all, type Documents, one } from '#backend/trace/records'
 import { companyFirst, isLive, type Owned, type Source, sourceOf, sourcePlots, speaksFor } from '#backend/trace/source'
 import { linesOf } from '#eudr/containers/core/shipped'
@@ -12,6 +12,7 @@ import { isFiled } from '#eudr/settled'
 import { type TraceAnswer, type TracedContainer, type TracedLot, type TracedPlot } from '#eudr/trace/core/way-back'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
+import { shippedPlots } from '#records/departures'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
@@ -98,10 +99,11 @@ function containerOf(container: Container, source: Source, own: boolean, filed: 
   // Whose it is says its owner's id, which the server checks, and not what the record calls its origin.
   const partner = one<TollPartner>(documents, TOLL_PARTNERS, container.tollPartnerId)
   const declared = filed.find(({ containerIds }) => containerIds?.includes(container.id))
+  const left = departureOf(documents, container.id)
   return {
     containerCode: container.containerCode,
-    company: operator?.operatorName || (own ? settings.operatorName : settings.brandName),
-    partner: (container.tollPartnerId && declared?.tollPartnerName) || (partner?.name ?? ''),
+    company: left?.company || operator?.operatorName || (own ? settings.operatorName : settings.brandName),
+    partner: (container.tollPartnerId && (declared?.tollPartnerName || left?.partner)) || (partner?.name ?? ''),
     billNo: container.billNo ?? '',
     containerNo: container.containerNo ?? '',
     sealCode: container.sealCode ?? '',
@@ -158,20 +160,36 @@ const filedAbout = ({ documents }: Source, containers: readonly Container[]) =>
   )
 
 /**
- * What filed statements declare is shown as it was filed, also that nobody knew where it lies; the other plots as they are
- * now.
+ * What filed statements declare is shown as it was filed, also that nobody knew where it lies; of other goods that have left
+ * as it was then; the other plots as they are now.
  */
-function asFiled({ documents, plots }: Source, statements: readonly (Filed & { id: string })[]): Source['plots'] {
-  const filed = new Map<string, Plot[] | undefined>()
-  for (const { id, plotCodes = [] } of statements) {
-    const kept = all<FiledPlot>(documents, filedPlots(id))
-    for (const code of kept.length ? plotCodes : []) if (!filed.has(code)) filed.set(code, undefined)
+function keepTo(source: Source, statements: readonly (Filed & { id: string })[], containers: readonly Container[]) {
+  const { documents, plots } = source
+  const left = containers.flatMap(({ id }) => {
+    const departure = departureOf(documents, id)
+    return departure ? { ...departure, id } : []
+  })
+  const known = new Map<string, Plot[] | undefined>()
+  const keep = (codes: readonly string[], kept: readonly FiledPlot[]) => {
+    for (const code of codes) if (!known.has(code)) known.set(code, undefined)
     for (const { named, outlines, ...plot } of kept) {
       const pieces = (JSON.parse(outlines) as Plot['geometry'][]).map((geometry) => ({ ...plot, geometry }) as Plot)
-      filed.set(named, pieces.length ? pieces : [plot as Plot])
+      known.set(named, pieces.length ? pieces : [plot as Plot])
     }
   }
-  return (code, owner) => (filed.has(code) ? filed.get(code) : plots(code, owner))
+  for (const { id, plotCodes = [] } of statements) {
+    const kept = all<FiledPlot>(documents, filedPlots(id))
+    if (kept.length) keep(plotCodes, kept)
+  }
+  const declared = new Set(known.keys())
+  const isFree = (code: string) => !declared.has(code)
+  for (const { id, plotCodes = [] } of left)
+    keep(
+      plotCodes.filter(isFree),
+      all<FiledPlot>(documents, shippedPlots(id)).filter(({ named }) => isFree(named)),
+    )
+  source.departures = left
+  source.plots = (code, owner) => (known.has(code) ? known.get(code) : plots(code, owner))
 }
 
 /** What a draft says nobody has answered for yet: strangers learn only that there is one. */
@@ -251,7 +269,9 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
     const filed = filedAbout(source, found)
     const contract = order ?? contractOf(documents, found[0]!)
     if (contract) {
-      const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
+      const { orderCode = '' } = contract
+      const left = departureOf(documents, found[0]?.id)
+      const { buyerName = '', buyerCountry = '' } = left?.buyerName ? left : contract
       answer.order = { orderCode, buyerName, buyerCountry }
       const statement = storedStatement(documents, contract, order ? undefined : found[0])
       answer.statement = statementOf(statement, own)
@@ -259,7 +279,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
       traced.push(statement?.id, contract.id)
       if (own) answer.documents = (contract.documents ?? []).map(({ type, url }) => ({ name: type, url }))
     }
-    source.plots = asFiled(source, filed)
+    keepTo(source, filed, found)
     answer.containers = found.map((container) => containerOf(container, source, own, filed))
     lots = unionOf(answer.containers.map((one) => one.lots.map(({ id }) => id))).flatMap(
       (id) => source.lotById(id) ?? [],
@@ -278,7 +298,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
     if (lot) {
       lots = [lot]
       const holding = source.containers.filter((one) => holds(one, lot.id) && speaksFor(one, lot))
-      source.plots = asFiled(source, filedAbout(source, holding))
+      keepTo(source, filedAbout(source, holding), holding)
       const packages = splitLot(lot)
       const letter = packages.some((one) => one.letter === pkg) ? pkg : undefined
       const stored = letter && one<Omit<Package, 'id'>>(documents, PACKAGES, `${lot.id}-${letter}`)
@@ -300,10 +320,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   answer.results = lots.flatMap((lot) => resultsOfLot(documents, lot))
   const shown = own ? lots : lots.filter((lot) => !isWithheld(source, lot))
   if (shown.length || !lots.length) answer.plots = plotsOfLots(shown, source, own)
-  const { find } = companyPlots(documents)
-  const declared = unionOf(lots.filter(({ tollPartnerId }) => !tollPartnerId).map(sourcePlots))
-  const teams = new Set(declared.flatMap((one) => find(one)?.[0]?.idphongban || []))
-  answer.trips = tripsOfLots(lots, teams, source)
+  answer.trips = tripsOfLots(lots, source)
   return answer
 }
 

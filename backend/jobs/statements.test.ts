@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { trace } from '#backend/functions/trace'
+import { forgetPlots } from '#backend/trace/plots'
 import { type FiledPlot, filedPlots } from '#records/statements'
 
 const ring = (at: number) => [[at, 11], [at + 0.01, 11], [at + 0.01, 11.01], [at, 11]] // prettier-ignore
@@ -61,4 +62,43 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
   expect(kept()).toHaveLength(1)
   documents.delete('eudrDDS/d')
   expect(kept()).toEqual([])
+})
+
+test('goods that leave without a statement stay for buyers what they were: gardens, trucks and names', async () => {
+  const day = { ngay: '2026-08-01', idphongban: 'VA', idbophan: 'P' }
+  const { documents, runJob, settled } = await withBackend({
+    'app_settings/gardenGeoJson': map(106),
+    'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Đội A' },
+    'cansanluong_to/P': { idbophan: 'P', ten_to: 'Điểm 1' },
+    'cansanluong_deliveries/h': { ...day, vehicleNo: '10A' },
+    'cansanluong_weighings/w1': { ...day, nuoc: 70, dong: 5 },
+    'cansanluong_weighings/w2': { ...day, nuoc: '30' },
+    'harvestData/t': { importDate: day.ngay, soXe: '1-10A', donVi: 'Đội A', muNuoc: 100 },
+    'eudrBlending/b': { date: day.ngay, allocations: [{ ngay: day.ngay, soXe: '1-10A', doi: 'VA', deliveryId: 't' }] },
+    'eudrFinishedLots/l': { code: '7', totalBales: 1, blendingRefs: ['b'], declaredSource: { plotCodes: ['VA-1'] } },
+    'eudrContainers/c': { containerCode: 'C', lotIds: ['l'], orderId: 'o', status: 'packing' },
+    'eudrOrders/o': { orderCode: 'HD', buyerName: 'Pneu' },
+  })
+  const read = () => ['C', 'HD', '7'].map((code) => trace(documents, { code, lot: '', pkg: '', own: false }))
+  documents.update('eudrContainers/c', { status: 'shipped' })
+  await settled()
+  const before = read()
+  expect(before[0]).toMatchObject({
+    order: { buyerName: 'Pneu' },
+    plots: [{ geometry: { coordinates: [ring(106)] } }],
+    trips: [{ team: 'Đội A', points: ['Điểm 1'], weighings: 2, kg: 100 }],
+  })
+  documents.set('app_settings/gardenGeoJson', map(107))
+  documents.delete('cansanluong_weighings/w1')
+  documents.update('cansanluong_deliveries/h', { deleted: true })
+  documents.update('cansanluong_doi/VA', { ten_doi: 'Đội B' })
+  documents.update('eudrOrders/o', { buyerName: 'Y' })
+  await runJob('departures')
+  forgetPlots()
+  expect(read()).toEqual(before)
+
+  // Not gone after all: packed anew, it is what it is then.
+  documents.update('eudrContainers/c', { status: 'packing' })
+  await settled()
+  expect(read()[0]).toMatchObject({ order: { buyerName: 'Y' }, plots: [{ geometry: { coordinates: [ring(107)] } }] })
 })

@@ -3,13 +3,15 @@
 import { isDeepStrictEqual } from 'node:util'
 import { withPlotsOfNow } from '#backend/trace/plots'
 import { one } from '#backend/trace/records'
+import { departing, departureOf, isDeclared, plotsToKeep } from '#backend/trace/departures'
 import type { Backend } from '#backend/services'
-import { type FiledPlot, filedPlots, type Statement, STATEMENTS } from '#records/statements'
+import { filedPlots, type Statement, STATEMENTS } from '#records/statements'
 import { assess, checklistOf, containersOf, declaredPlots, goodsOf } from '#eudr/dds/core/statement'
 import { operatorOf } from '#eudr/operator'
-import { isFiled } from '#eudr/settled'
+import { hasLeft, isFiled } from '#eudr/settled'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
+import { departures, shippedPlots } from '#records/departures'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
 import { type Instruction, INSTRUCTIONS, type Order, ORDERS } from '#records/orders'
@@ -31,21 +33,16 @@ function keepContainers({ documents }: Backend, id: string, statement: Omit<Stat
   documents.update(`${STATEMENTS}/${id}`, { containerIds: found.map((one) => one.id) })
 }
 
-type Declared = Pick<Statement, 'plotCodes' | 'tollPartnerId'>
 type Find = Parameters<Parameters<typeof withPlotsOfNow>[1]>[0]
 
-const keepPlots = ({ documents }: Backend, id: string, { plotCodes = [], tollPartnerId }: Declared, find: Find) =>
+const keepPlots = (
+  { documents }: Backend,
+  id: string,
+  { plotCodes = [], tollPartnerId }: Omit<Statement, 'id'>,
+  find: Find,
+) =>
   documents.commit(
-    plotCodes.flatMap((named, at) => {
-      const pieces = find(named, tollPartnerId)
-      const [plot] = pieces ?? []
-      if (!plot) return []
-      const { code, name, team, area, year, certificate, status } = plot
-      const outlines = JSON.stringify(pieces!.flatMap(({ geometry }) => geometry ?? []))
-      const data = { named, id: plot.id, code, name, team, area, year, certificate, status, outlines }
-      const filed: FiledPlot = { ...data, tollPartnerId: plot.tollPartnerId ?? '' }
-      return [{ set: `${filedPlots(id)}/${at}`, data: filed }]
-    }),
+    plotsToKeep(plotCodes, tollPartnerId, find).map(([at, data]) => ({ set: `${filedPlots(id)}/${at}`, data })),
   )
 
 /** Buyers go by the risk, and by what the goods are: as plots, lots, contract and settings say, whatever the page has sent. */
@@ -93,6 +90,29 @@ onWrite(STATEMENTS, ({ backend, id, before, after }) => {
   documents.commit(documents.list(filedPlots(id)).map((plot) => ({ delete: `${filedPlots(id)}/${plot.id}` })))
 })
 
+function forget({ documents }: Backend, container: string) {
+  const kept = [departures(container), shippedPlots(container)]
+  documents.commit(kept.flatMap((name) => documents.list(name).map(({ id }) => ({ delete: `${name}/${id}` }))))
+}
+
+/** Also without a statement goods stay for buyers what they were when they left. */
+async function keepDeparture(backend: Backend, container: string) {
+  const { departure, plots } = await departing(backend, container)
+  const { documents } = backend
+  const now = documents.get<Container>(`${CONTAINERS}/${container}`)
+  if (!departure || !now || !hasLeft(now)) return
+  documents.commit([
+    { set: `${departures(container)}/kept`, data: departure },
+    ...plots.map(([at, data]) => ({ set: `${shippedPlots(container)}/${at}`, data })),
+  ])
+}
+
+onWrite(CONTAINERS, ({ backend, id, before, after }) => {
+  const [was, is] = [before, after].map((one) => !!one && hasLeft(one as unknown as Container))
+  if (was === is) return undefined
+  return is ? keepDeparture(backend, id) : forget(backend, id)
+})
+
 /** What was filed before statements kept containers and plots of their own: from now on theirs stay, too. */
 daily('filedPlots', '03:40', (backend) => {
   const { documents } = backend
@@ -107,5 +127,15 @@ daily('filedPlots', '03:40', (backend) => {
     if (!data.containerIds) keepContainers(backend, id, data)
     if (data.plotCodes?.length && !documents.count(filedPlots(id), { limit: 1 }))
       withPlotsOfNow(documents, (find) => keepPlots(backend, id, data, find))
+  }
+})
+
+/** Those that left before this was kept, or whose statement was withdrawn. */
+daily('departures', '03:50', async (backend) => {
+  const { documents } = backend
+  for (const { id, data } of documents.list<Container>(CONTAINERS)) {
+    if (!hasLeft(data)) continue
+    const kept = departureOf(documents, id)
+    if (!kept || (!kept.plotCodes && !isDeclared(documents, { ...data, id }))) await keepDeparture(backend, id)
   }
 })

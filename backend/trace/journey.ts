@@ -10,10 +10,12 @@ import {
   type TracedTank,
   type TracedTrip,
   type Trip,
+  tripKey,
   tripsOf,
 } from '#eudr/trace/core/way-back'
 import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
 import type { BlendingTank } from '#records/blending'
+import type { KeptTruck, WeighedTogether } from '#records/departures'
 import { gradeKey, sameFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
@@ -32,11 +34,12 @@ import {
   type TollTransshipment,
 } from '#records/toll'
 import type { ReceptionPoint, Unit } from '#records/units'
-import { type FreshKg, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
+import { type FreshKg, LOAI, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
 import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { readNumber } from '#utils/numbers'
+import { companyPlots } from './plots'
 import { all, type Documents, one } from './records'
-import { companyFirst, type Source, speaksFor } from './source'
+import { companyFirst, type Source, sourcePlots, speaksFor } from './source'
 
 const vehicles = (trips: Iterable<Trip>) => [...trips].map(({ ngay, xe }) => ({ ngay, xe }))
 
@@ -96,13 +99,21 @@ export function tanksOf(lots: readonly FinishedLot[], source: Source): TracedTan
 const kgOf = (record: FreshKg, kinds: ReadonlySet<Loai>) =>
   [...kinds].reduce((sum, kind) => sum + (readNumber(record[kind]) ?? 0), 0)
 
-/**
- * What the reception points handed to the trucks that went into the lots' tanks, and how often they weighed. A partner may
- * name any truck: what the company weighed stands only behind the company's own records.
- */
-export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<string>, source: Source): TracedTrip[] {
-  const { documents } = source
-  const tanks = tanksBehind(lots, source)
+/** Weighings with the same kinds of latex as one: whichever kinds are asked for, they count and weigh the same. */
+function together(weighings: readonly Weighing[]): WeighedTogether[] {
+  const groups = new Map<string, WeighedTogether>()
+  for (const one of weighings) {
+    const kinds = LOAI.filter((kind) => readNumber(one[kind]))
+    const group = groups.get(kinds.join()) ?? { count: 0 }
+    group.count++
+    for (const kind of kinds) group[kind] = (group[kind] ?? 0) + readNumber(one[kind])!
+    if (kinds.length) groups.set(kinds.join(), group)
+  }
+  return [...groups.values()]
+}
+
+/** A partner may name any truck: what the company weighed stands only behind the company's own records. */
+function tripsBehind(lots: readonly FinishedLot[], source: Source) {
   const stored = lots.flatMap(({ vehicleRefs = [], tollPartnerId }) =>
     vehicleRefs.map(({ ngay, soXe, deliveryId }) => ({
       date: ngay ?? '',
@@ -111,13 +122,26 @@ export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<str
     })),
   )
   const trips = new Map<string, Trip & { kinds: Set<Loai> }>()
-  for (const tank of companyFirst<BlendingTank>([...tanks, ...stored]))
+  for (const tank of companyFirst<BlendingTank>([...tanksBehind(lots, source), ...stored]))
     for (const [key, trip] of tripsOf([tank])) {
       const known = trips.get(key) ?? { ...trip, kinds: new Set() }
       const kinds: readonly Loai[] = isCompartment(tank) ? kindsFor(tank.binCategory ?? '') : ['nuoc']
       if (!tank.tollPartnerId) for (const kind of kinds) known.kinds.add(kind)
       trips.set(key, known)
     }
+  return trips
+}
+
+type Truck = KeptTruck & { kinds: ReadonlySet<Loai> }
+const noKinds: ReadonlySet<Loai> = new Set()
+
+/**
+ * The trucks that went into the lots' tanks, with what the reception points handed to them and how often they weighed: as it
+ * was when the lots left, or else as it is now.
+ */
+function trucksOfLots(lots: readonly FinishedLot[], source: Source): Truck[] {
+  const { documents, departures } = source
+  const trips = tripsBehind(lots, source)
   const units = all<Unit>(documents, COL.doi)
   const catalog = teamCatalog(units as never)
   const points = new Map(
@@ -132,18 +156,25 @@ export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<str
     xe: string,
     team: string,
     at: Iterable<string> = [],
-    weighed: readonly number[] = [],
+    weighed: WeighedTogether[] = [],
   ) => ({
     ngay,
     xe,
     team: nameOf(team),
     points: [...at].flatMap((point) => points.get(point) ?? []),
-    weighings: weighed.length,
-    kg: weighed.reduce((sum, kg) => sum + kg, 0),
+    weighed,
+    kinds: noKinds,
   })
 
   if (!trips.size) {
+    if (departures.length) {
+      const around = departures.flatMap((one) => one.around.map((truck) => [JSON.stringify(truck), truck] as const))
+      return [...new Map(around).values()].map((truck) => ({ ...truck, kinds: noKinds }))
+    }
     const range = _lotDeliveryRange(lots.map((lot) => receptionOf(lot, source)))
+    const { find } = companyPlots(documents)
+    const declared = new Set(lots.flatMap((lot) => (lot.tollPartnerId ? [] : sourcePlots(lot))))
+    const teams = new Set([...declared].flatMap((one) => find(one)?.[0]?.idphongban || []))
     if (!range || !teams.size) return []
     const handovers = all<Handover>(documents, HANDOVERS, {
       where: [
@@ -155,28 +186,50 @@ export function tripsOfLots(lots: readonly FinishedLot[], teams: ReadonlySet<str
       .filter(({ deleted, idphongban = '' }) => !deleted && teams.has(idphongban))
       .map((one) => answer(one.ngay, one.vehicleNo ?? '', one.idphongban ?? '', [one.idbophan ?? '']))
   }
+  const kept = new Map(departures.flatMap((one) => one.trucks.map((truck) => [tripKey(truck.ngay, truck.xe), truck])))
   const days = new Map<string, (Trip & { kinds: Set<Loai> })[]>()
   for (const trip of trips.values()) days.set(trip.ngay, [...(days.get(trip.ngay) ?? []), trip])
   return [...days]
     .sort(([one], [other]) => (one < other ? -1 : 1))
     .flatMap(([day, ofThisDay]) => {
+      const left = ofThisDay.map(({ xe, kinds }) => {
+        const truck = kept.get(tripKey(day, xe))
+        return truck && { ...truck, ...(!kinds.size && { points: [], weighed: [] }), kinds }
+      })
+      if (left.every((truck) => !!truck)) return left
       const handovers = ofDay<Handover>(HANDOVERS, 'ngay', day).filter(({ deleted }) => !deleted)
       const weighings = ofDay<Weighing>(WEIGHINGS, 'ngay', day).filter(({ deleted }) => !deleted)
       const { rows } = truckList({ harvest: ofDay<HarvestRecord>(HARVEST, 'importDate', day), handovers }, catalog)
-      return ofThisDay.map(({ id, xe, doi, kinds }) => {
+      return ofThisDay.map(({ id, xe, doi, kinds }, place) => {
+        if (left[place]) return left[place]
         if (!kinds.size) return answer(day, xe, doi)
         const truck = rows.find((row) => row.id === id)
         const code = truck?._doiCode ?? ''
         const at = new Set(truck?._points ?? [])
         const weighed = code
-          ? weighings
-              .filter(({ idphongban, idbophan = '' }) => idphongban === code && at.has(idbophan))
-              .map((one) => kgOf(one, kinds))
-              .filter((kg) => kg > 0)
+          ? together(weighings.filter(({ idphongban, idbophan = '' }) => idphongban === code && at.has(idbophan)))
           : []
-        return answer(day, xe, code || doi, at, weighed)
+        return { ...answer(day, xe, code || doi, at, weighed), kinds }
       })
     })
+}
+
+export const tripsOfLots = (lots: readonly FinishedLot[], source: Source): TracedTrip[] =>
+  trucksOfLots(lots, source).map(({ weighed, kinds, ...truck }) => {
+    const brought = weighed.filter((one) => kgOf(one, kinds) > 0)
+    return {
+      ...truck,
+      weighings: brought.reduce((sum, { count }) => sum + count, 0),
+      kg: brought.reduce((sum, one) => sum + kgOf(one, kinds), 0),
+    }
+  })
+
+/** What buyers will read of them once they have left. */
+export function trucksKept(lots: readonly FinishedLot[], source: Source) {
+  const of = (some: readonly FinishedLot[]): KeptTruck[] =>
+    trucksOfLots(some, source).map(({ ngay, xe, team, points, weighed }) => ({ ngay, xe, team, points, weighed }))
+  const named = new Set(lots.filter((lot) => tripsBehind([lot], source).size))
+  return { trucks: of([...named]), around: of(lots.filter((lot) => !named.has(lot))) }
 }
 
 /** Where partners took in what went into the lots' compartments. A partner's compartment tells of that partner alone. */

@@ -1,6 +1,7 @@
 // What tracing reads: the records behind a code, each once for an answer, and whose they are.
 import { BLENDING, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
+import type { Departure } from '#records/departures'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { plotFinder } from './plots'
 import { all, type Documents, one } from './records'
@@ -12,6 +13,8 @@ export interface Source {
   documents: Documents
   containers: Container[]
   plots: ReturnType<typeof plotFinder>
+  /** Of the containers that the answer is about. */
+  departures: readonly Departure[]
   lotById: (id: string) => FinishedLot | undefined
   tankById: (id: string) => Tank | undefined
 }
@@ -27,6 +30,7 @@ export function sourceOf(documents: Documents): Source {
     documents,
     containers: all<Container>(documents, CONTAINERS),
     plots: plotFinder(documents),
+    departures: [],
     lotById: (id) =>
       kept(lots, id, () => {
         const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)

@@ -144,12 +144,14 @@ export interface Trip {
   id: string
 }
 
+export const tripKey = (day: string, vehicle: string) => `${day}|${vehicle.toUpperCase()}`
+
 /** The truck trips that filled the tanks, each once: a tank may hold them in two lists. */
 export function tripsOf(tanks: readonly BlendingTank[]): Map<string, Trip> {
   const trips = new Map<string, Trip>()
   const add = (day = '', vehicle = '', doi = '', id = '') => {
     const [date, truck] = [day.trim(), vehicle.trim()]
-    const key = `${date}|${truck.toUpperCase()}`
+    const key = tripKey(date, truck)
     if ((date || truck) && !trips.has(key)) trips.set(key, { ngay: date, xe: vehicle, doi, id })
   }
   for (const tank of tanks) {

@@ -1,0 +1,57 @@
+// What buyers go on reading of goods that have left or were declared, whatever becomes of gardens, weighings and names.
+import { beside } from '#backend/threads/index'
+import { declaredPlots } from '#eudr/dds/core/statement'
+import { filedFor } from '#eudr/settled'
+import { linesOf } from '#eudr/containers/core/shipped'
+import { reader } from '#backend/rules/lot-verdicts'
+import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
+import { type Container, CONTAINERS } from '#records/containers'
+import { type Departure, departures } from '#records/departures'
+import { APP_SETTINGS } from '#records/garden-map'
+import { type Order, ORDERS } from '#records/orders'
+import type { FiledPlot } from '#records/statements'
+import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
+import { trucksKept } from './journey'
+import { forgetPlots, type plotFinder } from './plots'
+import { type Documents, one } from './records'
+import { sourceOf } from './source'
+
+/** Under their places in the list. */
+export const plotsToKeep = (codes: readonly string[], owner: string | undefined, find: ReturnType<typeof plotFinder>) =>
+  codes.flatMap((named, at): [number, FiledPlot][] => {
+    const pieces = find(named, owner)
+    const [plot] = pieces ?? []
+    if (!plot) return []
+    const { id, code, name, team, area, year, certificate, status, tollPartnerId = '' } = plot
+    const outlines = JSON.stringify(pieces!.flatMap(({ geometry }) => geometry ?? []))
+    return [[at, { named, id, code, name, team, area, year, certificate, status, outlines, tollPartnerId }]]
+  })
+
+export const departureOf = (documents: Documents, container = '') =>
+  one<Departure>(documents, departures(container), container && 'kept')
+
+export const isDeclared = (documents: Documents, container: Container) =>
+  filedFor(container, reader(documents).earlier).length > 0
+
+/** Gardens that a filed statement keeps are not kept twice; if it is withdrawn, they join what was kept. */
+export const departing = beside(import.meta.url, 'departing', (reading, id: string) => {
+  const documents = reading as Documents
+  const container = one<Omit<Container, 'id'>>(documents, CONTAINERS, id)
+  if (!container) return { plots: [] }
+  forgetPlots()
+  const source = sourceOf(documents)
+  const { tollPartnerId } = container
+  const order = one<Order>(documents, ORDERS, container.orderId)
+  const lots = linesOf(container, source.lotById).flatMap(({ lotId }) => source.lotById(lotId) ?? [])
+  const { plotCodes } = declaredPlots([container], source.lotById)
+  const isFree = !isDeclared(documents, container)
+  const departure: Departure = {
+    company: one<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)?.operatorName ?? '',
+    partner: one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name ?? '',
+    buyerName: order?.buyerName ?? '',
+    buyerCountry: order?.buyerCountry ?? '',
+    ...(departureOf(documents, id) ?? trucksKept(lots, source)),
+    ...(isFree && { plotCodes }),
+  }
+  return { departure, plots: isFree ? plotsToKeep(plotCodes, tollPartnerId, source.plots) : [] }
+})

@@ -1,0 +1,31 @@
+// What buyers read of a container that has left, as it was when it left. Only the server reads and writes it.
+import { CONTAINERS } from './containers'
+import type { Loai } from './weighings'
+
+/** Some weighings: their number, and kilograms by kind. */
+export type WeighedTogether = { [kind in Loai]?: number } & { count: number }
+
+/** A truck that went into the tanks of the lots. */
+export interface KeptTruck {
+  ngay: string
+  xe: string
+  team: string
+  points: string[]
+  weighed: WeighedTogether[]
+}
+
+export interface Departure {
+  company: string
+  partner: string
+  buyerName: string
+  buyerCountry: string
+  /** Source plots of its lots; missing while a filed statement keeps them. */
+  plotCodes?: string[]
+  trucks: KeptTruck[]
+  /** Of lots whose tanks name no trucks: those of their days. */
+  around: KeptTruck[]
+}
+
+export const departures = (container: string) => `${CONTAINERS}/${container}/departures`
+/** The plots of `plotCodes`, kept like those of a filed statement. */
+export const shippedPlots = (container: string) => `${CONTAINERS}/${container}/plots`
