@@ -29,7 +29,13 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
       [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: {
         users: { lan: { tabs: presetTabs('truongca'), factories: ['A1'] } },
       },
-      'eudrBlending/t': { factory: 'A1', plotCodes: ['good', 'felled'], coc: 'CS' },
+      'eudrBlending/t': {
+        factory: 'A1',
+        plotCodes: ['good', 'felled'],
+        coc: 'CS',
+        totalWeight: 9000,
+        inputDryKg: 5000,
+      },
       'eudrBlending/u': { factory: 'A1', plotCodes: ['far'], coc: 'PEFC' },
       'eudrBlending/ngan': {
         factory: 'A1',
@@ -41,7 +47,13 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
         ],
       },
       'eudrBlending/little': { factory: 'A1', plotCodes: ['little'], totalWeight: 9, inputDryKg: 3 },
-      'eudrBlending/toll': { factory: 'A1', plotCodes: ['HT-1'], tollPartnerId: 'p1' },
+      'eudrBlending/toll': {
+        factory: 'A1',
+        plotCodes: ['HT-1'],
+        tollPartnerId: 'p1',
+        totalWeight: 9000,
+        inputDryKg: 5000,
+      },
       'eudrFinishedLots/l': lot,
       'eudrFinishedLots/binned': { ...lot, code: '8', deletedAt: new Date() },
       'eudrFinishedLots/older': { ...lot, code: '9', blendingRefs: [] },
@@ -87,6 +99,8 @@ test('whoever makes lots declares the gardens of their tanks, no other and none 
   expect(await make('f', { ...ofBoth, tollPartnerId: 'p1' })).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/e'), ofBoth))).toBe('refused')
   expect(await make('f', ofBoth)).toBe('ok')
+  const besideLittle = { blendingRefs: ['toll', 'little'], ...of('HT-1', 'little'), totalBales: 60, totalWeight: 2100 }
+  expect(await make('m', besideLittle)).toBe('refused')
   expect(await make('n', {})).toBe('ok')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/n'), { origin: 'toll' }))).toBe('refused')
   expect(await outcome(updateDoc(doc(db, 'eudrFinishedLots/n'), ofPartner))).toBe('refused') // nor afterwards

@@ -9,7 +9,7 @@ import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
-import { givenBy, madeOfTanks, mostOf } from './lot-stock'
+import { givenBy, isHalfOwn, madeOfTanks, mostOf } from './lot-stock'
 import { insist } from './refusal'
 import { isEntrusted } from './traceability-rights'
 
@@ -147,7 +147,11 @@ function isOfItsOwner(ask: Ask, was: Lot, is: FinishedLot, tanks: readonly Tank[
   // What the factory makes of both is the company's: beside a little of his own a partner would get all of its latex.
   const fits = ownerOf(is)
     ? (isKept ? tanks.filter(({ id }) => !was.blendingRefs?.includes(id)) : tanks).every(own)
-    : !tanks.length || tanks.some(own) || (isKept && isDeepStrictEqual(was.blendingRefs, is.blendingRefs))
+    : tanks.every(own) ||
+      (isKept &&
+        isDeepStrictEqual(was.blendingRefs, is.blendingRefs) &&
+        madeOfTanks(is) <= madeOfTanks(was as FinishedLot)) ||
+      (tanks.some(own) && isHalfOwn(ask, is, (id) => !ask.get(`${BLENDING}/${id}`)?.tollPartnerId))
   return insist(
     fits,
     ownerOf(is)

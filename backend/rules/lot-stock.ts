@@ -231,6 +231,22 @@ export function weighsLessThanTanks(ask: Ask): boolean {
   return insist(own.kg <= left + 1, words)
 }
 
+/**
+ * At least half of what is made of the company's tanks and a partner's comes out of the company's, over all such lots: named
+ * beside a little of its own, all of the partner's rubber would become the company's.
+ */
+export function isHalfOwn(ask: Ask, lot: FinishedLot, isOwn: (tank: string) => boolean): boolean {
+  const ownPart = (one: FinishedLot): Drawn => {
+    const tanks = one.blendingRefs!.filter(isOwn)
+    return { kg: madeOfTanks(one) / (tanks.length < one.blendingRefs!.length ? 2 : 1), tanks }
+  }
+  const others = madeAround(ask, lot.blendingRefs!).filter((one) => one.id !== ask.id && !one.tollPartnerId)
+  const own = ownPart(lot)
+  // An empty one of its own gives nothing.
+  const rubber = (tank: string) => (givenBy(ask, tank) < Infinity ? givenBy(ask, tank) : 0)
+  return own.kg <= shared([...others.map(ownPart), own], rubber).at(-1)! + 1
+}
+
 /** The first day of its latex. A compartment bears the day of its last intake; older ones tell no other. */
 function cameOn({ date = '', fills = [], materialType }: Partial<BlendingTank>): string {
   if (materialType !== 'coagulum') return date.slice(0, 10)
