@@ -22,3 +22,21 @@ test.each(pages)('%s starts with few scripts', (page) => {
   const list = weights.map(([weight, path]) => `${weight.toFixed(1)} KB ${path}`).join('\n')
   expect(sum, `\n${list}\n`).toBeLessThanOrEqual(LIMITS[page] ?? OTHERS)
 })
+
+test('what a page loads later is kept on the device, also where a small file leads to it', () => {
+  const worker = readFileSync('dist/firebase-messaging-sw.js', 'utf8')
+  const built = /`(\/404[^`]*)`/.exec(worker)![1]!.split(',')
+  let place = 0
+  const places = /"\/app-sanluong":\[([\d,]*)\]/.exec(worker)![1]!.split(',')
+  const kept = new Set(places.map((further) => built[(place += Number(further))]!))
+  const textOf = (file: string) => readFileSync(`dist${file}`, 'utf8')
+  const named = (text: string, pattern: RegExp) => [...text.matchAll(pattern)].map(([, name]) => `/assets/${name}`)
+  const later = [...kept]
+    .filter((file) => file.endsWith('.js'))
+    .flatMap((file) => named(textOf(file), /import\(.\.\/([\w.-]+\.js)/g))
+  const lost = later.filter((file) => {
+    const first = named(textOf(file), /from"\.\/((?:behind|start)-[\w.-]+\.js)"/g)
+    return !kept.has(file) && first.length && first.every((one) => kept.has(one)) && textOf(file).length < 500
+  })
+  expect(lost).toEqual([])
+})

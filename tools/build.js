@@ -1,4 +1,4 @@
-// Builds the pages into dist/, but only when something in web/ is newer than the last build. They take their place when all
+// Builds the pages into dist/, but only when something is newer than the last build. They take their place when all
 // of them are there. Files of the builds before stay beside them: pages that are open go on loading their tabs.
 import {
   copyFileSync,
@@ -35,7 +35,7 @@ function keepEarlier() {
 }
 
 const built = statSync('dist/version.json', { throwIfNoEntry: false })?.mtimeMs ?? 0
-if (Math.max(...['web', 'package-lock.json', 'vite.config.ts'].map(newest)) > built) {
+if (Math.max(...['web', 'tools', 'package-lock.json', 'vite.config.ts'].map(newest)) > built) {
   process.env.NODE_ENV = 'production'
   const { build } = await import('vite')
   await build({ logLevel: 'warn', build: { outDir: `../${NEXT}` } })

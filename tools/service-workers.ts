@@ -12,7 +12,11 @@ type Chunk = Rolldown.OutputChunk & { viteMetadata?: { importedCss: Set<string> 
 function filesOfPages(built: Built, files: string[]) {
   const chunkOf = (file: string) => (built[file]?.type === 'chunk' ? (built[file] as Chunk) : undefined)
   // A package behind a button (workbooks, PDF, maps) is heavier than all tabs together.
-  const isPackage = (file: string) => !!chunkOf(file)?.moduleIds.every((id) => /node_modules|^\0/.test(id))
+  function isPackage(file: string): boolean {
+    const { moduleIds = [], imports = [] } = chunkOf(file) ?? {}
+    // One without anything of its own is the door to what lies in a file with others.
+    return moduleIds.length ? moduleIds.every((id) => /node_modules|^\0/.test(id)) : imports.every(isPackage)
+  }
   const pages: Record<string, number[]> = {}
   for (const start of Object.values(built)) {
     const page = start.type === 'chunk' && start.isEntry && basename(start.facadeModuleId ?? '')
