@@ -39,7 +39,7 @@ test('a page that stayed open over an update of the suite says so, and moves to 
   await page.goto('/app-sanxuat')
   await page.getByText('Đã có bản cập nhật mới').waitFor()
   await page.unroute('**/version.json*')
-  await page.getByRole('button', { name: 'Tải lại trang' }).click()
+  await page.getByRole('alert').getByRole('button', { name: 'Tải lại' }).click()
   await page.getByRole('button', { name: '+ Tạo Phiếu' }).waitFor()
   expect(await page.getByText('Đã có bản cập nhật mới').count()).toBe(0)
 })

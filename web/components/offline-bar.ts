@@ -1,32 +1,12 @@
 // Says on phone pages that the network is gone, and what waits to be sent. Work goes on.
 import { html, nothing } from 'lit-html'
 import { showDayTime } from '#utils/dates'
-import { lineIsAway, pageBuild } from '#utils/line'
+import { lineIsAway } from '#utils/line'
 import { onChanged } from '#utils/news'
 import { sum } from '#utils/numbers'
 import { redraw } from './screens'
 
 onChanged('line', redraw)
-/** What the server says of itself, the weightiest first. */
-const news = { restored: false, outdated: false }
-for (const one of ['restored', 'outdated'] as const)
-  onChanged(one, () => {
-    if (news[one]) return
-    news[one] = true
-    redraw()
-  })
-const reload = (text: string, look: string) =>
-  html`<div class="alert ${look} k-bar align-items-center m-0 py-1" role="alert">
-    <span class="flex-fill">${text}</span>
-    <button type="button" class="btn btn-link" @click=${() => location.reload()}>Tải lại trang</button>
-  </div>`
-function told() {
-  if (news.restored)
-    return reload('Máy chủ vừa được khôi phục từ bản sao. Số liệu đang hiện có thể không còn đúng.', 'alert-warning')
-  return news.outdated && pageBuild.stamp
-    ? reload('Đã có bản cập nhật mới. Xong việc đang làm, hãy tải lại trang.', 'alert-info')
-    : nothing
-}
 
 /** What a page keeps on the device in a way of its own: how much of it waits. */
 export const alsoWaits: (() => number)[] = []
@@ -48,7 +28,7 @@ export function offlineBar(
   addEventListener('offline', redraw)
   const waiting = own + sum(alsoWaits.map((count) => count()))
   const isThere = !lineIsAway()
-  if (isThere && !waiting) return told()
+  if (isThere && !waiting) return nothing
   const rest = waiting ? `${waiting} ${thing} chờ gửi` : ''
   const text = isThere ? `Đang gửi. Còn ${rest}` : `Mất mạng. ${rest || meanwhile}`
   return html`<div class="k-offline" role="status">

@@ -1,12 +1,13 @@
 // Where only loading the page again helps. Stays until then.
 import { onLog } from 'firebase/app'
 import { html, render } from 'lit-html'
+import { onChanged } from '#utils/news'
 
-export function offerReload(id: string, text: string) {
+export function offerReload(id: string, text: string, look = 'sticky-top') {
   if (document.getElementById(id)) return
   const banner = document.createElement('div')
   banner.id = id
-  banner.className = 'k-offline sticky-top'
+  banner.className = `k-offline ${look}`
   banner.setAttribute('role', 'alert')
   render(
     html`<span class="flex-fill">${text}</span>
@@ -15,6 +16,13 @@ export function offerReload(id: string, text: string) {
   )
   document.body.prepend(banner)
 }
+
+onChanged('restored', () =>
+  offerReload('restored', 'Máy chủ vừa được khôi phục từ bản sao. Số liệu đang hiện có thể không còn đúng.'),
+)
+onChanged('outdated', () =>
+  offerReload('outdated', 'Đã có bản cập nhật mới. Xong việc đang làm, hãy tải lại trang.', ''),
+)
 
 const heard: [RegExp, () => void][] = []
 /** Some troubles the client of the documents tells its log alone, and the log has one reader. */

@@ -46,11 +46,6 @@ let data = ''
 /** The page's own build; who moves to a new one by himself takes it out. */
 export const pageBuild = { stamp: globalThis.document?.querySelector<HTMLMetaElement>('meta[name=app-build]')?.content }
 
-async function compareBuild(response: Response) {
-  const { build } = (await response.json()) as { build?: string }
-  if (build && pageBuild.stamp && build !== pageBuild.stamp) changed('outdated')
-}
-
 /** Any answer counts, also that there is no such file. */
 async function ask(ms: number) {
   const limit = new AbortController()
@@ -59,7 +54,8 @@ async function ask(ms: number) {
   const now = response.headers.get('x-data') ?? data
   if (data && now !== data) changed('restored')
   data = now
-  if (response.ok) compareBuild(response).catch(() => {})
+  const { build } = (await response.json().catch(() => ({}))) as { build?: string }
+  if (build && pageBuild.stamp && build !== pageBuild.stamp) changed('outdated')
 }
 
 /** Does the server answer, but store nothing, as with a full disk? It says so with its pages. */
