@@ -24,7 +24,14 @@ L list all · R read somebody's record · C create one · U change it (u: only s
 `
 
 /** The server's own: closed to everybody. */
-const ofServer = new Set(['backendJobs', 'eofficeLetters', 'qualityToldResults', 'wexTickets'])
+const ofServer = new Set([
+  'backendJobs',
+  'eofficeLetters',
+  'eudrContainers/*/departures',
+  'eudrContainers/*/plots',
+  'qualityToldResults',
+  'wexTickets',
+])
 
 const starred = (name: string) => name.replace(/\{\w+\}/g, '*')
 const changed = { stringValue: 'changed' }
