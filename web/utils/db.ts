@@ -476,7 +476,8 @@ async function transact<Result>(
   /** The person is told that it failed. Whether it was stored, the mark will say. */
   function leave(left: Sent) {
     const said = entered ?? saidBy(writes)
-    if (!entered && !changesTwice(writes, said)) return
+    // What is decided on the stored state, as an approval, is refused when it is pressed again.
+    if (!options && !changesTwice(writes, said)) return
     unknown.set(said, left)
     if (entriesUnderWay.count) return
     left.made = madeBy(writes)
@@ -517,7 +518,7 @@ export const runTransaction = (async (store, work, options) => {
     const get = (ref: Ref) => transaction.get(ref)
     return work(collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction)
   }
-  return run({ kind: 'save', name: 'runTransaction', writes }, () => transact(store, whole, writes, options))
+  return run({ kind: 'save', name: 'runTransaction', writes }, () => transact(store, whole, writes, options ?? {}))
 }) as <Result>(
   store: sdk.Firestore,
   work: (transaction: sdk.Transaction) => Promise<Result>,
