@@ -285,6 +285,12 @@ function hand({ kind, ref, data, options, pairs }: Write, target: Target) {
   return pairs ? target.update(ref, ...pairs.flat()) : target.update(ref, data)
 }
 
+/** The database client keeps it until it is stored: from now on its document is there. */
+function handLater(write: Write, target: Target) {
+  drawn.delete(write.ref.id)
+  return hand(write, target)
+}
+
 const single = { set: sdk.setDoc, update: sdk.updateDoc, delete: sdk.deleteDoc } as Target
 
 /**
@@ -297,7 +303,9 @@ function writing<Ask>(name: string, writeOf: (...given: any[]) => Write): Ask & 
       const write = hooked(writeOf(...given))
       return run({ kind: 'save', name, writes: [write] }, () => store(write))
     }) as Ask
-  return Object.assign(by((write) => storeNow([write])) as Ask & object, { later: by((write) => hand(write, single)) })
+  return Object.assign(by((write) => storeNow([write])) as Ask & object, {
+    later: by((write) => handLater(write, single)),
+  })
 }
 
 export const setDoc = writing<typeof sdk.setDoc>('setDoc', (ref: Ref, data: Fields, options?: sdk.SetOptions) => ({
@@ -354,7 +362,7 @@ export const writeBatch = (store: sdk.Firestore) => {
   const commit = by(() => storeNow(writes))
   const commitLater = by(() => {
     const batch = sdk.writeBatch(store)
-    for (const write of writes) hand(write, batch as unknown as Target)
+    for (const write of writes) handLater(write, batch as unknown as Target)
     return batch.commit()
   })
   return collecting(target, [], { commit, commitLater }) as unknown as sdk.WriteBatch & {
@@ -394,7 +402,8 @@ function isOfPress(value: unknown) {
   const isTime = /^(\d{4}-\d\d-\d\dT.*|1[5-9]\d{11}|Timestamp.*)$/.test(String(value))
   return isTime && +new Date(value instanceof sdk.Timestamp ? value.toMillis() : (value as string)) % 60_000 > 0
 }
-const madeBy = (writes: readonly Write[]) => writes.map(({ ref }) => ref.id).filter((id) => drawn.has(id))
+const madeBy = (writes: readonly Write[]) =>
+  writes.flatMap(({ kind, ref }) => (kind === 'set' && drawn.has(ref.id) ? ref.id : []))
 /** A second press draws new ids and takes the time anew. */
 function saidBy(writes: readonly Write[]) {
   const ids = new Set<unknown>(madeBy(writes))
