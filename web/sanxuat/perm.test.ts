@@ -22,8 +22,15 @@ test('the rights document is made by the first save; each save replaces one pers
   await SxPerm.saveUser('ca1', { tabs: { mes: edit } })
   expect(documents.get(PATH)).toMatchObject({ users: { ca1: { tabs: { mes: edit } }, 'a.b': { tabs: { mes: edit } } } })
   expect((documents.get(PATH) as any).users.ca1.tabs.kcs).toBeUndefined()
+  await SxPerm.saveUser('qd1', { role: 'quandoc', tabs: { mes: { ...edit, d: 1 } } })
   vi.stubGlobal('currentUser', { id: 'ca1' })
   expect([SxPerm.can('mes', 'edit'), SxPerm.can('mes', 'delete'), SxPerm.isMonitorOnly()]).toEqual([true, false, false])
+  // Who may correct but not delete is told whom to ask.
+  const showToast = vi.fn()
+  vi.stubGlobal('showToast', showToast)
+  expect([SxPerm.offersDeletion('mes'), SxPerm.guard('mes', 'delete')]).toEqual([true, false])
+  const words = 'Bạn không có quyền xóa ở Chế biến. Nhờ quản đốc hoặc quản trị nhà máy.'
+  expect(showToast).toHaveBeenCalledWith(words, 'error')
 })
 
 test('two administrators change the rights of one person: what one has taken does not come back with the other', async () => {

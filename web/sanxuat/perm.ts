@@ -16,6 +16,7 @@ import {
   identifiers,
   isListed,
   mayChange,
+  presets,
   presetTabs,
   type TabKey,
   tabFallback,
@@ -59,6 +60,17 @@ function take(data: FactoryRightsDocument | undefined) {
 
 const rightsDocument = () => doc(db, FACTORY_RIGHTS, FACTORY_RIGHTS_ID)
 const uid = () => modules.currentUser?.id ?? ''
+
+/** In words: "quản đốc", "quản trị nhà máy". */
+const rolesWith = (tab: string, action: string, stage?: string | null) => [
+  ...new Set(
+    Object.values(users).flatMap((rights) => {
+      const role = Object.hasOwn(presets, rights.role ?? '') ? presets[rights.role!]!.label : ''
+      return role && allows(rights, tab, action, stage) ? role.toLowerCase() : []
+    }),
+  ),
+  'quản trị nhà máy',
+]
 
 export const SxPerm = {
   INDEX_TAB,
@@ -139,13 +151,18 @@ export const SxPerm = {
     (!modules.__RO_ACTIVE__ || action === 'view' || action === 'v') &&
     (SxPerm.isAdmin() || allows(SxPerm.getUser(uid()), tab, action, stage)),
 
-  /** The same, and says so when the answer is no. */
+  /** The same, and says so when the answer is no, and who can help. */
   guard(tab: string, action: string, stage?: string | null, message?: string) {
     if (SxPerm.can(tab, action, stage)) return true
     const label = tabLabels[tab as TabKey] ?? tab
-    notify(message || `Bạn không có quyền ${words[action] ?? action} ở ${label}`, 'error')
+    const said = message || `Bạn không có quyền ${words[action] ?? action} ở ${label}`
+    notify(`${said}. Nhờ ${rolesWith(tab, action, stage).join(' hoặc ')}.`, 'error')
     return false
   },
+
+  /** Who corrects records sees the button that deletes them, too: pressed, it says who does that. */
+  offersDeletion: (tab: string, stage?: string | null) =>
+    SxPerm.can(tab, 'delete', stage) || SxPerm.can(tab, 'edit', stage),
 
   /** Auditors count as administrators on every page: the read-only guard refuses what they would change. */
   isAdmin() {

@@ -9,6 +9,7 @@ import { isWithin } from '#sanxuat/core/limits'
 import { NOT_APPLICABLE } from '#sanxuat/core/stages'
 import { troughPh, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { waitingTanks } from '#sanxuat/labels'
+import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { mes, mesTankData } from '#sanxuat/processing/processing-state'
@@ -80,7 +81,7 @@ function buttons(batch: ProductionBatch, stage: BatchStage) {
       label: '🔍 Truy xuất & nhật ký',
       run: () => openTraceabilityTimeline(id),
     },
-    may('delete') && {
+    SxPerm.offersDeletion('mes', stage) && {
       label: '🗑️ Xóa lô',
       run: () => deleteBatch(id),
       danger: true,

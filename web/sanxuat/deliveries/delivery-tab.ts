@@ -131,7 +131,13 @@ const table: Table<Note> = dataTable<Note>({
       type: 'actions',
       actions: [
         { icon: '✏️', title: 'Sửa', cls: 'edit', visible: may('edit'), onClick: ({ id }) => openDelivery(id) },
-        { icon: '🗑️', title: 'Xóa', cls: 'delete', visible: may('delete'), onClick: ({ id }) => deleteDelivery(id) },
+        {
+          icon: '🗑️',
+          title: 'Xóa',
+          cls: 'delete',
+          visible: () => SxPerm.offersDeletion('giaonhan'),
+          onClick: ({ id }) => deleteDelivery(id),
+        },
       ],
     },
   ],

@@ -7,6 +7,7 @@ import { LINE_STAGES, type LineStage, type StageEntry, type StageParams } from '
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { mergedStages } from '#sanxuat/core/stages'
 import { knownShifts } from '#sanxuat/shifts/shift-plans'
+import { SxPerm } from '#sanxuat/perm'
 import { SanxuatStages } from '#sanxuat/stages'
 import { TCCSSpecs } from '#sanxuat/standards'
 import { _recordPredictedGrade } from '#sanxuat/processing/stage-parameters'
@@ -85,7 +86,7 @@ function buttons(record: LineRecord, stage: LineStage) {
         run: () => revertLineRecord(id),
       },
     { label: '🔍 Truy xuất & nhật ký', run: () => openLineRecordTrace(id) },
-    may('delete') && {
+    SxPerm.offersDeletion('mes', stage) && {
       label: '🗑️ Xóa phiếu',
       run: () => deleteLineRecord(id),
       danger: true,

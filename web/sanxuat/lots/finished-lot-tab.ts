@@ -97,7 +97,7 @@ const actions = (lot: FinishedLot) => (event: Event) =>
     hasShipped(lot) && may('edit') && { label: '🚚 Hoàn tác xuất', run: () => TabFinishedLots.unshipLot(lot.id) },
     !!lot.topUps?.length &&
       may('edit') && { label: '↩ Hoàn tác lấp gần nhất', run: () => TabFinishedLots.undoLastTopUp(lot.id) },
-    may('delete') && {
+    SxPerm.offersDeletion('donggoi') && {
       label: '🗑️ Xóa lô',
       danger: true,
       apart: true,

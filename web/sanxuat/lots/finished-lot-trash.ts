@@ -59,7 +59,7 @@ export async function deleteLot(id: string) {
     await loadFinishedLots()
   } catch (error) {
     console.error('[lots]', error)
-    notify('Lỗi xóa', 'error')
+    notify(`Lỗi xóa: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -16,7 +16,7 @@ import { showDay, weekday } from '#utils/dates'
 import { typed } from '#components/screens'
 import { tenDiemTN } from '#utils/reception-points'
 import { fmt, gioChuan, plain, so } from './calculations'
-import { addToWorkbook, operation, quyen, sync, TabLyTam, unread } from './workbook'
+import { addToWorkbook, offersDeletion, operation, quyen, sync, TabLyTam, unread } from './workbook'
 
 export const toast = showToast
 /** Says what is wrong with a form, which stays open: `if (!row.xe) return refuse('Nhập số xe')`. */
@@ -307,7 +307,7 @@ export const _nutDong = (kind: string, id: string) =>
           </button>`
         : nothing
     }${
-      quyen('delete')
+      offersDeletion()
         ? html`<button type="button" class="btn btn-link lt-mini" @click=${() => operation(`xoa${kind}`)?.(id)}>
             Xoá
           </button>`

@@ -33,7 +33,6 @@ import {
 import { lineIsAway } from '#utils/line'
 import { withWaiting } from '#utils/live-list'
 import { publish } from '#utils/modules'
-import { notify } from '#utils/notify'
 import { onChanged } from '#utils/news'
 import { whileLine } from '#utils/line'
 import { isOffline } from '#utils/when-saved'
@@ -123,12 +122,13 @@ const words: Record<Action, string> = { view: 'xem', create: 'nhập', edit: 's�
 export const quyen = (action: Action, whose: Whose = false): boolean =>
   SxPerm.can('lytam', action, stage(whose)) ?? action === 'view'
 
+export const offersDeletion = () => SxPerm.offersDeletion('lytam', stage(false))
+
 /** The same for what is done: says so when the answer is no. `if (!chan('edit')) return` */
 export function chan(action: Action, whose: Whose = false): boolean {
-  if (quyen(action, whose)) return true
   const label = SxPerm.LT_STAGE_LABELS[stage(whose) ?? '']
-  notify(`Bạn không có quyền ${words[action]}${label ? ` ở sổ ${label}` : ` ở tab ${tabLabels.lytam}`}`, 'error')
-  return false
+  const place = label ? `sổ ${label}` : `tab ${tabLabels.lytam}`
+  return SxPerm.guard('lytam', action, stage(whose), `Bạn không có quyền ${words[action]} ở ${place}`)
 }
 
 // ---- the chosen day's rows

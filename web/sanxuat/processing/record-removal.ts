@@ -14,6 +14,7 @@ import { daySheets } from './day-sheets'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { reasonOf } from '#utils/reason'
 import { allRecords, codeOf, links, lotsOfRecord } from './record-uses'
 import { loadBatches } from '#sanxuat/batches/batch-list'
 import { loadLineRecords } from '#sanxuat/lines/day-records'
@@ -61,7 +62,7 @@ export async function deleteBatch(id: string): Promise<void> {
     changed('froth')
   } catch (error) {
     console.error('[delete]', error)
-    notify('Lỗi xóa dữ liệu', 'error')
+    notify(`Lỗi xóa dữ liệu: ${reasonOf(error)}`, 'error')
   }
 }
 
@@ -132,7 +133,7 @@ export async function deleteLineRecord(id: string): Promise<void> {
     showStage()
   } catch (error) {
     console.error('[delete]', error)
-    notify('Lỗi xóa phiếu', 'error')
+    notify(`Lỗi xóa phiếu: ${reasonOf(error)}`, 'error')
   }
 }
 

@@ -99,7 +99,7 @@ const columns: PlainColumn<Kept>[] = [
     end: true,
     show: ({ id }) => [
       SxPerm.can('tiepnhan', 'edit') ? button('✏️', 'Sửa', '', () => openReceiptModal(id)) : nothing,
-      SxPerm.can('tiepnhan', 'delete') ? button('🗑️', 'Xóa', 'text-danger', () => deleteReceipt(id)) : nothing,
+      SxPerm.offersDeletion('tiepnhan') ? button('🗑️', 'Xóa', 'text-danger', () => deleteReceipt(id)) : nothing,
     ],
   },
 ]

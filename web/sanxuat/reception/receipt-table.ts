@@ -159,7 +159,7 @@ function row(receipt: Receipt, holders: ReturnType<typeof containers>) {
     <td>
       <span class=${typed ? 'k-st warn' : 'k-st info'}>${typed ? 'Tay' : 'WEX'}</span>
       ${
-        typed && SxPerm.can('tiepnhan', 'delete')
+        typed && SxPerm.offersDeletion('tiepnhan')
           ? html`<button
               type="button"
               class="btn btn-link text-danger"

@@ -64,11 +64,8 @@ publish({ TabVatTu })
 
 const words = { create: 'nhập', edit: 'sửa' }
 export const may = (action: keyof typeof words) => !!SxPerm.can('vattu', action)
-export function chan(action: keyof typeof words): boolean {
-  if (may(action)) return true
-  showToast(`Bạn không có quyền ${words[action]} ở tab ${tabLabels.vattu}`, 'error')
-  return false
-}
+export const chan = (action: keyof typeof words): boolean =>
+  SxPerm.guard('vattu', action, null, `Bạn không có quyền ${words[action]} ở tab ${tabLabels.vattu}`)
 
 // ---- the year in view
 

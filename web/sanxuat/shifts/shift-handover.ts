@@ -15,6 +15,7 @@ import { addDays, showDayTime, thisMoment } from '#utils/dates'
 import { db, doc, serverTimestamp } from '#utils/db'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
+import { reasonOf } from '#utils/reason'
 import { whileThere } from '#utils/outbox'
 import { lateSheets } from '#sanxuat/lines/late-sheets'
 import { readSheet } from '#sanxuat/processing/day-sheets'
@@ -132,7 +133,7 @@ export async function endShift() {
     })
   } catch (error) {
     console.error('[ca]', error)
-    notify('Lỗi lưu phiếu khi kết thúc ca', 'error')
+    notify(`Lỗi lưu phiếu khi kết thúc ca: ${reasonOf(error)}`, 'error')
     out.forEach((row, at) => (row.exitedByShift = marks[at]))
     redraw()
     return
@@ -157,7 +158,7 @@ export async function acceptShift() {
     arrived = await save(entryOf('accept_shift', shift))
   } catch (error) {
     console.error('[ca]', error)
-    return notify('Lỗi lưu khi tiếp nhận ca', 'error')
+    return notify(`Lỗi lưu khi tiếp nhận ca: ${reasonOf(error)}`, 'error')
   }
   sayDone(arrived, `Đã tiếp nhận ca. ${inside} thùng còn trong lò.`)
   await refreshHandover()
