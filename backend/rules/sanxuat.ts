@@ -107,7 +107,7 @@ function isInStore(ask: Ask) {
   /** `back`: more would be in the store than the lot weighs; its book has it in the stock already. */
   const fits = (
     voucher: WarehouseVoucher | null | undefined,
-    fault: (lot: string, left: string) => string,
+    fault: (lot: string, left: string, out: number) => string,
     back = false,
   ) => {
     if (!voucher?.batchNo) return true
@@ -122,19 +122,23 @@ function isInStore(ask: Ask) {
     const isOfLot = !!is?.batchNo && lotOfVoucher(is, lots)?.id === lot.id
     const takes = isOfLot ? (is.type === 'out' ? is.quantity : -is.quantity) : 0
     if (back) {
-      insist(left - takes <= weightOf(lot) + 1, fault(voucher.batchNo, showNumber(weightOf(lot))))
+      const out = round(weightOf(lot) - left, 2)
+      insist(left - takes <= weightOf(lot) + 1, fault(voucher.batchNo, showNumber(weightOf(lot)), out))
       const { kg, codes } = stillHere(ask, lot)
       const words = `Lô ${voucher.batchNo} còn nằm trong container ${codes}, chưa xuất: bỏ lô khỏi container, hoặc chuyển container sang “Đã xuất” trước.`
       return insist(left + kg - takes <= weightOf(lot) + 1, words)
     }
     // Scales and whole kilograms
-    return insist(takes <= left + 1, fault(voucher.batchNo, showNumber(Math.max(0, left))))
+    return insist(takes <= left + 1, fault(voucher.batchNo, showNumber(Math.max(0, left)), 0))
   }
   /** Moved away from its lot it would stand in the books, and the lot leave once more. */
   const namesLot = (voucher: WarehouseVoucher | null | undefined) =>
     !!voucher?.batchNo && !!lotOfVoucher(voucher, namesakes(ask, voucher.batchNo).lots)
   if (is && namesLot(was))
-    insist(namesLot(is), `Không có lô ${is.batchNo || '…'} của loại, ngày và nhà máy này: xóa phiếu nếu ghi nhầm.`)
+    insist(
+      namesLot(is),
+      `Không có lô ${is.batchNo || '…'} của loại, ngày và nhà máy này: xem lại số lô, hoặc xóa phiếu nếu ghi nhầm.`,
+    )
   insist(!is?.lotId || namesLot(is), `Lô ${is?.batchNo ?? '…'} không phải lô đã chọn: tải lại trang rồi ghi lại số lô.`)
   const isOfNone = is?.type !== 'in' || !is.batchNo || is.lotId === '' || namesLot(is)
   if (!noted(isOfNone, 'goods of a lot to come, which would count as come back')) return false
@@ -149,7 +153,10 @@ function isInStore(ask: Ask) {
     fits(is?.type === 'out' ? is : null, (lot, left) => `Lô ${lot} chỉ còn ${left} kg trong kho.`) &&
     fits(
       is?.type === 'in' ? is : null,
-      (lot, kg) => `Lô ${lot} (${kg} kg) đã tính trong sổ lô: không nhập lần nữa.`,
+      (lot, kg, out) =>
+        out > 1
+          ? `Lô ${lot} mới xuất ${showNumber(out)} kg, phần còn lại đã tính trong sổ lô: xem lại số lượng.`
+          : `Lô ${lot} (${kg} kg) đã tính trong sổ lô: không nhập lần nữa.`,
       true,
     ) &&
     fits(was?.type === 'in' ? was : null, (lot) => `Lô ${lot} đã xuất phần nhập này: sửa phiếu xuất trước.`) &&

@@ -72,10 +72,15 @@ const modal = ModalForm.create<Record<string, unknown>>('warehouseModal', {
     const changes = Object.entries(values).filter(([key, value]) => !id || value !== (shown[key] ?? ''))
     const before = shown.type === 'out' && shown.product === product ? Number(shown.quantity) || 0 : 0
     const left = warehouse.stock?.products.find((one) => one.product === product)?.stock
-    if (type === 'out' && left !== undefined && quantity - before > Math.max(0, left)) {
-      const doubt = `Xuất ${showNumber(quantity)} kg, mà kho chỉ còn ${showNumber(left + before)} kg ${productLabel(product)}`
-      if (!(await askOnce([doubt], asked))) return false
-    }
+    const doubts = []
+    // Without a line nobody knows the lots.
+    if (isNamed && batchNo && !lot && left !== undefined)
+      doubts.push(`Sổ lô không có lô ${batchNo} ${productLabel(product)} của ngày này: phiếu sẽ không tính cho lô nào`)
+    if (type === 'out' && left !== undefined && quantity - before > Math.max(0, left))
+      doubts.push(
+        `Xuất ${showNumber(quantity)} kg, mà kho chỉ còn ${showNumber(left + before)} kg ${productLabel(product)}`,
+      )
+    if (!(await askOnce(doubts, asked))) return false
     await saveVoucher(Object.fromEntries(changes) as Partial<VoucherValues>, id)
   },
 })
