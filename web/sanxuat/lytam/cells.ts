@@ -42,6 +42,8 @@ export interface CellOptions {
   signed?: boolean
   /** What the record may hold there: `bounds(TRUCK_HELD, 'can1')`. */
   judge?: (value: number | string) => Objection | undefined
+  /** Others reckon with it: who empties it is asked. */
+  counts?: boolean
   /** Of a select: value and label. */
   options?: readonly (readonly [string | number, string])[]
   wide?: boolean
@@ -66,11 +68,11 @@ export function _o(id: string, label: unknown, value?: unknown, options: CellOpt
 }
 
 function cell(id: string, value: unknown, type: CellOptions['type'], options: CellOptions) {
-  const { placeholder = nothing, list = nothing, disabled = false, change } = options
+  const { placeholder = nothing, list = nothing, disabled = false, change, signed, judge, counts } = options
   const changed = ({ target }: Event) => change?.((target as HTMLInputElement).value)
   if (type === 'num' || type === 'kg') {
     const tell = () => change?.(_v(id))
-    const bounds = { signed: options.signed, amount: type === 'kg', judge: options.judge }
+    const bounds = { signed, amount: type === 'kg', judge, counts }
     return numberField({ id, value, disabled, placeholder: options.placeholder, change: tell, ...bounds })
   }
   const stored = unlessTyped(value)
@@ -88,7 +90,7 @@ function cell(id: string, value: unknown, type: CellOptions['type'], options: Ce
       .value=${stored}
       @change=${changed}
     ></textarea>`
-  if (type === 'date') return dateField({ id, value: value as string, disabled, change, judge: options.judge })
+  if (type === 'date') return dateField({ id, value: value as string, disabled, change, judge })
   if (type === 'time') return timeCell({ id, value: value as string, disabled, change })
   return html`<input
     class="form-control"
