@@ -269,9 +269,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
     const filed = filedAbout(source, found)
     const contract = order ?? contractOf(documents, found[0]!)
     if (contract) {
-      const { orderCode = '' } = contract
-      const left = departureOf(documents, found[0]?.id)
-      const { buyerName = '', buyerCountry = '' } = left?.buyerName ? left : contract
+      const { orderCode = '', buyerName = '', buyerCountry = '' } = contract
       answer.order = { orderCode, buyerName, buyerCountry }
       const statement = storedStatement(documents, contract, order ? undefined : found[0])
       answer.statement = statementOf(statement, own)

@@ -77,14 +77,13 @@ test('goods that leave without a statement stay for buyers what they were: garde
     'eudrBlending/b': { date: day.ngay, allocations: [{ ngay: day.ngay, soXe: '1-10A', doi: 'VA', deliveryId: 't' }] },
     'eudrFinishedLots/l': { code: '7', totalBales: 1, blendingRefs: ['b'], declaredSource: { plotCodes: ['VA-1'] } },
     'eudrContainers/c': { containerCode: 'C', lotIds: ['l'], orderId: 'o', status: 'packing' },
-    'eudrOrders/o': { orderCode: 'HD', buyerName: 'Pneu' },
+    'eudrOrders/o': { orderCode: 'HD' },
   })
   const read = () => ['C', 'HD', '7'].map((code) => trace(documents, { code, lot: '', pkg: '', own: false }))
   documents.update('eudrContainers/c', { status: 'shipped' })
   await settled()
   const before = read()
   expect(before[0]).toMatchObject({
-    order: { buyerName: 'Pneu' },
     plots: [{ geometry: { coordinates: [ring(106)] } }],
     trips: [{ team: 'Đội A', points: ['Điểm 1'], weighings: 2, kg: 100 }],
   })
@@ -92,13 +91,21 @@ test('goods that leave without a statement stay for buyers what they were: garde
   documents.delete('cansanluong_weighings/w1')
   documents.update('cansanluong_deliveries/h', { deleted: true })
   documents.update('cansanluong_doi/VA', { ten_doi: 'Đội B' })
-  documents.update('eudrOrders/o', { buyerName: 'Y' })
   await runJob('departures')
   forgetPlots()
   expect(read()).toEqual(before)
 
+  // Declared before it leaves, and the statement is withdrawn.
+  documents.update('eudrContainers/c', { status: 'packing', diId: 'i' })
+  documents.set('eudrDDS/d', { status: 'submitted', orderId: 'o', diId: 'i', plotCodes: ['VA-1'] })
+  documents.update('eudrContainers/c', { status: 'shipped' })
+  await settled()
+  documents.set('app_settings/gardenGeoJson', map(108))
+  documents.delete('eudrDDS/d')
+  forgetPlots()
+  expect(read()[0]).toMatchObject({ plots: [{ geometry: { coordinates: [ring(107)] } }] })
+
   // Not gone after all: packed anew, it is what it is then.
   documents.update('eudrContainers/c', { status: 'packing' })
-  await settled()
-  expect(read()[0]).toMatchObject({ order: { buyerName: 'Y' }, plots: [{ geometry: { coordinates: [ring(107)] } }] })
+  expect(read()[0]).toMatchObject({ plots: [{ geometry: { coordinates: [ring(108)] } }] })
 })

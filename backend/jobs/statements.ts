@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { withPlotsOfNow } from '#backend/trace/plots'
 import { one } from '#backend/trace/records'
-import { departing, departureOf, isDeclared, plotsToKeep } from '#backend/trace/departures'
+import { departing, departureOf, plotsToKeep } from '#backend/trace/departures'
 import type { Backend } from '#backend/services'
 import { filedPlots, type Statement, STATEMENTS } from '#records/statements'
 import { assess, checklistOf, containersOf, declaredPlots, goodsOf } from '#eudr/dds/core/statement'
@@ -75,6 +75,17 @@ function keepFacts({ documents }: Backend, id: string, statement: Omit<Statement
     documents.update(`${STATEMENTS}/${id}`, { ...facts, checklist })
 }
 
+/** Buyers of what has left go on reading the gardens of a statement that is withdrawn. */
+function leavePlots({ documents }: Backend, id: string, { containerIds = [], plotCodes = [] }: Omit<Statement, 'id'>) {
+  const plots = documents.list(filedPlots(id))
+  for (const container of plots.length ? containerIds : []) {
+    const kept = departureOf(documents, container)
+    if (!kept || kept.plotCodes) continue
+    documents.commit(plots.map((plot) => ({ set: `${shippedPlots(container)}/${plot.id}`, data: plot.data })))
+    documents.update(`${departures(container)}/kept`, { plotCodes })
+  }
+}
+
 onWrite(STATEMENTS, ({ backend, id, before, after }) => {
   if (after && isFiled(after) && !(before && isFiled(before))) {
     const statement = after as Omit<Statement, 'id'>
@@ -85,6 +96,7 @@ onWrite(STATEMENTS, ({ backend, id, before, after }) => {
       keepFacts(backend, id, statement, find)
     })
   }
+  if (before && isFiled(before) && !(after && isFiled(after) && !after.deletedAt)) leavePlots(backend, id, before)
   if (after) return
   const { documents } = backend
   documents.commit(documents.list(filedPlots(id)).map((plot) => ({ delete: `${filedPlots(id)}/${plot.id}` })))
@@ -130,12 +142,10 @@ daily('filedPlots', '03:40', (backend) => {
   }
 })
 
-/** Those that left before this was kept, or whose statement was withdrawn. */
+/** Those that left before this was kept. */
 daily('departures', '03:50', async (backend) => {
   const { documents } = backend
   for (const { id, data } of documents.list<Container>(CONTAINERS)) {
-    if (!hasLeft(data)) continue
-    const kept = departureOf(documents, id)
-    if (!kept || (!kept.plotCodes && !isDeclared(documents, { ...data, id }))) await keepDeparture(backend, id)
+    if (hasLeft(data) && !departureOf(documents, id)) await keepDeparture(backend, id)
   }
 })

@@ -8,7 +8,6 @@ import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import { type Container, CONTAINERS } from '#records/containers'
 import { type Departure, departures } from '#records/departures'
 import { APP_SETTINGS } from '#records/garden-map'
-import { type Order, ORDERS } from '#records/orders'
 import type { FiledPlot } from '#records/statements'
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
 import { trucksKept } from './journey'
@@ -30,10 +29,7 @@ export const plotsToKeep = (codes: readonly string[], owner: string | undefined,
 export const departureOf = (documents: Documents, container = '') =>
   one<Departure>(documents, departures(container), container && 'kept')
 
-export const isDeclared = (documents: Documents, container: Container) =>
-  filedFor(container, reader(documents).earlier).length > 0
-
-/** Gardens that a filed statement keeps are not kept twice; if it is withdrawn, they join what was kept. */
+/** Gardens that a filed statement keeps are not kept twice. */
 export const departing = beside(import.meta.url, 'departing', (reading, id: string) => {
   const documents = reading as Documents
   const container = one<Omit<Container, 'id'>>(documents, CONTAINERS, id)
@@ -41,17 +37,14 @@ export const departing = beside(import.meta.url, 'departing', (reading, id: stri
   forgetPlots()
   const source = sourceOf(documents)
   const { tollPartnerId } = container
-  const order = one<Order>(documents, ORDERS, container.orderId)
   const lots = linesOf(container, source.lotById).flatMap(({ lotId }) => source.lotById(lotId) ?? [])
-  const { plotCodes } = declaredPlots([container], source.lotById)
-  const isFree = !isDeclared(documents, container)
+  const isDeclared = filedFor(container, reader(documents).earlier).length > 0
+  const plotCodes = isDeclared ? undefined : declaredPlots([container], source.lotById).plotCodes
   const departure: Departure = {
     company: one<EudrOperator>(documents, APP_SETTINGS, EUDR_SETTINGS)?.operatorName ?? '',
     partner: one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name ?? '',
-    buyerName: order?.buyerName ?? '',
-    buyerCountry: order?.buyerCountry ?? '',
-    ...(departureOf(documents, id) ?? trucksKept(lots, source)),
-    ...(isFree && { plotCodes }),
+    ...trucksKept(lots, source),
+    ...(plotCodes && { plotCodes }),
   }
-  return { departure, plots: isFree ? plotsToKeep(plotCodes, tollPartnerId, source.plots) : [] }
+  return { departure, plots: plotsToKeep(plotCodes ?? [], tollPartnerId, source.plots) }
 })

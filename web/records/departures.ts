@@ -17,8 +17,6 @@ export interface KeptTruck {
 export interface Departure {
   company: string
   partner: string
-  buyerName: string
-  buyerCountry: string
   /** Source plots of its lots; missing while a filed statement keeps them. */
   plotCodes?: string[]
   trucks: KeptTruck[]
