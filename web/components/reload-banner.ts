@@ -11,7 +11,7 @@ export function offerReload(id: string, text: string, look = 'sticky-top') {
   banner.setAttribute('role', 'alert')
   render(
     html`<span class="flex-fill">${text}</span>
-      <button type="button" class="btn btn-light" @click=${() => location.reload()}>Tải lại</button>`,
+      <button type="button" class="btn btn-light flex-shrink-0" @click=${() => location.reload()}>Tải lại</button>`,
     banner,
   )
   document.body.prepend(banner)
