@@ -46,7 +46,7 @@ test('a shift ends with what left the oven, the next one takes over; a failed sa
   vi.spyOn(console, 'error').mockImplementation(() => {})
   save.mockRejectedValueOnce(new Error('no network'))
   await Promise.all([endShift(), agree()])
-  expect(told).toEqual(['Lỗi lưu phiếu khi kết thúc ca'])
+  expect(told).toEqual(['Lỗi lưu phiếu khi kết thúc ca: no network'])
   expect(dryingSheet.handovers).toEqual([])
   expect(dryingSheet.rows[0]!.exitedByShift).toBe('SX-3')
 
