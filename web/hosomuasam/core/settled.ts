@@ -26,11 +26,15 @@ const PAID = { by: DA_TRA, fields: FIELDS, told: FIELDS.filter((name) => name !=
 /** Days in which a slip of the pen shows; what was paid before is no longer its maker's alone to change. */
 export const TAKEN_BACK_WITHIN = 3
 
-export const packageSettled: SettledRule<Goi> = ({ thanh_toan }) => (thanh_toan?.xong ? PAID : undefined)
+/** The day of payment is typed after the mark is set. */
+const DATED = { ...PAID, fields: [...FIELDS, 'thanh_toan'] }
+export const packageSettled: SettledRule<Goi> = ({ thanh_toan }) =>
+  thanh_toan?.xong ? (thanh_toan.ngay ? DATED : PAID) : undefined
 
 /** `path`: of a field in the package, as "items.0.dg"; "items+" is a further line. */
 export const isSettled = (pack: Goi | null | undefined, path: string) =>
-  !!pack?.thanh_toan?.xong && FIELDS.includes(/^\w+/.exec(path)?.[0] ?? '')
+  !!pack?.thanh_toan?.xong &&
+  (path === 'thanh_toan.ngay' ? !!pack.thanh_toan.ngay : FIELDS.includes(/^\w+/.exec(path)?.[0] ?? ''))
 
 /** Everything that lies in the file store for it: quotations, the invoice, signed copies. */
 export const filesOf = ({ tep_bg = [], da_ky = {} }: Partial<Goi>): string[] => [

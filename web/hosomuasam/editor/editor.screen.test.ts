@@ -94,6 +94,30 @@ test('days, numbers and terms go into the package as they are typed', async () =
   })
 })
 
+test('the day of payment is typed once the mark is set, and corrected while it is taken back', async () => {
+  const documents = await begin({})
+  denO('tt')
+  const mark = () => {
+    field('thanh_toan.xong').click()
+    drawNow()
+  }
+  const stored = async (ngay: string) => {
+    expect(await luuGoi()).toBe(true)
+    expect(documents.get<Goi>('hsms_goi/a')!.thanh_toan).toEqual({ xong: true, ngay })
+  }
+  mark()
+  expect(await luuGoi()).toBe(true)
+  type('thanh_toan.ngay', `5/10/${year}`)
+  await stored(`${year}-10-05`)
+  type('thanh_toan.ngay', `6/10/${year}`)
+  await stored(`${year}-10-05`)
+  mark()
+  type('thanh_toan.ngay', `6/10/${year}`)
+  expect(await luuGoi()).toBe(true)
+  mark()
+  await stored(`${year}-10-06`)
+})
+
 test('a payment mark that only administrators may still take back returns, and the rest can be saved', async () => {
   const documents = await begin({ thanh_toan: { xong: true } })
   documents.set('hsms_chi_muc/a', { tra_luc: new Date(Date.now() - 5 * 864e5) })

@@ -53,8 +53,8 @@ export function veGoi() {
       ${
         pack.thanh_toan?.xong
           ? html`<p class="alert alert-info py-2">
-              🔒 Đã thanh toán xong: hàng hoá, giá, nhà thầu, hợp đồng và hoá đơn giữ nguyên. Cần sửa thì bỏ dấu ở thẻ
-              Thanh toán; sau ${TAKEN_BACK_WITHIN} ngày, nhờ quản trị viên bỏ dấu.
+              🔒 Đã thanh toán xong: hàng hoá, giá, nhà thầu, hợp đồng, hoá đơn và ngày thanh toán giữ nguyên. Cần sửa
+              thì bỏ dấu ở thẻ Thanh toán; sau ${TAKEN_BACK_WITHIN} ngày, nhờ quản trị viên bỏ dấu.
             </p>`
           : nothing
       }

@@ -49,7 +49,7 @@ export function veTabThanhToan(pack: Goi) {
       }
       <h3 class="h5 mt-4">Đã trả tiền?</h3>
       ${danhDauO('thanh_toan.xong', 'Đã thanh toán xong')}
-      ${pack.thanh_toan?.xong ? o('thanh_toan.ngay', 'Ngày thanh toán', 'date') : nothing}
+      ${pack.thanh_toan?.xong || pack.thanh_toan?.ngay ? o('thanh_toan.ngay', 'Ngày thanh toán', 'date') : nothing}
     </div>
     <div class="col-lg-7">
       <h3 class="h5">Dòng ghi vào Giấy thanh toán</h3>

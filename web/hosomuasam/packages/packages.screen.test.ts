@@ -169,9 +169,10 @@ test('what has been paid stays until the mark is taken back, and no price is bel
   const { documents } = await begin({ a: paid })
   const change = (_ver: number, more: Partial<Goi>) => setDoc(doc(db, 'hsms_goi/a'), { ...paid, _ver, ...more })
   const dearer = [{ ...line, dg: 8000 }]
-  await expect(change(2, { items: dearer })).rejects.toThrow('đã thanh toán xong')
+  for (const more of [{ items: dearer }, { thanh_toan: { xong: true, ngay: '2026-10-06' } }])
+    await expect(change(2, more)).rejects.toThrow('đã thanh toán xong')
   for (const more of [{ da_xoa: true }, { tep_bg: [] }]) await expect(change(2, more)).rejects.toThrow('phải giữ lại')
-  await change(2, { thanh_toan: { xong: true, ngay: '2026-10-06' }, dia_diem: 'kho' })
+  await change(2, { dia_diem: 'kho' })
   await expect(change(3, { thanh_toan: {}, items: [{ ...line, dg: -8 }] })).rejects.toThrow('Đơn giá nhà thầu')
   const since = (days: number) => documents.update('hsms_chi_muc/a', { tra_luc: new Date(Date.now() - days * 864e5) })
   since(4)
