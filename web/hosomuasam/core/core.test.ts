@@ -241,10 +241,20 @@ test('one need in several packages', () => {
   expect(
     kiemChiaNho({ ...pack, hinh_thuc: 'nho_le' }, 'own', [{ ...related, gia: 170_000_000 }], '2026-10-01'),
   ).toEqual([])
-  const paidFor = (so: string) => ({ ncc: { ...pack.ncc, mst: '0301' }, hoa_don: { so, kyhieu: 'C26TAA', ngay: '' } })
-  const invoiced = { ...chiMucCuaGoi({ ...pack, ...paidFor('0000123') }, '2026-10-01'), id: 'other' }
-  expect(kiemHoaDon(paidFor('123'), 'own', [invoiced])[0]?.noi).toContain('đã có ở gói “mua máy in laser”')
-  expect(kiemHoaDon(paidFor('124'), 'own', [invoiced])).toEqual([])
+  const paidFor = (so: string, mst = '0301', ten = 'Công ty TNHH Sao Đồng') => ({
+    ncc: { ...pack.ncc, mst, ten },
+    hoa_don: { so, kyhieu: 'C26TAA', ngay: '' },
+  })
+  const paidTwice = (one: object, other: object) => {
+    const invoiced = { ...chiMucCuaGoi({ ...pack, ...other }, '2026-10-01'), id: 'other' }
+    return kiemHoaDon({ ...pack, ...one }, 'own', [invoiced, { ...invoiced, id: 'own' }]).map(({ noi }) => noi)
+  }
+  const told = [expect.stringMatching(/đã có ở gói “mua máy in laser” —/)]
+  expect(paidTwice(paidFor('123'), paidFor('0000123'))).toEqual(told)
+  expect(paidTwice(paidFor('124'), paidFor('0000123'))).toEqual([])
+  for (const mst of ['', '0301'])
+    expect(paidTwice(paidFor('123', ''), paidFor('123', mst, 'SAO ĐỒNG')), mst).toEqual(told)
+  expect(paidTwice(paidFor('123', ''), paidFor('123', '', 'Công ty TNHH Lộc Ninh'))).toEqual([])
   const kinds = (a: string, b: string) => cungLoai({ ten_goi: a, hang: [] }, { ten_goi: b, hang: [] })
   expect(kinds('lắp đặt camera quan sát', 'bổ sung camera quan sát nhà kho')).toBe(true)
   expect(kinds('mua máy in', 'mua máy bơm nước')).toBe(false)

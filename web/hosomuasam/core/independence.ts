@@ -145,12 +145,15 @@ export function kiemChiaNho(pack: Goi, id: string, index: IndexEntry[], now: str
   return [{ muc: 'luuy', nhom: 'Chia nhỏ gói', noi }]
 }
 
-/** An invoice of another package or of a payment statement: paid for both, it would be paid twice. */
+/**
+ * An invoice of another package or of a payment statement: paid for both, it would be paid twice. Small purchases need no
+ * tax code: without one the seller's name counts.
+ */
 export function kiemHoaDon(pack: Pick<Goi, 'ncc' | 'hoa_don'>, id: string, index: readonly IndexEntry[]): Finding[] {
   const own = maHoaDon(pack)
-  const packages = own ? index.filter((one) => one.id !== id && !one.da_xoa && one.hoa_don === own) : []
-  const statements = hoSoCo(chungTu(pack.hoa_don?.so, pack.ncc?.ten), index).filter(({ la_bk }) => la_bk)
-  const others = [...packages, ...statements]
+  const packages = own ? index.filter((one) => !one.da_xoa && one.hoa_don === own) : []
+  const named = hoSoCo(chungTu(pack.hoa_don?.so, pack.ncc?.ten), index).filter(({ hoa_don }) => !own || !hoa_don)
+  const others = [...packages, ...named].filter((one) => one.id !== id)
   if (!others.length) return []
   const noi = `Hoá đơn số ${pack.hoa_don.so} của ${pack.ncc.ten || pack.ncc.mst} đã có ở ${others.map(tenHoSo).join(', ')} — kiểm tra để không thanh toán hai lần.`
   return [{ muc: 'luuy', nhom: 'Hoá đơn', noi }]

@@ -3,7 +3,7 @@ import { ask, type Dialog } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
-import { chiMucCuaGoi, duTruong, goiMoi, maHoaDon } from '#hosomuasam/core/package'
+import { chiMucCuaGoi, duTruong, goiMoi } from '#hosomuasam/core/package'
 import { on } from '#hosomuasam/events'
 import { hop, toast } from '#hosomuasam/messages'
 import { henLuu, luuGoi, openGoi, S } from '#hosomuasam/page'
@@ -38,7 +38,7 @@ openGoi.events = {
     if (!row.tap) S.chiMuc = [...S.chiMuc.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
     redraw()
     // A colleague may be about to pay the same invoice.
-    if (maHoaDon(row)) coChiMuc(0).then(redraw, console.error)
+    if (row.hoa_don?.so) coChiMuc(0).then(redraw, console.error)
   },
   failed(error, id, rest) {
     const conflict = error instanceof NewerVersion
