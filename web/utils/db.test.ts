@@ -152,6 +152,35 @@ test('what was stored without an answer is stored once, however often the person
     await again()
     expect(documents.count('appConfig')).toBe(stored + 1)
   }
+
+  // Added to what is stored, or refused once it is done.
+  const change = (id: string, next: (stored: number) => number, entered?: object) =>
+    runTransaction(
+      db,
+      async (transaction) => {
+        const place = doc(db, 'appConfig', id)
+        const bales = next(Number((await transaction.get(place)).get('bales') ?? 0))
+        transaction.set(place, { bales })
+        return bales
+      },
+      { entered },
+    )
+  const fill = () => change('lot', (bales) => bales + 40, { lot: 119, bales: 40 })
+  const issue = () =>
+    change('order', (bales) => {
+      if (bales) throw new Error('Trên máy khác')
+      return 1
+    })
+  for (const again of [fill, issue]) {
+    stored = documents.count('appConfig')
+    isLost = true
+    await expect(again()).rejects.toThrow()
+    isLost = false
+    if (again === fill) expect(await again()).toBe(40)
+    else await expect(again()).rejects.toThrow('đã đến máy chủ')
+  }
+  expect(await fill()).toBe(80) // forty more
+  await expect(issue()).rejects.toThrow('Trên máy khác')
 })
 
 test('a line that dies while something is stored ends the wait, and the same pressed again is stored once', async () => {

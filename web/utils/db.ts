@@ -384,6 +384,8 @@ interface Sent {
   result: unknown
   /** Documents that it made, as long as the person knows nothing of them. */
   made?: string[]
+  /** All that it wrote, by path. */
+  wrote?: string[]
 }
 /** Entries that the outbox sends: it tells itself what becomes of them. */
 export const entriesUnderWay = { count: 0 }
@@ -396,7 +398,11 @@ declare module './news' {
 /** New documents of which nobody knows whether they were stored, by what they say: pressed again, it is the same save. */
 export const unknown = new Map<string, Sent>()
 /** `utils/late-answers` knows those that say nearly the same: it comes behind the page's start. */
-export const secondPress = { like: (_said: string, _made: string[]): string[] => [], words: '' }
+export const secondPress = {
+  like: (_said: string, _made: string[]): string[] => [],
+  met: (_read: ReadonlySet<string>): Sent[] => [],
+  words: '',
+}
 /** A time that the page took, in any form that records keep it in: people choose whole minutes. */
 function isOfPress(value: unknown) {
   const isTime = /^(\d{4}-\d\d-\d\dT.*|1[5-9]\d{11}|Timestamp.*)$/.test(String(value))
@@ -441,6 +447,7 @@ async function transact<Result>(
   work: (transaction: sdk.Transaction) => Promise<Result>,
   writes: readonly Write[],
   options?: Options,
+  read: ReadonlySet<string> = new Set(),
 ): Promise<Result> {
   const entered = options?.entered && JSON.stringify(options.entered)
   let sent: Sent | undefined
@@ -455,13 +462,22 @@ async function transact<Result>(
     earlier = unknown.get(said)
     if (earlier && (await isThere(earlier))) throw new Error('Stored before')
   }
+  /** A page refuses what has been done already, and takes it for somebody else's work. */
+  async function ownWork(refusal: unknown): Promise<never> {
+    for (const left of (refusal as { code?: string } | null)?.code ? [] : secondPress.met(read))
+      if (await isThere(left)) {
+        delete left.made
+        throw new Error(secondPress.words)
+      }
+    throw refusal
+  }
   async function attempt(transaction: sdk.Transaction) {
     unlessGivenUp()
     if (sent && (await transaction.get(sent.mark)).exists()) return sent.result as Result
     sent = undefined
     if (state === 'stores') state = 'reads'
     if (entered) await unlessStored(entered)
-    const result = await work(transaction)
+    const result = await work(transaction).catch(ownWork)
     const said = entered ?? (unknown.size ? saidBy(writes) : '')
     if (!entered && changesTwice(writes, said)) await unlessStored(said)
     const made = madeBy(writes)
@@ -490,6 +506,7 @@ async function transact<Result>(
     unknown.set(said, left)
     if (entriesUnderWay.count) return
     left.made = madeBy(writes)
+    left.wrote = writes.map(({ ref }) => ref.path)
     changed('unansweredSave', { mark: left.mark.id })
   }
   async function tries() {
@@ -522,12 +539,18 @@ const newMark = (store: sdk.Firestore) => sdk.doc(sdk.collection(store, SAVED_MA
 
 export const runTransaction = (async (store, work, options) => {
   const writes: Write[] = []
-  const whole = (transaction: sdk.Transaction) => {
+  const read = new Set<string>()
+  const whole = async (transaction: sdk.Transaction) => {
     writes.length = 0 // an earlier attempt was not kept
-    const get = (ref: Ref) => transaction.get(ref)
+    const get = (ref: Ref) => {
+      read.add(ref.path)
+      return transaction.get(ref)
+    }
     return work(collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction)
   }
-  return run({ kind: 'save', name: 'runTransaction', writes }, () => transact(store, whole, writes, options ?? {}))
+  return run({ kind: 'save', name: 'runTransaction', writes }, () =>
+    transact(store, whole, writes, options ?? {}, read),
+  )
 }) as <Result>(
   store: sdk.Firestore,
   work: (transaction: sdk.Transaction) => Promise<Result>,

@@ -58,6 +58,8 @@ Object.assign(secondPress, {
     [...unknown].flatMap(([other, left]) =>
       left.made?.every((id) => !made.includes(id)) && withoutNumbers(other) === withoutNumbers(said) ? other : [],
     ),
+  met: (read: ReadonlySet<string>) =>
+    [...unknown.values()].filter(({ made, wrote }) => made && wrote?.some((path) => read.has(path))),
 })
 
 onChanged('unansweredSave', ({ mark, settled }) => {

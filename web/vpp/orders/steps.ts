@@ -32,6 +32,13 @@ export interface Taken {
   left: { id: string; maDK?: string; reason: string }[]
 }
 
+/** Thrown, so that `runTransaction` can tell whether it is the person's own earlier press that is in the way. */
+class NoneTaken extends Error {
+  constructor(readonly taken: Taken) {
+    super()
+  }
+}
+
 /** The same step with several orders, written together; `whole`: where one cannot take it any more, none does. */
 export function takeSteps(ids: readonly string[], step: Step, whole = false) {
   return runTransaction(db, async (transaction): Promise<Taken> => {
@@ -50,7 +57,11 @@ export function takeSteps(ids: readonly string[], step: Step, whole = false) {
       }
     }
     if (whole && taken.left.length) throw new Error(leftOut(taken.left))
+    if (!taken.done.length) throw new NoneTaken(taken)
     return taken
+  }).catch((error: unknown) => {
+    if (error instanceof NoneTaken) return error.taken
+    throw error
   })
 }
 

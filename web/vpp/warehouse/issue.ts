@@ -166,7 +166,7 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
         () => done++,
         (error: unknown) => {
           if (!reason) throw error
-          left.push(`${codeOf({ id, maDK })}: ${reason}`)
+          left.push(`${codeOf({ id, maDK })}: ${reasonOf(error)}`)
         },
       )
     }
