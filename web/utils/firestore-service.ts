@@ -254,13 +254,15 @@ export const FirestoreService = {
 
   /**
    * For writes that depend on stored records: `decide` reads those again and answers what to write. All or nothing, and
-   * it is asked again when one of them has changed meanwhile. Needs the network.
+   * it is asked again when one of them has changed meanwhile. Needs the network. `entered`: as `runTransaction` takes it.
+   * Answers what was written.
    */
   async transaction(
     decide: (read: (name: string, id: string) => Promise<Doc | null>) => Promise<readonly BatchOperation[]>,
-  ): Promise<void> {
+    entered?: object,
+  ): Promise<ReturnType<typeof write>> {
     const found = new Map<string, Before>()
-    const written = await runTransaction(db, async (transaction) => {
+    const work = async (transaction: Transaction) => {
       found.clear()
       const read = async (name: string, id: string) => {
         const snapshot = await transaction.get(doc(db, name, id))
@@ -274,9 +276,11 @@ export const FirestoreService = {
         if (type !== 'create' && docId && AUDITED.includes(name) && !found.has(`${name}/${docId}`))
           await read(name, docId)
       return write(transaction as unknown as Writer, operations)
-    })
+    }
+    const written = await runTransaction(db, work, { entered })
     for (const { type, name, id, data } of written)
       log(type, name, id, found.get(`${name}/${id}`) ?? null, type === 'delete' ? null : data)
+    return written
   },
 
   /** Writes within somebody's own transaction. Call the answer once that is stored: the change log hears of it then. */

@@ -117,15 +117,24 @@ export function recordBook<Row extends RegisterRecord>(
       const all = collection(db, name)
       let place = doc(all, ...[known ?? newId?.(row)].filter((id) => id !== undefined))
       if (!known) {
-        const whole = { ...data, createdAt: now, updatedAt: now }
+        let whole = { ...data, createdAt: now, updatedAt: now }
+        let isSent = false
+        const store = async (transaction: Transaction) => {
+          const at = await placeFor(transaction, all, row, numberOf!, whole)
+          isSent = true
+          transaction.set(at, whole)
+          return { at, whole }
+        }
+        // Pressed again it has the next number: its own stands there.
+        const entered = { name, typed: Object.values(data).filter((value) => value !== numberOf?.(row)) }
         const numbered = () =>
-          runTransaction(db, async (transaction) => {
-            place = await placeFor(transaction, all, row, numberOf!, whole)
-            transaction.set(place, whole)
-          }).then(
-            () => true,
+          runTransaction(db, store, { entered }).then(
+            (stored) => {
+              ;({ at: place, whole } = stored)
+              return true
+            },
             (error: unknown) => {
-              if (!isOffline(error)) throw error
+              if (!isOffline(error) || isSent) throw error // it may stand there under its number
               place = doc(all)
               return whenSaved(setDoc.later(place, whole))
             },

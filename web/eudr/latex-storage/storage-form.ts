@@ -260,14 +260,14 @@ async function write({ stored, tankNo }: TankForm, data: object): Promise<string
     return stored.code ?? ''
   }
   const year = yearNow()
-  let cycle = nextCycle(storageTanks(), tankNo, year)
-  await FirestoreService.transaction(async (read) => {
+  const [made] = await FirestoreService.transaction(async (read) => {
+    let cycle = nextCycle(storageTanks(), tankNo, year)
     const idOf = (nth: number) => `bon-${factoryNow()}-${year}-${tankNo}-${nth}`
     while (await read(FINISHED_LOTS, idOf(cycle))) cycle++
     const more = { cycle, binYear: year, code: `${tankNo}.${cycle}` }
     return [{ type: 'create', collection: FINISHED_LOTS, docId: idOf(cycle), data: { ...data, ...more } }]
-  })
-  return `${tankNo}.${cycle}`
+  }, data)
+  return (made!.data as FinishedLot).code ?? ''
 }
 
 /** A feeder that was drawn from is in use, one that was emptied is used up. */

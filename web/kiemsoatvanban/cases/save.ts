@@ -23,6 +23,7 @@ import {
   runTransaction,
   serverTimestamp,
   writeBatch,
+  type Transaction,
 } from '#utils/db'
 import { whenSaved } from '#utils/when-saved'
 import { showComparisonBanner } from './banner'
@@ -103,7 +104,7 @@ export async function addRoundToCase(caseId: string) {
   // Rounds of former days have other ids than their numbers.
   const rounds = collection(db, `${ASSESSMENT_CASES}/${caseId}/${ROUNDS}`)
   const [newest] = (await getDocsFromServer(query(rounds, orderBy('analyzedAt', 'desc'), limit(1)))).docs
-  const { caseName, previous, round } = await runTransaction(db, async (transaction) => {
+  const add = async (transaction: Transaction) => {
     const stored = await transaction.get(caseRef(caseId))
     if (!stored.exists()) throw new Error('Hồ sơ không tồn tại')
     const record = stored.data() as Partial<AssessmentCase>
@@ -119,7 +120,9 @@ export async function addRoundToCase(caseId: string) {
       updatedAt: serverTimestamp(),
     })
     return { caseName: titleOf(record), previous: before, round: next }
-  })
+  }
+  const entered = { caseId, analysis: page.currentAnalysis }
+  const { caseName, previous, round } = await runTransaction(db, add, { entered })
   showComparisonBanner(previous, round)
   filed(caseId, `Lượt ${round.roundNumber} đã lưu vào hồ sơ "${caseName}"`)
 }

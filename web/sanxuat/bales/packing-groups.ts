@@ -171,13 +171,15 @@ export async function packBales(
   >,
 ): Promise<boolean> {
   if (!SxPerm.guard('donggoi', 'create')) return false
+  const { grade, source, baleTypeId, line } = group
   const made = await makeLots({
     ...options,
+    entered: { grade, source, baleTypeId, line, taken, ...options },
     ...runOf(group, taken),
-    product: group.grade,
-    materialSource: group.source,
-    baleTypeId: group.baleTypeId,
-    productionLine: group.line,
+    product: grade,
+    materialSource: source,
+    baleTypeId,
+    productionLine: line,
   })
   return !!made
 }
@@ -215,7 +217,7 @@ export async function makeLots(options: CreateOptions, told: string[] = []): Pro
 
 function madeText(lot: FinishedLot, before: FinishedLot | undefined) {
   const bales = lotBales(lot) ?? 0
-  return before
-    ? `Lấp lô ${lotCode(lot)} +${bales - (lotBales(before) ?? 0)} = ${bales} bành`
-    : `Lô mới ${lotCode(lot)}: ${bales} bành`
+  const more = bales - (lotBales(before ?? {}) ?? 0)
+  if (!more) return `Đã lưu lô ${lotCode(lot)}: ${bales} bành` // by an earlier press, whose answer got lost
+  return before ? `Lấp lô ${lotCode(lot)} +${more} = ${bales} bành` : `Lô mới ${lotCode(lot)}: ${bales} bành`
 }

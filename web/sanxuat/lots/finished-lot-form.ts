@@ -27,6 +27,7 @@ import { SxPerm } from '#sanxuat/perm'
 import { collection, db, doc, serverTimestamp, type Transaction } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { notify } from '#utils/notify'
 import { round, showNumber } from '#utils/numbers'
 import { type Settled, unsettled } from '#utils/settled'
@@ -206,13 +207,14 @@ async function write(data: Record<string, any>) {
     refused = why
     throw new Error(why)
   }
-  await takeNumbers(series, { count, start: lotNumber(now) }, async (transaction) => {
+  const entered = lot ? undefined : { ...now, pending: [...pending] }
+  const id = await takeNumbers(series, { count, start: lotNumber(now), entered }, async (transaction) => {
     if (renamed && (await doubleOf({ id: place.id, code, year, factory, product })))
       refuse(`Lô "${code}" đã tồn tại trong năm ${year}`)
     const stamps = { updatedAt: serverTimestamp(), updatedBy: by() }
     if (!lot) {
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })
-      return
+      return place.id
     }
     const tooFew = await fewerThanShipped(lot, typed.bales ?? 0)
     if (tooFew) refuse(tooFew)
@@ -224,14 +226,17 @@ async function write(data: Record<string, any>) {
     const counted = 'totalBales' in data_ && current.hoBanh
     const hoBanh = counted && (await tanksAfter(transaction, current, typed.bales ?? 0))
     transaction.update(place, { ...data_, ...(hoBanh && { hoBanh }), ...stamps })
+    return place.id
   }).catch((error: unknown) => {
     if (!refused) throw error
+    refused = reasonOf(error)
+    return ''
   })
   if (refused) {
     notify(refused, 'error')
     return false
   }
-  void _audit(lot ? 'update' : 'create', FINISHED_LOTS, place.id, lot ?? null, data_)
+  void _audit(lot ? 'update' : 'create', FINISHED_LOTS, id, lot ?? null, data_)
   // Lots that were packed have packages already; those of others are made with their labels.
   if (lot?.packedTrolleys?.length && 'totalBales' in data_)
     await EudrBales.generateForLot({ ...lot, ...data_ } as FinishedLot, { added: [] }).catch((error: unknown) =>

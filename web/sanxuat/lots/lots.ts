@@ -157,6 +157,8 @@ export interface CreateOptions extends PlanOptions {
   tell?: (step: string) => void
   /** Asked within the transaction that writes the lots, before its writes; what it throws stops the run. */
   check?: (transaction: Transaction) => Promise<void>
+  /** What the person chose, as `runTransaction` takes it. */
+  entered?: object
   wrapTypeId?: string
   palletTypeId?: string
   warehouseId?: string
@@ -369,10 +371,10 @@ export async function createAutoLots(wanted: CreateOptions): Promise<FinishedLot
       }
       return { written, logPackages: FirestoreService.within(transaction, packages.flat()) }
     }
-    const { product, materialSource } = options
+    const { product, materialSource, entered } = options
     const wanted = years.map((year) => {
       const start = fresh[0] && yearOf(fresh[0].day) === year ? wholeNumber(options.startNum) : 0
-      return { factory, year, product, materialSource, count: ofYear(year).length, start }
+      return { factory, year, product, materialSource, count: ofYear(year).length, start, entered }
     })
     try {
       tell(`Đang tạo ${count}: lấy số lô…`)

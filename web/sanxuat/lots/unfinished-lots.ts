@@ -99,15 +99,15 @@ export async function saveOpeningLot() {
   try {
     const place = doc(collection(db, FINISHED_LOTS))
     const series = { factory, year, product, materialSource: source }
-    const saved = await takeNumbers(series, { count: 1, start: Number(number) }, async (transaction) => {
-      if (await doubleOf({ code, year, factory, product })) return false
+    const saved = await takeNumbers(series, { count: 1, start: Number(number), entered: lot }, async (transaction) => {
+      if (await doubleOf({ code, year, factory, product })) return ''
       const at = serverTimestamp()
       const by = modules.currentUser?.id ?? ''
       transaction.set(place, { ...lot, createdAt: at, createdBy: by, updatedAt: at, updatedBy: by })
-      return true
+      return place.id
     })
     if (!saved) return notify(`Lô "${code}" đã tồn tại năm ${year} — đổi số lô khác.`, 'error')
-    void _audit('create', FINISHED_LOTS, place.id, null, lot)
+    void _audit('create', FINISHED_LOTS, saved, null, lot)
     const filled = `${bales}/${capacity}`
     notify(`Đã khai báo lô dở "${code}" (${filled} bành). Lô mới sẽ tự dồn đầy lô này trước.`, 'success')
     Object.assign(typed, { number: '', bales: null })

@@ -21,6 +21,7 @@ import {
   runTransaction,
   serverTimestamp,
   where,
+  type Transaction,
 } from '#utils/db'
 import { today } from '#utils/dates'
 import { dryRubber } from '#utils/dry-rubber'
@@ -137,21 +138,20 @@ export async function addEntry(values: Omit<ScrapEntry, 'factory'>) {
   const factory = here()
   const entry: ScrapEntry = { ...values, factory }
   const ref = doc(collection(db, SCRAP_ENTRIES))
-  const store = () =>
-    runTransaction(db, async (transaction) => {
-      const stored = (await transaction.get(compartmentAt(compartment))).data() as ScrapCompartment | undefined
-      if (stored && isClosed(stored)) throw new Refusal(fullText(compartment))
-      if (stored && stored.factory !== factory) throw new Refusal(`Ngăn ${compartment} là của nhà máy khác.`)
-      transaction.set(ref, { ...entry, createdAt: serverTimestamp(), createdBy: me() })
-      if (stored) transaction.update(compartmentAt(compartment), { ...added(weight, dryWeight), ...stamps() })
-      else {
-        const opened = { status: 'filling', startDate: date, fullDate: null, totalWeight: weight, totalDry: dryWeight }
-        transaction.set(compartmentAt(compartment), { ...opened, factory, ...stamps() })
-      }
-    })
-  await checkTrucks(entry)
+  const store = async (transaction: Transaction) => {
+    const stored = (await transaction.get(compartmentAt(compartment))).data() as ScrapCompartment | undefined
+    await checkTrucks(entry)
+    if (stored && isClosed(stored)) throw new Refusal(fullText(compartment))
+    if (stored && stored.factory !== factory) throw new Refusal(`Ngăn ${compartment} là của nhà máy khác.`)
+    transaction.set(ref, { ...entry, createdAt: serverTimestamp(), createdBy: me() })
+    if (stored) transaction.update(compartmentAt(compartment), { ...added(weight, dryWeight), ...stamps() })
+    else {
+      const opened = { status: 'filling', startDate: date, fullDate: null, totalWeight: weight, totalDry: dryWeight }
+      transaction.set(compartmentAt(compartment), { ...opened, factory, ...stamps() })
+    }
+  }
   try {
-    await store()
+    await runTransaction(db, store, { entered: entry })
   } catch (error) {
     if ((error as { code?: string }).code === 'permission-denied') await checkTrucks(entry)
     throw error

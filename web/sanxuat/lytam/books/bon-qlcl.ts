@@ -27,6 +27,7 @@ import {
   runTransaction,
   serverTimestamp,
   where,
+  type Transaction,
 } from '#utils/db'
 import { today } from '#utils/dates'
 import { changeEntry } from './bon-forms'
@@ -269,20 +270,21 @@ export async function sendSample(id: string, sample: NewSample, again = true): P
   const { ngay, loaiMau } = sample
   const prefix = `LTX${ngay.slice(2).replaceAll('-', '')}-`
   const last = await lastNumber(prefix, ngay)
-  let pkn = ''
-  try {
-    await runTransaction(db, async (transaction) => {
-      const lot = await lotIn(transaction, id)
-      let running = last
-      let ref
-      do {
-        pkn = prefix + String(++running).padStart(3, '0')
-        ref = doc(db, LATEX_SAMPLES, pkn)
-      } while ((await transaction.get(ref)).exists())
-      transaction.set(ref, recordOf(lot, pkn, sample))
-      transaction.update(lotRef(id), new FieldPath('mauQLCL', pkn), { pkn, ngay, loaiMau })
-    })
+  const work = async (transaction: Transaction) => {
+    const lot = await lotIn(transaction, id)
+    let running = last
+    let pkn
+    let ref
+    do {
+      pkn = prefix + String(++running).padStart(3, '0')
+      ref = doc(db, LATEX_SAMPLES, pkn)
+    } while ((await transaction.get(ref)).exists())
+    transaction.set(ref, recordOf(lot, pkn, sample))
+    transaction.update(lotRef(id), new FieldPath('mauQLCL', pkn), { pkn, ngay, loaiMau })
     return pkn
+  }
+  try {
+    return await runTransaction(db, work, { entered: { sampleOf: id, ...sample } })
   } catch (error) {
     // The laboratory has used the number meanwhile: the server gives it to nobody else.
     const denied = (error as { code?: string }).code === 'permission-denied'

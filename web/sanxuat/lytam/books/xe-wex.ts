@@ -16,7 +16,17 @@ import { rowWrite } from '#sanxuat/lytam/rows'
 import { addToWorkbook, chan, hang, idMoi, refNgay, TabLyTam } from '#sanxuat/lytam/workbook'
 import { CatalogCache } from '#utils/catalog-cache'
 import { addDays } from '#utils/dates'
-import { collection, db, doc, getDocFromServer, getDocsFromServer, query, runTransaction, where } from '#utils/db'
+import {
+  collection,
+  db,
+  doc,
+  getDocFromServer,
+  getDocsFromServer,
+  query,
+  runTransaction,
+  where,
+  type Transaction,
+} from '#utils/db'
 import { lineIsAway } from '#utils/line'
 import { normCode } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
@@ -217,7 +227,7 @@ async function luuWex() {
   for (const { entry } of chosen) gardens.push(await EudrSanLuongXe.getPlotCodes(entry))
 
   const { day, trucks } = state
-  await runTransaction(db, async (transaction) => {
+  const work = async (transaction: Transaction) => {
     const stored = Object.values((await transaction.get(refNgay(day))).data()?.xe ?? {})
     const { held, saves } = await readHeld(day, trucks)
     const counted: unknown = (await transaction.get(dayCount(day))).data()?.saves
@@ -229,7 +239,9 @@ async function luuWex() {
     }
     for (const [at, one] of chosen.entries())
       transaction.set(...rowWrite('xe', idMoi('x'), rowOf(one, stored.length + at + 1, gardens[at]!), day))
-  })
+  }
+  const taken = chosen.map(({ entry, kg, ho }) => [entry.id, kg, ho])
+  await runTransaction(db, work, { entered: { day, taken } })
   toast(`Đã nạp ${chosen.length} xe từ WEX`)
   return true
 }
