@@ -485,10 +485,9 @@ async function luuNK(): Promise<boolean> {
       const { id, ...next } = mergedMembers<DiaryRow>(row, { ...row, ...record }, stored)
       next.bao = merged4(row.bao, bags, stored.bao)
       const [before, mine] = [row.photos ?? [], record.photos ?? []]
-      next.photos = [
-        ...(stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo)),
-        ...mine.filter((photo) => !before.includes(photo)),
-      ]
+      const kept = (stored.photos ?? []).filter((photo) => !before.includes(photo) || mine.includes(photo))
+      // An earlier press may have stored them already.
+      next.photos = [...new Set([...kept, ...mine.filter((photo) => !before.includes(photo))])]
       merged = { ...next, id }
       transaction.set(place, next)
       const thayDoi = _diff(['ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
