@@ -2,7 +2,7 @@
 // is corrected again and again is held against what there was at first.
 import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { lotsIn, type Reader, reader, sampledOf } from '#backend/rules/lot-verdicts'
+import { lotsIn, lotsNumbered, type Reader, reader, sampledOf } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
 import { sameFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -28,9 +28,9 @@ const tellAll = gathered((backend, ids) => {
 const lotsOf = ({ documents }: Backend, samples: readonly (SvrSample | null | undefined)[]) =>
   samples.flatMap((sample) => {
     const { batchNM, factory = '', sampleDate = '' } = sample ?? {}
-    const named = batchNM ? documents.list<FinishedLot>(FINISHED_LOTS, { where: [['batchNM', '==', batchNM]] }) : []
-    return named.flatMap(({ id, data }) =>
-      sameFactory(data.factory, factory) && sampleDate.startsWith(String(lotYear(data) ?? '')) ? id : [],
+    const named = batchNM ? lotsNumbered(reader(documents).earlier, batchNM) : []
+    return named.flatMap((lot) =>
+      sameFactory(lot.factory, factory) && sampleDate.startsWith(String(lotYear(lot) ?? '')) ? lot.id : [],
     )
   })
 

@@ -64,7 +64,7 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf } from './lot-verdicts'
+import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf, takenFor } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -158,6 +158,18 @@ function hasOwnNumber(ask: Ask) {
       isDouble(lot, name),
   )
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`)
+}
+
+/** Else buyers would read the result of the other one, too. The grade of a tank passes to its lots, whatever they are called. */
+function isKnownApart(ask: Ask) {
+  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
+  if (!is?.batchNM || is.deletedAt || is.latexStorage) return true
+  const named = (lot: FinishedLot) =>
+    [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lot.origin === 'external' && lotGrade(lot)].join()
+  if (was && !was.deletedAt && named(was) === named(is)) return true
+  const twin = takenFor(ask, is)
+  const what = is.origin === 'external' ? 'của nhà máy' : 'mua ngoài'
+  return insist(!twin, `Đã có lô ${lotCode(twin ?? {})} ${what} cùng hạng, nguồn, năm: chọn nguồn hoặc số lô khác.`)
 }
 
 /** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */
@@ -264,6 +276,7 @@ const keepsLot = (ask: Ask) =>
   declaresItsTanks(ask) &&
   isLabelled(ask) &&
   hasOwnNumber(ask) &&
+  isKnownApart(ask) &&
   keepsTestedName(ask)
 
 /** Of older lots nobody tells what their bales weigh, kg. */

@@ -5,7 +5,6 @@ import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEPARTMENTS } from '#records/departments'
 import { type Container, CONTAINERS } from '#records/containers'
 import { factoriesOf, gradeKey, sameFactory } from '#records/factories'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { LATEX_RECEIPT_HELD, LATEX_SAMPLE_HELD, RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
@@ -37,7 +36,16 @@ import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
 import { hasFailedLatex } from './issued-certificates'
 import { sendsSample } from './latex-lots'
-import { hasLimits, isSampleOf, isTested, judgeLots, type Reader, testDays, testedOn } from './lot-verdicts'
+import {
+  hasLimits,
+  isSampleOf,
+  isTested,
+  judgeLots,
+  lotsNumbered,
+  type Reader,
+  testDays,
+  testedOn,
+} from './lot-verdicts'
 import { isAdmin } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
@@ -145,8 +153,7 @@ function hasGrade(ask: Ask) {
 function keepsSoldGrade(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!old?.batchNM || !sample || gradeKey(old.grade) === gradeKey(sample.grade) || isAdmin(ask)) return true
-  const named = ask.find(FINISHED_LOTS, 'batchNM', '==', old.batchNM) as unknown as FinishedLot[]
-  const sold = named.find(
+  const sold = lotsNumbered(ask.find, old.batchNM).find(
     (lot) =>
       !lot.deletedAt &&
       isSampleOf(lot)(old) &&

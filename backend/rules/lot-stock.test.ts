@@ -742,6 +742,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
 test('a lot that was tested keeps the number by which its results are found', async () => {
   const lot = { factory: 'A1', product: 'SVR3L', productionDate: day, batchNM: '7', code: '7' }
   const packing = { balesPerPackage: 36, packagesPerLot: 4 }
+  const bought = { origin: 'external', totalBales: 400 }
   const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', batchPKN: '90', sampleDate: day }
   await withBackend(
     {
@@ -753,7 +754,7 @@ test('a lot that was tested keeps the number by which its results are found', as
       'qualitySamples/f': { ...sample, batchNM: '6', batchPKN: '89' },
       'eudrFinishedLots/regraded': { ...lot, product: 'SVRL', batchNM: '5', code: '5', totalBales: 144 },
       'qualitySamples/g': { ...sample, batchNM: '5', batchPKN: '88' },
-      'eudrFinishedLots/plain': { ...lot, batchNM: '3', code: '3' },
+      'eudrFinishedLots/plain': { ...lot, batchNM: '3', code: '3', materialSource: 'own' },
       // Waits for its results.
       'eudrFinishedLots/sampled': { ...lot, batchNM: '4', code: '4' },
       'qualitySamples/w': { ...sample, batchNM: '4', batchPKN: '87' },
@@ -774,9 +775,12 @@ test('a lot that was tested keeps the number by which its results are found', as
           { lot: '88', result: 0.9 },
           { lot: '86', result: 0.02 },
           { lot: '84', result: 0.02 },
+          { lot: '83', result: 0.02 },
         ],
       },
       'qualityLotResults/r': { lotId: 'tested' },
+      'eudrFinishedLots/run': { ...lot, ...bought, batchNM: '20', toBatchNM: '23', isRange: true, code: '20–23' },
+      'qualitySamples/r': { ...sample, batchNM: '22', batchPKN: '83' },
     },
     { as },
   )
@@ -810,6 +814,18 @@ test('a lot that was tested keeps the number by which its results are found', as
       'more than a lot holds': change('evening', { totalBales: 200 }),
       'that taken back': change('evening', { totalBales: 100 }),
       'its sampled bales for another lot': change('evening', { totalBales: 1 }),
+      'bought lots under the numbers of others': change('run', { fromBatchNM: '24', toBatchNM: '27' }),
+      'untested bales beside bought ones': change('run', { totalBales: 576 }),
+      'bought under the name of a lot of the factory': () =>
+        setDoc(at('eudrFinishedLots/named'), {
+          ...lot,
+          ...bought,
+          materialSource: 'own',
+          isRange: true,
+          batchNM: '2',
+          toBatchNM: '3',
+          code: '2–3',
+        }),
     }),
   ).toEqual({
     'untested bales under a good result': 'Lô 2 đã có kết quả kiểm nghiệm: không nhận thêm bành, đóng vào lô khác.',
@@ -825,6 +841,9 @@ test('a lot that was tested keeps the number by which its results are found', as
     'more than a lot holds': 'Lô 1 đã lấy mẫu: không nhận thêm bành, đóng vào lô khác.',
     'that taken back': 'ok',
     'its sampled bales for another lot': expect.stringContaining('Lô 1 đã lấy mẫu với 100 bành: giữ nguyên số bành.'),
+    'bought lots under the numbers of others': 'refused',
+    'bought under the name of a lot of the factory': expect.stringContaining('Đã có lô 3 của nhà máy'),
+    'untested bales beside bought ones': expect.stringContaining('Lô 20–23 đã có kết quả kiểm nghiệm: không nhận thêm'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
     'its former grades forgotten': 'refused',
     'sampled, into the bin': 'Lô 4 đã lấy mẫu (P.KN 87): sửa lô, nhờ Phòng QLCL ẩn mẫu hoặc quản trị nhà máy xóa.',

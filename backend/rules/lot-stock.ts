@@ -13,6 +13,7 @@ import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-ba
 import { baleLines, lotsOfTanks } from '#sanxuat/bales/core/tank-lots'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
+import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
@@ -403,9 +404,22 @@ export function namesItsTrucks({ doc, next }: Ask): boolean {
   )
 }
 
+/**
+ * Samples, results and certificates are those of the numbers that a record stands for, which its label names. Only a single lot
+ * gets another one.
+ */
+function keepsRun({ doc, next }: Ask) {
+  const is = next as unknown as FinishedLot
+  if (!doc) return !!is.isRange === lotRange(is).isRange && [undefined, '', String(is.batchNM)].includes(is.fromBatchNM)
+  const numbers = ['isRange', 'fromBatchNM', 'toBatchNM', ...(doc.isRange ? ['batchNM'] : [])]
+  return !changed({ doc, next }).some((name) => numbers.includes(name))
+}
+
 /** Bought lots keep their makers' numbers, whole runs in one: nothing that was made here turns into one. */
-export function keepsMaker({ doc, next }: Ask): boolean {
+export function keepsMaker(ask: Ask): boolean {
+  const { doc, next } = ask
   if (!next || next.latexStorage) return true
+  if (!noted(keepsRun(ask), 'a run of other lots')) return false
   const [was, is] = [doc, next].map((lot) => lot?.origin === 'external')
   const isRun = !!next.isRange && !is && !doc?.isRange
   const isMade = !doc && is && !!(next as unknown as FinishedLot).blendingRefs?.length

@@ -30,6 +30,7 @@ import {
 } from '#chatluong/verdicts/core/standards-rules'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { hasNumber, lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { addDays, daysFrom, isDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
@@ -45,7 +46,7 @@ export const reader = (documents: Pick<Backend['documents'], 'get' | 'list'>): R
 })
 
 const AT_ONCE = 30 // values of one `in`
-function oneOf<Row>({ earlier }: Reader, name: string, field: string, values: readonly string[]) {
+function oneOf<Row>({ earlier }: Pick<Reader, 'earlier'>, name: string, field: string, values: readonly string[]) {
   const found: Row[] = []
   for (let at = 0; at < values.length; at += AT_ONCE)
     found.push(...(earlier(name, field, 'in', values.slice(at, at + AT_ONCE)) as Row[]))
@@ -154,11 +155,43 @@ export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, samp
 export const isSampleOf =
   (lot: FinishedLot) =>
   ({ batchNM, factory, grade, materialSource, sampleDate = '' }: SvrSample) =>
-    batchNM === lot.batchNM &&
+    hasNumber(lot, batchNM) &&
     sameFactory(factory, lot.factory) &&
     gradeKey(grade) === gradeKey(lotGrade(lot)) &&
     (materialSource || '') === (lot.materialSource || '') &&
     sampleDate.startsWith(String(lotYear(lot) ?? ''))
+
+/** Lots of this number; bought ones may stand together in one record. */
+export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): FinishedLot[] => [
+  ...(earlier(FINISHED_LOTS, 'batchNM', '==', batchNM) as unknown as FinishedLot[]),
+  ...(earlier(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]).filter(
+    (lot) => lot.batchNM !== batchNM && hasNumber(lot, batchNM),
+  ),
+]
+function numbersOf(lot: FinishedLot): string[] {
+  const { isRange, first, count } = lotRange(lot)
+  return isRange ? Array.from({ length: count }, (_, at) => String(first + at)) : [String(lot.batchNM)]
+}
+
+/** Bought lots have their makers' numbers: by one of them the laboratory would take a lot for one of the factory's. */
+export function takenFor({ id, find }: Pick<Ask, 'id' | 'find'>, lot: FinishedLot): FinishedLot | undefined {
+  if (!lot.materialSource) return undefined // a company without sources tells them apart by nothing
+  const isBought = lot.origin === 'external'
+  const named = lot.isRange
+    ? oneOf<FinishedLot>({ earlier: find }, FINISHED_LOTS, 'batchNM', numbersOf(lot))
+    : lotsNumbered(find, String(lot.batchNM))
+  return named.find(
+    (one) =>
+      one.id !== id &&
+      !one.deletedAt &&
+      !one.latexStorage &&
+      (one.origin === 'external') !== isBought &&
+      sameFactory(one.factory, lot.factory ?? '') &&
+      gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)) &&
+      one.materialSource === lot.materialSource &&
+      lotYear(one) === lotYear(lot),
+  )
+}
 
 /** What the laboratory has sampled of a lot, also under the grade that this had before. */
 export function samplesOf(
@@ -166,10 +199,11 @@ export function samplesOf(
   lot: FinishedLot,
   counts = (one: SvrSample) => !one.deletedAt,
 ): SvrSample[] {
-  const named = <Row>(name: string) => (lot.batchNM ? (earlier(name, 'batchNM', '==', lot.batchNM) as Row[]) : [])
-  const samples = named<SvrSample>(SAMPLES).filter(counts)
+  if (!lot.batchNM) return []
+  const samples = oneOf<SvrSample>({ earlier }, SAMPLES, 'batchNM', numbersOf(lot)).filter(counts)
   const own = samples.filter(isSampleOf(lot))
-  const others = named<FinishedLot>(FINISHED_LOTS).filter((one) => one.id !== id && !one.deletedAt)
+  const named = oneOf<FinishedLot>({ earlier }, FINISHED_LOTS, 'batchNM', numbersOf(lot))
+  const others = named.filter((one) => one.id !== id && !one.deletedAt)
   // The factory may have given it another grade since, and another day; then no other lot has this sample.
   const isRegraded = (sample: SvrSample) =>
     (!own.length || sample.sampleDate === numberedOn(lot)) &&
@@ -198,8 +232,8 @@ const baleOf = (lot: FinishedLot) =>
 const FILLED_WITHIN = 1
 /** Which bales of a lot its verdict is about, and until when others join them: `sampled` of the lot, as it stands now. */
 export function sampledOf(from: Pick<Ask, 'id' | 'get' | 'earlier'>, lot: FinishedLot): FinishedLot['sampled'] {
-  const { latexStorage, isRange, published, sampled: known } = lot
-  const samples = latexStorage || isRange ? [] : samplesBinding(from, lot)
+  const { latexStorage, published, sampled: known } = lot
+  const samples = latexStorage ? [] : samplesBinding(from, lot)
   if (!samples.length) return null
   const isClosed = published || samples.some((one) => isTested(from, one))
   const last = samples.map(({ prepDate, sampleDate = '' }) => prepDate || sampleDate).sort()
@@ -234,7 +268,7 @@ export function keepsSampledBales(ask: Ask): boolean {
   const { bales, baleWeight, until } = sampled
   const slip = Math.ceil(bales * MISCOUNTED)
   const isFilledUp = (is.topUps?.length ?? 0) > (was.topUps?.length ?? 0) || has > bales + slip
-  const room = wholeNumber(was.balesPerPackage) * wholeNumber(was.packagesPerLot) || Infinity
+  const room = wholeNumber(was.balesPerPackage) * wholeNumber(was.packagesPerLot) * lotRange(was).count || Infinity
   const isOpen = until >= today() && has <= room
   const name = `Lô ${lotCode(was)} đã ${until ? 'lấy mẫu' : 'có kết quả kiểm nghiệm'}`
   return (

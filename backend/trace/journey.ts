@@ -1,5 +1,5 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
-import { isSampleOf } from '#backend/rules/lot-verdicts'
+import { isSampleOf, lotsNumbered, reader } from '#backend/rules/lot-verdicts'
 import { kindsFor } from '#eudr/blending/core/fills'
 import { aggregate, isCompartment } from '#eudr/blending/core/tanks'
 import {
@@ -17,7 +17,7 @@ import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
 import type { BlendingTank } from '#records/blending'
 import type { KeptTruck, WeighedTogether } from '#records/departures'
 import { gradeKey, sameFactory } from '#records/factories'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { type Handover, HANDOVERS } from '#records/handovers'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
@@ -271,7 +271,7 @@ const hasName = ({ product, grade, factory, materialSource = '', ...lot }: Parti
   one.materialSource === materialSource
 
 const numbered = (documents: Documents, batchNM: unknown) =>
-  all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, { where: [['batchNM', '==', batchNM]] }).filter(
+  lotsNumbered(reader(documents).earlier, batchNM as string).filter(
     (lot) => !lot.deletedAt && !lot.latexStorage && !!yearOf(lot),
   )
 

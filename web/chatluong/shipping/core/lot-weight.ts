@@ -4,7 +4,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import { gradeOfProduct } from '#chatluong/terms/core/constants'
 import { numberedOn } from '#sanxuat/lots/core/finished-lots'
-import { lotRange } from '#sanxuat/lots/core/lot-ranges'
+import { hasNumber, lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { round } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 
@@ -21,12 +21,6 @@ type Named = Pick<
   SvrSample,
   'factory' | 'grade' | 'testedAs' | 'sampleDate' | 'batchNM' | 'materialSource' | 'materialSuffix' | 'lotWeightTon'
 >
-
-/** A record of bought lots stands for a run of numbers, each of which has a sample of its own. */
-function hasNumber(lot: FinishedLot, batchNM: string | undefined) {
-  const { isRange, first, last } = lotRange(lot)
-  return isRange ? first <= Number(batchNM) && Number(batchNM) <= last : lot.batchNM === batchNM
-}
 
 /** Tonnes; 0 when it is not known. `lots`: those of its production day, and those of its number. */
 export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {

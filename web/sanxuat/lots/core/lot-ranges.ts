@@ -15,6 +15,12 @@ export function lotRange(lot: FinishedLot) {
   return { first, last, isRange, count, bales, weight, balesEach: bales / count, weightEach: weight / count }
 }
 
+/** A record of bought lots stands for a run of numbers, each of which has a sample of its own. */
+export function hasNumber(lot: FinishedLot, batchNM: string | undefined): boolean {
+  const { isRange, first, last } = lotRange(lot)
+  return isRange ? first <= Number(batchNM) && Number(batchNM) <= last : lot.batchNM === batchNM
+}
+
 const from = (first: number, count: number) => Array.from({ length: Math.max(0, count) }, (_, at) => first + at)
 
 /** Shipped by hand, in earlier years. */
