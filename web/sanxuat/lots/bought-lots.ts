@@ -34,6 +34,7 @@ let form: Form | undefined
 /** Of the open form: what was asked already. */
 let asked = {}
 let warehouses: readonly { id: string; name: string }[] = []
+const BACKWARDS = 'Đến lô phải ≥ Từ lô'
 const HINT = 'Chọn Loại bành + nhập Từ/Đến lô để tự tính số bành & khối lượng.'
 let hint = HINT
 
@@ -61,7 +62,7 @@ async function write(data: Record<string, any>) {
     return false
   }
   if (!data.grade || !type || !first || !last || !data.day) return refuse('Nhập đủ: Hạng, Loại bành, Từ/Đến lô, Ngày')
-  if (last < first) return refuse('Đến lô phải ≥ Từ lô')
+  if (last < first) return refuse(BACKWARDS)
   if (!(data.weight > 0)) return refuse('Chưa tính được khối lượng — kiểm tra Loại bành đã có KL/bành chưa')
   const count = last - first + 1
   if (count > MOST_LOTS)
@@ -69,7 +70,7 @@ async function write(data: Record<string, any>) {
   const { bales } = data
   if (!bales) return refuse('Nhập số bành')
   const planned = boughtIn(first, last, type)
-  const twin = getLots().find(
+  const twins = getLots().filter(
     (lot) =>
       lot.origin === 'external' &&
       lot.factory === modules.currentFactory &&
@@ -80,7 +81,9 @@ async function write(data: Record<string, any>) {
       Number(lot.toBatchNM ?? lot.batchNM) >= first,
   )
   const doubts = [
-    twin && `Đã nhập lô ${lotCode(twin)} (${showNumber(lotBales(twin))} bành) ngày ${showDay(lotDay(twin))}`,
+    ...twins.map(
+      (lot) => `Đã nhập lô ${lotCode(lot)} (${showNumber(lotBales(lot))} bành) ngày ${showDay(lotDay(lot))}`,
+    ),
     count > USUAL_LOTS && `Nhập ${showNumber(count)} lô, ${showNumber(data.weight, 0)} kg vào kho`,
     planned && bales > planned.bales && `${showNumber(bales)} bành, mà ${count} lô đủ là ${showNumber(planned.bales)}`,
     planned?.baleWeight &&
@@ -147,6 +150,11 @@ declare module '#utils/news' {
 }
 
 const wholeLot = (value: string) => /^\d{1,6}$/.test(value.trim()) || 'Số lô chỉ gồm chữ số'
+/** Backwards there are no bales to reckon, and their empty field would be all that the form complains of. */
+const lastLot = (value: string, data: Record<string, unknown>) => {
+  const [first, last] = numbers(data)
+  return first && last && last < first ? BACKWARDS : wholeLot(value)
+}
 
 const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
   titleConfig: { create: 'Nhập lô ngoài vào kho', edit: 'Nhập lô ngoài vào kho' },
@@ -158,7 +166,7 @@ const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
     { key: 'grade', id: 'ext_grade', label: 'Hạng', type: 'select', required: true },
     { key: 'source', id: 'ext_src', label: 'Nguồn nguyên liệu', type: 'select' },
     { key: 'from', id: 'ext_fromNM', label: 'Từ lô', required: true, validate: wholeLot, onChange: extRecalc },
-    { key: 'to', id: 'ext_toNM', label: 'Đến lô', required: true, validate: wholeLot, onChange: extRecalc },
+    { key: 'to', id: 'ext_toNM', label: 'Đến lô', required: true, validate: lastLot, onChange: extRecalc },
     {
       key: 'baleTypeId',
       id: 'ext_bale',
