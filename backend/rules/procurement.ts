@@ -5,7 +5,7 @@ import type { Data } from '#backend/services'
 import { maTrongDanhBa } from '#hosomuasam/core/contractors'
 import { duTruong, goiMoi } from '#hosomuasam/core/package'
 import { signersId } from '#hosomuasam/core/people'
-import { filesOf, packageSettled, TAKEN_BACK_WITHIN } from '#hosomuasam/core/settled'
+import { filesOf, packageSettled, TAKEN_BACK_WITHIN, withLate } from '#hosomuasam/core/settled'
 import { C_BK, C_CH, C_CM, C_GOI, C_KN, C_NT, type Goi, type SignedCopy } from '#records/procurement'
 import { PACKAGE_HELD, PAPER_DAY, STATEMENT_HELD } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
@@ -68,7 +68,7 @@ function keepsPaid(ask: Ask) {
   // The page stores older packages with the parts that they lack.
   const whole = duTruong(doc, goiMoi(undefined))
   return (
-    keepsSettled({ ...ask, doc: whole as unknown as Data }, packageSettled) &&
+    keepsSettled({ ...ask, doc: withLate(whole), next: withLate(next) }, packageSettled) &&
     insist(!next.da_xoa || !!next.tap, 'Gói đã thanh toán xong: phải giữ lại hồ sơ.') &&
     insist(
       filesOf(doc).every((path) => files.has(path)),

@@ -94,7 +94,7 @@ test('days, numbers and terms go into the package as they are typed', async () =
   })
 })
 
-test('the day of payment is typed once the mark is set, and corrected while it is taken back', async () => {
+test('the day of payment and a late invoice are typed once the mark is set, and corrected while it is taken back', async () => {
   const documents = await begin({})
   denO('tt')
   const mark = () => {
@@ -111,6 +111,12 @@ test('the day of payment is typed once the mark is set, and corrected while it i
   await stored(`${year}-10-05`)
   type('thanh_toan.ngay', `6/10/${year}`)
   await stored(`${year}-10-05`)
+  for (const [path, value] of Object.entries({ so: '217', kyhieu: '1C26TSD' })) {
+    type(`hoa_don.${path}`, value)
+    expect(await luuGoi()).toBe(true)
+  }
+  type('hoa_don.so', '218')
+  expect(documents.get<Goi>('hsms_goi/a')!.hoa_don).toMatchObject({ so: '217', kyhieu: '1C26TSD' })
   mark()
   type('thanh_toan.ngay', `6/10/${year}`)
   expect(await luuGoi()).toBe(true)

@@ -8,7 +8,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { ddmm, docNgayGanNhat, tuDoiNgaySau } from '#hosomuasam/core/dates'
 import { dinhDangSo, so } from '#hosomuasam/core/numbers'
 import { ghiVao } from '#hosomuasam/core/package'
-import { isSettled } from '#hosomuasam/core/settled'
+import { isLate, isSettled } from '#hosomuasam/core/settled'
 import { on } from '#hosomuasam/events'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
@@ -152,6 +152,7 @@ on<Field>('input', '[data-k]', (field) => {
   const { k, t } = field.dataset
   if (!S.goi || stays(k!) || field.type === 'checkbox' || field instanceof HTMLSelectElement) return
   if (t === 'ngay') return field.classList.remove('is-invalid') // taken when the field is left
+  if (isLate(S.goi, k!)) return
   ghiO(k!, t === 'so' ? amountSoFar(field, fieldAt(S.goi, k!)) : field.value)
   henLuu()
   redraw() // what is computed from it
@@ -163,6 +164,7 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
   if (field instanceof HTMLSelectElement) ghiO(k!, t === 'so' ? so(field.value) : field.value)
   else if (field.type === 'checkbox') ghiO(k!, (field as HTMLInputElement).checked)
   else if (t === 'ngay') return takeDay(field, k!)
+  else if (isLate(S.goi, k!)) ghiO(k!, field.value.trim())
   else {
     const pack = S.goi
     const putBack = (stored: unknown) => {
