@@ -210,6 +210,14 @@ function isOfOrder(ask: Ask, order: SupplyOrder, receiver: string | undefined) {
 const DELIVERY = ['deliveryStatus', 'deliveryType', 'receiverId', 'receiverName']
 const DELEGATE = ['delegateReceiverId', 'delegateReceiverName']
 
+/** Who changes what a colleague asked for says so: requester and warehouse see it in the order's history. */
+const correctsLines = (ask: Ask, order: SupplyOrder, next: SupplyOrder) =>
+  next.status === order.status &&
+  only(ask, 'items', 'itemCount') &&
+  isCounted(next) &&
+  isFromCatalogue(ask, next, order) &&
+  noted((next.history ?? []).length > (order.history ?? []).length, 'a colleague’s order, changed without a word')
+
 const WAITING: readonly string[] = Object.values(levels).map(({ waits }) => waits)
 
 /** Who may take an order from which status to which: the first that fits allows it. */
@@ -220,8 +228,7 @@ const steps: Step[] = [
   {
     from: WAITING,
     to: WAITING,
-    may: (ask, order, next) =>
-      next.status === order.status && only(ask, 'items', 'itemCount') && isCounted(next) && decidesOn(ask, order),
+    may: (ask, order, next) => decidesOn(ask, order) && correctsLines(ask, order, next),
   },
   {
     from: CHANGEABLE,
@@ -238,8 +245,7 @@ const steps: Step[] = [
   {
     from: [...CHANGEABLE, ...READY],
     to: [...CHANGEABLE, ...READY],
-    may: (ask, order, next) =>
-      isSupplyAdmin(ask) && next.status === order.status && only(ask, 'items', 'itemCount') && isCounted(next),
+    may: (ask, order, next) => isSupplyAdmin(ask) && correctsLines(ask, order, next),
   },
   {
     from: TT_CHO_VAN_BAN,

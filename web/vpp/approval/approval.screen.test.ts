@@ -68,7 +68,14 @@ test('a unit head approves what still waits in his department, and nothing elsew
   await loadPendingOrders()
   expect(unitDesk.list.data!.map(({ id }) => id).sort()).toEqual(['0', '1', '2', '4'])
   for (const id of ['0', '1', '2', '4']) unitDesk.ticked.add(id)
-  await updateDoc(at('4'), { items: [{ ...order('').items[0], quantity: 20 }], itemCount: 20 })
+  const refused = { code: 'permission-denied' }
+  const correct = (more: object) =>
+    updateDoc(at('4'), { items: [{ ...order('').items[0], quantity: 20, ...more }], itemCount: 20, history })
+  let history: object[] = []
+  await expect(correct({}), 'without a word').rejects.toMatchObject(refused)
+  history = [{ action: 'edited', userId: 'an' }]
+  await expect(correct({ name: 'Vàng' }), 'a name of its own').rejects.toThrow('Danh mục đã đổi')
+  await correct({})
   const work = approveSelected()
   await press('Duyệt')
   await work
@@ -82,7 +89,6 @@ test('a unit head approves what still waits in his department, and nothing elsew
     approvals: { unitLeader: { approvedBy: 'an' } },
     history: [{ action: 'approved', level: 'LĐĐV', newStatus: 'Chờ CVP' }],
   })
-  const refused = { code: 'permission-denied' }
   const passed = { status: 'Chờ CVP', 'approvals.unitLeader': { approvedBy: 'an' } }
   await expect(updateDoc(at('3'), passed), 'another department').rejects.toMatchObject(refused)
   await expect(updateDoc(at('1'), { status: 'Chờ LĐ' }), 'the next level').rejects.toMatchObject(refused)
