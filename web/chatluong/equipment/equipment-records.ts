@@ -103,7 +103,7 @@ export async function changeRecord({ id, paper, fields }: Change) {
   const { keepInTrash } = fields ? {} : await import('#chatluong/trash/trash')
   const records = collection(db, EQUIPMENT_RECORDS)
   const place = doc(records, ...(id ? [id] : []))
-  return runTransaction(db, async (transaction) => {
+  const work = async (transaction: Transaction) => {
     let ref = place
     if (paper && !id) {
       const there = (await transaction.get(doc(records, paper))).data()
@@ -141,5 +141,6 @@ export async function changeRecord({ id, paper, fields }: Change) {
     for (const [deviceId, changes] of updates)
       transaction.update(doc(db, LAB_EQUIPMENT, deviceId), { ...changes, ...stamps() })
     return ref.id
-  })
+  }
+  return runTransaction(db, work, { entered: id || !fields ? undefined : fields })
 }
