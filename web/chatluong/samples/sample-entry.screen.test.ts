@@ -65,6 +65,7 @@ test('numbers and lots are looked up where others store them; a change leaves th
       product: 'SVR3L',
       materialSource: 'congty',
       batchNM: '119',
+      fromBatchNM: '118',
       year: 2025,
       productionDate: sampleDate,
       packDate: sampleDate,
@@ -91,7 +92,8 @@ test('numbers and lots are looked up where others store them; a change leaves th
   await expect(saveBatch(batch('118', '120'))).rejects.toThrow(
     'Lô 119 mang số của năm 2025: soạn riêng, với ngày sản xuất 31/12/2025',
   )
-  expect((await finishedLots('A1', '2025-12-31')).lots).toMatchObject([{ batchNM: '119' }])
+  const { lots } = await finishedLots('A1', '2025-12-31')
+  expect(lots.map(({ fromBatchNM, batchNM }) => fromBatchNM || batchNM)).toEqual(['119'])
   // Two windows save at the same moment.
   const both = await Promise.all([saveBatch(batch('10', '12')), saveBatch(batch('20', '21'))])
   expect(both.map(({ count }) => count)).toEqual([3, 2])

@@ -296,6 +296,8 @@ export async function finishedLots(factory: string, day: string) {
   ).flatMap(({ docs }) => docs)
   const lots = [...new Map(found.map((one) => [one.id, { ...one.data(), id: one.id } as FinishedLot])).values()]
     .filter((lot) => !lot.deletedAt && !lot.latexStorage && lot.batchNM)
+    // A single lot may have another number than when it was bought in.
+    .map(({ fromBatchNM, toBatchNM, ...lot }) => ({ ...lot, ...(lot.isRange && { fromBatchNM, toBatchNM }) }))
     .map((lot) => ({ ...lot, grade: gradeOfProduct(lot.product), batchNM: String(lot.batchNM) }))
     .sort((one, other) => compareText(one.batchNM, other.batchNM))
   return {
