@@ -9,16 +9,17 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { WAREHOUSE_VOUCHERS, type WarehouseVoucher } from '#records/warehouse-vouchers'
+import { mostOf } from '#backend/rules/lot-stock'
 import type { Backend } from '#backend/services'
 import { addDays, today } from '#utils/dates'
-import { round } from '#utils/numbers'
+import { round, sum } from '#utils/numbers'
 import type { SampleRecords } from './index'
 
 const DAYS = 120
 const CAPACITY = 144
 const BALE = 33.33
 
-/** Lots of a day: factory, grade, how many. */
+/** Lots of a day: factory, grade, how many. Where tanks tell what there was, it was enough for one. */
 const daily = [
   ['A1', 'SVR3L', 2],
   ['A1', 'SVRCV60', 1],
@@ -36,6 +37,7 @@ export function sample({ documents }: Backend): SampleRecords {
   const tanks = documents.list<Omit<Tank, 'id'>>(BLENDING).map(({ id, data }) => ({ ...data, id }) as Tank)
   const records: SampleRecords = {}
   const numbers = new Map<string, number>()
+  const waiting = new Map<number, Tank[]>()
 
   for (let ago = DAYS; ago > 1; ago--) {
     const day = addDays(today(), -ago)
@@ -43,13 +45,20 @@ export function sample({ documents }: Backend): SampleRecords {
       const coagulum = factory === 'A4'
       const used = tanks.filter(
         (tank) =>
-          tank.factory === factory &&
-          tank.status === 'done' &&
-          (coagulum
-            ? tank.lastInputDate === addDays(day, -1)
-            : tank.date === addDays(day, -1) && tank.grade === product),
+          waiting.get(at)?.includes(tank) ||
+          (tank.factory === factory &&
+            tank.status === 'done' &&
+            (coagulum
+              ? tank.lastInputDate === addDays(day, -1)
+              : tank.date === addDays(day, -1) && tank.grade === product)),
       )
-      for (let nth = 0; nth < count; nth++) {
+      // What is not enough for a whole lot waits for the next day's latex; nothing waits for the last lots, still being packed.
+      const rubber = mostOf(sum(used.map((tank) => tank.inputDryKg ?? 0)))
+      const waits = used.length > 0 && ago > 3 && rubber < CAPACITY * BALE
+      waiting.set(at, waits ? used : [])
+      if (waits) continue
+      const made = used.length ? 1 : count
+      for (let nth = 0; nth < made; nth++) {
         const series = `${factory} ${product} ${day.slice(0, 4)}`
         const number = (numbers.get(series) ?? 0) + 1
         numbers.set(series, number)
@@ -58,7 +67,7 @@ export function sample({ documents }: Backend): SampleRecords {
         const plotCodes = used.length
           ? union(used.map((tank) => tank.plotCodes))
           : garden.slice(from, from + 12).map((lot) => String(lot.idvc_danhmuc_lo))
-        const last = ago === 2 && nth === count - 1
+        const last = ago === 2 && nth === made - 1
         const bales = last ? 100 : CAPACITY
         const lot: Omit<FinishedLot, 'id'> = {
           factory,
