@@ -31,11 +31,13 @@ whenEmbedded(({ origin }) => (host = origin))
 /** Longer, and the network is as good as none. */
 const patience = 30_000
 
-/** Before the server is asked past the SDK: fails while it lacks what was written on this device, after `ms`. */
-export const allSent = (ms = 3000) =>
+/** A weak phone needs up to two and a half seconds to open the SDK's store and know that nothing waits there, ms. */
+const STORE_OPENS = 3000
+/** Before the server is asked past the SDK: fails while it lacks what was written on this device. */
+export const allSent = () =>
   Promise.race([
     waitForPendingWrites(db),
-    new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Chưa gửi hết lên máy chủ')), ms)),
+    new Promise<never>((_, fail) => setTimeout(() => fail(new Error('Chưa gửi hết lên máy chủ')), STORE_OPENS)),
   ])
 
 type Fields = Record<string, unknown>

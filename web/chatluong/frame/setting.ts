@@ -5,6 +5,7 @@ import { showToast } from '#components/toast'
 import { isStamp } from '#utils/both-told'
 import { db, doc, type DocumentReference, getDoc, runTransaction } from '#utils/db'
 import { deviceValue, keepOnDevice } from '#utils/device-store'
+import { lineIsAway, noAnswer } from '#utils/line'
 import { merge } from '#utils/merge'
 import { allSent, readDocuments } from '#utils/whole-collection'
 
@@ -34,7 +35,8 @@ function ask() {
   const refs: DocumentReference[] = []
   const answer = Promise.resolve().then(async () => {
     asking = undefined
-    await allSent(1000)
+    if (lineIsAway()) throw noAnswer() // what waits here would only hold up the device's copy
+    await allSent()
     return readDocuments<Stored>(refs)
   })
   return { refs, answer }
