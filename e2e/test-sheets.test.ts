@@ -82,7 +82,7 @@ test('a sheet of 60 lots follows the typing within a frame; what is typed surviv
     createdAt: new Date(),
   })
   suite.backend.documents.commit(
-    Array.from({ length: 54 }, (_, nth) => ({ set: `${SAMPLES}/x${nth}`, data: sample(nth) as object })),
+    Array.from({ length: 56 }, (_, nth) => ({ set: `${SAMPLES}/x${nth}`, data: sample(nth) as object })),
   )
   const rowsOfToday = suite.backend.documents
     .list<SvrSample>(SAMPLES)
