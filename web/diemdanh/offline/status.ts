@@ -96,23 +96,31 @@ const closeOfflineModal = () => dialog?.close()
 
 const workers = () => (navigator as Partial<Navigator>).serviceWorker
 
-async function checkOfflineCacheStatus() {
-  const container = workers()
-  if (!container) return
-  const worker = (await container.getRegistration('/app-diemdanh'))?.active ?? (await container.ready).active
-  worker?.postMessage({ type: 'CHECK_CACHE_STATUS' })
+let registered: Promise<ServiceWorkerRegistration> | undefined
+/** This page's own, once it works: until then `ready` may name the portal's, which knows nothing of faces. */
+async function ownWorker() {
+  const registration = await registered
+  const coming = registration?.installing ?? registration?.waiting
+  if (registration && !registration.active && coming)
+    await new Promise<void>((done) => {
+      const look = () => /activated|redundant/.test(coming.state) && done()
+      coming.addEventListener('statechange', look)
+      look()
+    })
+  return registration?.active
 }
+
+const checkOfflineCacheStatus = async () => (await ownWorker())?.postMessage({ type: 'CHECK_CACHE_STATUS' })
 
 export async function cacheFaceModels() {
   Object.assign(button, { busy: true, label: '⏳ Đang tải...' })
   redraw()
   try {
-    const container = workers()
     const late = new Promise<undefined>((done) => setTimeout(done, 15_000))
-    const registration = container && (await Promise.race([container.ready, late]))
-    if (!registration?.active) throw new Error('Service Worker không hoạt động')
+    const worker = await Promise.race([ownWorker(), late])
+    if (!worker) throw new Error('Service Worker không hoạt động')
     showToast('Đang tải face models (~5MB)...', 'info')
-    registration.active.postMessage({ type: 'CACHE_FACE_MODELS' })
+    worker.postMessage({ type: 'CACHE_FACE_MODELS' })
     button.label = '⏳ Đang tải face models...'
   } catch (error) {
     showToast(`Lỗi: ${reasonOf(error)}`, 'error')
@@ -149,7 +157,7 @@ export async function startOfflineWorker() {
   container.addEventListener('message', hear)
   for (const change of ['online', 'offline']) addEventListener(change, () => void checkOfflineCacheStatus())
   try {
-    await container.register('/sw-diemdanh.js', { scope: '/app-diemdanh' })
+    registered = container.register('/sw-diemdanh.js', { scope: '/app-diemdanh' })
     await checkOfflineCacheStatus()
   } catch (error) {
     console.warn('[offline]', error)
