@@ -64,7 +64,15 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf, takenFor } from './lot-verdicts'
+import {
+  hasFailed,
+  keepsSampledBales,
+  keepsTestedName,
+  samplesBinding,
+  samplesOf,
+  takenFor,
+  takesNoOldResult,
+} from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -165,10 +173,17 @@ function isKnownApart(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
   if (!is?.batchNM || is.deletedAt || is.latexStorage) return true
   const named = (lot: FinishedLot) =>
-    [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lot.origin === 'external' && lotGrade(lot)].join()
+    [
+      lot.batchNM,
+      lot.factory,
+      lot.materialSource,
+      lotYear(lot),
+      ...(lot.origin === 'external' ? [lotGrade(lot), lotDay(lot)] : []),
+    ].join()
   if (was && !was.deletedAt && named(was) === named(is)) return true
+  if (!is.materialSource && !sourcesOf(ask).length) return true // such a company tells them apart by nothing
   const twin = takenFor(ask, is)
-  const what = is.origin === 'external' ? 'của nhà máy' : 'mua ngoài'
+  const what = twin?.origin === 'external' ? 'mua ngoài' : 'của nhà máy'
   return insist(!twin, `Đã có lô ${lotCode(twin ?? {})} ${what} cùng hạng, nguồn, năm: chọn nguồn hoặc số lô khác.`)
 }
 
@@ -277,7 +292,8 @@ const keepsLot = (ask: Ask) =>
   isLabelled(ask) &&
   hasOwnNumber(ask) &&
   isKnownApart(ask) &&
-  keepsTestedName(ask)
+  keepsTestedName(ask) &&
+  takesNoOldResult(ask)
 
 /** Of older lots nobody tells what their bales weigh, kg. */
 const HEAVY_BALE = 50

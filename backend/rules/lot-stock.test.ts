@@ -333,7 +333,9 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a lot becomes a run of 900,000 bales': 'refused',
     'a purchase of a million lots': 'Một lần nhập nhiều nhất 10.000 lô.',
     'a lot becomes a bought one': 'refused',
-    'or is made as one, under a number that another lot has': 'refused',
+    'or is made as one, under a number that another lot has': expect.stringContaining(
+      'Lô 8 mua ngoài, không làm từ mủ',
+    ),
     'a lot is made with less than nothing shipped': 'refused',
     'more bales than its tank gave': 'Hồ H1 chỉ còn 60 bành chưa xếp lô.',
     'bales of a tank that it does not name': 'refused',
@@ -776,15 +778,25 @@ test('a lot that was tested keeps the number by which its results are found', as
           { lot: '86', result: 0.02 },
           { lot: '84', result: 0.02 },
           { lot: '83', result: 0.02 },
+          { lot: '82', result: 0.02 },
         ],
       },
       'qualityLotResults/r': { lotId: 'tested' },
       'eudrFinishedLots/run': { ...lot, ...bought, batchNM: '20', toBatchNM: '23', isRange: true, code: '20–23' },
       'qualitySamples/r': { ...sample, batchNM: '22', batchPKN: '83' },
+      'qualitySamples/slip': { ...sample, batchNM: '12', batchPKN: '82', materialSource: 'own' },
     },
     { as },
   )
   const change = (id: string, data: object) => () => updateDoc(at(`eudrFinishedLots/${id}`), data)
+  const make = (number: string, data: object) => () =>
+    setDoc(at(`eudrFinishedLots/new${number}`), {
+      ...lot,
+      materialSource: 'own',
+      batchNM: number,
+      code: number,
+      ...data,
+    })
   const kept = 'Lô 7 đã có kết quả kiểm nghiệm (P.KN 90): giữ nguyên số lô, nhà máy, hạng, nguồn và năm.'
   expect(
     await outcomes({
@@ -816,16 +828,16 @@ test('a lot that was tested keeps the number by which its results are found', as
       'its sampled bales for another lot': change('evening', { totalBales: 1 }),
       'bought lots under the numbers of others': change('run', { fromBatchNM: '24', toBatchNM: '27' }),
       'untested bales beside bought ones': change('run', { totalBales: 576 }),
-      'bought under the name of a lot of the factory': () =>
-        setDoc(at('eudrFinishedLots/named'), {
-          ...lot,
-          ...bought,
-          materialSource: 'own',
-          isRange: true,
-          batchNM: '2',
-          toBatchNM: '3',
-          code: '2–3',
-        }),
+      'bought under the name of a lot of the factory': make('2', {
+        ...bought,
+        isRange: true,
+        toBatchNM: '3',
+        code: '2–3',
+      }),
+      'the gardens of a tank for bought rubber': change('run', { blendingRefs: ['t'] }),
+      'bought in a run': make('30', { ...bought, isRange: true, toBatchNM: '33', code: '30–33' }),
+      'one of them once more on that day': make('33', bought),
+      'made after what its number was tested with': make('12', { productionDate: '2026-12-20' }),
     }),
   ).toEqual({
     'untested bales under a good result': 'Lô 2 đã có kết quả kiểm nghiệm: không nhận thêm bành, đóng vào lô khác.',
@@ -842,6 +854,10 @@ test('a lot that was tested keeps the number by which its results are found', as
     'that taken back': 'ok',
     'its sampled bales for another lot': expect.stringContaining('Lô 1 đã lấy mẫu với 100 bành: giữ nguyên số bành.'),
     'bought lots under the numbers of others': 'refused',
+    'the gardens of a tank for bought rubber': expect.stringContaining('Lô 20–23 mua ngoài, không làm từ mủ'),
+    'bought in a run': 'ok',
+    'one of them once more on that day': expect.stringContaining('Đã có lô 30–33 mua ngoài'),
+    'made after what its number was tested with': expect.stringContaining('trước ngày'),
     'bought under the name of a lot of the factory': expect.stringContaining('Đã có lô 3 của nhà máy'),
     'untested bales beside bought ones': expect.stringContaining('Lô 20–23 đã có kết quả kiểm nghiệm: không nhận thêm'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',

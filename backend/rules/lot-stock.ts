@@ -412,16 +412,39 @@ function keepsRun({ doc, next }: Ask) {
   const is = next as unknown as FinishedLot
   if (!doc) return !!is.isRange === lotRange(is).isRange && [undefined, '', String(is.batchNM)].includes(is.fromBatchNM)
   const numbers = ['isRange', 'fromBatchNM', 'toBatchNM', ...(doc.isRange ? ['batchNM'] : [])]
-  return !changed({ doc, next }).some((name) => numbers.includes(name))
+  const names = changed({ doc, next })
+  // With the first number alone, a single one with a higher number would stand for all between.
+  const isRun = names.includes('batchNM') && lotRange(is).isRange !== lotRange(doc as unknown as FinishedLot).isRange
+  return !isRun && !names.some((name) => numbers.includes(name))
 }
 
-/** Bought lots keep their makers' numbers, whole runs in one: nothing that was made here turns into one. */
+/** What the factory's own rubber puts into a lot: its tanks and their bales, sheets and trolleys. */
+const madeOf = ({
+  blendingRefs = [],
+  hoBanh = {},
+  sourceLineRecordIds = [],
+  packedTrolleys = [],
+}: Partial<FinishedLot>) => [
+  ...blendingRefs,
+  ...Object.keys(hoBanh).filter((tank) => wholeNumber(hoBanh[tank]) > 0),
+  ...sourceLineRecordIds,
+  ...packedTrolleys.map(({ recId }) => recId),
+]
+
+/**
+ * Bought lots keep their makers' numbers, whole runs in one: nothing that was made here turns into one, or goes into one. With
+ * the gardens of a tank others' rubber would be declared as the company's.
+ */
 export function keepsMaker(ask: Ask): boolean {
   const { doc, next } = ask
   if (!next || next.latexStorage) return true
   if (!noted(keepsRun(ask), 'a run of other lots')) return false
   const [was, is] = [doc, next].map((lot) => lot?.origin === 'external')
   const isRun = !!next.isRange && !is && !doc?.isRange
-  const isMade = !doc && is && !!(next as unknown as FinishedLot).blendingRefs?.length
-  return noted((!doc || was === is) && !isRun && !isMade, 'a lot of the factory became a bought one')
+  if (!noted((!doc || was === is) && !isRun, 'a lot of the factory became a bought one')) return false
+  const known = new Set(madeOf((doc ?? {}) as Partial<FinishedLot>))
+  return insist(
+    !is || madeOf(next as Partial<FinishedLot>).every((one) => known.has(one)),
+    `Lô ${lotCode(next)} mua ngoài, không làm từ mủ của nhà máy: không ghi hồ / ngăn, không đóng thêm bành vào lô này.`,
+  )
 }

@@ -29,9 +29,9 @@ import {
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotBales, lotCode, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { lotBales, lotCode, lotDay, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { hasNumber, lotRange } from '#sanxuat/lots/core/lot-ranges'
-import { addDays, daysFrom, isDay, today } from '#utils/dates'
+import { addDays, daysFrom, isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
@@ -173,22 +173,29 @@ function numbersOf(lot: FinishedLot): string[] {
   return isRange ? Array.from({ length: count }, (_, at) => String(first + at)) : [String(lot.batchNM)]
 }
 
-/** Bought lots have their makers' numbers: by one of them the laboratory would take a lot for one of the factory's. */
+/**
+ * Bought lots have their makers' numbers: by one of them the laboratory would take a lot for one of the factory's, or for
+ * another that came on the same day.
+ */
 export function takenFor({ id, find }: Pick<Ask, 'id' | 'find'>, lot: FinishedLot): FinishedLot | undefined {
-  if (!lot.materialSource) return undefined // a company without sources tells them apart by nothing
   const isBought = lot.origin === 'external'
-  const named = lot.isRange
-    ? oneOf<FinishedLot>({ earlier: find }, FINISHED_LOTS, 'batchNM', numbersOf(lot))
-    : lotsNumbered(find, String(lot.batchNM))
+  const numbers = lot.isRange ? numbersOf(lot) : [String(lot.batchNM)]
+  const named = [
+    ...oneOf<FinishedLot>({ earlier: find }, FINISHED_LOTS, 'batchNM', numbers),
+    ...(find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]).filter((run) => {
+      const { first, last } = lotRange(run)
+      return first <= Number(numbers.at(-1)) && Number(numbers[0]) <= last
+    }),
+  ]
   return named.find(
     (one) =>
       one.id !== id &&
       !one.deletedAt &&
       !one.latexStorage &&
-      (one.origin === 'external') !== isBought &&
+      ((one.origin === 'external') !== isBought || (isBought && lotDay(one) === lotDay(lot))) &&
       sameFactory(one.factory, lot.factory ?? '') &&
       gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)) &&
-      one.materialSource === lot.materialSource &&
+      (one.materialSource || '') === (lot.materialSource || '') &&
       lotYear(one) === lotYear(lot),
   )
 }
@@ -311,6 +318,27 @@ export function keepsTestedName(ask: Ask): boolean {
     !sampled,
     `Lô ${lotCode(was)} đã lấy mẫu (P.KN ${sampled?.batchPKN}): nhờ Phòng QLCL sửa số lô, nhà máy, nguồn, năm ở sổ mẫu trước.`,
   )
+}
+
+/**
+ * What was tested before a lot was made was another one: a typing slip of the laboratory, or a lot that is gone. Under that
+ * number untested rubber would pass.
+ */
+export function takesNoOldResult(ask: Ask): boolean {
+  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
+  if (!is?.batchNM || is.latexStorage || is.deletedAt || isFactoryAdmin(ask)) return true
+  const named = (lot: FinishedLot) => [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot)]
+  if (was && !was.deletedAt && isDeepStrictEqual(named(was), named(is))) return true
+  const made = lotDay(is.topUps?.[0]?.prev ?? {}) || lotDay(is)
+  for (const sample of samplesOf(ask, is)) {
+    if (was && !was.deletedAt && isSampleOf(was)(sample)) continue
+    const day = testedOn(ask, sample)
+      .sort()
+      .find((one) => one < made)
+    const words = `Số lô ${lotCode(is)} đã có kết quả kiểm nghiệm ngày ${showDay(day)} (P.KN ${sample.batchPKN}), trước ngày ${showDay(made)} của lô này: xem lại ngày, chọn số khác, hoặc nhờ Phòng QLCL sửa mẫu đó.`
+    if (!insist(!day, words)) return false
+  }
+  return true
 }
 
 /** These lots with their results and verdicts. */

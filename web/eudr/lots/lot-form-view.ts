@@ -172,6 +172,8 @@ function plan() {
 }
 
 function tanks(form: LotForm) {
+  if (form.lot?.origin === 'external' && !form.first.length)
+    return html`<div class="text-secondary mt-3">Lô mua ngoài: không làm từ hồ / ngăn nào của nhà máy.</div>`
   const offered = offeredTanks()
   const { count, plotCodes, factory, coagulum, grades, days } = ofTanks()
   const kinds = [..._materialComp()]

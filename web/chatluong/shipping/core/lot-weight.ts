@@ -34,14 +34,16 @@ export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
     materialSuffix,
     lotWeightTon,
   } = sample
-  const named = lots.filter(
+  const alike = lots.filter(
     (one) =>
       !one.deletedAt &&
       sameFactory(one.factory, factory) &&
       codeKey(one.materialSuffix) === codeKey(materialSuffix) &&
-      (!one.materialSource || !materialSource || one.materialSource === materialSource) && // two may have no suffix
       hasNumber(one, batchNM),
   )
+  // Two sources may have no suffix. A lot that names none is meant only where no other has that of the sample.
+  const ofSource = alike.filter((one) => (one.materialSource || '') === (materialSource || ''))
+  const named = [...ofSource, ...alike.filter((one) => !one.materialSource || !materialSource)]
   const isOfDay = (one: FinishedLot) => numberedOn(one) === sampleDate
   // The factory may correct the day afterwards. Numbers are given once a year, those of bought lots are their makers'.
   const isOfYear = (one: FinishedLot) =>

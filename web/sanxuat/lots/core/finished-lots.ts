@@ -61,12 +61,16 @@ export function fillOf(lot: FinishedLot, capacity: number, gone: boolean): Fill 
 export const isTestedAsIs = ({ published, sampled }: Read<'published' | 'sampled'>) =>
   !!published || (!!sampled && sampled.until < today())
 
-/** May more bales go into it? Not once some have left: new ones would change where those came from; nor once it is tested. */
+/**
+ * May more bales go into it? Not once some have left: new ones would change where those came from; nor once it is tested, nor
+ * into a lot that was bought in, which is another maker's.
+ */
 export const mayGrow = (lot: FinishedLot, capacity: number) => {
   // Where packing does not count as shipping, only the changes of its containers tell that it is in one.
   const gone = lot.status === 'shipped' || (lot.shippedBales ?? lot.packVersion ?? 0) > 0
   const isClosed = gone || isTestedAsIs(lot)
-  return !lot.deletedAt && !lot.latexStorage && !lot.isRange && !isClosed && (lotBales(lot) ?? 0) < capacity
+  const isOwn = !lot.latexStorage && !lot.isRange && lot.origin !== 'external'
+  return !lot.deletedAt && isOwn && !isClosed && (lotBales(lot) ?? 0) < capacity
 }
 
 /** Grades are written with and without blanks. */
