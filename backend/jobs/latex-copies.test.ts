@@ -10,7 +10,7 @@ test('a storage lot is copied for traceability after each change, with what othe
   const copy = `${FINISHED_LOTS}/LT_${id}`
   const book = `${WORKBOOK_DAYS}/A2_2026-03-09`
   const { documents, settled } = await withBackend({
-    [`${WORKBOOK_DAYS}/A2_${day}`]: { factory: 'A2', ngay: day, tc: { t: { loId: id, kg: 900 } } },
+    [`${WORKBOOK_DAYS}/A2_${day}`]: { factory: 'A2', ngay: day, tc: { t: { loId: id, loai: 'HA', kg: 900 } } },
     [book]: {
       factory: 'A2',
       ngay: '2026-03-09',
@@ -36,6 +36,12 @@ test('a storage lot is copied for traceability after each change, with what othe
   expect([documents.get(copy)!.totalKg, loi()]).toEqual([900, expect.stringContaining('9.000 kg latex')])
   await callFunction('copyLatexLot', { lot: id }) // an administrator answers for it
   expect([documents.get(copy)!.totalKg, loi()]).toEqual([9000, undefined])
+
+  // Nor is there any for a second lot that the same trucks would have filled.
+  const second = `${STORAGE_LOTS}/A2_2026_B04_1`
+  documents.set(second, { ...lot, bon: 4, code: '4.1', nhap: { [day]: { kg: 1500, lit: 1600, n: 1 } } })
+  await settled()
+  expect(documents.get(second)).toMatchObject({ eudr: { loi: expect.stringContaining('chỉ đủ 1.040 kg') } })
 
   // A container that has left with a part of it keeps the gardens with which it was declared.
   const lotEntries = [{ lotId: `LT_${id}`, bales: 500, weight: 500 }]

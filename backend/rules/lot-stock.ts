@@ -15,7 +15,7 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
-import { feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
+import { _tcKg, feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { addDays, isDay, showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
@@ -320,17 +320,31 @@ type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'to
 type Known = NonNullable<ReturnType<typeof originIn>>
 /** Dry rubber of latex as it is stored: the standard asks for 60 %. */
 const STORED = 0.58
+/** The most latex that a feed tank gives, kg: by its rubber, as its trucks brought it, else no more than was fed; null: unknown. */
+function latexOf(tank: Known['ngays'][number]['ho'][number]): number | null {
+  const { kg, qk, trucks } = feedMass(tank, tank._xe)
+  const [fresh, dry] = [trucks.n ? Math.min(kg ?? Infinity, trucks.kg * REWEIGHED) : kg, trucks.qk ?? qk]
+  return fresh === null || dry === null ? fresh : Math.min(fresh, (dry * DIFFERS) / STORED)
+}
 /**
- * The most latex behind a lot, kg: no centrifuge makes more of what was fed. Of days whose feed tanks are not known only the
- * fill is; and all of it came on trucks.
+ * The most latex behind a lot, kg, beside what the other lots took of the same days. Of days whose feed tanks are not known only
+ * the fill is; and all of it came on trucks.
  */
-function fedInto({ ngays, days }: Known) {
-  const fed = ngays.map(({ ho, kgVaoLo }) => {
-    const tanks = ho.map((one) => feedMass(one, one._xe).kg)
-    return tanks.length && !tanks.includes(null) ? sum(tanks) : Math.max(kgVaoLo, sum(tanks))
+function fedInto({ lot, ngays, days }: Known) {
+  const elsewhere = (day: string, kind = '') =>
+    sum(
+      Object.values(days[day]?.tc ?? {}).map((row) =>
+        row.loId && row.loId !== lot.id && (!kind || row.loai === kind) ? _tcKg(row) : 0,
+      ),
+    )
+  const fed = ngays.map(({ ngay, ho, kgVaoLo }) => {
+    const tanks = ho.map(latexOf)
+    const isKnown = tanks.length && !tanks.includes(null)
+    return isKnown ? Math.max(0, sum(tanks) - elsewhere(ngay, lot.loai)) : Math.max(kgVaoLo, sum(tanks))
   })
   const { kg, drc } = truckTotals(Object.values(days).flatMap((day) => Object.values(day?.xe ?? {})))
-  return Math.min(sum(fed), (kg * (drc ? (drc / 100) * DIFFERS : RICHEST)) / STORED)
+  const came = (kg * (drc ? (drc / 100) * DIFFERS : RICHEST)) / STORED
+  return Math.min(sum(fed), Math.max(0, came - sum(ngays.map(({ ngay }) => elsewhere(ngay)))))
 }
 
 /** The workbook's lot holds more than its trucks and feed tanks explain, and more than its copy says by now: in words. */
