@@ -228,6 +228,13 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const loi = expect.stringContaining('mủ nước nạp ly tâm chỉ đủ 940 kg')
   expect(documents.get(`${STORAGE_LOTS}/A2_2026_B07_1`)).toMatchObject({ eudr: { loi } })
 
+  // A customer may ask for better latex than the standard does.
+  const limits = (vfa: number) =>
+    setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TCVN6314: { HA: { vfa: { max: vfa } } }, ...by })
+  await limits(0.05)
+  await expect(limits(0.2)).rejects.toThrow('VFA ≤ 0,06 theo TCVN 6314:2013')
+  await limits(0.06)
+
   // Under the laboratory's number stands what it measured.
   const taken = { ngay: '2026-03-09', pkn: 'L9', nguon: 'QLCL', tsc: 61.44, drc: null, ...by }
   await refused([

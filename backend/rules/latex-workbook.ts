@@ -4,17 +4,20 @@ import type { Data } from '#backend/services'
 import {
   FAC,
   type FeedBatch,
+  type Indicator,
+  type Limit,
   type MachineDay,
   type TransferRow,
   type TruckRow,
   WORKBOOK_DAYS,
   WORKBOOK_SETTINGS,
   type WorkbookDay,
+  type WorkbookSettings,
 } from '#records/latex-workbook'
 import { BOOKS_HELD, DAY_HELD, SETTINGS_HELD } from '#records/latex-workbook-held'
-import { _tcKg, fillOf } from '#sanxuat/lytam/calculations'
+import { _tcKg, fillOf, textCT } from '#sanxuat/lytam/calculations'
 import { pumpingFault } from '#sanxuat/lytam/lot-rules'
-import { REWEIGHED, TOLERANCE } from '#sanxuat/lytam/specification'
+import { _gop, defaults, KINDS, REWEIGHED, TEN_CT, TOLERANCE } from '#sanxuat/lytam/specification'
 import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
@@ -177,10 +180,30 @@ function mayWriteDay(ask: Ask) {
 
 const read: Rule['read'] = (ask) => !!staff(ask)
 
+/** A customer may ask for better latex than the standard does. That worse may leave is not said by who is judged by it. */
+function keepsStandard({ doc, next }: Ask): boolean {
+  const [was, is] = [doc, next].map((one) => _gop(defaults.TCVN6314, (one as WorkbookSettings | null)?.TCVN6314))
+  return KINDS.every((kind) =>
+    (Object.entries(defaults.TCVN6314[kind]) as [Indicator, Limit][]).every(([key, standard]) => {
+      const [before, now] = [was, is].map((limits) => limits![kind]?.[key]) as [Limit, Limit]
+      const holds = (bound: 'min' | 'max', sign: 1 | -1) =>
+        standard[bound] === undefined ||
+        before?.[bound] === now?.[bound] ||
+        Number(now?.[bound]) * sign >=
+          Math.min(standard[bound] * sign, Number(before?.[bound] ?? standard[bound]) * sign)
+      return insist(
+        holds('min', 1) && holds('max', -1),
+        `${TEN_CT[key]} ${textCT(standard)} theo TCVN 6314:2013: chỉ quản trị nhà máy nới được điều kiện xuất hàng.`,
+      )
+    }),
+  )
+}
+
 /** Limits decide what may leave: whoever sets them says so, and only administrators take the document away. */
 const setsLimits = (ask: Ask) =>
   ask.id === FAC &&
-  (isFactoryAdmin(ask) || (!!ask.next && may(ask, 'edit') && noted(isOwnName(ask, ask.next.suaBoi), 'another name')))
+  (isFactoryAdmin(ask) ||
+    (!!ask.next && may(ask, 'edit') && noted(isOwnName(ask, ask.next.suaBoi), 'another name') && keepsStandard(ask)))
 
 export const rules: Rules = {
   [WORKBOOK_DAYS]: {
