@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { COAGULUM_STORAGE } from '#records/coagulum-storage'
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
 import { LINE_RECORDS } from '#records/line-records'
 import { OVEN_DAYS } from '#records/oven-days'
@@ -30,6 +31,13 @@ const writes = {
     'stageData.taohat.params.muongThung': [{ muong: 1, soThung: 1e9 }],
   }),
   'measures a trough': batch('a', { 'stageData.taodong.params.paramSoMuong': 7 }),
+  'weighs off the froth': async () => {
+    const both = writeBatch(db)
+    both.update(doc(db, PRODUCTION_BATCHES, 'a'), { 'stageData.taodong.params.paramKLBotDayHo': 120, updatedBy: 'an' })
+    both.update(doc(db, COAGULUM_STORAGE, 'A1_muNuoc'), { totalKl: 620, updatedBy: 'an' })
+    await both.commit()
+  },
+  'empties the froth into no batch': change(COAGULUM_STORAGE, 'A1_muNuoc', { totalKl: 0 }),
   'deletes a batch': batch('a', { deletedAt: 'now' }),
   'takes one out of the bin': batch('old', { deletedAt: null }),
   'counts bales': batch('a', { 'soBanhByCa.x': 3 }),
@@ -87,7 +95,7 @@ const only = (stage: string, flags = 'VCE'): FactoryRights => ({
 })
 
 test.each<[who: string, rights: FactoryRights, may: Write[]]>([
-  ['who coagulates', only('taodong', 'CRUD'), ['measures a trough', 'deletes a batch']],
+  ['who coagulates', only('taodong', 'CRUD'), ['measures a trough', 'weighs off the froth', 'deletes a batch']],
   [
     'who rolls',
     only('canmu', 'CRUD'),
@@ -123,7 +131,7 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
   [
     'a shift leader',
     { tabs: { mes: flagsOf('VCE') }, factories: ['A1', 'A4'] },
-    all.filter((name) => !/delete|bin|another factory|no factory|before|mistypes|out of a trough/.test(name)),
+    all.filter((name) => !/delete|bin|another factory|no factory|no batch|before|mistypes|out of a trough/.test(name)),
   ],
   [
     'a shift leader without a factory, who works at A3',
@@ -133,13 +141,14 @@ test.each<[who: string, rights: FactoryRights, may: Write[]]>([
 ])('%s changes what belongs to his stages and factories', async (_, rights, may) => {
   vi.spyOn(console, 'error').mockReturnValue()
   vi.spyOn(console, 'warn').mockReturnValue()
-  const made = { factory: 'A1', processStage: 'taodong', stageData: { xulymu: { params: {} } } }
+  const made = { factory: 'A1', lineGroup: 'muNuoc', processStage: 'taodong', stageData: { xulymu: { params: {} } } }
   const rolled = { factory: 'A1', product: 'SVR3L', taodongDate: '2026-03-05', currentStage: 'taohat' }
   const withTrolleys = (...trolleyDrying: object[]) => ({ ...rolled, stageData: { say: { trolleyDrying } } })
   const documents = {
     [`${FACTORY_RIGHTS}/${FACTORY_RIGHTS_ID}`]: { users: { an: rights } },
     [`${PRODUCTION_BATCHES}/a`]: made,
     [`${PRODUCTION_BATCHES}/old`]: { ...made, deletedAt: 'then' },
+    [`${COAGULUM_STORAGE}/A1_muNuoc`]: { factory: 'A1', lineGroup: 'muNuoc', totalKl: 500 },
     [`${LINE_RECORDS}/a`]: withTrolleys(dried),
     [`${LINE_RECORDS}/older`]: { ...rolled, stageData: { say: { params: { trolleyDrying: [dried] } } } },
     [`${LINE_RECORDS}/rolling`]: { ...rolled, date: '2026-03-06', stageData: { canmu: { params: {} } } },

@@ -2,7 +2,7 @@
 // changes in it, stage by stage, as the tables and forms of the factory page do.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/services'
-import { COAGULUM_STORAGE, FROTH_HELD } from '#records/coagulum-storage'
+import { COAGULUM_STORAGE, coagulumStorageId, FROTH_HELD } from '#records/coagulum-storage'
 import { isFactory, ovens } from '#records/factories'
 import {
   type DryingStage,
@@ -26,6 +26,7 @@ import {
 } from '#records/production-stages'
 import { balesOf, compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
 import { splitKey } from '#sanxuat/bales/core/tank-balance'
+import { intoChannel } from '#sanxuat/batches/core/batch-params'
 import { impossibleIn } from '#sanxuat/core/parameter-fields'
 import { mergedStages } from '#sanxuat/core/stages'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
@@ -350,10 +351,28 @@ function isOfOwnOven(ask: Ask) {
   )
 }
 
+/** What has gathered of froth came from batches, and goes into batches, in one commit with them. */
+function followsBatches({ id, doc, next, get, stored }: Ask) {
+  const due = sum(
+    stored(PRODUCTION_BATCHES).map((batch) => {
+      const before = get(`${PRODUCTION_BATCHES}/${String(batch.id)}`)
+      const { factory = '', lineGroup = '' } = (before ?? batch) as Partial<ProductionBatch>
+      return coagulumStorageId(factory, lineGroup) === id ? intoChannel(before, batch) : 0
+    }),
+  )
+  const [was, is] = [doc, next].map((channel) => Number(channel?.totalKl) || 0) as [number, number]
+  return noted(Math.abs(is - was - due) <= 1, 'froth that no batch has brought or taken')
+}
+const froth = beside(BATCH_STAGES, 'create', 'edit', 'delete')
+
 export const rules: Rules = {
   [PRODUCTION_BATCHES]: { holds: BATCH_HELD, ...batch },
   [LINE_RECORDS]: { holds: LINE_RECORD_HELD, ...line },
   // A batch brings its froth, also when it is deleted.
-  [COAGULUM_STORAGE]: { holds: FROTH_HELD, ...beside(BATCH_STAGES, 'create', 'edit', 'delete') },
+  [COAGULUM_STORAGE]: {
+    holds: FROTH_HELD,
+    ...froth,
+    write: (ask) => froth.write(ask) && (isFactoryAdmin(ask) || followsBatches(ask)),
+  },
   [OVEN_DAYS]: { holds: OVEN_DAY_HELD, ...ovenRuns, write: (ask) => ovenRuns.write(ask) && isOfOwnOven(ask) },
 }

@@ -6,10 +6,12 @@ import { redraw } from '#components/screens'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { LINE_RECORDS } from '#records/line-records'
 import { PACKAGES } from '#records/packages'
-import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import type { StoredDate } from '#records/values'
 import { WAREHOUSES } from '#records/warehouses'
 import { _audit } from '#sanxuat/audit'
+import { intoChannel } from '#sanxuat/batches/core/batch-params'
+import { accumulate } from '#sanxuat/batches/froth'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { renumberedText, unbinLot } from '#sanxuat/lots/lot-restore'
 import {
@@ -101,15 +103,22 @@ function forget(col: string) {
   else changed('compartments')
 }
 
-/** What the deletion gave back stays so: the froth of a batch is not in the accumulation channel any more. */
+/**
+ * What the deletion took back stays so: the froth of a batch is not in the accumulation channel any more. A batch that was made of
+ * the channel's takes it again.
+ */
 const unbin = (col: string, docId: string) =>
   runTransaction(db, async (transaction) => {
     const ref = doc(db, col, docId)
     const stored = (await transaction.get(ref)).data()
     if (!stored) throw new Error('Mục này vừa bị xóa vĩnh viễn.')
     if (!stored.deletedAt) return // somebody else was faster
-    const frothLeft = col === PRODUCTION_BATCHES && Number(stored.stageData?.taodong?.params?.paramKLBotDayHo) > 0
+    const batch = col === PRODUCTION_BATCHES ? (stored as ProductionBatch) : undefined
+    const frothLeft = Number(batch?.stageData?.taodong?.params?.paramKLBotDayHo) > 0
+    const kg = batch ? intoChannel(batch, { ...batch, deletedAt: null, frothLeft }) : 0
+    const writeFroth = await accumulate(transaction, batch?.factory, batch?.lineGroup, kg, modules.currentUser)
     transaction.update(ref, { deletedAt: deleteField(), deletedBy: deleteField(), ...(frothLeft && { frothLeft }) })
+    writeFroth()
   })
 
 export async function restoreSxItem(col: string, docId: string) {

@@ -128,6 +128,19 @@ test('a batch that was in the bin takes its froth out once, and gives it again w
   expect(froth()).toBe(380)
 })
 
+test('froth that a batch was made of goes back when the batch does, and is taken again with it', async () => {
+  const made = { ...batch('a', 1), stageData: {}, inputWeight: 3700, sourceCoagAccumId: 'A1_muNuoc' }
+  const documents = await store({
+    'productionBatches/a': made,
+    'coagulumStorage/A1_muNuoc': { factory: 'A1', lineGroup: 'muNuoc', totalKl: 50 },
+  })
+  const froth = () => documents.get('coagulumStorage/A1_muNuoc')?.totalKl
+  await TabMES.deleteBatch('a')
+  expect(froth()).toBe(3750)
+  await restoreSxItem('productionBatches', 'a')
+  expect(froth()).toBe(50)
+})
+
 test('a record that a lot of whatever factory names stays; a deleted one frees the batches that nobody else links', async () => {
   const documents = await store({
     'productionBatches/a': { ...batch('a', 1), status: 'completed' },

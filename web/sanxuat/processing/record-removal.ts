@@ -8,7 +8,7 @@ import { BatchProcessor } from '#sanxuat/batches/batch-processor'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { accumulate } from '#sanxuat/batches/froth'
-import { frothOf } from '#sanxuat/batches/core/batch-params'
+import { intoChannel } from '#sanxuat/batches/core/batch-params'
 import { batches, mes } from './processing-state'
 import { daySheets } from './day-sheets'
 import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
@@ -54,7 +54,7 @@ export async function deleteBatch(id: string): Promise<void> {
   if (!(await showConfirm('Bạn có chắc muốn xóa lô sản xuất này?'))) return
   try {
     await BatchProcessor.deleteBatch(id, (transaction, stored) =>
-      accumulate(transaction, stored.factory, stored.lineGroup, -Math.max(0, frothOf(stored)), modules.currentUser),
+      accumulate(transaction, stored.factory, stored.lineGroup, intoChannel(stored, null), modules.currentUser),
     )
     void _audit('delete', PRODUCTION_BATCHES, id, batch)
     notify('Đã xóa!', 'success')
