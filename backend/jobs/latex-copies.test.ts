@@ -29,6 +29,14 @@ test('a storage lot is copied for traceability after each change, with what othe
   await settled()
   expect(documents.get(copy)).toMatchObject({ plotCodes: ['A1', 'B2'] })
 
+  // Bought latex comes from gardens that nobody knows.
+  documents.update(book, { 'xe.y': { ho: '1', nhan: 10, drc: 30, wex: { id: 'w', thuMua: true } } })
+  await settled()
+  expect(documents.get(copy)).toMatchObject({ tracing: { outside: 1, inside: 1 } })
+  documents.update(book, { 'xe.y.wex': { id: 'w' }, 'xe.x.wex': { id: 'v' } })
+  await settled()
+  expect(documents.get(copy)).toMatchObject({ tracing: { outside: 0, inside: 1 } })
+
   // More latex than came on its trucks
   const loi = () => documents.get<{ eudr: { loi?: string } }>(`${STORAGE_LOTS}/${id}`)!.eudr.loi
   documents.update(`${STORAGE_LOTS}/${id}`, { [`nhap.\`${day}\`.kg`]: 9000 })
@@ -41,7 +49,7 @@ test('a storage lot is copied for traceability after each change, with what othe
   const second = `${STORAGE_LOTS}/A2_2026_B04_1`
   documents.set(second, { ...lot, bon: 4, code: '4.1', nhap: { [day]: { kg: 1500, lit: 1600, n: 1 } } })
   await settled()
-  expect(documents.get(second)).toMatchObject({ eudr: { loi: expect.stringContaining('chỉ đủ 1.040 kg') } })
+  expect(documents.get(second)).toMatchObject({ eudr: { loi: expect.stringContaining('chỉ đủ 1.046 kg') } })
 
   // A container that has left with a part of it keeps the gardens with which it was declared.
   const lotEntries = [{ lotId: `LT_${id}`, bales: 500, weight: 500 }]

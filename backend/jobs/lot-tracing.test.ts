@@ -25,6 +25,17 @@ test('a lot counts its tanks without gardens, whatever a page says, and again wh
   documents.update('eudrBlending/blank', { plotCodes: ['VA1.12015'] })
   expect(tracing()).toEqual({ outside: 0, inside: 2 })
   expect(documents.get('eudrFinishedLots/latex')!.tracing).toEqual({ outside: 0, inside: 2 })
+  const trucks = (deliveryId: string) => [
+    { deliveryId: 'own', plotCodes: ['VA1.12015'] },
+    { deliveryId, plotCodes: [] },
+  ]
+  documents.set('harvestData/bought', { source: 'WEX_PURCHASE' })
+  for (const stranger of ['bought', 'TDIEN|2026-12-01|A01']) {
+    documents.update('eudrBlending/blank', { allocations: trucks(stranger) })
+    expect(tracing(), 'bought latex beside the company’s').toEqual({ outside: 1, inside: 1 })
+    documents.update('eudrBlending/blank', { allocations: trucks('other') })
+    expect(tracing()).toEqual({ outside: 0, inside: 2 })
+  }
   documents.set('eudrFinishedLots/older', { factory: 'A1', totalBales: 100, totalWeight: 3500, baleWeight: 35 })
   const prev = { totalBales: 100, totalWeight: 3500 }
   const filled = { blendingRefs: ['known'], totalBales: 101, totalWeight: 3535, topUps: [{ addBales: 1, prev }] }

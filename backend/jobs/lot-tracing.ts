@@ -1,16 +1,14 @@
 // A lot says how many of its tanks name no gardens: what it declares are those of the others alone.
 import { isDeepStrictEqual } from 'node:util'
-import { tanksOf, tracingOf } from '#backend/rules/lot-gardens'
+import { namesItsGardens, tanksOf, tracingOf } from '#backend/rules/lot-gardens'
+import { reader } from '#backend/rules/lot-verdicts'
 import type { Backend } from '#backend/services'
-import { isTraced } from '#eudr/blending/core/tanks'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { onWrite } from './index'
 
-const isKnown = (tank: BlendingTank | null) => !!tank && isTraced(tank)
-
 function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
-  const tracing = tracingOf(lot, (tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`))
+  const tracing = tracingOf(lot, (tank) => documents.get<BlendingTank>(`${BLENDING}/${tank}`), reader(documents).get)
   if (!isDeepStrictEqual(lot.tracing, tracing)) documents.update(`${FINISHED_LOTS}/${id}`, { tracing })
 }
 
@@ -23,8 +21,9 @@ onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
 /** Its gardens may have been found later. */
 onWrite(BLENDING, ({ backend, id, before, after }) => {
   const [was, is] = [before, after] as (BlendingTank | null)[]
-  if (!was || isKnown(was) === isKnown(is ?? null)) return
   const { documents } = backend
+  const { get } = reader(documents)
+  if (!was || namesItsGardens(was, get) === namesItsGardens(is ?? null, get)) return
   const lots = documents.list<FinishedLot>(FINISHED_LOTS, { where: [['blendingRefs', 'array-contains', id]] })
   const latex = documents.list<FinishedLot>(FINISHED_LOTS, { where: [['latexStorage', '==', true]] })
   for (const lot of [...lots, ...latex.filter(({ data }) => tanksOf(data).includes(id))])

@@ -40,11 +40,12 @@ function gardenOf({ get, earlier }: Ask): Finder {
 function tracingNow({ get, after }: Ask, id: string, lot: Partial<FinishedLot>) {
   const told = (tank: BlendingTank | null) => [tank?.allocations, tank?.fills, tank?.plotCodes, tank?.noTrace]
   const stood = isDeepStrictEqual(get(`${FINISHED_LOTS}/${id}`), lot)
-  const { outside, inside } = tracingOf({ ...lot, ...(stood && { topUps: [] }) }, (tank) => {
+  const tankNow = (tank: string) => {
     const [was, is] = [get, after].map((read) => read(`${BLENDING}/${tank}`) as BlendingTank | null)
     if (is && !isDeepStrictEqual(told(was!), told(is))) return {}
     return stood ? null : is!
-  })
+  }
+  const { outside, inside } = tracingOf({ ...lot, ...(stood && { topUps: [] }) }, tankNow, after)
   return { outside: Math.max(outside, lot.tracing?.outside ?? 0), inside }
 }
 

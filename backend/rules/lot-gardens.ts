@@ -3,8 +3,10 @@ import { isDeepStrictEqual } from 'node:util'
 import { isCompartment, isTraced } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'
 import { latexDeclared } from '#eudr/settled'
-import { BLENDING, type BlendingTank, type Tank } from '#records/blending'
+import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
+import { BLENDING, type BlendingTank, type Tank, type VehicleRef } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { HARVEST } from '#records/harvest'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
@@ -17,13 +19,24 @@ import { isEntrusted } from './traceability-rights'
 export const tanksOf = ({ blendingRefs = [], dailyFills = [] }: Partial<FinishedLot>) => [
   ...new Set([...blendingRefs, ...dailyFills.flatMap(({ feedingId }) => feedingId || [])]),
 ]
-type Told = Pick<BlendingTank, 'noTrace' | 'plotCodes'>
+type Told = Pick<BlendingTank, 'noTrace' | 'plotCodes' | 'allocations' | 'fills'>
+/** Bought latex and trucks that were typed in come from gardens that nobody knows, whatever others poured beside them. */
+function holdsStrangers({ allocations = [], fills = [] }: Told, read: Ask['get']): boolean {
+  const trucks: VehicleRef[] = [...allocations, ...fills.flatMap(({ vehicleRefs }) => vehicleRefs ?? [])]
+  return trucks.some(({ deliveryId = '', manual }) => {
+    const truck = isDocumentId(deliveryId) ? read(`${HARVEST}/${deliveryId}`) : null
+    return truck ? truck.source === 'WEX_PURCHASE' : !!manual || deliveryId.startsWith(SMALL_PURCHASES)
+  })
+}
+export const namesItsGardens = (tank: Told | null, read: Ask['get']) =>
+  !!tank && isTraced(tank) && !holdsStrangers(tank, read)
+
 /** How many of a lot's tanks name their gardens, and how many do not. */
-export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Told | null) {
+export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Told | null, read: Ask['get']) {
   const tanks = tanksOf(lot)
     .filter(isDocumentId)
     .flatMap((id) => tankOf(id) ?? [])
-  const inside = tanks.filter(isTraced).length
+  const inside = tanks.filter((tank) => namesItsGardens(tank, read)).length
   // What was in the lot before its tanks is known by what it declared then, if it did.
   const silent = (lot.topUps ?? []).filter(({ prev }) => !prev?.declaredSource?.plotCodes?.length)
   return { outside: tanks.length - inside + (heldBefore({ topUps: silent }) ? 1 : 0), inside }

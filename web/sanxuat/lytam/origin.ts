@@ -25,6 +25,8 @@ export interface Origin {
   plotCodes: string[]
   vehicleRefs: NonNullable<FinishedLot['vehicleRefs']>
   xeThieuLo: number
+  /** Trucks that were bought or typed in: from gardens that nobody knows. */
+  strangers: number
   ngayThieuHo: string[]
 }
 
@@ -38,7 +40,7 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
   const teams = new Map<string, number>()
   const plots = new Set<string>()
   const vehicles = new Map<string, Origin['vehicleRefs'][number]>()
-  let xeThieuLo = 0
+  let [xeThieuLo, strangers] = [0, 0]
 
   function count(truck: TruckRow, day: string) {
     const kg = _xeTinh(truck).nhan ?? 0
@@ -46,6 +48,7 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
     teams.set(team, (teams.get(team) ?? 0) + kg)
     if (truck.plotCodes?.length) for (const code of truck.plotCodes) plots.add(code)
     else xeThieuLo++
+    if (!truck.wex || truck.wex.thuMua) strangers++
     const { id, soXe, ngay, trip } = truck.wex ?? {}
     if (id) vehicles.set(id, { deliveryId: id, soXe: soXe || truck.xe || '', ngay: ngay || day, tripNo: trip || 1, kg })
   }
@@ -83,6 +86,7 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
     plotCodes: [...plots].sort(),
     vehicleRefs: [...vehicles.values()],
     xeThieuLo,
+    strangers,
     ngayThieuHo: ngays.filter(({ ho }) => !ho.length).map(({ ngay }) => ngay),
   }
 }
@@ -92,7 +96,7 @@ export const mirrorId = (lot: string) => `LT_${lot}`
 /** All fields that the workbook writes; one bale is one kilogram. */
 export function mirrorOf(
   lot: StorageLot,
-  { plotCodes, vehicleRefs, xeThieuLo }: Origin,
+  { plotCodes, vehicleRefs, xeThieuLo, strangers }: Origin,
   now: string,
 ): Omit<FinishedLot, 'id'> {
   const days = fillDays(lot)
@@ -125,6 +129,7 @@ export function mirrorOf(
     declaredSource: { plotCodes },
     vehicleRefs,
     xeThieuLoVuon: xeThieuLo,
+    tracing: { outside: strangers ? 1 : 0, inside: plotCodes.length ? 1 : 0 },
     date: start || days[0] || '',
     lastFillDate: days.at(-1) ?? '',
     productionDate: ngaySinhNhat(lot.nhap) || start,

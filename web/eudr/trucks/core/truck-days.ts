@@ -122,13 +122,16 @@ export interface DayRecords {
   handovers: readonly Stored<Handover>[]
 }
 
+/** With it begins the id of all small purchases of a day and area together. */
+export const SMALL_PURCHASES = 'TDIEN|'
+
 /** `purchases`: bought latex has rows, too; it has no garden lots. */
 export function truckList({ harvest, handovers }: DayRecords, teams: TeamCatalog, purchases = true): TruckList {
   const list: TruckList = { rows: [], excluded: [] }
   const small = new Map<string, Truck[]>()
   const addSmall = (truck: Truck) => {
     if (!purchases || truck.muNuoc <= 0) return void list.excluded.push(truck)
-    const key = `TDIEN|${truck.ngay}|${truck.wexDvcs}`
+    const key = `${SMALL_PURCHASES}${truck.ngay}|${truck.wexDvcs}`
     small.set(key, [...(small.get(key) ?? []), truck])
   }
   const carried = handoversOf(harvest, handovers)
