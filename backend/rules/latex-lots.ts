@@ -25,7 +25,7 @@ import {
 import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
 import { datCT, exportCheck, fillOf, firstDayOf, nonRubber, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { latexSettled } from '#chatluong/samples/core/settled'
-import { exportFault, lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
+import { exportFault, finishedFault, lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
 import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
 import { _gop, defaults, N_BON, tenLoai, TOLERANCE } from '#sanxuat/lytam/specification'
@@ -162,7 +162,7 @@ function keepsEvents({ doc, next }: Ask) {
   const held = fresh(was.kn, is.kn).flatMap(([old, now]) =>
     old && RESULT.some((name) => (old[name] ?? null) !== (now?.[name] ?? null)) ? resultHeld(was, old, today()) : '',
   )
-  const words = held.find((one) => one) ?? ''
+  const words = held.find((one) => one) || finishedFault(was, is)
   return (
     noted(said, 'a test or a treatment without its day') &&
     insist(

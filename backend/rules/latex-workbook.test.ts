@@ -265,6 +265,11 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   await ship('d1', 300)
   await expect(set(lot, 'kn.a.vfa', 0.01), 'by it latex has left').rejects.toThrow('không sửa kết quả cũ')
   await set(lot, 'kn.d.vfa', 0.03)
+
+  // Nobody would count what came back into a finished lot.
+  await set(lot, 'xuLy.m', { ngay: date, kgThayDoi: -600, ...by })
+  await set(lot, 'status', 'het')
+  await expect(set(lot, 'xuLy.m.kgThayDoi', -500)).rejects.toThrow('Lô 3.1 đã kết thúc')
 })
 
 test('a result is of the latex that was sampled, not of what joins it later', async () => {

@@ -47,6 +47,13 @@ export function pumpingFault(lot: StorageLot, { bonTT, loai: kind }: TransferRow
   return `Lô ${code} ở bồn ${bonTT} đã ${TT_LO[status].toLowerCase()} — không nạp thêm. ${wayOut}`
 }
 
+/** Why a finished lot cannot become like this; '' when it can. Nobody counts what lies in it: it would be latex that is nowhere. */
+export function finishedFault(was: StorageLot, is: StorageLot): string {
+  const [before, now] = [was, is].map((lot) => Math.abs(tonLo(lot).ton)) as [number, number]
+  if (was.status !== 'het' || is.status !== 'het' || now <= Math.max(TOLERANCE, before)) return ''
+  return `Lô ${is.code} đã kết thúc, sửa như vậy lô lại còn tồn ${fmtKg(tonLo(is).ton)} kg: mở lại lô ở bước 8 · Bồn tồn trữ trước, hoặc nhờ quản trị nhà máy nếu bồn đã có lô mới.`
+}
+
 /** Why no latex may leave the lot, by what its tests say; '' when it may. */
 export function exportFault({ code, status }: StorageLot, check: ReturnType<typeof exportCheck>): string {
   if (status === 'nap') return `Lô ${code} đang nạp — chốt đầy bồn trước khi xuất.`
