@@ -1,5 +1,5 @@
 import { expect, test, vi } from 'vitest'
-import { withBackend } from '#backend/testing'
+import { signFor, withBackend } from '#backend/testing'
 import {
   LAB_ASSIGNMENTS,
   LAB_EQUIPMENT,
@@ -22,6 +22,7 @@ import { LAB_ASSESSMENTS, LAB_PROFILES, LAB_TRAININGS } from '#records/laborator
 import { COMPLAINTS } from '#records/laboratory-registers'
 import { APPROVAL_SETTINGS, QUALITY_REPORTS, REPORT_NUMBERS } from '#records/quality-reports'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
+import { signingPurpose } from '#records/signing'
 import { ASSESSED } from '#chatluong/people/core/competence'
 import { deleteObject, ref, storage } from '#utils/files'
 import { db, doc, getDocFromServer, setDoc, updateDoc, writeBatch } from '#utils/db'
@@ -420,4 +421,26 @@ test('a daily report is approved for its own day, and goes back or out', async (
   await expect(publish('KN-2026-0002')).rejects.toThrow('Lô 715 còn thiếu CB 0/13')
   backend.documents.update(`${QUALITY_REPORTS}/r`, { lotsSnapshot: [] })
   await publish('KN-2026-0002')
+})
+
+test('a compiler hands in every lot of his report with its verdict, by the standard of today', async () => {
+  const backend = await start({ [APPROVAL_SETTINGS]: { tkklUids: ['lan'] } }, 'canInput')
+  const report = doc(db, QUALITY_REPORTS, 'r')
+  const [drawn, signed] = (['created', 'sign_1'] as const).map((action) => ({ action, actor: 'lan', actorName: 'Lan' }))
+  const [draft, copy] = ['draft', 'signed-1'].map((name) => `${QUALITY_REPORTS}/r/${name}.pdf`) as [string, string]
+  await backend.files.put(draft, '%PDF', 'application/pdf')
+  const begun = { status: 'DRAFT', createdBy: 'lan', history: [drawn], draftPdfUrl: backend.files.url(draft) }
+  await expect(setDoc(report, { ...begun, lotsSnapshot: [], standard: 'TCVN 3769:2016' })).rejects.toEqual(refused)
+  await setDoc(report, { ...begun, lotsSnapshot: [], standard: 'TCCS 112:2022' })
+  const { pdfUrl } = await signFor(backend, 'lan', signingPurpose(QUALITY_REPORTS, 'r', 'signedPdfUrl'), draft, copy)
+  const handIn = (lot: object) =>
+    updateDoc(report, {
+      status: 'PENDING_APPROVAL',
+      signedPdfUrl: pdfUrl,
+      history: [drawn, signed],
+      lotsSnapshot: [{ pkn: '715', nm: '107', grade: 'SVR 5', seal: 'x', ketLuan: 'RH', ...lot }],
+    })
+  // The failed lot would stand in a published report, and buyers would not read of it.
+  for (const less of [{ withdrawn: true }, { seal: '' }]) await expect(handIn(less)).rejects.toThrow('thiếu kết luận')
+  await handIn({})
 })

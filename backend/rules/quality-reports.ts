@@ -126,9 +126,11 @@ function holdsOwnLots({ doc, next, earlier }: Ask) {
 function areTested({ doc, next, after, find }: Ask) {
   if (!has(doc!, 'PENDING_APPROVAL')) return true
   const report = next as unknown as QualityReport
+  const out = report.lotsSnapshot.flatMap(({ withdrawn, pkn }) => (withdrawn ? pkn : []))
+  insist(!out.length, `Lô ${out.join(', ')} bị rút trước khi công bố. Trả lại báo cáo để lập lại.`)
   // The file of a daily report is made by who approves it.
   const shown = (doc!.auto ? next : doc) as unknown as QualityReport
-  const keys = report.lotsSnapshot.flatMap((lot) => (lot.withdrawn ? [] : [reportedKey(report, lot)]))
+  const keys = report.lotsSnapshot.map((lot) => reportedKey(report, lot))
   const { sampleOf, statusOfLot, lackOf } = judgeLots({ get: after, earlier: find }, new Set(keys))
   // Whatever gets its number later would be published with it, and closed to its testers.
   const unknown = keys.filter((key) => !sampleOf(key) || sampleOf(key)!.deletedAt).map(numberOf)
@@ -163,16 +165,31 @@ function takesNumber({ next, get, after }: Ask) {
   return last !== Number(get(place)?.last) && number === numberOfReport(last, number.slice(3, 7))
 }
 
+/** Buyers read the verdicts by the limits of the standard that a report names: whoever draws it up takes that of today. */
+const hasStandard = ({ doc, next, get }: Ask, mayRenew = true) =>
+  next!.standard === doc?.standard ||
+  (mayRenew && next!.standard === standardLabels[standardOf(get(`${LAB_SETTINGS}/activeStandard`)?.value)])
+
+/**
+ * An approver reads the verdict of each lot, and hears when its results change. A lot that was taken out before anybody
+ * published it would be in no other report: buyers would never hear that it failed.
+ */
+const tellsOfLots = ({ next }: Ask) =>
+  insist(
+    (next as unknown as QualityReport).lotsSnapshot.every(
+      ({ withdrawn, seal, ketLuan }) => !withdrawn && !!seal && !!ketLuan,
+    ),
+    'Danh sách lô của phiếu thiếu kết luận: bấm "Dựng lại PDF" rồi ký lại.',
+  )
+
 /** A daily report gets its file only now, by the standard of today; what was signed before names its own. */
 function keepsTerms(ask: Ask) {
-  const { doc, next, get } = ask
-  const active = standardLabels[standardOf(get(`${LAB_SETTINGS}/activeStandard`)?.value)]
-  const hasStandard = next!.standard === doc!.standard || (!!doc!.auto && next!.standard === active)
+  const { doc, next } = ask
   const { certNumber } = next!
   const isOwn = !certNumber || certNumber === doc!.certNumber || isAdmin(ask) || takesNumber(ask)
   // Of two reports buyers see the results of the later one.
   if (next!.publishedAt !== doc!.publishedAt) isLately(next!.publishedAt)
-  return hasStandard && isOwn && changed(ask).every((field) => approved.has(field))
+  return hasStandard(ask, !!doc!.auto) && isOwn && changed(ask).every((field) => approved.has(field))
 }
 
 /** The signed copy takes the place that is its step's; daily reports, which the server draws up, are approved without one. */
@@ -186,16 +203,17 @@ function writes(ask: Ask) {
   const { doc, next } = ask
   if (!worksInLab(ask, WITH_LISTS) || (next && !signsSteps(ask))) return false
   if (next?.auto && !doc?.auto) return false
-  if (!doc) return isNamed(ask, 'tkklUids') && has(next!, 'DRAFT') && signs(ask, next!.createdBy, next!.createdByName)
+  const isDrawnUp = () => isNamed(ask, 'tkklUids') && noted(hasStandard(ask), 'another standard than that of today')
+  if (!doc) return isDrawnUp() && has(next!, 'DRAFT') && signs(ask, next!.createdBy, next!.createdByName)
   const isDraft = has(doc, 'DRAFT', 'REJECTED')
   if (!next) return isAdmin(ask) && isDraft
   if (!keepsHistory(doc, next)) return false
   if (isDraft)
     return (
-      isNamed(ask, 'tkklUids') &&
+      isDrawnUp() &&
       next.createdBy === doc.createdBy &&
       (has(next, 'DRAFT', 'REJECTED') ||
-        (has(next, 'PENDING_APPROVAL') && isSigned(ask) && isSignedDigitally(ask, 'signedPdfUrl')))
+        (has(next, 'PENDING_APPROVAL') && isSigned(ask) && isSignedDigitally(ask, 'signedPdfUrl') && tellsOfLots(ask)))
     )
   const isOut = has(doc, 'PUBLISHED', 'AMENDED', 'SUPERSEDED')
   const approves = has(next, 'APPROVED', 'PUBLISHED', 'AMENDED') && !isOut
