@@ -42,15 +42,6 @@ function withLots({ documents }: Backend, path: string, row: Row): Row {
 }
 
 const books = [CERTIFICATES_SVR, CERTIFICATES_LATEX]
-for (const book of books)
-  onWrite(book, ({ backend, path, before, after }) => {
-    const row = after as unknown as Row | null
-    if (!row) return tellOrder(backend, before as unknown as Row, false)
-    if (before) return
-    if (!row.printed) keepPaper(backend, path, row)
-    tellOrder(backend, row)
-  })
-
 const tellFound = gathered(({ documents }, ids) => {
   for (const id of ids) {
     const path = `${SHIPPING_ORDERS}/${id}`
@@ -62,6 +53,16 @@ const tellFound = gathered(({ documents }, ids) => {
     if (!isDeepStrictEqual({ correctedLots, failedLots }, found)) documents.update(path, found)
   }
 })
+
+for (const book of books)
+  onWrite(book, ({ backend, path, before, after }) => {
+    const row = after as unknown as Row | null
+    if (!row) return tellOrder(backend, before as unknown as Row, false)
+    if (before) return undefined
+    if (!row.printed) keepPaper(backend, path, row)
+    tellOrder(backend, row)
+    return tellFound(backend, [row.shippingOrderId]) // while it lay in the bin its lots may have failed
+  })
 
 const chosen = (order: Partial<ShippingOrder> | null) => [order?.shippingType, order?.selectedLots, order?.grade]
 onWrite(SHIPPING_ORDERS, ({ backend, id, before, after }) =>
