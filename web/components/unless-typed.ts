@@ -11,7 +11,7 @@ export const holdsMore = (field: HTMLInputElement | HTMLTextAreaElement) =>
   (ticked.has(field) && ticked.get(field) !== (field as HTMLInputElement).checked)
 
 /** What the store had when the field was last drawn; undefined where nobody said. */
-export const storedIn = (field: HTMLInputElement) => given.get(field) as string | undefined
+export const storedIn = (field: HTMLInputElement | HTMLTextAreaElement) => given.get(field) as string | undefined
 
 /** The screen was told of what stands in the field: what it keeps of it is its own matter. */
 export const wasTold = (field: HTMLInputElement) => given.has(field) && given.set(field, field.value)

@@ -3,12 +3,13 @@ import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { numberField } from '#components/number-field'
 import { typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import type { MaterialNorms } from '#records/materials-settlement'
 import { baseName, DM, type Material, SEC } from './core/catalogue'
-import { fmt, so } from './core/numbers'
+import { readNumber } from '#utils/numbers'
 import { dinhMucDong } from './core/table'
 import { chan, HELD, keepDialog, may, storeNorms, TabVatTu } from './settlement'
 
@@ -37,15 +38,14 @@ function line({ id, t, dv, d = [] }: Material, shown: MaterialNorms, locked: boo
       ${d.map(
         ([base], at) =>
           html`<label class="d-flex gap-2 align-items-center mb-1"
-            ><input
-              class="form-control form-control-sm text-end"
-              style="width:6rem"
-              id="vtN_${id}__${base}"
-              inputmode="decimal"
-              autocomplete="off"
-              ?disabled=${locked}
-              .value=${unlessTyped(fmt(norm.d[at]![1], 6))}
-            />${dv}/tấn ${baseName(base)}</label
+            ><span style="width:6rem"
+              >${numberField({
+                id: `vtN_${id}__${base}`,
+                label: `${t}, ${dv}/tấn ${baseName(base)}`,
+                value: norm.d[at]![1],
+                disabled: locked,
+              })}</span
+            >${dv}/tấn ${baseName(base)}</label
           >`,
       )}
     </td>
@@ -108,7 +108,7 @@ function readNorms(
     for (const [base, usual] of d) {
       const text = read(`vtN_${id}__${base}`)
       if (text === null) continue
-      const value = so(text)
+      const value = readNumber(text)
       if (value === null || value < 0 || value > usual * 100) wrong = t
       else if (Math.abs(value - usual) > 1e-9) (norms.norm[id] ??= {})[base] = value
     }

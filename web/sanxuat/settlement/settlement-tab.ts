@@ -8,7 +8,7 @@ import { markField, refusalOf } from '#components/field-marks'
 import { inAddress, partInAddress } from '#components/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/select-field'
-import { unlessTyped } from '#components/unless-typed'
+import { storedIn, unlessTyped } from '#components/unless-typed'
 import { today } from '#utils/dates'
 import { SEC, SL } from './core/catalogue'
 import { fmt, so } from './core/numbers'
@@ -16,6 +16,7 @@ import { bangQT, coSo, isOver, type SettlementRow } from './core/table'
 import { openNorms } from './norm-dialog'
 import {
   choose,
+  inCell,
   may,
   monthsWithData,
   pulled,
@@ -125,13 +126,14 @@ function body() {
 /** A cell of the month; what was typed stands there as it was understood. */
 function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = '') {
   const { _thang, _thangs } = TabVatTu
-  const stored = () => fmt(TabVatTu._thangs[_thang]?.[field]?.[id], 4)
+  const stored = () => inCell(TabVatTu._thangs[_thang]?.[field]?.[id])
   async function save({ target }: Event) {
     const input = target as HTMLInputElement
-    const answer = await TabVatTu.luuO(field, id, input.value)
+    const shown = refusedIn(`${field}.${id}`) ? undefined : storedIn(input)
+    const answer = await TabVatTu.luuO(field, id, input.value, shown)
     if (answer === 'refused' && may('edit')) markField(input, { text: refusalOf(input) || 'Chưa lưu, hãy sửa lại' })
     else if (answer === 'refused') input.value = stored()
-    else if (answer) input.value = fmt(so(input.value), 4)
+    else if (answer) input.value = inCell(so(input.value))
   }
   const refused = refusedIn(`${field}.${id}`)
   const value = refused ? (refused.value as number | null) : _thangs[_thang]?.[field]?.[id]
@@ -145,7 +147,7 @@ function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = ''
     autocomplete="off"
     placeholder=${hint}
     ?disabled=${!may('edit')}
-    .value=${unlessTyped(fmt(value, 4))}
+    .value=${unlessTyped(inCell(value))}
     @change=${save}
   />`
 }
@@ -237,7 +239,10 @@ function settlement() {
         rows="4"
         ?disabled=${!may('edit')}
         .value=${unlessTyped((refusedIn('giaiTrinh')?.value as string) ?? _thangs[month]?.giaiTrinh)}
-        @change=${({ target }: Event) => TabVatTu.luuGT((target as HTMLTextAreaElement).value)}
+        @change=${({ target }: Event) => {
+          const field = target as HTMLTextAreaElement
+          return TabVatTu.luuGT(field.value, refusedIn('giaiTrinh') ? undefined : storedIn(field))
+        }}
       ></textarea>
     </div>`
 }

@@ -163,6 +163,17 @@ test('an exported month comes back unchanged, and its output stays', async () =>
     expect(documents.get<SettledMonth>(id)!.tt).toEqual({ lt_nh3: 1234.5, xl_men: -5, x_ct_gie_lau: 3 }),
   )
   expect(await TabVatTu.luuO('tt', 'va_do', 'x')).toBe('refused')
+
+  // A colleague entered another number while the cell still showed the old one; one's own last entry is none.
+  documents.update(id, { tt: { lt_nh3: 1250 } })
+  const told = vi.fn()
+  publish({ showToast: told })
+  await TabVatTu.luuO('tt', 'lt_nh3', '1300', '1.234,5')
+  await TabVatTu.luuO('tt', 'lt_nh3', '1310', '1.234,5')
+  await vi.waitFor(() =>
+    expect(told).toHaveBeenCalledWith(expect.stringContaining('1.250 (bạn nhập 1.300)'), 'warning'),
+  )
+  expect(told).toHaveBeenCalledTimes(1)
 })
 
 test('who only watches the settlement changes nothing past the page', async () => {

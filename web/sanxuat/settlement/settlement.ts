@@ -1,5 +1,6 @@
 // The settlement of materials, `TabVatTu`: the months of a year as they are stored, and what is written into them.
-import { put } from '#utils/field-at'
+import { tellBoth } from '#utils/both-told'
+import { fieldAt, put } from '#utils/field-at'
 import { ask, askOnce, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
@@ -182,8 +183,14 @@ export const stamps = () => ({
 
 /** One after the other: the last of two values typed into one cell stays. */
 let turn: Promise<unknown> = Promise.resolve()
+/** What this page has written last, by record and place: no colleague's value. */
+const writtenHere = new Map<string, unknown>()
+/** Whether this is what stood in the cell before the person typed. */
+type WasShown = (stored: unknown) => boolean
+const isText = (shown: string | undefined, textOf: (stored: unknown) => string): WasShown | undefined =>
+  shown === undefined ? undefined : (stored) => textOf(stored) === shown
 /** By path; null takes a value away. What was refused in these places before is settled with it. */
-function write(values: Record<string, unknown>, title: string) {
+function write(values: Record<string, unknown>, title: string, wasShown?: WasShown) {
   const { _nam: nam, _thang: thang } = TabVatTu
   const along = { factory: SETTLED_SITE, nam, thang, ...stamps() }
   const fields = Object.fromEntries(Object.entries(values).map(([path, value]) => [path, value ?? deleteField()]))
@@ -191,8 +198,15 @@ function write(values: Record<string, unknown>, title: string) {
   const earlier = refusedHere().filter(({ data }) => Object.keys(valuesOf(data)).some((path) => path in values))
   const mine = turn.then(async () => {
     const there = await whileThere(async (transaction) => {
+      const month = wasShown && (await transaction.get(ref)).data()
+      for (const [path, value] of Object.entries(month ? values : {})) {
+        const now = fieldAt(month, path) ?? null
+        const known = [value, writtenHere.get(`${ref.path} ${path}`)].includes(now) || wasShown!(now)
+        if (!known) tellBoth(path, { mine: value, stored: now })
+      }
       transaction.set(ref, put({}, { ...along, ...fields }), { merge: true })
     })
+    for (const [path, value] of Object.entries(values)) writtenHere.set(`${ref.path} ${path}`, value)
     const heading = `Quyết toán vật tư ${thang}/${nam}: ${title}`
     if (!there) await holdRecord(ref, false, values, { along, seen, title: heading })
     for (const entry of earlier) await dropEntry(entry)
@@ -201,16 +215,19 @@ function write(values: Record<string, unknown>, title: string) {
   return mine
 }
 
-async function saved(values: Record<string, unknown>, title: string, failure = 'Lỗi lưu') {
+async function saved(values: Record<string, unknown>, title: string, wasShown?: WasShown) {
   try {
-    await write(values, title)
+    await write(values, title, wasShown)
     return true
   } catch (error) {
     console.error('[VatTu]', error)
-    showToast(`${failure}: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
     return false
   }
 }
+
+/** A number as the cells show it. */
+export const inCell = (value: unknown) => fmt(value as number | null | undefined, 4)
 
 /** A slip of a digit is ten times the norm; honest months are near it. */
 const FAR = 5
@@ -220,8 +237,16 @@ function farFromNorm(id: string, used: number | null) {
   return `${row.t}: ${fmt(used)} ${row.dv}, định mức tháng chỉ ${fmt(row.dm)} ${row.dv}`
 }
 
-/** One cell; an empty one is removed. 'refused': the text is no number or the right is missing, and nothing was written. */
-async function luuO(truong: 'sl' | 'tt' | 'dmTay', id: string, v: string): Promise<boolean | 'refused'> {
+/**
+ * One cell; an empty one is removed. 'refused': the text is no number or the right is missing, and nothing was written.
+ * `shown`: what stood there before, as `inCell` writes it.
+ */
+async function luuO(
+  truong: 'sl' | 'tt' | 'dmTay',
+  id: string,
+  v: string,
+  shown?: string,
+): Promise<boolean | 'refused'> {
   if (!chan('edit')) return 'refused'
   const number = so(v)
   if (v.trim() && number === null) {
@@ -236,11 +261,18 @@ async function luuO(truong: 'sl' | 'tt' | 'dmTay', id: string, v: string): Promi
   const doubts = [fault?.text ?? '', truong === 'tt' ? farFromNorm(id, number) : ''].filter(Boolean)
   if (!(await askOnce(doubts, {}))) return 'refused'
   const name = bangQT(TabVatTu._thangs, TabVatTu._thang, TabVatTu._ch).find((one) => one.id === id)?.t ?? id
-  return saved({ [`${truong}.${id}`]: number }, `${name} ${fmt(number, 4)}`)
+  return saved({ [`${truong}.${id}`]: number }, `${name} ${inCell(number)}`, isText(shown, inCell))
 }
 
-async function luuGT(v: string) {
-  return chan('edit') && saved({ giaiTrinh: v.trim() || null }, v)
+async function luuGT(v: string, shown?: string) {
+  return (
+    chan('edit') &&
+    saved(
+      { giaiTrinh: v.trim() || null },
+      v,
+      isText(shown, (text) => (text ?? '') as string),
+    )
+  )
 }
 
 // ---- output from the centrifuge workbook
