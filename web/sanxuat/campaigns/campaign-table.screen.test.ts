@@ -4,6 +4,7 @@ import { drawNow, forget, show } from '#components/screens'
 import { LINE_RECORDS, type DryingTrolley, type LineRecord } from '#records/line-records'
 import '#sanxuat/page'
 import '#sanxuat/bales/day-tanks'
+import { _invalidateNganBal } from '#sanxuat/compartments/compartment-balance'
 import { closeCompartment, reopenCompartment } from '#sanxuat/compartments/compartment-close'
 import { sheetsRead } from '#sanxuat/processing/day-sheets'
 import { lineRecords, mes } from '#sanxuat/processing/processing-state'
@@ -180,7 +181,13 @@ test('trolleys of all compartments push each other; what another machine enters 
     documents.get<{ status: string }>('eudrBlending/n2')!.status,
     documents.get<LineRecord>(`${LINE_RECORDS}/now`)!.nganClosed,
   ]
-  await agree(closeCompartment('n2'))
+  documents.update(`${LINE_RECORDS}/now`, { storageInfo: { dry: 50_000 } })
+  _invalidateNganBal()
+  const closing = closeCompartment('n2')
+  await vi.waitFor(() =>
+    expect(document.querySelector('[role=alertdialog]')?.textContent).toContain('vượt định mức hao hụt 5%'),
+  )
+  await agree(closing)
   expect(state()).toEqual(['done', true])
   await agree(reopenCompartment('n2'))
   expect(state()).toEqual(['full', false])

@@ -72,15 +72,25 @@ const kg = (value: number) => `${showNumber(value, 0)} kg`
 /** Writes the balances into the cards of the compartments. */
 export async function onEudrBinsRendered() {
   if (!document.querySelector('[data-bin-balance]')) return
-  await _loadNganBalanceData()
+  const { cfg } = await _loadNganBalanceData()
   const balances = _computeNganBalMap()
   for (const place of document.querySelectorAll<HTMLElement>('[data-bin-balance]')) {
     const of = balances[place.dataset.binBalance!]
     const left = of && (of.hh === null ? `còn ~${kg(of.D)} khô` : `hao hụt ${showNumber(of.hh, 1)}%`)
-    place.textContent = of
-      ? `⚖️ Đã ra lô ${kg(of.B)} · đang chế biến ${kg(of.C)} · ${left}${of.D < 0 ? ' ⚠ vượt quy khô' : ''}`
-      : ''
+    const beyond = !!of && (of.hh ?? 0) > cfg.haoHutMax && ` ⚠ vượt định mức ${showNumber(cfg.haoHutMax)}%`
+    const wrong = (of && of.D < 0 ? ' ⚠ vượt quy khô' : beyond) || ''
+    place.textContent = of ? `⚖️ Đã ra lô ${kg(of.B)} · đang chế biến ${kg(of.C)} · ${left}${wrong}` : ''
+    place.classList.toggle('text-danger', !!wrong)
   }
+}
+
+/** What closing a compartment now would lose, where that is more than may be lost; else ''. */
+export async function lossOnClosing(compartment: string) {
+  const { cfg } = await _loadNganBalanceData()
+  const { A = 0, D = 0 } = _computeNganBalMap()[compartment] ?? {}
+  const share = A > 0 ? (D / A) * 100 : 0
+  if (share <= cfg.haoHutMax) return ''
+  return `⚠ Ngăn còn ~${kg(D)} khô chưa rút (${showNumber(share, 1)}%), vượt định mức hao hụt ${showNumber(cfg.haoHutMax)}%.`
 }
 
 const names = { _loadNganBalanceData, _invalidateNganBal, _computeNganBalMap, onEudrBinsRendered }

@@ -7,6 +7,7 @@ import { LINE_RECORDS, type LineRecord } from '#records/line-records'
 import { _audit } from '#sanxuat/audit'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
+import { lossOnClosing } from './compartment-balance'
 import { compartmentOf, compartmentRow } from '#sanxuat/lines/line-compartment'
 import { collection, db, doc, getDocsFromServer, query, runTransaction, where } from '#utils/db'
 import { modules, publish } from '#utils/modules'
@@ -71,7 +72,8 @@ export async function closeCompartment(compartment: string): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   const question =
     'Đóng ngăn này? Ngăn "Đã xong" sẽ KHÔNG còn hiện để tạo đợt mới. Chỉ đóng khi đã rút hết nguyên liệu (phần còn dư sẽ tính là hao hụt).'
-  if (!(await showConfirm(question))) return
+  const loss = await lossOnClosing(compartment).catch(() => '') // without a line it cannot be closed anyhow
+  if (!(await showConfirm([question, loss].filter(Boolean).join('\n\n')))) return
   try {
     const nganClosedAt = thisMoment().toISOString()
     await move({
