@@ -36,6 +36,7 @@ const menus: Record<string, string> = {
   sanxuat: 'sanxuat chatluong eudr nhienlieu',
   kiemnghiem: 'sanxuat chatluong nhienlieu itam',
   vanphong: 'sanluong eudr nhienlieu hosomuasam',
+  quandoc: 'sanxuat chatluong eudr nhienlieu',
   doitac: 'eudr',
 }
 

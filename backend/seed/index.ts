@@ -31,6 +31,7 @@ export const accounts: Record<string, Sample> = {
   sanxuat: { hoTen: 'Nguyễn Thị Ca', role: 'user', department: 'nha-may', employeeCode: 'NV0004' },
   kiemnghiem: { hoTen: 'Võ Thị Nghiệm', role: 'user', department: 'chat-luong', employeeCode: 'NV0005' },
   vanphong: { hoTen: 'Đỗ Thị Văn', role: 'vpp', department: 'hanh-chinh', employeeCode: 'NV0006' },
+  quandoc: { hoTen: 'Trịnh Văn Quang', role: 'user', department: 'nha-may', employeeCode: 'NV0007' },
   doitac: { hoTen: 'Hoàng Văn Tác', role: 'user', claims: { userType: 'partner', partnerId: 'doitac-1' } },
 }
 

@@ -41,6 +41,7 @@ const ofAccounts: Record<string, string> = {
   sanxuat: 'nhan-vien',
   kiemnghiem: 'chuyen-vien',
   vanphong: 'chuyen-vien',
+  quandoc: 'quan-doc',
 }
 
 /** Of the factories, with their shift or office. */

@@ -45,6 +45,11 @@ const people: Record<string, Personnel & PersonnelPrivate> = {
     gender: 'female',
     dateOfBirth: new Date('1990-05-17T00:00+07:00'),
   },
+  quandoc: {
+    phone: '0900 000 107',
+    gender: 'male',
+    dateOfBirth: new Date('1981-04-18T00:00+07:00'),
+  },
 }
 
 export function sample(): SampleRecords {
