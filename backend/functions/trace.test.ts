@@ -126,7 +126,7 @@ test('a lot shows its own published result: its number returns each year, in oth
   })
   const { documents } = await withBackend({
     ...stored,
-    'eudrFinishedLots/a': lot('7K', 'VA-1', made),
+    'eudrFinishedLots/a': lot('7K', 'VA-1', { ...made, grade: 'SVR 5' }), // typed beside its product
     'qualityLotResults/a': result('own'),
     'qualityLotResults/b': result('year', { productionDate: '2025-08-02' }),
     'qualityLotResults/c': result('factory', { factory: 'A3' }),

@@ -137,15 +137,17 @@ function hasOwnCode(ask: Ask, collection: string, field: string, what: string) {
 const sourcesOf = ({ get }: Ask) =>
   (get(`${MATERIAL_SOURCES}/default`) as { sources?: MaterialSource[] } | null)?.sources ?? []
 
+/** A grade that follows from the tank passes to its lots, whatever they are called. */
+const isGradeOfTank = ({ after }: Ask, lot: FinishedLot) =>
+  (lot.blendingRefs ?? []).some((tank) => gradeKey(after(`${BLENDING}/${tank}`)?.grade) === gradeKey(lotGrade(lot)))
+
 /** Numbers of one series are given once: people and labels know a lot by them. Those of bought lots are their makers'. */
 function hasOwnNumber(ask: Ask) {
-  const { id, doc, next, find, earlier, after } = ask
+  const { id, doc, next, find, earlier } = ask
   const [was, is] = [doc, next].map((one) => one as FinishedLot | null)
   if (!is || is.deletedAt || is.latexStorage || is.isRange || is.origin === 'external' || !is.batchNM) return true
-  // Another grade follows from the tank, whatever numbers that grade has.
   const named = (lot: FinishedLot) => [lotCode(lot), lot.factory, lotYear(lot)].map(codeKey).join(' ')
-  const grades = (is.blendingRefs ?? []).map((tank) => gradeKey(after(`${BLENDING}/${tank}`)?.grade))
-  const isSame = gradeKey(lotGrade(was ?? {})) === gradeKey(lotGrade(is)) || grades.includes(gradeKey(lotGrade(is)))
+  const isSame = gradeKey(lotGrade(was ?? {})) === gradeKey(lotGrade(is)) || isGradeOfTank(ask, is)
   if (was && !was.deletedAt && isSame && named(was) === named(is)) return true
   const name = { id, code: lotCode(is), year: lotYear(is) ?? 0, factory: is.factory ?? '', product: lotGrade(is) }
   const sources = sourcesOf(ask)
@@ -168,7 +170,7 @@ function hasOwnNumber(ask: Ask) {
   return insist(!twin, `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`)
 }
 
-/** Else buyers would read the result of the other one, too. The grade of a tank passes to its lots, whatever they are called. */
+/** Else buyers would read the result of the other one, too. */
 function isKnownApart(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
   if (!is?.batchNM || is.deletedAt || is.latexStorage) return true
@@ -178,7 +180,8 @@ function isKnownApart(ask: Ask) {
       lot.factory,
       lot.materialSource,
       lotYear(lot),
-      ...(lot.origin === 'external' ? [lotGrade(lot), lotDay(lot)] : []),
+      !isGradeOfTank(ask, is) && gradeKey(lotGrade(lot)),
+      lot.origin === 'external' && lotDay(lot),
     ].join()
   if (was && !was.deletedAt && named(was) === named(is)) return true
   if (!is.materialSource && !sourcesOf(ask).length) return true // such a company tells them apart by nothing

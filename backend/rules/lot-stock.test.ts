@@ -837,6 +837,8 @@ test('a lot that was tested keeps the number by which its results are found', as
       'the gardens of a tank for bought rubber': change('run', { blendingRefs: ['t'] }),
       'bought in a run': make('30', { ...bought, isRange: true, toBatchNM: '33', code: '30–33' }),
       'one of them once more on that day': make('33', bought),
+      'one of another grade, made here': make('31', { product: 'SVR5' }),
+      'which gets theirs': change('new31', { product: 'SVR3L' }),
       'made after what its number was tested with': make('12', { productionDate: '2026-12-20' }),
     }),
   ).toEqual({
@@ -857,6 +859,8 @@ test('a lot that was tested keeps the number by which its results are found', as
     'the gardens of a tank for bought rubber': expect.stringContaining('Lô 20–23 mua ngoài, không làm từ mủ'),
     'bought in a run': 'ok',
     'one of them once more on that day': expect.stringContaining('Đã có lô 30–33 mua ngoài'),
+    'one of another grade, made here': 'ok',
+    'which gets theirs': expect.stringContaining('Đã có lô 30–33 mua ngoài'),
     'made after what its number was tested with': expect.stringContaining('trước ngày'),
     'bought under the name of a lot of the factory': expect.stringContaining('Đã có lô 3 của nhà máy'),
     'untested bales beside bought ones': expect.stringContaining('Lô 20–23 đã có kết quả kiểm nghiệm: không nhận thêm'),

@@ -456,9 +456,14 @@ export function keepsMaker(ask: Ask): boolean {
   const [was, is] = [doc, next].map((lot) => lot?.origin === 'external')
   const isRun = !!next.isRange && !is && !doc?.isRange
   if (!noted((!doc || was === is) && !isRun, 'a lot of the factory became a bought one')) return false
-  const known = new Set(madeOf((doc ?? {}) as Partial<FinishedLot>))
+  const [had, has] = [doc, next].map((lot) => (lot ?? {}) as Partial<FinishedLot>) as [
+    Partial<FinishedLot>,
+    Partial<FinishedLot>,
+  ]
+  const known = new Set(madeOf(had))
+  const isFilledUp = (has.topUps?.length ?? 0) > (had.topUps?.length ?? 0)
   return insist(
-    !is || madeOf(next as Partial<FinishedLot>).every((one) => known.has(one)),
+    !is || (!isFilledUp && madeOf(has).every((one) => known.has(one))),
     `Lô ${lotCode(next)} mua ngoài, không làm từ mủ của nhà máy: không ghi hồ / ngăn, không đóng thêm bành vào lô này.`,
   )
 }

@@ -264,11 +264,11 @@ const yearOf = (lot: Partial<FinishedLot>) => String(lotYear(lot) ?? '')
 
 type Named = Pick<LotResult, 'factory' | 'grade' | 'materialSource' | 'productionDate'>
 /** Number, factory, grade and source begin again each year. */
-const hasName = ({ product, grade, factory, materialSource = '', ...lot }: Partial<FinishedLot>, one: Named) =>
+const hasName = (lot: Partial<FinishedLot>, one: Named) =>
   one.productionDate.startsWith(yearOf(lot)) &&
-  sameFactory(one.factory, factory) &&
-  [product, grade].some((name) => !!name && gradeKey(one.grade) === gradeKey(name)) &&
-  one.materialSource === materialSource
+  sameFactory(one.factory, lot.factory) &&
+  gradeKey(one.grade) === gradeKey(lotGrade(lot)) && // what people type beside the product is no name
+  one.materialSource === (lot.materialSource ?? '')
 
 const numbered = (documents: Documents, batchNM: unknown) =>
   lotsNumbered(reader(documents).earlier, batchNM as string).filter(
@@ -286,7 +286,7 @@ export function lotOfResult(documents: Documents, result: Named & Pick<LotResult
   const samples = all<Omit<SvrSample, 'id'>>(documents, SAMPLES, { where: [['batchNM', '==', result.batchNM]] })
   const tested = samples.filter(({ deletedAt }) => !deletedAt)
   const regraded = same.filter(
-    (lot) => hasName({ ...lot, grade: result.grade }, result) && !tested.some(isSampleOf(lot)),
+    (lot) => hasName({ ...lot, product: result.grade }, result) && !tested.some(isSampleOf(lot)),
   )
   const own = ofDay(regraded)
   return only(own.length ? own : regraded)
