@@ -49,4 +49,7 @@ test('a lot counts its tanks without gardens, whatever a page says, and again wh
     outside: 0,
     inside: 1,
   })
+  documents.set('productionBatches/froth', { factory: 'A1', batchNo: 'BDH', sourceCoagAccumId: 'A1_muNuoc' })
+  await updateDoc(doc(db, 'eudrFinishedLots/told'), { hoBanh: { froth: 1 } })
+  expect(documents.get('eudrFinishedLots/told')!.tracing, 'froth of any tank').toEqual({ outside: 1, inside: 1 })
 })

@@ -14,7 +14,7 @@ function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
 
 onWrite(FINISHED_LOTS, ({ backend, id, before, after, judged }) => {
   const [was, is] = [before, after] as [FinishedLot | null, FinishedLot | null]
-  const told = (lot: FinishedLot | null) => [tanksOf(lot ?? {}), lot?.topUps ?? [], lot?.tracing]
+  const told = (lot: FinishedLot | null) => [tanksOf(lot ?? {}), lot?.topUps ?? [], lot?.hoBanh ?? {}, lot?.tracing]
   if (judged && is && tanksOf(is).length && !isDeepStrictEqual(told(was), told(is))) count(backend, id, is)
 })
 

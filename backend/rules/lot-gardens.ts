@@ -7,6 +7,8 @@ import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
 import { BLENDING, type BlendingTank, type Tank, type VehicleRef } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { HARVEST } from '#records/harvest'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
 import { sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
@@ -37,9 +39,14 @@ export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Tol
     .filter(isDocumentId)
     .flatMap((id) => tankOf(id) ?? [])
   const inside = tanks.filter((tank) => namesItsGardens(tank, read)).length
+  // Of froth that was gathered nobody knows the tanks.
+  const froth = Object.entries(lot.hoBanh ?? {}).filter(([counted, bales]) => {
+    const batch = wholeNumber(bales) > 0 && isDocumentId(counted) ? read(`${PRODUCTION_BATCHES}/${counted}`) : null
+    return !!batch?.sourceCoagAccumId && !batch.sourceTankId
+  })
   // What was in the lot before its tanks is known by what it declared then, if it did.
   const silent = (lot.topUps ?? []).filter(({ prev }) => !prev?.declaredSource?.plotCodes?.length)
-  return { outside: tanks.length - inside + (heldBefore({ topUps: silent }) ? 1 : 0), inside }
+  return { outside: tanks.length - inside + froth.length + (heldBefore({ topUps: silent }) ? 1 : 0), inside }
 }
 
 type Lot = Partial<FinishedLot> | null | undefined
