@@ -5,7 +5,8 @@ import type { Rules } from './index'
 export const rules: Rules = {
   [SAVED_MARKS]: {
     read: ({ caller, doc }) => !!caller && (!doc || doc.by === caller.uid),
-    write: ({ caller, doc, next }) => !!caller && !doc && next?.by === caller.uid && Object.keys(next).length === 2,
+    write: ({ caller, doc, next }) =>
+      !!caller && !doc && next?.by === caller.uid && Object.keys(next).length === (next.givenUp ? 3 : 2),
     auditorsToo: true,
   },
 }

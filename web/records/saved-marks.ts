@@ -5,4 +5,6 @@ export interface SavedMark {
   /** The account. */
   by: string
   at: Date
+  /** The save did not arrive in time, and is refused from now on. */
+  givenUp?: boolean
 }

@@ -26,6 +26,7 @@ import {
 } from './db'
 import './late-answers'
 import { changed, onChanged } from './news'
+import { arrived } from './once'
 
 test('every write passes the hooks, also chained, repeated and by field paths', async () => {
   const { documents } = await withBackend({ 'appConfig/a': { n: 1, keep: { x: 1, y: 1 } } })
@@ -183,27 +184,38 @@ test('what was stored without an answer is stored once, however often the person
   await expect(issue()).rejects.toThrow('Trên máy khác')
 })
 
-test('a line that dies while something is stored ends the wait, and the same pressed again is stored once', async () => {
+test.each([
+  ['the same pressed again', 77, 'on its way'],
+  ['the same pressed again', 77, 'late'],
+  ['what is entered in its place', 78, 'late'],
+])('a line that dies while something is stored ends the wait, and %s is stored once: %i, %s', async (_, kg, first) => {
   const { documents } = await withBackend()
   const { fetch } = globalThis
-  let late: (() => void) | undefined
-  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
-    if (!late && String(args[0]).includes(':commit') && String(args[1]?.body).includes('kg'))
-      await new Promise<void>((done) => (late = done)) // on its way, as long as nothing passes
-    return fetch(...args)
+  let arrives: (() => unknown) | undefined
+  let cut = (_reason: Error) => {}
+  vi.stubGlobal('fetch', (...args: Parameters<typeof fetch>) => {
+    if (arrives || !String(args[0]).includes(':commit') || !String(args[1]?.body).includes('kg')) return fetch(...args)
+    return new Promise((done, fail) => {
+      cut = fail
+      arrives = () => fetch(...args).then(done, fail)
+    })
   })
-  const told: object[] = []
-  const stop = onChanged('unansweredSave', (one) => told.push(one))
-  const press = () => addDoc(collection(db, 'appConfig'), { kg: 77 })
-  const first = press()
-  await vi.waitFor(() => expect(late).toBeTruthy())
+  let unanswered = 0
+  const stop = onChanged('unansweredSave', () => {
+    unanswered++
+  })
+  const press = (typed: number) => addDoc(collection(db, 'appConfig'), { kg: typed })
+  const lost = press(77)
+  await vi.waitFor(() => expect(arrives).toBeTruthy())
   changed('line', { there: false })
-  await expect(first).rejects.toMatchObject({ code: 'unavailable' })
-  const again = press()
-  late!()
+  await expect(lost).rejects.toMatchObject({ code: 'unavailable' })
+  if (first === 'late') cut(new TypeError('Failed to fetch')) // by the browser, after a while
+  const again = press(kg)
+  if (first === 'late') await again
+  await arrives!()
   await again
-  expect(documents.count('appConfig')).toBe(1)
-  expect(told).toEqual([{ mark: expect.any(String) }, { mark: expect.any(String), settled: true }])
+  expect(documents.list('appConfig').map(({ data }) => data.kg)).toEqual([kg])
+  expect([unanswered, (await arrived(db)).filter(({ told }) => !told)]).toEqual([1, []]) // nothing is left to be told
   stop()
 })
 

@@ -2,12 +2,14 @@
 import { FirebaseError } from 'firebase/app'
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
-import { SAVED_MARKS } from '#records/saved-marks'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
 import { hasDeviceStore } from './device-store'
 import './foreign-answers'
-import { answers, lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
-import { changed, onChanged } from './news'
+import { answers, lineIsAway, lineIsSilent, noAnswer } from './line'
+import { onChanged } from './news'
+import { askFirst, drawn, type Options, storeOnce, type Write } from './once'
+
+export type { Write }
 
 export type * from 'firebase/firestore'
 /** By name: what no page uses stays out of every page's first scripts. */
@@ -45,8 +47,6 @@ export const arrayUnion = (...added: unknown[]) => noted(sdk.arrayUnion(...added
 export const arrayRemove = (...removed: unknown[]) => noted(sdk.arrayRemove(...removed), [], removed)
 
 type Ref = sdk.DocumentReference
-/** Ids that were drawn here and not stored yet: nobody else has such a document. */
-const drawn = new Set<string>()
 export const doc = ((of: sdk.CollectionReference, ...path: string[]) => {
   const ref = (sdk.doc as (...given: unknown[]) => Ref)(of, ...path)
   if (!path.length) drawn.add(ref.id)
@@ -54,16 +54,6 @@ export const doc = ((of: sdk.CollectionReference, ...path: string[]) => {
 }) as typeof sdk.doc
 type Snapshot = sdk.DocumentSnapshot | sdk.QuerySnapshot
 type Fields = Record<string, unknown>
-
-/** One document that is written. A hook puts new values in place of old ones; the caller's own objects stay as they are. */
-export interface Write {
-  kind: 'set' | 'update' | 'delete'
-  ref: Ref
-  data?: Fields
-  options?: sdk.SetOptions
-  /** An update that names its fields one by one: [path, value]. */
-  pairs?: [string | sdk.FieldPath, unknown][]
-}
 
 /** One operation as a whole: a read, the start of a listener, or a saving operation. */
 export interface Call {
@@ -370,173 +360,6 @@ export const writeBatch = (store: sdk.Firestore) => {
   }
 }
 
-let marking = false
-whenEmbedded(() => (marking = true))
-
-const unanswered = (error: unknown) =>
-  ['unavailable', 'deadline-exceeded', 'unknown'].includes((error as sdk.FirestoreError | null)?.code ?? '')
-/** How often the SDK tries anew, five times each, to learn what became of a commit without an answer: half a minute. */
-const ROUNDS = 5
-
-/** What the last try sent, and what it would have answered. */
-interface Sent {
-  mark: Ref
-  result: unknown
-  /** Documents that it made, as long as the person knows nothing of them. */
-  made?: string[]
-  /** All that it wrote, by path. */
-  wrote?: string[]
-}
-/** Entries that the outbox sends: it tells itself what becomes of them. */
-export const entriesUnderWay = { count: 0 }
-declare module './news' {
-  interface News {
-    /** A save was reported as failed, and may have been stored: its mark tells. `settled`: the same one was pressed again. */
-    unansweredSave: { mark: string; settled?: boolean }
-  }
-}
-/** New documents of which nobody knows whether they were stored, by what they say: pressed again, it is the same save. */
-export const unknown = new Map<string, Sent>()
-/** `utils/late-answers` knows those that say nearly the same: it comes behind the page's start. */
-export const secondPress = {
-  like: (_said: string, _made: string[]): string[] => [],
-  met: (_read: ReadonlySet<string>): Sent[] => [],
-  words: '',
-}
-/** A time that the page took, in any form that records keep it in: people choose whole minutes. */
-function isOfPress(value: unknown) {
-  const isTime = /^(\d{4}-\d\d-\d\dT.*|1[5-9]\d{11}|Timestamp.*)$/.test(String(value))
-  return isTime && +new Date(value instanceof sdk.Timestamp ? value.toMillis() : (value as string)) % 60_000 > 0
-}
-const madeBy = (writes: readonly Write[]) =>
-  writes.flatMap(({ kind, ref }) => (kind === 'set' && drawn.has(ref.id) ? ref.id : []))
-/** A second press draws new ids and takes the time anew. */
-function saidBy(writes: readonly Write[]) {
-  const ids = new Set<unknown>(madeBy(writes))
-  function plain(this: Fields, name: string, value: unknown) {
-    return ids.has(value) || isOfPress(value) || isOfPress(this[name]) ? '' : value // `value` may be its JSON already
-  }
-  const lines = writes.map(({ kind, ref, data, pairs }) => [
-    kind,
-    (ids.has(ref.id) ? ref.parent : ref).path,
-    data,
-    pairs,
-  ])
-  return JSON.stringify(lines, plain)
-}
-/** Where nothing new is made and nothing added up, the same twice changes nothing. */
-const changesTwice = (writes: readonly Write[], said: string) =>
-  madeBy(writes).length > 0 || said.includes('"_methodName":"increment"')
-function forget(said: string) {
-  const sent = unknown.get(said)
-  unknown.delete(said)
-  if (sent) changed('unansweredSave', { mark: sent.mark.id, settled: true })
-}
-function settle(writes: readonly Write[], entered?: string) {
-  if (unknown.size) forget(entered ?? saidBy(writes))
-  for (const { ref } of writes) drawn.delete(ref.id)
-}
-
-interface Options extends sdk.TransactionOptions {
-  /** What the person entered, where the writes follow from what is stored: a second press would lay it on top of the first. */
-  entered?: object
-}
-/** Stored once, also where the answer gets lost: the SDK would do the same work again, on what the first try has stored. */
-async function transact<Result>(
-  store: sdk.Firestore,
-  work: (transaction: sdk.Transaction) => Promise<Result>,
-  writes: readonly Write[],
-  options?: Options,
-  read: ReadonlySet<string> = new Set(),
-): Promise<Result> {
-  const entered = options?.entered && JSON.stringify(options.entered)
-  let sent: Sent | undefined
-  /** The same save, of an earlier press. */
-  let earlier: Sent | undefined
-  let state: 'reads' | 'stores' | 'given up' = 'reads'
-  const isThere = async ({ mark }: Sent) => (await sdk.runTransaction(store, (ask) => ask.get(mark))).exists()
-  function unlessGivenUp() {
-    if (state === 'given up') throw new Error('Given up')
-  }
-  async function unlessStored(said: string) {
-    earlier = unknown.get(said)
-    if (earlier && (await isThere(earlier))) throw new Error('Stored before')
-  }
-  /** A page refuses what has been done already, and takes it for somebody else's work. */
-  async function ownWork(refusal: unknown): Promise<never> {
-    for (const left of (refusal as { code?: string } | null)?.code ? [] : secondPress.met(read))
-      if (await isThere(left)) {
-        delete left.made
-        throw new Error(secondPress.words)
-      }
-    throw refusal
-  }
-  async function attempt(transaction: sdk.Transaction) {
-    unlessGivenUp()
-    if (sent && (await transaction.get(sent.mark)).exists()) return sent.result as Result
-    sent = undefined
-    if (state === 'stores') state = 'reads'
-    if (entered) await unlessStored(entered)
-    const result = await work(transaction).catch(ownWork)
-    const said = entered ?? (unknown.size ? saidBy(writes) : '')
-    if (!entered && changesTwice(writes, said)) await unlessStored(said)
-    const made = madeBy(writes)
-    if (!earlier && (entered || made.length))
-      for (const like of secondPress.like(said, made))
-        if (await isThere(unknown.get(like)!)) {
-          forget(like)
-          throw new Error(secondPress.words)
-        }
-    unlessGivenUp()
-    state = 'stores'
-    const by = auth.currentUser?.uid
-    if (marking && by && writes.length) {
-      // The earlier press may still be on its way: nobody writes a mark twice, so only one of both is stored.
-      const mark = earlier?.mark ?? newMark(store)
-      transaction.set(mark, { by, at: sdk.serverTimestamp() })
-      sent = { mark, result }
-    }
-    return result
-  }
-  /** The person is told that it failed. Whether it was stored, the mark will say. */
-  function leave(left: Sent) {
-    const said = entered ?? saidBy(writes)
-    // What is decided on the stored state, as an approval, is refused when it is pressed again.
-    if (!options && !changesTwice(writes, said)) return
-    unknown.set(said, left)
-    if (entriesUnderWay.count) return
-    left.made = madeBy(writes)
-    left.wrote = writes.map(({ ref }) => ref.path)
-    changed('unansweredSave', { mark: left.mark.id })
-  }
-  async function tries() {
-    for (let round = 1; ; round++)
-      try {
-        const result = await sdk.runTransaction(store, attempt, options)
-        if (state !== 'given up') settle(writes, entered)
-        return result
-      } catch (error) {
-        if (earlier && !unanswered(error) && (await isThere(earlier).catch(() => false))) {
-          settle(writes, entered)
-          return earlier.result as Result
-        }
-        if (!sent || !unanswered(error)) throw error
-        if (round < ROUNDS) continue
-        if (state !== 'given up') leave(sent)
-        throw error
-      }
-  }
-  const giveUp = (isDead: boolean) => {
-    if (state === 'stores' && sent && isDead) leave(sent)
-    else if (state === 'stores') return false
-    state = 'given up'
-    return true
-  }
-  if (lineIsSilent()) throw noAnswer()
-  return whileLine(tries(), giveUp)
-}
-const newMark = (store: sdk.Firestore) => sdk.doc(sdk.collection(store, SAVED_MARKS))
-
 export const runTransaction = (async (store, work, options) => {
   const writes: Write[] = []
   const read = new Set<string>()
@@ -548,9 +371,7 @@ export const runTransaction = (async (store, work, options) => {
     }
     return work(collecting(transaction as unknown as Target, writes, { get }) as unknown as sdk.Transaction)
   }
-  return run({ kind: 'save', name: 'runTransaction', writes }, () =>
-    transact(store, whole, writes, options ?? {}, read),
-  )
+  return run({ kind: 'save', name: 'runTransaction', writes }, () => storeOnce(store, whole, writes, options, read))
 }) as <Result>(
   store: sdk.Firestore,
   work: (transaction: sdk.Transaction) => Promise<Result>,
@@ -561,11 +382,10 @@ async function storeNow(writes: readonly Write[]) {
   if (!writes.length) return undefined
   if (lineIsAway()) throw noAnswer()
   const store = writes[0]!.ref.firestore
-  return transact(
+  return storeOnce(
     store,
     async (transaction) => {
-      // Without a line a question fails soon, and what is being stored may hang for minutes.
-      if (marking && auth.currentUser) await transaction.get(newMark(store))
+      await askFirst(transaction, store)
       for (const write of writes) hand(write, transaction as unknown as Target)
       return writes[0]!.ref
     },

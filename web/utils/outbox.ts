@@ -7,11 +7,12 @@
 import { thisMoment } from './dates'
 import { reasonOf } from './reason'
 import { auth } from './backend'
-import { db, doc, entriesUnderWay, runTransaction, type Transaction } from './db'
+import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
 import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
 import { changed } from './news'
+import { entriesUnderWay } from './once'
 import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
