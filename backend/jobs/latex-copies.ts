@@ -2,7 +2,7 @@
 // of the books that its latex came from, whoever made it and whatever he may write there.
 import { isDeepStrictEqual } from 'node:util'
 import { originIn } from '#backend/rules/latex-lots'
-import { unexplained } from '#backend/rules/lot-stock'
+import { unexplained } from '#backend/rules/latex-fed'
 import { reader } from '#backend/rules/lot-verdicts'
 import { type Documents, one } from '#backend/trace/records'
 import { latexDeclared, lotSettled } from '#eudr/settled'
@@ -32,7 +32,7 @@ export function copyLot(documents: Documents, id: string, anyway = false): strin
   if (!known) return 'Không tìm thấy lô.'
   const copy = mirrorId(id)
   const before = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, copy)
-  const loi = anyway ? '' : unexplained(known, before)
+  const loi = anyway ? '' : unexplained(known, before, { get, earlier })
   if (loi) {
     if (known.lot.eudr?.loi !== loi) documents.update(`${STORAGE_LOTS}/${id}`, { eudr: { ...known.lot.eudr, loi } })
     return loi

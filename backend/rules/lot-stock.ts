@@ -15,14 +15,12 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
-import { _tcKg, feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { addDays, isDay, showDay } from '#utils/dates'
-import { round, showNumber, sum } from '#utils/numbers'
+import { showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import { goneOf, namesakes } from './factory-goods'
 import type { Ask } from './index'
-import { originIn } from './latex-lots'
 import { changed } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
@@ -65,10 +63,10 @@ export function keepsGivenOut(ask: Ask): boolean {
 }
 
 /** Scales and DRC differ; and the last trough of a tank is filled up with latex of the next one, kg dry: half of it at most. */
-const DIFFERS = 1.25
+export const DIFFERS = 1.25
 const TROUGH = 500
 /** Field latex is never richer in rubber. */
-const RICHEST = 0.6
+export const RICHEST = 0.6
 /** Dry kg of a tank. What its trucks were accepted with counts, not what the tank says of itself. */
 function dryIn({ get }: Ask, tank: Partial<BlendingTank>) {
   const { allocations = [], inputDryKg = 0 } = tank
@@ -317,45 +315,6 @@ export function givesAsMuch(ask: Ask, id: string, was: Partial<BlendingTank>, is
 }
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
-type Known = NonNullable<ReturnType<typeof originIn>>
-/** Dry rubber of latex as it is stored: the standard asks for 60 %. */
-const STORED = 0.58
-/** The most latex that a feed tank gives, kg: by its rubber, as its trucks brought it, else no more than was fed; null: unknown. */
-function latexOf(tank: Known['ngays'][number]['ho'][number]): number | null {
-  const { kg, qk, trucks } = feedMass(tank, tank._xe)
-  const [fresh, dry] = [trucks.n ? Math.min(kg ?? Infinity, trucks.kg * REWEIGHED) : kg, trucks.qk ?? qk]
-  return fresh === null || dry === null ? fresh : Math.min(fresh, (dry * DIFFERS) / STORED)
-}
-/**
- * The most latex behind a lot, kg, beside what the other lots took of the same days. Of days whose feed tanks are not known only
- * the fill is; and all of it came on trucks.
- */
-function fedInto({ lot, ngays, days }: Known) {
-  const elsewhere = (day: string, kind = '') =>
-    sum(
-      Object.values(days[day]?.tc ?? {}).map((row) =>
-        row.loId && row.loId !== lot.id && (!kind || row.loai === kind) ? _tcKg(row) : 0,
-      ),
-    )
-  const fed = ngays.map(({ ngay, ho, kgVaoLo }) => {
-    const tanks = ho.map(latexOf)
-    const isKnown = tanks.length && !tanks.includes(null)
-    return isKnown ? Math.max(0, sum(tanks) - elsewhere(ngay, lot.loai)) : Math.max(kgVaoLo, sum(tanks))
-  })
-  const { kg, drc } = truckTotals(Object.values(days).flatMap((day) => Object.values(day?.xe ?? {})))
-  const came = (kg * (drc ? (drc / 100) * DIFFERS : RICHEST)) / STORED
-  return Math.min(sum(fed), Math.max(0, came - sum(ngays.map(({ ngay }) => elsewhere(ngay)))))
-}
-
-/** The workbook's lot holds more than its trucks and feed tanks explain, and more than its copy says by now: in words. */
-export function unexplained(known: Known, copy: Latex | null | undefined): string {
-  const { nhap, dieuChinh } = tonLo(known.lot)
-  const kg = round(nhap + dieuChinh)
-  const most = fedInto(known)
-  return kg <= Math.max(copy?.totalKg ?? 0, most)
-    ? ''
-    : `Lô ${known.lot.code}: ${showNumber(kg)} kg latex, mà mủ nước nạp ly tâm chỉ đủ ${showNumber(most, 0)} kg. Ghi đủ xe và hồ tiếp liệu, hoặc nhờ quản trị nhà máy.`
-}
 
 type Feeder = Pick<BlendingTank, 'allocations' | 'totalWeight'> | null
 /** Latex that a feeder tank took in, kg. */
@@ -367,7 +326,7 @@ const storageTanks = ({ find }: Ask) =>
   (find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]).filter(({ deletedAt }) => !deletedAt)
 
 /** Trucks are weighed anew after their latex was drawn. */
-const REWEIGHED = 1.1
+export const REWEIGHED = 1.1
 /** What storage tanks drew from a feeder was in it: its trucks are not poured into another one as well. */
 export function feedsStorage(ask: Ask): boolean {
   const { id, doc, next } = ask

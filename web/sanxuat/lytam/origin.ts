@@ -25,7 +25,7 @@ export interface Origin {
   plotCodes: string[]
   vehicleRefs: NonNullable<FinishedLot['vehicleRefs']>
   xeThieuLo: number
-  /** Trucks that were bought or typed in: from gardens that nobody knows. */
+  /** Trucks that were bought or typed in, and feed tanks without trucks: from gardens that nobody knows. */
   strangers: number
   ngayThieuHo: string[]
 }
@@ -72,6 +72,7 @@ export function originOf(lot: StorageLot, days: DaysByDate): Origin {
         if (batch.ngayLT !== day || (batch.loai && batch.loai !== lot.loai)) continue
         const trucks = Object.values(xe ?? {}).filter((truck) => !!truck.ho && String(truck.ho) === String(batch.hoSo))
         one.ho.push({ ...batch, _ngay, _xe: trucks })
+        if (!trucks.length) strangers++
         for (const truck of trucks) {
           one.xe.push({ ...truck, _ngay })
           count(truck, _ngay)
@@ -96,7 +97,7 @@ export const mirrorId = (lot: string) => `LT_${lot}`
 /** All fields that the workbook writes; one bale is one kilogram. */
 export function mirrorOf(
   lot: StorageLot,
-  { plotCodes, vehicleRefs, xeThieuLo, strangers }: Origin,
+  { plotCodes, vehicleRefs, xeThieuLo, strangers, ngayThieuHo }: Origin,
   now: string,
 ): Omit<FinishedLot, 'id'> {
   const days = fillDays(lot)
@@ -129,7 +130,7 @@ export function mirrorOf(
     declaredSource: { plotCodes },
     vehicleRefs,
     xeThieuLoVuon: xeThieuLo,
-    tracing: { outside: strangers ? 1 : 0, inside: plotCodes.length ? 1 : 0 },
+    tracing: { outside: strangers || ngayThieuHo.length ? 1 : 0, inside: plotCodes.length ? 1 : 0 },
     date: start || days[0] || '',
     lastFillDate: days.at(-1) ?? '',
     productionDate: ngaySinhNhat(lot.nhap) || start,
