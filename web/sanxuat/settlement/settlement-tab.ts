@@ -9,8 +9,8 @@ import { inAddress, partInAddress } from '#components/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { storedIn, unlessTyped } from '#components/unless-typed'
-import { today } from '#utils/dates'
-import { SEC, SL } from './core/catalogue'
+import { showDay, today } from '#utils/dates'
+import { DM_BY, SEC, SL } from './core/catalogue'
 import { fmt, so } from './core/numbers'
 import { bangQT, coSo, isOver, type SettlementRow } from './core/table'
 import { openNorms } from './norm-dialog'
@@ -184,6 +184,17 @@ const sources = { tay: '', tt: 'bằng thực tế', dm: '', thieu: 'thiếu s�
 const percent = (value: number | null) => (value === null ? '' : `${fmt(value, 1)}%`)
 const mark = (over: boolean) => (over ? 'k-num text-danger fw-semibold' : 'k-num')
 
+/** Norms that somebody has changed hold for every month: whoever reads the table should know that they are not the decision's. */
+function changedNorms() {
+  const { cach, norm, suaBoi, suaLuc } = TabVatTu._ch
+  const names = Object.keys({ ...cach, ...norm }).flatMap((id) => DM_BY[id]?.t ?? [])
+  return names.length
+    ? html`<div class="alert alert-warning m-0" id="vtDMKhac">
+        Định mức khác QĐ 868: ${names.join(', ')}${suaBoi ? ` (${suaBoi} sửa ${showDay(suaLuc)})` : ''}.
+      </div>`
+    : nothing
+}
+
 function settlement() {
   const { _thangs, _thang: month, _nam: year, _ch } = TabVatTu
   const line = (row: SettlementRow) =>
@@ -205,6 +216,7 @@ function settlement() {
       Định mức tự tính theo sản lượng tháng (QĐ 868); gõ số vào ô Định mức để dùng số khác cho riêng tháng này. Số đỏ =
       vượt định mức.
     </p>
+    ${changedNorms()}
     <div class="card k-scroll">
       <table class="table table-sm k-table k-edit k-stack k-fields m-0">
         <thead>
