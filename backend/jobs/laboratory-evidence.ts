@@ -33,7 +33,7 @@ import { onWrite, type Written } from './index'
 const beside = new Set(['createdAt', 'updatedAt', 'updatedBy', 'buocTiep', '_syncAt'])
 
 /** What a record said and does not say any more. Of readings and the like those that are gone. */
-function lostOf(before: Data, after: Data): Data {
+export function lostOf(before: Data, after: Data): Data {
   const lost = Object.entries(before).flatMap(([name, was]): [string, unknown][] => {
     const is = after[name]
     if (beside.has(name) || was === '' || was === null || isDeepStrictEqual(was, is)) return []
