@@ -402,10 +402,13 @@ export const topDialog = () => stack.at(-1)?.element
 askBeforeLeaving(() => stack.some((dialog) => dialog.element.isConnected && dialog.holds()))
 const look = ({ level }: Open) => (level ? 'modal d-block k-2' : 'modal d-block')
 
-const backdrop = ({ level }: Open) =>
+/** Stands before the dialog, so that Shift+Tab from its first field comes here, and goes on to its last one. */
+const backdrop = ({ level, element }: Open) =>
   html`<div
     class=${level ? 'modal-backdrop show k-2' : 'modal-backdrop show'}
     style=${level > 1 ? 'z-index:1065' : nothing /* from the third on the classes lie level */}
+    tabindex="0"
+    @focus=${() => focusLast(element)}
   ></div>`
 
 function open(dialog: Open, view: () => unknown) {
@@ -422,8 +425,8 @@ function open(dialog: Open, view: () => unknown) {
   dialog.release = onBack(() => dialog.leave())
   show(dialog.element.id, view)
   drawNow() // also what other views draw into it
-  settle()
   focusIn(dialog)
+  settle()
 }
 
 function close(dialog: Open, closed?: () => void) {
@@ -443,13 +446,26 @@ function close(dialog: Open, closed?: () => void) {
   redraw()
 }
 
-/** What lies under the top dialog cannot be reached. */
+/**
+ * What lies under the top dialog cannot be reached: the backdrop is before it, `hold` keeps the focus, and readers pass it
+ * over. Not by `inert`: the browser reckons the styles of the whole page anew for it, at each opening and closing.
+ */
 function settle() {
   const page = document.getElementById('page')
-  if (page) page.inert = stack.length > 0
-  stack.forEach((dialog, at) => (dialog.element.inert = at < stack.length - 1))
-  document.body.style.overflow = stack.length ? 'hidden' : ''
+  if (page) passOver(page, stack.length > 0)
+  stack.forEach((dialog, at) => passOver(dialog.element, at < stack.length - 1))
+  holdPage(stack.length > 0)
   settleMessages()
+}
+const passOver = (element: Element, isBelow: boolean) =>
+  isBelow ? element.setAttribute('aria-hidden', 'true') : element.removeAttribute('aria-hidden')
+
+/** The page behind does not scroll. The room of its bar stays: else every line would be laid out anew, and move. */
+function holdPage(isHeld: boolean) {
+  const { body, documentElement: root } = document
+  if (isHeld === (body.style.overflow === 'hidden')) return
+  body.style.paddingRight = isHeld ? `${innerWidth - root.clientWidth}px` : ''
+  body.style.overflow = isHeld ? 'hidden' : ''
 }
 
 const fields = 'input:not([type=hidden]):not([disabled]), select:not([disabled]), textarea:not([disabled])'
@@ -462,6 +478,17 @@ function focusIn({ element }: Open) {
   first?.focus()
 }
 
+function focusLast(element: HTMLElement) {
+  const all = element.querySelectorAll<HTMLElement>(
+    '.modal :is(a, button, input, select, textarea, summary, [tabindex])',
+  )
+  for (const one of [...all].reverse()) {
+    if (one.tabIndex < 0) continue
+    one.focus() // does nothing where it is hidden or disabled
+    if (document.activeElement === one) return
+  }
+}
+
 // A menu or a list inside a dialog that takes Esc for itself says `preventDefault()`.
 function escape(event: KeyboardEvent) {
   const top = stack.at(-1)
@@ -470,10 +497,11 @@ function escape(event: KeyboardEvent) {
   void top.leave()
 }
 
-// Browsers before Chrome 102 do not know `inert`.
-function hold({ target }: Event) {
+function hold({ target, relatedTarget: from }: FocusEvent) {
   const top = stack.at(-1)
-  if (top && (target as Element).closest('#page, #dialogs') && !top.element.contains(target as Node)) focusIn(top)
+  if (!top || top.element.contains(target as Node) || !(target as Element).closest('#page, #dialogs')) return
+  if (top.element.contains(from as Node | null)) (from as HTMLElement).focus()
+  else focusIn(top)
 }
 
 publish({ showConfirm, showAlert })

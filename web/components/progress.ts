@@ -25,7 +25,7 @@ export async function withProgress<T>(
   draw()
   placeBeside('dialogs').append(holder)
   const page = document.getElementById('page')
-  const reachable = page && !page.inert // else a dialog below has it
+  const reachable = page && !page.inert // else another step has it
   if (reachable) page.inert = true
   try {
     return await run({
@@ -39,7 +39,7 @@ export async function withProgress<T>(
     })
   } finally {
     holder.remove()
-    if (reachable) page.inert = !!document.querySelector('#dialogs .modal') // the step may end with a question
+    if (reachable) page.inert = false
   }
 }
 

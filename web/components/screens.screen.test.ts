@@ -148,20 +148,25 @@ test('a dialog asks before typed text is lost, keeps it when saving fails, and g
   document.body.innerHTML = '<div id="page"><button>Sửa</button></div>'
   const [page, opener] = [field('#page'), field('button')]
   opener.focus()
+  const isPassedOver = (one: Element) => one.getAttribute('aria-hidden') === 'true'
   let refuse = true
   const run = () => {
     if (refuse) throw new Error('Số phiếu đã có')
   }
   const dialog = openDialog({ title: 'Sửa', body: () => html`<input id="code" />`, save: { label: 'Lưu', run } })
-  expect(page.inert).toBe(true)
+  expect(isPassedOver(page)).toBe(true)
   expect(document.activeElement?.id).toBe('code')
+  field('.modal-backdrop').focus() // Shift+Tab
+  expect(document.activeElement?.textContent).toContain('Lưu')
+  opener.focus()
+  expect(document.activeElement?.textContent).toContain('Lưu')
   field('#code').value = 'X1'
   field('#code').dispatchEvent(new Event('input', { bubbles: true }))
 
   const escape = () => document.dispatchEvent(new KeyboardEvent('keydown', { key: 'Escape', cancelable: true }))
   escape()
   expect(field('[role=alertdialog]').textContent).toContain('Bỏ những gì vừa nhập?')
-  expect(dialog.element.inert).toBe(true)
+  expect(isPassedOver(dialog.element)).toBe(true)
   escape() // the safe answer
   await new Promise((done) => setTimeout(done))
   expect(field('#code').value).toBe('X1')
@@ -173,7 +178,7 @@ test('a dialog asks before typed text is lost, keeps it when saving fails, and g
   refuse = false
   await dialog.save()
   expect(field('#code')).toBeNull()
-  expect(page.inert).toBe(false)
+  expect(isPassedOver(page)).toBe(false)
   expect(document.activeElement).toBe(opener)
 })
 

@@ -29,7 +29,7 @@ export function bbBanMo(title: string, step: string): OverlayTask {
   const task: OverlayTask = { huy: false, batDau: Date.now() }
   const holder = document.createElement('div')
   holder.className = 'no-print'
-  // What lies below cannot be typed in meanwhile, unless a dialog has it.
+  // What lies below cannot be typed in meanwhile, unless another step has it.
   const page = document.getElementById('page')
   const below = page && !page.inert ? page : undefined
   if (below) below.inert = true
