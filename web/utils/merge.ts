@@ -27,9 +27,6 @@ const isTree = (value: unknown): value is Record<string, unknown> =>
 /** A form shows an empty text where the record has nothing: nobody typed that. */
 const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
 
-/** The same content: the order of members says nothing, nor does an empty text where there was nothing. */
-export const isAlike = (one: unknown, other: unknown) => (isEmpty(one) && isEmpty(other)) || text(one) === text(other)
-
 /** How many of its fields a row still has, when it has at least half of them. */
 function likeness(before: object, now: Record<string, unknown>) {
   const fields = Object.entries(before).filter(([name, value]) => !isEmpty(value) && !isStamp(name))

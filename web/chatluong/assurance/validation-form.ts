@@ -19,7 +19,7 @@ import {
 } from '#records/laboratory-assurance'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#chatluong/assurance/core/assured'
-import { copyOf, isAsSeen } from '#chatluong/register-frame/register-book'
+import { copyOf } from '#chatluong/register-frame/register-book'
 import { _currentUserCan } from '#chatluong/frame/rights'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
 import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
@@ -329,12 +329,6 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   // Others may have put another version into force since the page was opened.
   if (!(await validations.load())) return showToast('Lỗi: Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.', 'error')
   const id = version.id!
-  const stored = validations.byId(id)!
-  if (!isAsSeen(version, stored, ['version', 'effectiveDate', 'decisionRef', 'note', 'data', 'tepHoSo'])) {
-    if (draft === version) [draft, before] = [copyOf(stored), copyOf(stored)]
-    redraw()
-    return showToast(`Bản MV ${stored.version} vừa được sửa trên máy khác. Xem lại rồi kích hoạt.`, 'warning')
-  }
   const others = validations.rows.filter((one) => one.status === 'active' && one.id !== id)
   const updatedBy = modules.currentUser?.id ?? null
   const approval = { approvedAt: thisMoment().toISOString(), approvedByUserId: updatedBy }

@@ -23,7 +23,7 @@ import {
   updateDoc,
 } from '#utils/db'
 import { keptCollection } from '#utils/kept-collection'
-import { isAlike, merge as mergeTwo } from '#utils/merge'
+import { merge as mergeTwo } from '#utils/merge'
 import { documentId } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
@@ -73,10 +73,6 @@ export async function placeFor<Row extends RegisterRecord>(
 }
 
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value
-
-/** Nobody approves what he has not seen: whether these fields are still as the person had them. */
-export const isAsSeen = <Row extends object>(seen: Row, stored: Row, fields: readonly (keyof Row)[]) =>
-  fields.every((field) => isAlike(seen[field], stored[field]))
 
 export interface BookOptions<Row extends object> {
   /** Of the collection: what older records lack, one of which would stop the whole list. */

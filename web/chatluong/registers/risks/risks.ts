@@ -14,7 +14,6 @@ import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { rounds as book } from './risk-store'
-import { isAsSeen } from '#chatluong/register-frame/register-book'
 import { OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
@@ -157,14 +156,11 @@ function detail(row: RiskRound) {
 /** Approves the stored round by the person who is signed in, once everything is there. */
 async function pheDuyet(id: string) {
   if (!register.may()) return showToast('Cần quyền Phê duyệt hoặc Quản lý NS', 'error')
-  const seen = register.open === id && register.row ? { ...register.row } : undefined
-  if (seen && !(await register.luu(true))) return
+  if (register.open === id && !(await register.luu(true))) return
   if (!(await book.load())) return showToast(`Chưa đọc được đợt này từ máy chủ. ${book.problem}`, 'error')
   const row = book.byId(id)
   if (!row) return showToast('Không tìm thấy', 'error')
   if (row.trangThai === 'daduyet') return showToast(`Đợt ${row.maDot} đã được phê duyệt`, 'info')
-  if (seen && !isAsSeen(seen, row, Object.keys(register.options.create()) as (keyof RiskRound)[]))
-    return showToast(`Đợt ${row.maDot} vừa được sửa trên máy khác. Xem lại rồi phê duyệt.`, 'warning')
   const { hoTen, name } = modules.currentUser ?? {}
   const approval = {
     trangThai: 'daduyet' as const,
