@@ -26,6 +26,13 @@ const isTree = (value: unknown): value is Record<string, unknown> =>
 
 /** A form shows an empty text where the record has nothing: nobody typed that. */
 const isEmpty = (value: unknown) => value === undefined || value === null || value === ''
+const isBlank = (value: unknown) => isEmpty(value) || (typeof value === 'object' && !Object.keys(value!).length)
+
+/** Do both say the same to who reads them, whoever wrote them last? */
+export const saySame = (one: Record<string, unknown>, other: Record<string, unknown>) =>
+  Object.keys({ ...one, ...other }).every(
+    (name) => isStamp(name) || (isBlank(one[name]) ? isBlank(other[name]) : text(one[name]) === text(other[name])),
+  )
 
 /** How many of its fields a row still has, when it has at least half of them. */
 function likeness(before: object, now: Record<string, unknown>) {

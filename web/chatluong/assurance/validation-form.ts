@@ -19,10 +19,10 @@ import {
 } from '#records/laboratory-assurance'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#chatluong/assurance/core/assured'
-import { copyOf } from '#chatluong/register-frame/register-book'
+import { copyOf, refuseUnread } from '#chatluong/register-frame/register-book'
 import { _currentUserCan } from '#chatluong/frame/rights'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
-import { collection, db, doc, serverTimestamp, writeBatch } from '#utils/db'
+import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { safeUrl } from '#utils/html'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
@@ -326,6 +326,7 @@ async function activateMV() {
 
 Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U tiếp theo sẽ lookup từ bản này.`
   if (!(await ask({ title, text, yes: 'Kích hoạt' })) || !(await saveMVDraft(true))) return
+  const shown = copyOf(version)
   // Others may have put another version into force since the page was opened.
   if (!(await validations.load())) return showToast('Lỗi: Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.', 'error')
   const id = version.id!
@@ -335,14 +336,20 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
   const change = { status: 'active' as const, decision: { ...version.decision, ...approval }, updatedBy }
   try {
     // All at once: the laboratory is never without a version in force.
-    const batch = writeBatch(db)
-    const table = collection(db, METHOD_VALIDATIONS)
-    for (const one of others)
-      batch.update(doc(table, one.id), { status: 'superseded', supersededBy: id, supersededAt: serverTimestamp() })
-    batch.update(doc(table, id), { ...change, updatedAt: serverTimestamp() })
-    await batch.commit()
+    await runTransaction(db, async (transaction) => {
+      const table = collection(db, METHOD_VALIDATIONS)
+      await refuseUnread(transaction, doc(table, id), shown)
+      const ended = { status: 'superseded', supersededBy: id, supersededAt: serverTimestamp() }
+      for (const one of others) transaction.update(doc(table, one.id), ended)
+      transaction.update(doc(table, id), { ...change, updatedAt: serverTimestamp() })
+    })
   } catch (error) {
-    return showToast(`Lỗi: ${reasonOf(error)}`, 'error')
+    await validations.load()
+    if (draft === version) {
+      closeCreateMV()
+      openCreateMV(id)
+    }
+    return showToast(`Chưa kích hoạt: ${reasonOf(error)}`, 'error')
   }
   for (const one of others) Object.assign(one, { status: 'superseded', supersededBy: id })
   const entry = Object.assign(validations.byId(id)!, change)

@@ -79,8 +79,12 @@ test('a save leaves what others changed meanwhile, and activation ends every ver
   })
   expect(stored('b').data).not.toHaveProperty('TRO')
 
-  const done = QlclAssurance.activateMV()
+  const unread = QlclAssurance.activateMV()
   await answer('Đồng ý')
+  await answer('Kích hoạt')
+  await unread
+  expect(stored('b').status, 'nobody has read what others added').toBe('draft')
+  const done = QlclAssurance.activateMV()
   await answer('Kích hoạt')
   await done
   expect(['a', 'b', 'c'].map((id) => stored(id).status)).toEqual(['superseded', 'active', 'superseded'])

@@ -15,6 +15,7 @@ import {
   db,
   deleteDoc,
   doc,
+  type DocumentReference,
   runTransaction,
   serverTimestamp,
   setDoc,
@@ -23,7 +24,7 @@ import {
   updateDoc,
 } from '#utils/db'
 import { keptCollection } from '#utils/kept-collection'
-import { merge as mergeTwo } from '#utils/merge'
+import { merge as mergeTwo, saySame } from '#utils/merge'
 import { documentId } from '#utils/text'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
@@ -70,6 +71,15 @@ export async function placeFor<Row extends RegisterRecord>(
   if (!there || isWritten()) return place
   if (numberOf(there) === numberOf(row)) throw new NumberTaken()
   return doc(all) // that one has been given another number since
+}
+
+/** Nobody approves what he has not read: fails where the record says something else by now than he was `shown`. */
+export async function refuseUnread(transaction: Transaction, place: DocumentReference, shown: RegisterRecord) {
+  const stored = (await transaction.get(place)).data()
+  if (!stored) throw new Error(DELETED)
+  const said = ({ id: _id, buocTiep: _ticks, ...record }: RegisterRecord) => record as Record<string, unknown>
+  if (!saySame(said(stored), said(shown)))
+    throw new Error('hồ sơ này vừa được sửa trên máy khác. Xem lại bản mới rồi duyệt lần nữa.')
 }
 
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value

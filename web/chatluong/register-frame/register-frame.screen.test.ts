@@ -1,11 +1,20 @@
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { CHEMICALS, type Complaint, COMPLAINTS, REVIEWS, SUPPLIERS, type Supplier } from '#records/laboratory-registers'
+import {
+  CHEMICALS,
+  type Complaint,
+  COMPLAINTS,
+  REVIEWS,
+  RISK_ROUNDS,
+  SUPPLIERS,
+  type Supplier,
+} from '#records/laboratory-registers'
 import { _hanThat, reviewDue } from '#utils/laboratory-expiry'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { NumberTaken, recordBook } from './register-book'
 import { registerTab } from './registers'
 import { QlclXemXet } from '#chatluong/registers/reviews/reviews'
+import { QlclRisk } from '#chatluong/registers/risks/risks'
 import { QlclNCC } from '#chatluong/registers/suppliers/suppliers'
 import { modules, publish } from '#utils/modules'
 
@@ -107,6 +116,39 @@ test('two people in one record: who writes over a colleague hears it, and an emp
   line.mockRestore()
   expect(backend.documents.get(`${COMPLAINTS}/c`)).toMatchObject({ noiDung: 'mine', lienHe: '09' })
   publish({ showToast: known })
+})
+
+test('nobody approves a round of risks with what a colleague changed since he opened it', async () => {
+  const round = {
+    nam: 2026,
+    maDot: 'RR-01/2026',
+    ngayThucHien: '2026-02-01',
+    nguoiThucHien: 'Lan',
+    tep: [{ ten: 'x' }],
+  }
+  const backend = await withBackend({ [`${RISK_ROUNDS}/r`]: { ...round, ketLuan: 'ổn', trangThai: 'dangthuchien' } })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin', hoTen: 'Minh' } as typeof modules.currentUser
+  const status = () => backend.documents.get(`${RISK_ROUNDS}/r`)!.trangThai
+  const approve = async () => {
+    const done = QlclRisk.pheDuyet('r')
+    const yes = () =>
+      [...document.querySelectorAll('[role=alertdialog] button')].find((one) => one.textContent?.trim() === 'Phê duyệt')
+    ;((await vi.waitUntil(yes)) as HTMLButtonElement).click()
+    await done
+  }
+  try {
+    await QlclRisk.loadAll()
+    QlclRisk.mo('r')
+    backend.documents.update(`${RISK_ROUNDS}/r`, { ketLuan: 'không còn rủi ro' })
+    await approve()
+    expect([status(), QlclRisk.row!.ketLuan]).toEqual(['dangthuchien', 'không còn rủi ro'])
+    await approve()
+    expect(status()).toBe('daduyet')
+  } finally {
+    modules.currentUser = before
+    QlclRisk.dong()
+  }
 })
 
 test('what the device has kept is shown before the server has answered', async () => {

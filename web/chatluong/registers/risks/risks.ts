@@ -8,12 +8,14 @@ import { redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { showToast } from '#components/toast'
 import { RISK_ROUNDS, type RiskRound, RISK_ROUNDS_HELD } from '#records/laboratory-registers'
-import { showDay, today } from '#utils/dates'
+import { db, doc, runTransaction } from '#utils/db'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { lostRows } from '#utils/lost-numbers'
 import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { rounds as book } from './risk-store'
+import { copyOf, refuseUnread } from '#chatluong/register-frame/register-book'
 import { OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
@@ -156,7 +158,8 @@ function detail(row: RiskRound) {
 /** Approves the stored round by the person who is signed in, once everything is there. */
 async function pheDuyet(id: string) {
   if (!register.may()) return showToast('Cần quyền Phê duyệt hoặc Quản lý NS', 'error')
-  if (register.open === id && !(await register.luu(true))) return
+  const shown = register.open === id && register.row ? copyOf(register.row) : undefined
+  if (shown && !(await register.luu(true))) return
   if (!(await book.load())) return showToast(`Chưa đọc được đợt này từ máy chủ. ${book.problem}`, 'error')
   const row = book.byId(id)
   if (!row) return showToast('Không tìm thấy', 'error')
@@ -171,10 +174,17 @@ async function pheDuyet(id: string) {
   if (missing.length) return showToast(`Chưa phê duyệt được, còn thiếu: ${missing.join(', ')}`, 'warning')
   if (!(await ask({ title: `Phê duyệt đợt ${row.maDot}?`, text: row.ketLuan, yes: 'Phê duyệt' }))) return
   try {
-    await book.save({ ...row, ...approval }, row)
+    await runTransaction(db, async (transaction) => {
+      const place = doc(db, RISK_ROUNDS, id)
+      await refuseUnread(transaction, place, shown ?? row)
+      transaction.update(place, { ...approval, updatedAt: thisMoment().toISOString() })
+    })
   } catch (error) {
-    return showToast(`Lỗi lưu: ${reasonOf(error)}`, 'error')
+    await book.load()
+    if (register.open === id) register.mo(id)
+    return showToast(`Chưa phê duyệt: ${reasonOf(error)}`, 'error')
   }
+  Object.assign(row, approval)
   if (register.open === id) register.mo(id)
   showToast(`Đã phê duyệt ${row.maDot}`)
   redraw()
