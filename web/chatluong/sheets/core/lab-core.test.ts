@@ -74,6 +74,17 @@ test('what several testers typed stands side by side; nobody overwrites unseen',
   for (const there of [[], [row(2, { m0: 5 })]])
     expect(mergeRows(definition, there, corrected).rows).toContainEqual(row(2, { m0: 6, result: null }))
 
+  // Sample 3 becomes number 5, and a new one that was begun in its place number 4.
+  const [moved, begun] = [
+    changeOf(definition, row(3, { m0: 5 }), row(5, { m0: 5 })),
+    changeOf(definition, undefined, row(3, { m0: 7 })),
+  ]
+  const both = joinChanges([moved!, begun!], [changeOf(definition, row(3, { m0: 7 }), row(4, { m0: 7 }))!])
+  expect(mergeRows(definition, [row(3, { m0: 5 })], both)).toMatchObject({
+    rows: [row(5, { m0: 5 }), row(4, { m0: 7 })],
+    conflicts: [],
+  })
+
   // Sample 3 was number 1 all along, and the real sample 3 comes after it: each keeps its own readings.
   const renumbered = [
     changeOf(definition, undefined, row(3, { m2: 7 })),

@@ -19,6 +19,8 @@ export interface CellChange {
 export interface RowChange extends RowName {
   /** The row had another lot or number before. */
   before?: RowName
+  /** Nobody has stored the row yet: under another number it has left none. */
+  isNew?: true
   cells: Record<string, CellChange>
 }
 /** Somebody else has typed another value meanwhile. It stays; `mine` was not written. */
@@ -49,7 +51,7 @@ const isDefault = (definition: IndicatorDefinition, field: string, value: unknow
 
 /** What was typed into a row. `stored` is the row as it was read; undefined for a new one. Undefined: nothing. */
 export function changeOf(definition: IndicatorDefinition, stored: TestRow | undefined, row: TestRow) {
-  const change: RowChange = { lot: row.lot, sampleNo: row.sampleNo, cells: {} }
+  const change: RowChange = { lot: row.lot, sampleNo: row.sampleNo, ...(!stored && { isNew: true }), cells: {} }
   for (const field of new Set([...Object.keys(stored ?? {}), ...Object.keys(row)])) {
     if (unsent.includes(field) || isComputed(definition, field)) continue
     if (!same(stored?.[field], row[field]))
@@ -74,9 +76,14 @@ export function joinChanges(first: readonly RowChange[], then: readonly RowChang
       cells[field] = { was: before ? [...before.was, before.now, ...was] : was, now }
     }
     if (old) joined.delete(rowKey(old))
-    const first = old?.before ?? change.before
+    const first = old?.isNew ? undefined : (old?.before ?? change.before)
     const isBack = first && rowKey(first) === rowKey(change) // it got its old number again
-    joined.set(rowKey(change), { ...change, before: isBack ? undefined : first, cells })
+    joined.set(rowKey(change), {
+      ...change,
+      ...(old?.isNew && { isNew: true }),
+      before: isBack ? undefined : first,
+      cells,
+    })
   }
   return [...joined.values()]
 }
