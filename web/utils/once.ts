@@ -107,6 +107,7 @@ export async function arrived(store: sdk.Firestore): Promise<Unanswered[]> {
 
 /** A time that the page took, in any form that records keep it in: people choose whole minutes. */
 function isOfPress(value: unknown) {
+  if (typeof value === 'object' && !(value instanceof sdk.Timestamp)) return false // some have no text
   const isTime = /^(\d{4}-\d\d-\d\dT.*|1[5-9]\d{11}|Timestamp.*)$/.test(String(value))
   return isTime && +new Date(value instanceof sdk.Timestamp ? value.toMillis() : (value as string)) % 60_000 > 0
 }
