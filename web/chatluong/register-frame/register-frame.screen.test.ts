@@ -40,6 +40,7 @@ test('a record is added once, keeps what others changed meanwhile, and hands ove
     expect(await QlclNCC.luu()).toBe(false) // an approval has a day
     QlclNCC.dat('ngayPheDuyet', '2026-01-31')
     backend.documents.update(`${SUPPLIERS}/a`, { phamVi: 'Cân và quả cân', buocTiep: { mua: { by: 'u' } } })
+    expect(await QlclNCC.luu()).toBe(false) // nobody approves what he has not read
     expect(await QlclNCC.luu()).toBe(true)
     expect(backend.documents.get(`${SUPPLIERS}/a`)).toMatchObject({
       phamVi: 'Cân và quả cân',

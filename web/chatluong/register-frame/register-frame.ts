@@ -17,6 +17,7 @@ import { chooseFiles, removeFile } from '#utils/attachments'
 import { QlclBuoc } from '#chatluong/next-steps/next-steps'
 import { askBeforeLeaving } from '#utils/leaving'
 import { faultsOf, withoutOld } from '#utils/declared'
+import { saySame } from '#utils/merge'
 import { readNumber } from '#utils/numbers'
 import { copyOf, DELETED, NumberTaken, type RecordBook, type Stored } from './register-book'
 
@@ -49,6 +50,8 @@ export interface RegisterOptions<Row extends RegisterRecord> {
   flags?: readonly (keyof Row & string)[]
   /** Yes, no, or null while nobody has decided. */
   decisions?: readonly (keyof Row & string)[]
+  /** By them somebody approves the record, and has read it as it is by now. */
+  approvals?: readonly (keyof Row & string)[]
   /** What is wrong with the record, also when it is saved for a file; asked before anything is written. */
   check: (row: Row, silent: boolean) => string | false | undefined
   saved: (row: Row) => string
@@ -166,6 +169,17 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     return isRead
   }
 
+  /** What others have changed since the record was opened stands in the form now, and is told. */
+  async function hasNews() {
+    const current = row
+    const fields = Object.keys(options.create()) as (keyof Row)[]
+    const said = () => copyOf(Object.fromEntries(fields.map((field) => [field, current?.[field]])))
+    const read = said()
+    if (!open || !(await freshen()) || row !== current || saySame(read, said())) return false
+    showToast('Hồ sơ này vừa được sửa trên máy khác. Xem lại rồi phê duyệt.', 'warning')
+    return true
+  }
+
   /** Of what was typed here: what stood there before keeps nobody from saving the rest. */
   function impossible(current: Row) {
     const typed = Object.fromEntries(Object.entries(current).filter(([field]) => isTyped(field)))
@@ -191,6 +205,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       showToast(wrong, 'warning')
       return false
     }
+    if (options.approvals?.some((field) => current[field] && isTyped(field)) && (await hasNews())) return false
     const adds = !open
     let written: Row
     let result: Awaited<ReturnType<typeof book.save>> | undefined

@@ -108,6 +108,7 @@ export const complaintRegister: Register<Complaint> = labRegister<Complaint>({
     tep: [],
   }),
   decisions: ['thuocTrachNhiem'],
+  approvals: ['nguoiPheDuyet'],
   check(one) {
     if (!one.so.trim()) return 'Nhập số phiếu'
     if (!one.noiDung.trim()) return 'Nhập nội dung khiếu nại'
@@ -147,6 +148,7 @@ export const workRegister: Register<NonconformingWork> = labRegister<Nonconformi
     tep: [],
   }),
   decisions: ['daPhatHanh', 'thuHoi', 'thongBaoKhachHang', 'canHDKP'],
+  approvals: ['nguoiChoPhep'],
   check(one) {
     if (!one.so.trim()) return 'Nhập số phiếu'
     if (!one.moTa.trim()) return 'Mô tả công việc không phù hợp'

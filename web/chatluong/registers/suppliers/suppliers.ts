@@ -47,6 +47,7 @@ const register: Register<Supplier> = labRegister<Supplier>({
   }),
   wholeNumbers: ['chuKyThang'],
   flags: ['daPheDuyet'],
+  approvals: ['daPheDuyet', 'nguoiPheDuyet'],
   check({ ten, daPheDuyet, ngayPheDuyet }) {
     if (!ten.trim()) return 'Nhập tên nhà cung cấp'
     return daPheDuyet && !ngayPheDuyet && 'Đã phê duyệt thì phải có ngày phê duyệt'
