@@ -54,7 +54,7 @@ export async function shippableLots(
   stored?: ShippingOrder,
 ): Promise<ShippableLot[]> {
   const latex = productType === 'Latex'
-  await resultsLoaded(latex)
+  await Promise.all([resultsLoaded(latex), orders.load()]) // which lots colleagues have promised by now
   const own = new Set(stored?.selectedLots)
   const taken = new Map(
     orders.rows

@@ -61,6 +61,7 @@ const table = (look = '') =>
 const turn = (to: boolean) => () => {
   history = to
   redraw()
+  if (to) void validations.load() // colleagues may have drawn up another one
 }
 const showMVHistory = turn(true)
 
