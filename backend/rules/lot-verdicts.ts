@@ -330,13 +330,16 @@ export function takesNoOldResult(ask: Ask): boolean {
   const named = (lot: FinishedLot) => [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot)]
   if (was && !was.deletedAt && isDeepStrictEqual(named(was), named(is))) return true
   const made = lotDay(is.topUps?.[0]?.prev ?? {}) || lotDay(is)
-  for (const sample of samplesOf(ask, is)) {
-    if (was && !was.deletedAt && isSampleOf(was)(sample)) continue
-    const day = testedOn(ask, sample)
-      .sort()
-      .find((one) => one < made)
-    const words = `Số lô ${lotCode(is)} đã có kết quả kiểm nghiệm ngày ${showDay(day)} (P.KN ${sample.batchPKN}), trước ngày ${showDay(made)} của lô này: xem lại ngày, chọn số khác, hoặc nhờ Phòng QLCL sửa mẫu đó.`
-    if (!insist(!day, words)) return false
+  // By a grade that follows from its tank it may be called like another lot, whose results they are.
+  const others = lotsNumbered(ask.earlier, String(is.batchNM)).filter((one) => one.id !== ask.id && !one.deletedAt)
+  const isFree = (sample: SvrSample) =>
+    !(was && !was.deletedAt && isSampleOf(was)(sample)) && !others.some((one) => isSampleOf(one)(sample))
+  for (const sample of samplesOf(ask, is).filter(isFree)) {
+    const [day] = testedOn(ask, sample).sort()
+    insist(
+      !day || day >= made,
+      `Số lô ${lotCode(is)} đã có kết quả kiểm nghiệm ngày ${showDay(day)} (P.KN ${sample.batchPKN}), trước ngày ${showDay(made)} của lô này: xem lại ngày, chọn số khác, hoặc nhờ Phòng QLCL sửa mẫu đó.`,
+    )
   }
   return true
 }
