@@ -38,7 +38,7 @@ import { daysBetween, showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
 import type { Ask } from './index'
-import { judgeLots, type Reader } from './lot-verdicts'
+import { judgeLots, lotsNumbered, type Reader } from './lot-verdicts'
 
 type Order = Omit<ShippingOrder, 'id'>
 
@@ -133,7 +133,7 @@ const isOfNoTank = (from: Reader, sample: LatexSample, tank: StorageLot | undefi
 const inBook = ({ earlier }: Reader, sample: SvrSample) =>
   weightOf(sample, [
     ...(earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '') as unknown as FinishedLot[]),
-    ...(earlier(FINISHED_LOTS, 'batchNM', '==', sample.batchNM ?? '') as unknown as FinishedLot[]),
+    ...lotsNumbered(earlier, sample.batchNM ?? ''),
   ])
 
 /** The same latex may be sampled again for some months; then its number begins anew. In days. */

@@ -30,7 +30,7 @@ import {
 } from '#chatluong/verdicts/core/standards-rules'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode, lotDay, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
-import { hasNumber, lotRange } from '#sanxuat/lots/core/lot-ranges'
+import { hasNumber, lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { addDays, daysFrom, isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
@@ -168,11 +168,6 @@ export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): Finis
     (lot) => lot.batchNM !== batchNM && hasNumber(lot, batchNM),
   ),
 ]
-function numbersOf(lot: FinishedLot): string[] {
-  const { isRange, first, count } = lotRange(lot)
-  return isRange ? Array.from({ length: count }, (_, at) => String(first + at)) : [String(lot.batchNM)]
-}
-
 /**
  * Bought lots have their makers' numbers: by one of them the laboratory would take a lot for one of the factory's, or for
  * another that came on the same day.

@@ -11,6 +11,7 @@ import { testsLatex } from '#chatluong/sheets/sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
 import { readMany } from '#utils/whole-collection'
@@ -40,7 +41,8 @@ const MONTHS = 12
 async function packed(from: string) {
   const found = new Map<string, FinishedLot[]>()
   for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]]))
-    for (const key of [numberedOn(data), `lot ${data.batchNM}`]) found.set(key, [...(found.get(key) ?? []), data])
+    for (const key of [numberedOn(data), ...numbersOf(data).map((number) => `lot ${number}`)])
+      found.set(key, [...(found.get(key) ?? []), data])
   return (sample: SvrSample) =>
     weightOf(
       sample,

@@ -45,11 +45,15 @@ export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
   const ofSource = alike.filter((one) => (one.materialSource || '') === (materialSource || ''))
   const named = [...ofSource, ...alike.filter((one) => !one.materialSource || !materialSource)]
   const isOfDay = (one: FinishedLot) => numberedOn(one) === sampleDate
-  // The factory may correct the day afterwards. Numbers are given once a year, those of bought lots are their makers'.
-  const isOfYear = (one: FinishedLot) =>
-    one.origin !== 'external' && numberedOn(one).slice(0, 4) === sampleDate.slice(0, 4)
+  // The factory may correct the day afterwards, and bought lots have the day on which they came. Their makers' numbers may come
+  // twice in a year.
+  const isOfYear = (one: FinishedLot) => numberedOn(one).slice(0, 4) === sampleDate.slice(0, 4)
+  const bought = named.filter((one) => one.origin === 'external' && isOfYear(one))
+  const isOnly = (one: FinishedLot) =>
+    bought.every((other) => numberedOn(other) === numberedOn(one) || gradeKey(other.product) !== gradeKey(one.product))
+  const isKnown = (one: FinishedLot) => isOfYear(one) && (one.origin !== 'external' || isOnly(one))
   // A lot that fell to another grade in the laboratory may still bear its first one in the factory's book.
-  const [lot] = [isOfDay, isOfYear].flatMap((isMeant) =>
+  const [lot] = [isOfDay, isKnown].flatMap((isMeant) =>
     [grade, ...testedAs].flatMap(
       (name) =>
         named.find(

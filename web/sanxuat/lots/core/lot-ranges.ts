@@ -21,6 +21,12 @@ export function hasNumber(lot: FinishedLot, batchNM: string | undefined): boolea
   return isRange ? first <= Number(batchNM) && Number(batchNM) <= last : lot.batchNM === batchNM
 }
 
+/** As samples name them. */
+export function numbersOf(lot: FinishedLot): string[] {
+  const { isRange, first, count } = lotRange(lot)
+  return isRange ? from(first, count).map(String) : [String(lot.batchNM)]
+}
+
 const from = (first: number, count: number) => Array.from({ length: Math.max(0, count) }, (_, at) => first + at)
 
 /** Shipped by hand, in earlier years. */
