@@ -156,6 +156,16 @@ test('a lot shows its own published result: its number returns each year, in oth
   expect([resultsOf('a'), resultsOf('b')]).toEqual([1, 1])
   const [{ grade, labelled } = {}] = trace(documents, ask('', { lot: 'a' })).results
   expect([grade, labelled]).toEqual(['SVR 3L', 'SVRL'])
+  // Two makers may have given bought lots one number: which of them failed nobody knows, and neither is sold as good.
+  for (const [id, productionDate] of [['c', '2026-05-05'] as const, ['d', '2026-06-06'] as const])
+    documents.set(
+      `eudrFinishedLots/${id}`,
+      lot('7K', 'VA-1', { ...made, product: 'SVR20', origin: 'external', productionDate }),
+    )
+  documents.update('qualityLotResults/e', { grade: 'SVR 20', materialSource: made.materialSource, status: 'A' })
+  expect([resultsOf('c'), resultsOf('d')]).toEqual([0, 0])
+  documents.update('qualityLotResults/e', { status: 'RH' })
+  expect([resultsOf('c'), resultsOf('d')]).toEqual([1, 1])
 })
 
 test('what a partner says of the company’s things does not count', async () => {

@@ -170,7 +170,7 @@ export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): Finis
 ]
 /**
  * Bought lots have their makers' numbers: by one of them the laboratory would take a lot for one of the factory's, or for
- * another that came on the same day.
+ * another that came on the same day or is sampled already.
  */
 export function takenFor({ id, find }: Pick<Ask, 'id' | 'find'>, lot: FinishedLot): FinishedLot | undefined {
   const isBought = lot.origin === 'external'
@@ -187,7 +187,7 @@ export function takenFor({ id, find }: Pick<Ask, 'id' | 'find'>, lot: FinishedLo
       one.id !== id &&
       !one.deletedAt &&
       !one.latexStorage &&
-      ((one.origin === 'external') !== isBought || (isBought && lotDay(one) === lotDay(lot))) &&
+      ((one.origin === 'external') !== isBought || (isBought && (!!one.sampled || lotDay(one) === lotDay(lot)))) &&
       sameFactory(one.factory, lot.factory ?? '') &&
       gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)) &&
       (one.materialSource || '') === (lot.materialSource || '') &&

@@ -313,6 +313,8 @@ export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult 
       one.materialSource === lot.materialSource &&
       yearOf(one) === yearOf(lot),
   )
+  /** Of two bought lots with one number, which days do not tell apart, either may be the one that failed. */
+  const isDoubtful = ({ status }: LotResult) => lot.origin === 'external' && status === 'RH'
   const numbers: unknown[] = isRange
     ? Array.from({ length: Math.max(0, count) }, (_, at) => String(first + at))
     : [batchNM]
@@ -322,7 +324,8 @@ export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult 
   return [...new Map(found.map((one) => [one.id, one])).values()].filter((one) =>
     one.lotId
       ? one.lotId === lot.id
-      : hasName(lot, one) && one.productionDate.startsWith(isDouble ? numberedOn(lot) : yearOf(lot)),
+      : hasName(lot, one) &&
+        (isDoubtful(one) || one.productionDate.startsWith(isDouble ? numberedOn(lot) : yearOf(lot))),
   )
 }
 
