@@ -35,16 +35,20 @@ export const statuses: Record<ShippingStatus, { label: string; done: string; loo
   signed: { label: 'Đã ký', done: 'Đã ký duyệt', look: 'k-st info' },
   delivered: { label: 'Đã giao', done: 'Đã giao hàng', look: 'k-st ok' },
 }
-/** Changes an order by what is stored at that moment. */
-async function change(id: string, decide: (stored: ShippingOrder) => Partial<ShippingOrder>) {
+/** Changes an order by what is stored at that moment. `entered`: as `runTransaction` takes it. */
+async function change(id: string, decide: (stored: ShippingOrder) => Partial<ShippingOrder>, entered?: object) {
   const place = doc(db, SHIPPING_ORDERS, id)
-  const fields = await runTransaction(db, async (transaction) => {
-    const stored = (await transaction.get(place)).data() as ShippingOrder | undefined
-    if (!stored) throw new Error('Chỉ thị này đã bị xóa trên máy khác.')
-    const next = decide(stored)
-    transaction.update(place, { ...next, updatedAt: serverTimestamp() })
-    return next
-  })
+  const fields = await runTransaction(
+    db,
+    async (transaction) => {
+      const stored = (await transaction.get(place)).data() as ShippingOrder | undefined
+      if (!stored) throw new Error('Chỉ thị này đã bị xóa trên máy khác.')
+      const next = decide(stored)
+      transaction.update(place, { ...next, updatedAt: serverTimestamp() })
+      return next
+    },
+    { entered },
+  )
   orders.put(id, fields)
   redraw()
 }
@@ -77,27 +81,35 @@ function refuseOther(stored: ShippingOrder, shown: ShippingOrder | undefined) {
 }
 
 export const moveOn = (id: string, to: ShippingStatus, shown?: ShippingOrder) =>
-  change(id, (stored) => {
-    if (nextStatus(stored) !== to) throw moved()
-    refuseOther(stored, shown)
-    return { status: to }
-  })
+  change(
+    id,
+    (stored) => {
+      if (nextStatus(stored) !== to) throw moved()
+      refuseOther(stored, shown)
+      return { status: to }
+    },
+    { id, to },
+  )
 
 /** The certificate with its line in the book; an order gets one, whoever else presses the button. */
 export async function issue(id: string, typed: Issue, shown?: ShippingOrder) {
   const place = doc(db, SHIPPING_ORDERS, id)
   const { certNo, certDate, certRecipient } = typed
   const fields = { status: 'certified', certNo, certDate, certRecipient } as const
-  const certifiedLots = await runTransaction(db, async (transaction) => {
-    const order = (await transaction.get(place)).data() as ShippingOrder | undefined
-    if (!order) throw new Error('Không tìm thấy chỉ thị')
-    if (statusOf(order) !== 'pending' || order.shippingType === 'noCert') throw moved()
-    refuseOther(order, shown)
-    const [book, line] = bookLine(order, id, typed)
-    transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
-    transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })
-    return order.selectedLots
-  })
+  const certifiedLots = await runTransaction(
+    db,
+    async (transaction) => {
+      const order = (await transaction.get(place)).data() as ShippingOrder | undefined
+      if (!order) throw new Error('Không tìm thấy chỉ thị')
+      if (statusOf(order) !== 'pending' || order.shippingType === 'noCert') throw moved()
+      refuseOther(order, shown)
+      const [book, line] = bookLine(order, id, typed)
+      transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
+      transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })
+      return order.selectedLots
+    },
+    { entered: { id, ...typed } },
+  )
   orders.put(id, { ...fields, certifiedLots }) // as the server has it now, too
   redraw()
 }

@@ -80,7 +80,7 @@ async function run(ids: readonly string[], { level, to, fields, history, notice 
     const told = historyEntry(action, { level: level.label, notes, oldStatus: status, newStatus: to })
     return { status: to, ...fields, history: arrayUnion(told) }
   }
-  const taken = await takeSteps(ids, step, whole)
+  const taken = await takeSteps(ids, step, whole, { to, fields })
   if (notice)
     for (const order of taken.done)
       void sendOrderStatusNotification(order, notice.action, level.label, notice.notes, me().name)

@@ -10,6 +10,7 @@ import {
   type Query,
   runTransaction,
   serverTimestamp,
+  type Transaction,
 } from '#utils/db'
 import { readInPieces } from '#utils/whole-collection'
 
@@ -39,9 +40,12 @@ class NoneTaken extends Error {
   }
 }
 
-/** The same step with several orders, written together; `whole`: where one cannot take it any more, none does. */
-export function takeSteps(ids: readonly string[], step: Step, whole = false) {
-  return runTransaction(db, async (transaction): Promise<Taken> => {
+/**
+ * The same step with several orders, written together; `whole`: where one cannot take it any more, none does. `entered`: what
+ * the person decided, by which the same is known where the answer got lost.
+ */
+export function takeSteps(ids: readonly string[], step: Step, whole = false, entered?: object) {
+  const take = async (transaction: Transaction): Promise<Taken> => {
     const places = ids.map((id) => doc(db, SUPPLY_ORDERS, id))
     const found = await Promise.all(places.map((place) => transaction.get(place)))
     const taken: Taken = { done: [], left: [] }
@@ -59,15 +63,16 @@ export function takeSteps(ids: readonly string[], step: Step, whole = false) {
     if (whole && taken.left.length) throw new Error(leftOut(taken.left))
     if (!taken.done.length) throw new NoneTaken(taken)
     return taken
-  }).catch((error: unknown) => {
+  }
+  return runTransaction(db, take, { entered: entered && { ids, entered } }).catch((error: unknown) => {
     if (error instanceof NoneTaken) return error.taken
     throw error
   })
 }
 
 /** With one order; why it cannot take the step is thrown, in the step's words. */
-export async function takeStep(id: string, step: Step) {
-  const { done, left } = await takeSteps([id], step)
+export async function takeStep(id: string, step: Step, entered?: object) {
+  const { done, left } = await takeSteps([id], step, false, entered)
   if (left[0]) throw new Error(left[0].reason)
   return done[0]!
 }

@@ -13,7 +13,7 @@ import { publish } from '#utils/modules'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
 import { isOfDepartment } from '#vpp/core/department-scope'
 import { calculateItemChanges } from '#vpp/core/lines'
-import { orderIn, receiverOf, codeOf, takeStep } from '#vpp/orders/steps'
+import { orderIn, receiverOf, codeOf, type Step, takeStep } from '#vpp/orders/steps'
 import { allPersonnel, me, showToast, unitOf, userPermissions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
 import { issued, loadIssuedOrders, reloadWarehouse } from './lists'
@@ -131,13 +131,14 @@ async function confirmIssueWarehouse(order?: SupplyOrder) {
   const { value: id, name } = receiver
   const notes = typed('issueNotes')
   try {
-    await takeStep(order.id, ({ status, items }) => {
+    const step: Step = ({ status, items }) => {
       if (status !== TT_SAU_KY) return GONE
       const { added, removed, modified } = calculateItemChanges(order.items ?? [], items ?? [])
       if (added.length + removed.length + modified.length)
         return 'Đơn vừa được sửa trên máy khác. Đóng và mở lại để xem số lượng mới.'
       return handOut({ id, name }, notes)
-    })
+    }
+    await takeStep(order.id, step, { id, notes })
   } catch (error) {
     console.error('[VPP]', error)
     showToast('error', `Lỗi xuất kho: ${reasonOf(error)}`)
