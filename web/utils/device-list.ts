@@ -3,6 +3,7 @@
 import { newCode, UNSENT } from './codes'
 import { collection, db, doc, runTransaction, serverTimestamp, type Transaction } from './db'
 import { deviceValue, keepOnDevice } from './device-store'
+import { sentAgain } from './once'
 import { sendWaiting } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
@@ -61,7 +62,7 @@ export type Arriving<Kept extends { id: string } = any> = (
 async function send(name: string, rows: readonly Waiting[], late = true, arriving?: Arriving) {
   const now = serverTimestamp()
   const stamps = { createdAt: now, updatedAt: now, ...(late && { syncedFrom: 'offline' }) }
-  const news = await runTransaction(db, async (transaction) => {
+  const store = async (transaction: Transaction) => {
     const refs = rows.map(({ id }) => doc(collection(db, name), documentOf(id)))
     const there = await Promise.all(refs.map((ref) => transaction.get(ref)))
     const made = rows.filter((_, at) => !there[at]!.exists())
@@ -77,7 +78,8 @@ async function send(name: string, rows: readonly Waiting[], late = true, arrivin
       }
     }
     return more
-  })
+  }
+  const news = await sentAgain(() => runTransaction(db, store))
   await news?.stored?.()
 }
 

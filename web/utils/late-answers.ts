@@ -18,11 +18,11 @@ export async function standing() {
 async function tellStored() {
   await auth.authStateReady()
   const unheard = lineIsSilent() ? [] : await arrived(db).catch(() => []) // asked again with the next return of the line
+  if (unheard.some(({ told }) => !told)) await standing()
   for (const one of unheard) {
-    if (one.told) continue
-    tellOf(one)
+    if (!tellOf(one)) continue // pressed again meanwhile
     const text = `Lần lưu lúc ${showDayTime(new Date(one.at))} chưa có trả lời, nhưng đã đến máy chủ. Xem danh sách trước khi nhập lại.`
-    void standing().then(() => notify(text, 'warning'))
+    notify(text, 'warning')
   }
 }
 

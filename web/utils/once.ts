@@ -24,8 +24,16 @@ export interface Write {
 
 /** Ids that were drawn here and not stored yet: nobody else has such a document. */
 export const drawn = new Set<string>()
-/** Entries that the outbox sends: it tells itself what becomes of them. */
-export const entriesUnderWay = { count: 0 }
+let underWay = 0
+/** Around what the device keeps and sends again by itself: who does that tells what becomes of it. */
+export async function sentAgain<Result>(send: () => Promise<Result>): Promise<Result> {
+  underWay++
+  try {
+    return await send()
+  } finally {
+    underWay--
+  }
+}
 
 /** A save that was reported as failed because no answer came. */
 interface Unanswered {
@@ -58,8 +66,12 @@ const all = () =>
 const left = () => all().filter(({ by }) => by === auth.currentUser?.uid)
 const note = (mark: string, more: Partial<Unanswered>) =>
   keep(all().map((one) => (one.mark === mark ? { ...one, ...more } : one)))
-/** The person hears of it now. */
-export const tellOf = ({ mark }: Unanswered) => note(mark, { told: Date.now() })
+/** The person hears of it now; false where that is no longer needed. */
+export function tellOf({ mark }: Unanswered) {
+  const isNew = left().some((one) => one.mark === mark && !one.told)
+  if (isNew) note(mark, { told: Date.now() })
+  return isNew
+}
 
 /** What those of this page said, and would have answered. */
 const presses = new Map<string, { said: string; result: unknown; made: string[] }>()
@@ -161,7 +173,7 @@ export async function storeOnce<Result>(
     }
     const places = isRefused ? read : new Set(now && writes.map(placeOf))
     const like = earlier.find((one) => !one.told && one.places.some((place) => places.has(place)))
-    if (!like || entriesUnderWay.count) return
+    if (!like || underWay) return
     tellOf(like)
     throw new Error(ARRIVED)
   }
@@ -191,7 +203,7 @@ export async function storeOnce<Result>(
   /** The person is told that it failed. */
   function leave({ mark: { id: mark }, result }: NonNullable<typeof sent>) {
     presses.set(mark, { said: said(), result, made: madeBy(writes) })
-    const told = entriesUnderWay.count ? Date.now() : undefined
+    const told = underWay ? Date.now() : undefined
     keep([...all(), { mark, by: auth.currentUser?.uid ?? '', at: Date.now(), places: writes.map(placeOf), told }])
     changed('unansweredSave')
   }

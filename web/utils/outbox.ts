@@ -12,7 +12,7 @@ import { keepOnDevice } from './device-store'
 import { fieldStore, fieldStoreReady } from './field-store'
 import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
 import { changed } from './news'
-import { entriesUnderWay } from './once'
+import { sentAgain } from './once'
 import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
@@ -73,14 +73,7 @@ export async function look(arrived = 0, refused = 0) {
   changed('outbox', { arrived, refused, left: waiting.length })
 }
 
-async function underWay<Result>(send: () => Promise<Result>) {
-  entriesUnderWay.count++
-  try {
-    return await whileLine(send())
-  } finally {
-    entriesUnderWay.count--
-  }
-}
+const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileLine(send()))
 
 /** Each photo goes once, also over a line that breaks between them; the record follows with their addresses. */
 async function deliver(entry: Entry) {

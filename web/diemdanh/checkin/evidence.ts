@@ -3,6 +3,7 @@ import { showToast } from '#diemdanh/page'
 import { type Checkin, CHECKINS } from '#records/checkins'
 import { db, doc, type DocumentReference, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { getDownloadURL, ref, storage, uploadBytes } from '#utils/files'
+import { sentAgain } from '#utils/once'
 import { rightNow } from '#utils/server-clock'
 
 /** The server was reached, and said no. */
@@ -68,7 +69,7 @@ export async function sendCheckin(id: string, record: Checkin, photo: Blob | und
 
 /** Now or not at all: what the SDK holds until the network is back would get the server's time of then. */
 const sendNow = (place: DocumentReference, record: () => object) =>
-  runTransaction(db, async (transaction) => void transaction.set(place, record()))
+  sentAgain(() => runTransaction(db, async (transaction) => void transaction.set(place, record())))
 
 /** Nobody replaces a record either: refused, and there under the same name in the field `by`, it has arrived before. */
 export async function storeOnce<Stored extends object>(
