@@ -1,14 +1,24 @@
 // How much latex of a storage lot its trucks and feed tanks explain: what the books add to that comes from nowhere.
 import type { FinishedLot } from '#records/finished-lots'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
-import { FAC, STORAGE_LOTS, type StorageLot, type TruckRow, type WorkbookDay } from '#records/latex-workbook'
+import {
+  FAC,
+  STORAGE_LOTS,
+  type StorageLot,
+  type TruckRow,
+  WORKBOOK_DAYS,
+  type WorkbookDay,
+} from '#records/latex-workbook'
 import { _tcKg, feedMass, tonLo, truckTotals } from '#sanxuat/lytam/calculations'
 import type { OriginDay } from '#sanxuat/lytam/origin'
+import { showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
 import type { originIn } from './latex-lots'
 import { DIFFERS, REWEIGHED, RICHEST } from './lot-stock'
+import { changed } from './people'
+import { insist } from './refusal'
 
 type Read = Pick<Ask, 'get' | 'earlier'>
 type Known = NonNullable<ReturnType<typeof originIn>>
@@ -69,6 +79,31 @@ function fedInto({ lot, ngays, days }: Known, read: Read) {
   const { kg, drc } = truckTotals(Object.values(days).flatMap((day) => Object.values(day?.xe ?? {}).map(accepted)))
   const came = (kg * (drc ? (drc / 100) * DIFFERS : RICHEST)) / STORED
   return Math.min(sum(fed), Math.max(0, came - sum(ngays.map(({ ngay }) => elsewhere(ngay)))))
+}
+
+/** The day on which the latex of a truck went through the centrifuges into a lot; '' while it waits. `read`: the books. */
+function centrifugedOn({ ho }: WorkbookDay, truck: TruckRow | undefined, read: Ask['get']): string {
+  const batches = Object.values(ho ?? {}).filter(({ hoSo }) => !!truck?.ho && String(hoSo) === String(truck.ho))
+  const made = batches.find(({ ngayLT, loai }) => {
+    const day = ngayLT ? (read(`${WORKBOOK_DAYS}/${FAC}_${ngayLT}`) as WorkbookDay | null) : null
+    return Object.values(day?.tc ?? {}).some((row) => row.loId && (!loai || row.loai === loai))
+  })
+  return made?.ngayLT ?? ''
+}
+
+/** Latex that is in a lot is not free for a blending tank: its truck stays in the books, and in a feed tank. */
+export function keepsFedTrucks({ doc, next, get }: Ask): boolean {
+  const [was, is] = [doc, next] as (WorkbookDay | null)[]
+  if (!was || !changed({ doc, next }).includes('xe')) return true
+  const now = Object.values(is?.xe ?? {})
+  return Object.values(was.xe ?? {}).every((truck) => {
+    if (!truck.wex) return true
+    const same = now.filter(({ wex, ho }) => wex?.id === truck.wex!.id && !!ho)
+    if (same.length && sum(same.map(({ nhan }) => nhan)) * REWEIGHED >= (truck.nhan ?? 0)) return true
+    const day = centrifugedOn(was, truck, get)
+    const words = `Mủ của xe ${truck.xe} đã ly tâm ngày ${showDay(day)}: giữ dòng xe và hồ của nó. Nhập nhầm thì nhờ quản trị nhà máy.`
+    return insist(!day, words)
+  })
 }
 
 /** The workbook's lot holds more than its trucks and feed tanks explain, and more than its copy says by now: in words. */

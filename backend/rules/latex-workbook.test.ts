@@ -228,6 +228,15 @@ test('books take what can be, and latex leaves a lot that has not failed', async
   const loi = expect.stringContaining('mủ nước nạp ly tâm chỉ đủ 940 kg')
   expect(documents.get(`${STORAGE_LOTS}/A2_2026_B07_1`)).toMatchObject({ eudr: { loi } })
 
+  // A truck whose latex is in a lot is not free for a blending tank.
+  await set(day, 'xe.x1.ho', '1')
+  await set(day, 'ho.h1', { hoSo: '1', ngayLT: date, ...by })
+  await refused([
+    [set(day, 'xe.x1', deleteField()), 'Mủ của xe 12A đã ly tâm ngày 02/03/2026'],
+    [set(day, 'xe.x1.nhan', 100), 'đã ly tâm'],
+    [set(day, 'xe.x1.ho', ''), 'đã ly tâm'],
+  ])
+
   // A customer may ask for better latex than the standard does.
   const limits = (vfa: number) =>
     setDoc(doc(db, WORKBOOK_SETTINGS, 'A2'), { TCVN6314: { HA: { vfa: { max: vfa } } }, ...by })

@@ -22,6 +22,7 @@ import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
+import { keepsFedTrucks } from './latex-fed'
 import { alike, lotAfter } from './latex-lots'
 import {
   areLight,
@@ -165,7 +166,7 @@ function mayWriteDay(ask: Ask) {
   const { doc, next } = ask
   if (isFactoryAdmin(ask)) return true
   if (!worksHere(ask) || !next || next.factory !== FAC || ask.id !== `${FAC}_${String(next.ngay)}`) return false
-  if (!reachesLots(ask)) return false
+  if (!reachesLots(ask) || !keepsFedTrucks(ask)) return false
   return changed(ask).every((field) => {
     if (stamps.has(field)) return true
     if (field === 'pl1') return may(ask, doc?.pl1 ? 'edit' : 'create', 'pl1')
