@@ -1,4 +1,5 @@
 // How much latex of a storage lot its trucks and feed tanks explain: what the books add to that comes from nowhere.
+import { vehicleKey } from '#eudr/blending/core/tanks'
 import type { FinishedLot } from '#records/finished-lots'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import {
@@ -91,6 +92,8 @@ function centrifugedOn({ ho }: WorkbookDay, truck: TruckRow | undefined, read: A
   return made?.ngayLT ?? ''
 }
 
+/** A new import gives the record of a truck another id. */
+const keyOf = ({ soXe, ngay, trip }: NonNullable<TruckRow['wex']>) => vehicleKey(soXe, ngay, trip)
 /** Latex that is in a lot is not free for a blending tank: its truck stays in the books, and in a feed tank. */
 export function keepsFedTrucks({ doc, next, get }: Ask): boolean {
   const [was, is] = [doc, next] as (WorkbookDay | null)[]
@@ -98,7 +101,7 @@ export function keepsFedTrucks({ doc, next, get }: Ask): boolean {
   const now = Object.values(is?.xe ?? {})
   return Object.values(was.xe ?? {}).every((truck) => {
     if (!truck.wex) return true
-    const same = now.filter(({ wex, ho }) => wex?.id === truck.wex!.id && !!ho)
+    const same = now.filter(({ wex, ho }) => !!ho && !!wex && keyOf(wex) === keyOf(truck.wex!))
     if (same.length && sum(same.map(({ nhan }) => nhan)) * REWEIGHED >= (truck.nhan ?? 0)) return true
     const day = centrifugedOn(was, truck, get)
     const words = `Mủ của xe ${truck.xe} đã ly tâm ngày ${showDay(day)}: giữ dòng xe và hồ của nó. Nhập nhầm thì nhờ quản trị nhà máy.`
