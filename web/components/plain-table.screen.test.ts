@@ -25,7 +25,7 @@ test('a list that is drawn as far as somebody scrolls stands whole on paper', ()
   const more = unroll()
   show('list', () => table({ columns, rows: lots, more }))
   const drawn = () => document.querySelectorAll('tbody td:first-child:not([colspan])').length
-  expect(drawn()).toBe(30)
+  expect(drawn()).toBe(15)
   dispatchEvent(new Event('beforeprint'))
   expect(drawn()).toBe(200)
   expect(document.documentElement.style.getPropertyValue('--k-foot')).toMatch(/^"in lúc \d\d\/\d\d\/\d{4} \d\d:\d\d"$/)

@@ -10,9 +10,11 @@ import { paper } from './paper'
 import { redraw, search } from './screens'
 import { steadyRows } from './steady-rows'
 
+const idOf = (row: unknown) => (row as { id?: unknown } | null)?.id
+
 export type Unrolled = ReturnType<typeof unroll>
 
-/** Rows that are drawn at once: they fill the screen. On a phone each is a card. */
+/** Rows that are drawn at once; the first time half of them, which fill the screen. On a phone each is a card. */
 const STEP = narrow.matches ? 20 : 30
 /** How far below the screen the next ones begin. */
 const AHEAD = '500px'
@@ -22,12 +24,13 @@ const AHEAD = '500px'
  * columns: 0 for cards in a grid.
  */
 export function unroll(step = STEP, byId = true) {
-  let most = step
+  const few = Math.ceil(step / 2)
+  let most = few
   const own = alone()
   /** Does the view read something for the rows that are drawn? */
   let isFollowed = false
   const grow = () => {
-    most += step
+    most += Math.min(most, step)
     if (isFollowed) redraw()
     else own.redraw()
   }
@@ -53,9 +56,14 @@ export function unroll(step = STEP, byId = true) {
   }
   const end = ref(watch)
   const steady = steadyRows()
+  /** What stood there last, by its id. */
+  let before = new Set<unknown>()
+  /** After another choice or order the list begins anew, however far somebody had scrolled; a new row on top leaves it as long. */
+  const isOther = (rows: readonly unknown[]) =>
+    most > few && rows.slice(0, few).filter((row) => !before.has(idOf(row))).length > few / 2
 
   const first = <Row>(rows: readonly Row[]) => {
-    if (search.anew) most = step
+    if (search.anew) most = few
     return paper.matches ? rows : rows.slice(0, most)
   }
   /** As far as they are drawn: for what is read for them. */
@@ -72,9 +80,11 @@ export function unroll(step = STEP, byId = true) {
     key?: (row: Row) => unknown,
     last: unknown = nothing,
   ) => {
+    if (isOther(rows)) most = few
     const shown = first(rows)
+    before = new Set(shown.map(idOf))
     const same = key ?? steady(shown)
-    const keyOf = (one: Row) => (key || !byId ? undefined : (one as { id?: unknown } | null)?.id) ?? same(one)
+    const keyOf = (one: Row) => (key || !byId ? undefined : idOf(one)) ?? same(one)
     const rest = rows.length - shown.length
     const further = () =>
       html`<button type="button" class="btn btn-link text-secondary" @click=${grow}>

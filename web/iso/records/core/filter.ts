@@ -3,6 +3,7 @@ import { getDocStandards } from '#iso/names'
 import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { dayOf } from '#utils/dates'
+import { rightNow } from '#utils/server-clock'
 import { mapInSlices } from '#utils/slices'
 import { fold } from '#utils/text'
 import { _recordStatus } from './retention'
@@ -54,6 +55,7 @@ export function filterRecords(
     return parents.get(id)!
   }
   const { from, to } = choice
+  const now = rightNow()
   return records.filter((record) => {
     if (record.isConfidential && !who.isAdmin && !ownsRecord(record, who.uid)) return false
     if (choice.scope === 'mine' && !ownsRecord(record, who.uid)) return false
@@ -61,7 +63,7 @@ export function filterRecords(
     if (choice.documentId && record.documentId !== choice.documentId) return false
     if (choice.attachmentId && record.attachmentId !== choice.attachmentId) return false
     if (choice.creator && fillerOf(record) !== choice.creator) return false
-    if (choice.status && _recordStatus(record) !== choice.status) return false
+    if (choice.status && _recordStatus(record, now) !== choice.status) return false
     const parent = byId.get(record.documentId)
     if (choice.standard) {
       const own = getDocStandards(record)

@@ -28,10 +28,18 @@ export function expiryOf(text: string, from = today()): string | undefined {
 export type RecordStatus = 'active' | 'warn' | 'expired' | 'pending_disposal' | 'disposed'
 const WARN_DAYS = 30
 
+/** Thousands of records end on a few hundred days. */
+const ends = new Map<string, number>()
+function endOf(day: string) {
+  let end = ends.get(day)
+  if (end === undefined) ends.set(day, (end = Date.parse(day)))
+  return end
+}
+
 /** `warn` and `expired` are never stored: they follow from the last day. */
 export function _recordStatus({ status, expiryDate }: Partial<IsoRecord>, now = rightNow()): RecordStatus {
   if (status === 'disposed' || status === 'pending_disposal') return status
-  const left = (Date.parse(expiryDate ?? '') - now) / 86_400_000
+  const left = (endOf(expiryDate ?? '') - now) / 86_400_000
   if (left < 0) return 'expired'
   return left <= WARN_DAYS ? 'warn' : 'active'
 }
