@@ -115,14 +115,15 @@ const kinds = ['HA', 'LA'] as const
 const isOtherKind = (grade: string, tank: StorageLot | undefined) =>
   !!tank?.loai && kinds.some((kind) => kind !== tank.loai && gradeKey(tenLoai(kind)) === gradeKey(grade))
 
-/** Numbers as the factory's book gives them: "12.1", or "AD301" once it has called a tank so. */
+/** Does the text name tanks as the factory's book does: "12.1", also "Bồn 12.1, 13.1", or "AD301" once it has called a tank so? */
 function isTankNumber({ earlier }: Reader, { batchNM = '', sampleDate = '' }: LatexSample) {
-  if (/^\d{1,2}[.,]\d+$/.test(batchNM)) return true
-  const [letters] = /^\p{L}+(?=\d)/u.exec(batchNM) ?? []
-  const tanks = letters ? (earlier(STORAGE_LOTS, 'code', '>=', letters) as unknown as StorageLot[]) : []
-  return tanks.some(
-    (tank) =>
-      tank.code.startsWith(letters!) && tank.nam === Number(sampleDate.slice(0, 4)) && firstDayOf(tank) <= sampleDate,
+  if (/(?<!\d)\d{1,2}[.,]\d/.test(batchNM)) return true
+  const series = batchNM.toUpperCase().match(/\p{L}+(?=\s*\d)/gu) ?? []
+  return series.some((letters) =>
+    (earlier(STORAGE_LOTS, 'code', '>=', letters) as unknown as StorageLot[]).some(
+      (tank) =>
+        tank.code.startsWith(letters) && tank.nam === Number(sampleDate.slice(0, 4)) && firstDayOf(tank) <= sampleDate,
+    ),
   )
 }
 /** A sample that names a tank of the factory which no book has: nobody knows what was in it. */
@@ -249,6 +250,8 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       const lot = results.get(number)
       if (!sample) failed.push(`${number} không có trong sổ mẫu`)
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${number} nay là ${sample.grade}`)
+      // Its results would do for any latex that the certificate names.
+      else if (!sample.batchNM && !tank) failed.push(`${number} chưa ghi số lô NM`)
       else if (isOfNoTank(from, sample, tank))
         failed.push(`${number} ghi bồn ${sample.batchNM || sample.lyTamLoId} không có trong sổ nhà máy`)
       else if (isMixed(sample, tank)) failed.push(`${number}: bồn ${tank!.code} nhận thêm mủ sau khi lấy mẫu này`)
@@ -313,7 +316,9 @@ export function paperOf(
     const { samples, specs, results } = latexResults(from, order)
     const own = deliveredLatex(order.selectedLots, results, order.grade)
     const table = { columns: own.map(({ lot }) => lot), rows: latexRows(own, specs) }
-    const made = samples.flatMap(({ batchNM, deletedAt }) => (batchNM && !deletedAt ? batchNM : []))
+    const made = samples.flatMap((sample) =>
+      sample.deletedAt ? [] : sample.batchNM || tankOf(from, sample)?.code || [],
+    )
     return printedCertificate(row, order, { standard: LATEX_STANDARD, ...table }, made)
   }
   const keys = keysOf(from, order.selectedLots, row.certDate)

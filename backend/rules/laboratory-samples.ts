@@ -454,7 +454,7 @@ function takesResultsAlong(ask: Ask) {
 function keepsFactoryLot(ask: Ask) {
   const { next, earlier } = ask
   if (!next || mayCorrect(ask)) return true
-  const isOther = ({ batchNM }: Partial<LatexSample>) => !!batchNM && codeKey(batchNM) !== codeKey(next.batchNM)
+  const isOther = ({ batchNM }: Partial<LatexSample>) => codeKey(batchNM) !== codeKey(next.batchNM)
   const before = formerly(ask) as Partial<LatexSample>[]
   return insist(
     !before.some((one) => isOther(one) && isMeasured({ find: earlier }, filedAs(one))),

@@ -231,8 +231,12 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   await expect(issue('tank', typed)).rejects.toThrow('LTX1 còn chờ kết quả')
   documents.update(`${LATEX_SAMPLES}/LTX1`, { chkViscosity: false })
   await expect(issue('tank', typed)).rejects.toThrow('chỉ thị ghi 30 tấn, các lô không quá 25,93 tấn')
-  documents.update(`${LATEX_SAMPLES}/LTX1`, { lyTamLoId: '', batchNM: '6.9' })
-  await expect(issue('tank', typed)).rejects.toThrow('ghi bồn 6.9 không có trong sổ')
+  for (const batchNM of ['6.9', 'Bồn 6.1', '6.1, 7.1']) {
+    documents.update(`${LATEX_SAMPLES}/LTX1`, { lyTamLoId: '', batchNM })
+    await expect(issue('tank', typed), batchNM).rejects.toThrow(`ghi bồn ${batchNM} không có trong sổ`)
+  }
+  documents.update(`${LATEX_SAMPLES}/LTX1`, { batchNM: '' })
+  await expect(issue('tank', typed)).rejects.toThrow('LTX1 chưa ghi số lô NM')
   documents.update(`${LATEX_SAMPLES}/LTX1`, { lyTamLoId: 'B06', batchNM: '6.1' })
   const fill = (kg: number, day = '2026-10-01') => documents.update(`${STORAGE_LOTS}/B06`, { nhap: { [day]: { kg } } })
   fill(0)
