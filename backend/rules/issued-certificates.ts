@@ -115,9 +115,11 @@ const kinds = ['HA', 'LA'] as const
 const isOtherKind = (grade: string, tank: StorageLot | undefined) =>
   !!tank?.loai && kinds.some((kind) => kind !== tank.loai && gradeKey(tenLoai(kind)) === gradeKey(grade))
 
-/** Does the text name tanks as the factory's book does: "12.1", also "Bồn 12.1, 13.1", or "AD301" once it has called a tank so? */
+/** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12.1, 13.1"? */
+export const namesTanks = (text = '') => /(?<!\d)\d{1,2}[.,]\d/.test(text)
+/** Also "AD301" once the book has called a tank so. */
 function isTankNumber({ earlier }: Reader, { batchNM = '', sampleDate = '' }: LatexSample) {
-  if (/(?<!\d)\d{1,2}[.,]\d/.test(batchNM)) return true
+  if (namesTanks(batchNM)) return true
   const series = batchNM.toUpperCase().match(/\p{L}+(?=\s*\d)/gu) ?? []
   return series.some((letters) =>
     (earlier(STORAGE_LOTS, 'code', '>=', letters) as unknown as StorageLot[]).some(
