@@ -25,6 +25,7 @@ import { LotBook, lotKey, type Numbered, productionYear } from '#chatluong/terms
 import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import { HEAVIEST_LOT } from '#chatluong/shipping/core/lot-weight'
 import { type FiledAs, filedAs, latexTests } from '#chatluong/sheets/core/latex'
+import { leftBeside } from '#eudr/containers/core/beside'
 import { hasLeft } from '#eudr/settled'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
 import { daysBetween, showDay } from '#utils/dates'
@@ -157,7 +158,8 @@ function keepsSoldGrade(ask: Ask) {
     (lot) =>
       !lot.deletedAt &&
       isSampleOf(lot)(old) &&
-      (ask.find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]).some(hasLeft),
+      (leftBeside(lot) > 0 ||
+        (ask.find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]).some(hasLeft)),
   )
   return insist(!sold, `Lô ${lotCode(sold ?? {})} đã xuất với hạng ${old.grade}: kết quả phải theo hạng đó.`)
 }

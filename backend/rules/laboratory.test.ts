@@ -101,9 +101,11 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('P.KN 713 nay có hạng khác')
   await updateDoc(tested, { grade: 'SVR 5', chkML: false, qtyML: 0 })
   const sold = { batchNM: '105', code: '105', product: 'SVR5', factory: 'A3', materialSource: 'congty', year: 2026 }
+  const lower = { grade: 'SVR 20', chkML: false, qtyML: 0 }
+  backend.documents.set(`${FINISHED_LOTS}/sold`, { ...sold, leftBeside: [{ units: 5 }] }) // by a voucher
+  await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
   backend.documents.set(`${FINISHED_LOTS}/sold`, sold)
   backend.documents.set(`${CONTAINERS}/c`, { containerCode: 'C', lotIds: ['sold'], status: 'shipped' })
-  const lower = { grade: 'SVR 20', chkML: false, qtyML: 0 }
   await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
   for (const unseen of [{ deletedAt: 'now' }, { qtyCB: 20 }, { chkMAU: true, qtyMAU: 13 }])
     await expect(updateDoc(tested, unseen)).rejects.toThrow('không đạt: nhờ người có quyền')
