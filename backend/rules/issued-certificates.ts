@@ -115,8 +115,8 @@ const kinds = ['HA', 'LA'] as const
 const isOtherKind = (grade: string, tank: StorageLot | undefined) =>
   !!tank?.loai && kinds.some((kind) => kind !== tank.loai && gradeKey(tenLoai(kind)) === gradeKey(grade))
 
-/** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12.1, 13.1"? */
-export const namesTanks = (text = '') => /(?<!\d)\d{1,2}[.,]\d/.test(text)
+/** Does the text name tanks as the factory's book does, "12.1", or nearly: "Bồn 12,1", "12-1", "12.1, 13.1"? */
+export const namesTanks = (text = '') => /(?<!\d)\d{1,2}[.,]\d|(?<![\p{L}\d])\d{1,2}[^\p{L}\d]\d/u.test(text)
 /** Also "AD301" once the book has called a tank so. */
 function isTankNumber({ earlier }: Reader, { batchNM = '', sampleDate = '' }: LatexSample) {
   if (namesTanks(batchNM)) return true

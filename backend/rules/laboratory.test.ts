@@ -164,7 +164,7 @@ test('no record of the laboratory has a member of another kind, by which its pag
     await expect(add(COMPLAINTS, { so })).rejects.toThrow('cách xa số cuối')
   await expect(add(LATEX_SAMPLES, { batchPKN: `LTX261224-${far}` })).rejects.toThrow('cách xa số cuối')
   const latex = { batchPKN: 'LTX261224-179', sampleDate: '2026-05-12', chkDRC: true, chkVFA: true, chkPH: true }
-  for (const batchNM of ['6,1', 'Bồn 6.1', '6.1, 7.1'])
+  for (const batchNM of ['6,1', '6-1', 'Bồn 6.1', '6.1, 7.1'])
     await expect(add(LATEX_SAMPLES, { ...latex, batchNM }), batchNM).rejects.toThrow('ghi số của một bồn')
   await add(LATEX_SAMPLES, { ...latex, batchNM: '61' })
   await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false, batchNM: '6.1' }) // slips, before anything is measured
