@@ -29,8 +29,8 @@ test('a long trail is drawn in part and exported whole', () => {
   const save = vi.spyOn(TI, 'taiXuong').mockReturnValue()
   show('noi-dung', () => vetKiemToan.ve({ ketQua: { ...result, vet_kiem_toan: trail } } as NguCanh))
   expect(text('#dem-vet')).toBe('5000/5000 dòng (hiển thị 3.000 dòng đầu)')
-  expect(document.querySelectorAll('#bang-vet tbody tr')).toHaveLength(31)
-  expect(text('#bang-vet tbody tr:last-child')).toBe('… và 2970 dòng nữa') // they follow as somebody scrolls
+  expect(document.querySelectorAll('#bang-vet tbody tr')).toHaveLength(16)
+  expect(text('#bang-vet tbody tr:last-child')).toBe('… và 2985 dòng nữa') // they follow as somebody scrolls
   const choose = (id: string, value: string) => (document.querySelector<HTMLSelectElement>(id)!.value = value)
   choose('#loc-sp', 'A')
   choose('#loc-tinh', '0')
