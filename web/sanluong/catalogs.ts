@@ -54,9 +54,8 @@ async function read<Stored>(key: Catalog, take: (rows: Row<Stored>[]) => void) {
   }
 }
 
-/** Units, reception points, workers and tapping sessions. */
-export async function loadMaster() {
-  await Promise.all([
+const loads: Record<Catalog, () => Promise<void>> = {
+  doi: () =>
     read<Unit>('doi', (rows) => {
       refill(
         ALLDOIS,
@@ -64,18 +63,21 @@ export async function loadMaster() {
       )
       takeUnits()
     }),
+  to: () =>
     read<ReceptionPoint>('to', (rows) =>
       refill(
         TOS,
         rows.map((row) => ({ ...row, idbophan: row.idbophan || row.id, idphongban: row.idphongban || '' })),
       ),
     ),
+  workers: () =>
     read<Worker>('workers', (rows) =>
       refill(
         WORKERS,
         rows.map((row) => ({ ...row, idnhanvien: row.idnhanvien || row.id })),
       ),
     ),
+  phiencao: () =>
     read<TappingSession>('phiencao', (rows) => {
       refill(
         PHIENS,
@@ -84,7 +86,14 @@ export async function loadMaster() {
       const codes = PHIENS.map((row) => (row.idphiencao || row.ten_phiencao || '').toUpperCase()).filter(Boolean)
       if (codes.length) refill(PHIEN_SET, codes.sort())
     }),
-  ])
+  lo: () => loadLo(),
+  phancao: () => loadPc(),
+}
+export const loadCatalog = (name: Catalog) => loads[name]()
+
+/** Units, reception points, workers and tapping sessions. */
+export async function loadMaster() {
+  await Promise.all((['doi', 'to', 'workers', 'phiencao'] as const).map(loadCatalog))
   redraw()
 }
 

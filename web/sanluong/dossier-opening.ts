@@ -2,10 +2,18 @@
 import { getPlots } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { SanluongDossier } from '#sanluong/dossier'
+import { frame } from '#sanluong/frame'
+import { stillComing } from '#sanluong/when-read'
 import { loadLoYield } from '#sanluong/yield/lot-yield'
 import { modules, publish } from '#utils/modules'
 
 export function openLoDossier(codeOrPlot: string | Plot, tab?: string) {
+  // It says who taps the lot and what is wrong there.
+  const coming = stillComing()
+  if (coming) {
+    const from = frame.tab
+    return void coming.then(() => frame.tab === from && openLoDossier(codeOrPlot, tab))
+  }
   void loadLoYield()
   // From a list it may be opened before the map has come.
   if (!getPlots().length)

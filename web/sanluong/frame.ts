@@ -5,10 +5,10 @@ export const frame = {
   /** Nothing is shown before the person and the rights are known. */
   known: false,
   mode: undefined as Mode | undefined,
-  /** A mode was chosen before the catalogs had come. */
-  waiting: false,
-  /** The first reading of the catalogs has ended, well or not. */
+  /** All that the page reads at its start has come, or failed. */
   dataReady: false,
+  /** Settles when what this tab rests on is there, without one: when everything is. Undefined once nothing is missing. */
+  readyFor: (_tab?: string): Promise<unknown> | undefined => undefined,
   mayGiamSat: false,
   tab: 'map',
   hrTab: 'workers',

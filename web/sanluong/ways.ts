@@ -46,6 +46,7 @@ export async function goLoMap(code: string) {
   void loadLoYield()
   try {
     // A slow network is no missing boundary; the map itself tells of a failure.
+    await frame.readyFor()
     await mapReady
     await modules.EudrPlots?.ensureLoaded()
   } catch {

@@ -7,7 +7,7 @@ import { tiles } from '#components/tiles'
 import { showToast } from '#components/toast'
 import { SLArea } from '#sanluong/lots/core/lot-area'
 import { doiName } from '#sanluong/core/names'
-import { getPlots, generation, LOS, PCS } from '#sanluong/page'
+import { getPlots, generation, isUnread, LOS, PCS } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -47,6 +47,8 @@ function view() {
     now = figures(plots)
   }
   const share = (part: number) => `${now.lots ? Math.round((part * 100) / now.lots) : 0}%`
+  // The panels come last: until then nobody may read 0.
+  const ofPanels = (value: number, note = '') => (isUnread('phancao', PCS) ? { value: null } : { value, note })
   return tiles(
     [
       {
@@ -54,8 +56,8 @@ function view() {
         value: now.lots,
         note: now.hectares ? `${showNumber(now.hectares, 1)} ha` : '',
       },
-      { label: '🟢 Kinh doanh (đang cạo)', value: now.active, note: share(now.active) },
-      { label: '🟠 KTCB / chưa cạo', value: now.ktcb, note: share(now.ktcb) },
+      { label: '🟢 Kinh doanh (đang cạo)', ...ofPanels(now.active, share(now.active)) },
+      { label: '🟠 KTCB / chưa cạo', ...ofPanels(now.ktcb, share(now.ktcb)) },
       {
         label: '⚪ Chưa khớp danh mục',
         value: now.unknown,
@@ -63,7 +65,7 @@ function view() {
         title: 'Bấm xem danh sách lô chưa khớp danh mục',
         onClick: showUnmatchedLots,
       },
-      { label: 'Tổng phần cạo', value: PCS.length },
+      { label: 'Tổng phần cạo', ...ofPanels(PCS.length) },
     ],
     'Vườn cây',
     { line: true },

@@ -1,46 +1,61 @@
-// What the page loads behind the choice of the mode: the catalogs, and the modules that many tabs use.
+// What the page reads at its start: first what the tab in front rests on, then all the rest, which other tabs wait for.
+import { linkedTab } from '#components/place'
 import { redraw } from '#components/screens'
-import { _seedEudrAux, loadLo, loadMaster, loadPc } from '#sanluong/catalogs'
+import { _seedEudrAux, loadCatalog, loadLo, loadMaster, loadPc } from '#sanluong/catalogs'
 import { frame } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { whenIdle } from '#utils/idle'
+import { needsOf, type Reading } from './tabs'
 
 // Each file brings one module, or a group of them, by importing it: `import '#sanluong/alerts/alerts'`.
 const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 
 const failed = (what: string) => (error: unknown) => console.error(`[${what}]`, error)
 
-let catalogs: Promise<unknown> | undefined
+const begun = new Map<Reading, Promise<unknown>>()
+const load = async (what: Reading) => {
+  if (what === 'cycle') return (await import('#sanluong/yield/cycle-start')).loadCycleStart()
+  if (what === 'access') return (await import('#sanluong/workforce/hr-access')).loadHrAccess()
+  return loadCatalog(what)
+}
+/** Each is read once, whoever needs it first. Never rejects: `unread` names the catalogs that are missing. */
+const readings = (all: readonly Reading[]) =>
+  Promise.all(
+    all.map((one) => {
+      const reading = begun.get(one) ?? load(one).catch(failed(one))
+      begun.set(one, reading)
+      return reading
+    }),
+  )
 
-/** Started as soon as somebody is signed in: the catalogs need no rights. */
-export const startCatalogs = () =>
-  (catalogs ??= Promise.all([loadMaster(), loadLo(), loadPc()]).then(_seedEudrAux, failed('bootData')))
+/** Begun as soon as somebody is signed in: catalogs need no rights. */
+export const readAhead = (tab: string) => readings(needsOf(tab) ?? LISTS)
+
+/** The panels come behind them: they weigh as much as all others together, twice over. */
+const LISTS: readonly Reading[] = ['doi', 'to', 'lo', 'workers', 'phiencao']
 
 /** A link leads into another tab: that one comes first. */
-const pastMap = !['map', null].includes(new URLSearchParams(location.search).get('tab'))
+const pastMap = !['map', ''].includes(linkedTab())
 
-let files: { garden: Promise<typeof import('./garden')>; others: Promise<unknown> } | undefined
+let everything: Promise<void> | undefined
+/** Never rejects: a tab is opened with whatever has come. */
+export const bootData = () => (everything ??= readEverything())
 
-/** The modules come while the rights are still being asked for. */
-export const startModules = () =>
-  (files ??= {
-    garden: import('./garden'),
-    others: Promise.all(Object.entries(background).map(([path, load]) => load().catch(failed(path)))),
-  })
-
-/** Never rejects: a mode can be entered with whatever has come. */
-export async function bootData() {
+async function readEverything() {
   try {
-    const { garden, others } = startModules()
+    const garden = import('./garden')
     await Promise.all([
-      startCatalogs().then(async () => {
+      readings(LISTS).then(async () => {
+        _seedEudrAux()
+        const panels = readings(['phancao'])
         const { prepareMap } = await garden
         if (pastMap) void whenIdle(5000).then(prepareMap)
         else prepareMap()
+        await panels
       }),
       garden.then(({ readFirst }) => readFirst()).catch(failed('bootData')),
-      others,
-      import('#sanluong/workforce/hr-access').then(({ loadHrAccess }) => loadHrAccess()).catch(failed('hr_access')),
+      ...Object.entries(background).map(([path, bring]) => bring().catch(failed(path))),
+      readings(['cycle', 'access']),
     ])
   } catch (error) {
     failed('bootData')(error)
@@ -48,6 +63,12 @@ export async function bootData() {
     frame.dataReady = true
     redraw()
   }
+}
+
+frame.readyFor = (tab) => {
+  if (frame.dataReady) return undefined
+  const needs = needsOf(tab)
+  return needs ? readings(needs) : bootData()
 }
 
 frame.retry = async () => {

@@ -5,8 +5,9 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { skipLink } from '#components/frame'
 import { tabsInAddress } from '#components/place'
 import { drawFrame, empty, failure, redraw, show } from '#components/screens'
-import { openTab, type TabFile, type TabFiles } from '#components/tab-files'
+import { openTab, type TabFiles } from '#components/tab-files'
 import { frame, type Mode } from '#sanluong/frame'
+import { stillComing } from '#sanluong/when-read'
 import { unread } from '#sanluong/page'
 import { afterFrame } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
@@ -16,7 +17,6 @@ import { alignTableHeads } from './table-heads'
 import { GROUPS, GS_TABS, HR_TABS, QH_TABS, type Group, type SubTab } from './tabs'
 
 let files: TabFiles = {}
-const openings: Record<string, () => unknown> = {}
 const lastTabOfGroup: Record<string, string> = {}
 const opened: string[] = []
 
@@ -41,9 +41,6 @@ export const openByLink = (key: string) =>
 
 /** While the catalogs are still on their way. */
 export const fetchTab = (key: string) => files[`./tabs/${key}.ts`]?.().catch(() => {})
-
-/** What the page itself does at each opening of a tab, after the tab's own `open`. */
-export const onOpening = (added: typeof openings) => Object.assign(openings, added)
 
 // ---- tabs
 
@@ -93,22 +90,15 @@ async function bring(file: string, section: string) {
     show(section, () => empty('Phần này chưa có trong phiên bản đang dùng.', nothing, '🧩'))
     return
   }
-  const whole = async () => {
-    const tab = (await load()) as TabFile
-    return {
-      ...tab,
-      open: async () => {
-        await tab.open?.()
-        await openings[file]?.()
-      },
-    }
-  }
+  // It draws nothing before: what is not there yet would count as none.
+  const whole = () => Promise.all([load(), frame.readyFor(file)]).then(([tab]) => tab)
   await openTab({ [path]: whole }, file, section)
   afterFrame(() => alignTableHeads(document.getElementById(section)))
 }
 
 async function callTab(tab: string, name: string, ...args: unknown[]) {
   const named = () => (modules as Record<string, unknown>)[name] as ((...args: unknown[]) => unknown) | undefined
+  await stillComing(tab)
   try {
     if (!named()) await files[`./tabs/${tab}.ts`]?.()
   } catch (error) {
@@ -158,7 +148,7 @@ const chooser = () =>
       <span ?hidden=${linked.pending}>Chọn chế độ làm việc</span>
     </header>
     <main class="container py-4" style="max-width:46rem">
-      <div class="row row-cols-1 row-cols-sm-2 g-3" ?hidden=${linked.pending} ?inert=${frame.waiting}>
+      <div class="row row-cols-1 row-cols-sm-2 g-3" ?hidden=${linked.pending}>
         <div class="col d-grid">
           ${mode(
             'sanluong',
@@ -176,9 +166,6 @@ const chooser = () =>
           )}
         </div>
       </div>
-      <p id="slModeWait" class="text-center mt-4" role="status" ?hidden=${!frame.waiting}>
-        <span class="spinner-border spinner-border-sm" aria-hidden="true"></span> Đang nạp dữ liệu vườn cây, chờ chút…
-      </p>
       <p class="text-md-center mt-4 mb-0"><a class="btn btn-link" href="/">← Trang chủ</a></p>
     </main>
   </div>`

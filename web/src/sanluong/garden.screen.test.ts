@@ -5,7 +5,7 @@ import { frame, switchTab } from '#sanluong/frame'
 import { LOS, PCS, refill } from '#sanluong/page'
 import type { Plot } from '#records/plots'
 import { publish } from '#utils/modules'
-import { onOpening, startFrame, switchGroup } from './frame'
+import { startFrame, switchGroup } from './frame'
 import { slOpenFromMap } from './garden'
 import { figures } from '#sanluong/map/map-kpis'
 import { _soDatLots } from '#sanluong/land-titles/land-titles'
@@ -38,7 +38,6 @@ afterEach(() => publish({ CAN_QUYHOACH: undefined, EudrPlots: undefined, openAle
 test('tabs: rights hide them, groups remember theirs, what is not built in is not offered', async () => {
   const files = ['map', 'lo', 'alert', 'quyhoach', 'dienbien']
   startFrame(Object.fromEntries(files.map((key) => [`./tabs/${key}.ts`, async () => tab(key)])))
-  onOpening({ lo: () => opened.push('after lo'), map: () => {} })
   publish({ CAN_QUYHOACH: false })
   await switchTab('quyhoach')
   expect(frame.tab).toBe('map')
@@ -46,8 +45,19 @@ test('tabs: rights hide them, groups remember theirs, what is not built in is no
   expect(shownTabs()).not.toContain('quyhoach')
   expect(await switchTab('dienbien')).toBe(false)
 
-  await switchTab('lo')
-  expect(opened.slice(-2)).toEqual(['lo', 'after lo'])
+  // Nobody reads "none" while the lots are still on their way.
+  let arrive = () => {}
+  const lots = new Promise<void>((done) => (arrive = done))
+  frame.readyFor = (key) => (key === 'lo' ? lots : undefined)
+  void switchTab('lo')
+  await switchTab('map')
+  expect(opened.at(-1)).toBe('map')
+  const opening = switchTab('lo')
+  drawNow()
+  expect(document.getElementById('tab-lo')!.textContent).not.toContain('lo')
+  arrive()
+  await opening
+  expect(opened.at(-1)).toBe('lo')
   await switchGroup('vuon')
   expect(frame.tab).toBe('map')
   await switchGroup('cat')

@@ -3,7 +3,7 @@ import { loadMaps } from '#components/map'
 import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { EudrPlots } from '#eudr/plots/plots'
-import { onAlertChange, updateAlertBadge } from '#sanluong/alerts/alert-badges'
+import { onAlertChange } from '#sanluong/alerts/alert-badges'
 import { type Alert, SanluongAlerts } from '#sanluong/alerts/alerts'
 import { SanluongCameras } from '#sanluong/cameras/cameras'
 import { SanluongMap } from '#sanluong/map/lot-map'
@@ -12,12 +12,10 @@ import { SanluongAssign } from '#sanluong/panels/assign'
 import { SanluongDiemTN } from '#sanluong/reception-places/reception-places'
 import type { Plot } from '#records/plots'
 import { SanluongLoTrinhXe } from '#sanluong/transport/vehicle-routes'
-import { loadCycleStart } from '#sanluong/yield/cycle-start'
 import { loadLoYield, readYieldTable } from '#sanluong/yield/lot-yield'
 import { db } from '#utils/db'
 import { modules } from '#utils/modules'
 import { openLoDossier } from '#sanluong/dossier-opening'
-import { onOpening } from './frame'
 import { renderMapKpis } from '#sanluong/map/map-kpis'
 import { codeOf, plotAlerts } from '#sanluong/map/map-plots'
 import { openAlert, openCatalogLot, openLotPanels, openNewAlert } from '#sanluong/ways'
@@ -43,7 +41,7 @@ function handleAlert(plot: Plot) {
   showToast('Lô này chưa có cảnh báo để xử lý — dùng "Báo cảnh báo" để tạo.', 'info')
 }
 
-function openMap() {
+export function openMap() {
   renderMapKpis()
   SanluongMap.init({ onOpen: slOpenFromMap })
   setTimeout(SanluongMap.invalidate, 120) // its box has just become visible
@@ -54,15 +52,14 @@ function openMap() {
   EudrPlots.ensureLoaded().then(redraw, () => {})
   void loadLoYield()
 }
-onOpening({ map: openMap })
 
 /** What many tabs rest on, read before the first one opens. */
 export async function readFirst() {
   readYieldTable().catch(() => {}) // map and yield tab begin with it, and tell of a failure
   SanluongAssign.init({ db })
   SanluongAlerts.init({ getCurrentUser: () => modules.currentUser, onChange: onAlertChange })
-  await Promise.all([loadCycleStart(), SanluongAlerts.load()])
-  updateAlertBadge()
+  await SanluongAlerts.load()
+  onAlertChange()
 }
 
 /** What the map needs comes while the person still chooses the mode. A failure is the map's own to tell. */

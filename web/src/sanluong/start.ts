@@ -1,4 +1,5 @@
 // From the sign-in to the choice of the mode, and into a mode.
+import { linkedTab } from '#components/place'
 import { redraw } from '#components/screens'
 import { loadDoiManagers, loadToManagers } from '#sanluong/catalogs'
 import { maySeePlanning, maySupervise } from '#sanluong/core/rights'
@@ -8,11 +9,11 @@ import { COL, type ViewGrant } from '#records/garden'
 import type { CurrentUser } from '#utils/current-user'
 import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
-import { goesFirst } from '#utils/idle'
+import { goesFirst, whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { getDocSoon } from '#utils/read-soon'
 import { startPage } from '#profile/start'
-import { bootData, startCatalogs, startModules } from './boot'
+import { bootData, readAhead } from './boot'
 import { fetchTab, linked, openByLink, switchHrTab } from './frame'
 import { HR_TABS } from './tabs'
 
@@ -27,8 +28,6 @@ async function readGrant(name: 'quyen_quyhoach' | 'quyen_giamsat', log: string):
   }
 }
 
-let booting: Promise<void> | undefined
-
 let planning: ReturnType<typeof readGrant>
 let supervision: ReturnType<typeof readGrant>
 let managers: Promise<unknown>
@@ -40,8 +39,8 @@ function meanwhile() {
   const ignored = () => {}
   managers = Promise.all([loadDoiManagers().catch(ignored), loadToManagers().catch(ignored)])
   // Asked for behind them.
-  void startCatalogs()
-  void startModules()
+  const tab = linkedTab()
+  void readAhead(tab).then(() => fetchTab(tab))
 }
 
 async function open(user: CurrentUser) {
@@ -53,21 +52,16 @@ async function open(user: CurrentUser) {
   frame.known = true
   redraw()
   modules.PT?.done('SẴN SÀNG — hiện màn chọn chế độ')
-  booting = bootData()
+  // On a weak line the tab in front has it for itself.
+  const booting = followLink()
+    .then(() => whenIdle(1000)) // it is drawn first
+    .then(bootData)
   goesFirst(booting)
-  void import('./push').then(({ setupMessaging }) => setupMessaging()).catch(console.warn)
-  void followLink()
+  void booting.then(() => import('./push')).then(({ setupMessaging }) => setupMessaging(), console.warn)
 }
 
-/** Enters a mode, as soon as the catalogs have come; the garden on this tab, if the person has it. */
+/** Enters a mode; the garden on this tab, if the person has it. A tab waits by itself for what it rests on. */
 export async function chooseMode(mode: Mode, tab?: string) {
-  if (!frame.dataReady && booting) {
-    if (frame.waiting) return
-    frame.waiting = true
-    redraw()
-    await booting
-    frame.waiting = false
-  }
   frame.mode = mode
   if (mode === 'nhansu') await switchHrTab(HR_TABS.some(({ key }) => key === tab) ? tab! : 'workers')
   else if (!(tab && (await switchTab(tab)))) await switchTab(frame.tab)
@@ -76,13 +70,12 @@ export async function chooseMode(mode: Mode, tab?: string) {
 /** `?tab=baocao&tu=2026-11-01&den=2026-11-15`: QR codes and messages lead into a tab. */
 export async function followLink() {
   const query = new URLSearchParams(location.search)
-  const tab = query.get('tab') ?? ''
+  const tab = linkedTab()
   linked.pending = /^(hr-)?[a-z]+$/.test(tab)
   if (!linked.pending) return redraw()
   const [tu, den] = [query.get('tu'), query.get('den')]
   if (tab === 'baocao' && isDay(tu) && isDay(den)) publish({ _bcLienKet: { tu, den } })
   try {
-    void fetchTab(tab)
     await openByLink(tab)
   } catch (error) {
     console.error('[lien ket tab]', error)

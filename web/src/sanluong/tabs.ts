@@ -1,5 +1,9 @@
 // The tabs of the page, each drawn into the section `tab-KEY`. Its screen is the file that `SCREENS` below names, or `tabs/KEY.ts`.
 import { tabFiles } from '#components/tab-files'
+import type { Catalog } from '#sanluong/page'
+
+/** What is read at the start of the page: catalogs, the first day of the yield cycle, rights in workforce mode. */
+export type Reading = Catalog | 'cycle' | 'access'
 
 export interface SubTab {
   key: string
@@ -7,6 +11,11 @@ export interface SubTab {
   label: string
   /** Element id of its count of open alerts. */
   badge?: string
+  /**
+   * All that it rests on: it opens as soon as this is there. Without the line it waits for everything. Whatever counts
+   * panels or places people by them needs `phancao`: it would say 0 or "none" while they are still on their way.
+   */
+  needs?: readonly Reading[]
 }
 export interface Group {
   key: string
@@ -16,12 +25,15 @@ export interface Group {
   tabs: SubTab[]
 }
 
+const LOTS = ['doi', 'to', 'lo'] as const
+const PANELS = [...LOTS, 'workers', 'phiencao', 'phancao'] as const
+
 export const GROUPS: readonly Group[] = [
   {
     key: 'dienbien',
     icon: '⚡',
     label: 'Diễn biến trực tiếp',
-    tabs: [{ key: 'dienbien', icon: '⚡', label: 'Diễn biến trực tiếp các đội' }],
+    tabs: [{ key: 'dienbien', icon: '⚡', label: 'Diễn biến trực tiếp các đội', needs: [] }],
   },
   {
     key: 'vuon',
@@ -29,7 +41,7 @@ export const GROUPS: readonly Group[] = [
     label: 'Thông tin vườn cây',
     badge: 'alertGroupBadge',
     tabs: [
-      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây' },
+      { key: 'map', icon: '🗺️', label: 'Bản đồ vườn cây', needs: LOTS },
       { key: 'alert', icon: '⚠️', label: 'Cảnh báo', badge: 'alertTabBadge' },
       { key: 'vctong', icon: '📒', label: 'Giám sát & Hiện trạng' },
       { key: 'sodat', icon: '📕', label: 'Sổ đất (pháp lý)' },
@@ -56,9 +68,9 @@ export const GROUPS: readonly Group[] = [
     icon: '📦',
     label: 'Quản lý sản lượng đội SX',
     tabs: [
-      { key: 'giaoxe', icon: '🚛', label: 'Giao xe' },
-      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN' },
-      { key: 'qttra', icon: '📥', label: 'QK qui trả CN' },
+      { key: 'giaoxe', icon: '🚛', label: 'Giao xe', needs: ['doi', 'to'] },
+      { key: 'qkdk', icon: '📊', label: 'QK dự kiến CN', needs: [...PANELS, 'cycle'] },
+      { key: 'qttra', icon: '📥', label: 'QK qui trả CN', needs: [...PANELS, 'cycle'] },
       { key: 'sanluong', icon: '📈', label: 'Năng suất theo lô' },
     ],
   },
@@ -67,8 +79,8 @@ export const GROUPS: readonly Group[] = [
     icon: '🗂️',
     label: 'Danh mục vườn cây',
     tabs: [
-      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân' },
-      { key: 'lo', icon: '📋', label: 'Danh mục lô' },
+      { key: 'cnsl', icon: '👥', label: 'Danh mục công nhân', needs: ['doi', 'to', 'workers'] },
+      { key: 'lo', icon: '📋', label: 'Danh mục lô', needs: LOTS },
       { key: 'phancao', icon: '✂️', label: 'Danh mục phần cạo' },
       { key: 'master', icon: '⚙', label: 'Thiết lập chung' },
     ],
@@ -82,15 +94,21 @@ export const GS_TABS: readonly string[] = ['dienbien']
 
 /** The tabs of workforce mode: files `tabs/hr-KEY.ts`, sections `hr-KEY`. */
 export const HR_TABS: readonly SubTab[] = [
-  { key: 'workers', icon: '👥', label: 'Danh sách công nhân' },
-  { key: 'chamcong', icon: '📅', label: 'Chấm công' },
+  { key: 'workers', icon: '👥', label: 'Danh sách công nhân', needs: ['doi', 'to', 'workers', 'access'] },
+  { key: 'chamcong', icon: '📅', label: 'Chấm công', needs: PANELS },
   { key: 'luong', icon: '💰', label: 'Tiền lương' },
   { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự' },
 ]
 
+const tabs = new Map([
+  ...GROUPS.flatMap((group) => group.tabs.map((tab) => [tab.key, tab] as const)),
+  ...HR_TABS.map((tab) => [`hr-${tab.key}`, tab] as const),
+])
+/** By the key that the address names: `lo`, `hr-luong`. */
+export const needsOf = (tab?: string) => tabs.get(tab ?? '')?.needs
+
 /** Where the tabs' screens lie, beside the rules and prints of their subject. */
 export const SCREENS = tabFiles({
-  map: () => import('#sanluong/map/map-tab'),
   alert: () => import('#sanluong/alerts/alert-tab'),
   baocao: () => import('#sanluong/report/report-tab'),
   vcxe: () => import('#sanluong/transport/transport-tab'),
