@@ -47,6 +47,12 @@ const pages = entries.map((page) => [basename(page, '.html'), page] as const)
 const startOf = loadedBy(pages)
 const everOf = loadedBy(pages, true)
 const behindOf = loadedBy(behind)
+/**
+ * Lists that people open first, in the garden on a slow line: they need little of what their page loads behind itself,
+ * and do not wait for one file with all of it.
+ */
+const firstLists = ['lots/lot-tab', 'workers/worker-tab', 'handovers/handover-tab']
+const listOf = loadedBy(firstLists.map((file) => ['list', resolve('web/sanluong', `${file}.ts`)]))
 /** What more pages than this begin with is one file for all of them. */
 const MANY = 10
 
@@ -101,6 +107,16 @@ export default defineConfig(({ command }) => ({
                 return `assistant-${pages.length > 2 ? 'shared' : pages.join('-') || 'more'}`
               },
               debugName: 'assistant',
+              minShareCount: 2,
+            },
+            {
+              name(id: string, graph: Graph) {
+                if (!listOf(id, graph)) return null
+                const pages = startOf(id, graph) ?? []
+                if (pages.includes('app-sanluong')) return null
+                return pages.length > 3 ? null : `list${pages.map((page) => `-${page}`).join('')}`
+              },
+              debugName: 'list',
               minShareCount: 2,
             },
             {

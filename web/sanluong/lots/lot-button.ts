@@ -1,5 +1,8 @@
 import { html } from 'lit-html'
-import { openLoDossier } from '#sanluong/dossier-opening'
+import { later } from '#utils/modules'
+
+/** The dossier rests on most of the page: a list need not wait for that. */
+const { openLoDossier } = later(() => import('#sanluong/dossier-opening'), 'openLoDossier')
 
 /** A lot in a list: a press opens its dossier. */
 export const lotButton = (code: string, label: unknown = code) =>
@@ -9,7 +12,7 @@ export const lotButton = (code: string, label: unknown = code) =>
     title="Mở hồ sơ lô"
     @click=${(event: Event) => {
       event.stopPropagation()
-      openLoDossier(code)
+      void openLoDossier(code)
     }}
   >
     ${label}

@@ -15,16 +15,23 @@ import { generation, isUnread, LOS } from '#sanluong/page'
 import { _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
-import { assignToFromMap, auditLoTo, auditLoYear } from './lot-audits'
 import { lotButton } from './lot-button'
-import { openLoForm } from './lot-form'
-import { openPeriods } from './inventory-periods'
-import { openLoImport } from './lot-inventory-form'
-import { delLo } from './lot-store'
-import { openSyncLo } from './lot-sync-dialog'
-import { modules, publish } from '#utils/modules'
+import { later, modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
+
+// On a slow line the list does not wait for what its buttons open.
+const { openLoForm } = later(() => import('./lot-form'), 'openLoForm')
+const { assignToFromMap, auditLoTo, auditLoYear } = later(
+  () => import('./lot-audits'),
+  'assignToFromMap',
+  'auditLoTo',
+  'auditLoYear',
+)
+const { openPeriods } = later(() => import('./inventory-periods'), 'openPeriods')
+const { openLoImport } = later(() => import('./lot-inventory-form'), 'openLoImport')
+const { delLo } = later(() => import('./lot-store'), 'delLo')
+const { openSyncLo } = later(() => import('./lot-sync-dialog'), 'openSyncLo')
 
 const more = unroll()
 const list = { year: '', plots: 0, mapFailed: false }
