@@ -291,6 +291,9 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
   if (!isDay(validFrom)) return stop('Ngày phải dạng yyyy-mm-dd')
   const fault = faultOf(JOBS_HELD, 'ngayApDung', validFrom)
   if (fault) return stop(fault.text)
+  // The assignments follow what colleagues store while the dialog is open.
+  if (JSON.stringify(jobRows(inForce())) !== JSON.stringify(rows))
+    return stop('Bảng phân công vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi ban hành.')
   const [previous] = issued
   const open = lacks().length
   const text = [
