@@ -113,6 +113,7 @@ export async function openPersonnelModal(id?: string) {
         label: 'Nhà máy',
         type: 'select',
         placeholder: '-- Chọn --',
+        defaultValue: here(), // else the new person would not stand in the list behind
         options: withStored(factoryChoices(), shown?.factory, String),
       },
       {
