@@ -1,4 +1,5 @@
 // Every web/*.html is a page. Its first scripts stay few and small; what a tab brings comes in files of its own.
+import { createHash } from 'node:crypto'
 import { existsSync, readdirSync } from 'node:fs'
 import { basename, resolve } from 'node:path'
 import purgeCSSPlugin from '@fullhuman/postcss-purgecss'
@@ -71,6 +72,12 @@ function needsDocuments(id: string, graph: Graph): boolean {
 /** The assistant comes to every page: what it shares with some of them must not bring their other files along. */
 const assistantOf = loadedBy([['assistant', resolve('web/components/assistant/panel.ts')]])
 
+/** Files for these pages alone, and files that others load some day, too: who needs one small module fetches no whole page. */
+function othersOf(id: string, graph: Graph, pages: readonly string[]) {
+  const others = everOf(id, graph)!.filter((page) => !pages.includes(page) && !pages.includes(page.replace('app-', '')))
+  return others.length ? `-${createHash('md5').update(others.join()).digest('hex').slice(0, 4)}` : ''
+}
+
 const purge = purgeCSSPlugin({ content: ['web/**/*.html', 'web/**/*.ts'] })
 
 export default defineConfig(({ command }) => ({
@@ -104,7 +111,8 @@ export default defineConfig(({ command }) => ({
               name(id: string, graph: Graph) {
                 if (!assistantOf(id, graph)) return null
                 const pages = startOf(id, graph) ?? []
-                return `assistant-${pages.length > 2 ? 'shared' : pages.join('-') || 'more'}`
+                const later = behindOf(id, graph) ? 'behind' : 'more'
+                return `assistant-${pages.length > 2 ? 'shared' : pages.join('-') || later}`
               },
               debugName: 'assistant',
               minShareCount: 2,
@@ -123,7 +131,7 @@ export default defineConfig(({ command }) => ({
               name(id: string, graph: Graph) {
                 const pages = startOf(id, graph)
                 if (!pages) return null
-                if (pages.length <= 3) return `start-${pages.join('-')}`
+                if (pages.length <= 3) return `start-${pages.join('-')}${othersOf(id, graph, pages)}`
                 if (!needsDocuments(id, graph)) return 'shared'
                 return pages.length > MANY ? 'documents' : 'documents-more'
               },
@@ -132,10 +140,10 @@ export default defineConfig(({ command }) => ({
             },
             // What some pages load behind their start: else a tab waits for a hundred small files.
             {
-              name: (id: string, graph: Graph) =>
-                startOf(id, graph) || !behindOf(id, graph)
-                  ? null
-                  : `behind-${everOf(id, graph)!.join('-').replaceAll('app-', '')}`,
+              name(id: string, graph: Graph) {
+                const pages = startOf(id, graph) ? undefined : behindOf(id, graph)
+                return pages ? `behind-${pages.join('-')}${othersOf(id, graph, pages)}` : null
+              },
               debugName: 'behind',
             },
           ],
