@@ -20,6 +20,7 @@ async function keepPage() {
 // A page inside another one leaves it to the outer one.
 if (top === self) {
   void whenIdle(3000)
+    .then(whenOthersRest)
     .then(keepPage)
     .catch(() => {})
   import('./reload-banner').then(({ watchDocuments }) => watchDocuments()).catch(() => {})

@@ -19,7 +19,7 @@ import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
+import { getDataSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
 import { accountChip, mountProfile } from './account'
 
@@ -42,7 +42,7 @@ interface Start {
  */
 async function readPerson(uid: string, kept: Start['kept'] = keptByPortal): Promise<Personnel | undefined> {
   try {
-    return (await getDocSoon(doc(db, PERSONNEL, uid))).data() as Personnel | undefined
+    return await getDataSoon<Personnel>(doc(db, PERSONNEL, uid))
   } catch (error) {
     if ((error as { code?: string }).code === 'permission-denied') return undefined // a partner has none
     const copy = kept(uid)
@@ -82,7 +82,8 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   return whenSignedIn(async (account) => {
     const { uid, email } = account
     showWaiting(field)
-    void meanwhile?.(account)
+    // Behind the questions who this is: on a slow line a page's files would hold up their short answers for seconds.
+    const begun = new Promise((done) => setTimeout(done)).then(() => void meanwhile?.(account))
     const usual = viewOf('page')
     const trouble = (what: string, error: unknown, anew: () => unknown = begin) => {
       console.error(error)
@@ -104,7 +105,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
       const rights = loadRights()
       try {
         record = await readPatiently(uid, kept)
-        await rights
+        await Promise.all([rights, begun])
       } catch (error) {
         return trouble('Chưa đọc được hồ sơ của bạn, nên chưa biết bạn được làm gì ở đây.', error)
       }
@@ -133,7 +134,7 @@ export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
 
 /** The worker fetches what the page's tabs and forms are made of, behind all that the first screen reads. */
 async function keepTabs() {
-  await new Promise((done) => setTimeout(done, 10_000))
+  await Promise.all([whenOthersRest(), new Promise((done) => setTimeout(done, 10_000))])
   const worker = await navigator.serviceWorker?.ready
   worker?.active?.postMessage({ keep: location.href, whole: true })
 }

@@ -8,7 +8,7 @@ import { db, deleteField, doc, FieldPath, getDoc, onSnapshot, runTransaction } f
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { Permissions } from '#utils/permissions'
-import { getDocSoon } from '#utils/read-soon'
+import { getDataSoon } from '#utils/read-soon'
 import {
   actions,
   allows,
@@ -87,8 +87,8 @@ export const SxPerm = {
   async load(force = false): Promise<Users> {
     if (loaded && !force) return users
     try {
-      const stored = await (force ? getDoc(rightsDocument()) : getDocSoon(rightsDocument()))
-      take(stored.data() as FactoryRightsDocument | undefined)
+      const place = rightsDocument()
+      take(force ? (await getDoc(place)).data() : await getDataSoon<FactoryRightsDocument>(place))
     } catch (error) {
       console.warn('[SxPerm]', (error as Error).message)
       if (force) throw error

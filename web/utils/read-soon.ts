@@ -1,5 +1,7 @@
 import { lineIsAway } from './line'
+import { onPage } from './backend'
 import { getDoc, getDocFromCache, type DocumentReference, type DocumentSnapshot } from './db'
+import { readDocuments } from './whole-collection'
 
 /**
  * Reads a document, but does not let a weak network hold up the page: after the wait the device's copy serves. Without a line
@@ -13,4 +15,16 @@ export function getDocSoon<T>(ref: DocumentReference<T>, ms = 2500): Promise<Doc
     timer = setTimeout(() => getDocFromCache(ref).then(done, () => {}), ms)
   })
   return Promise.race([answer, copy]).finally(() => clearTimeout(timer))
+}
+
+/**
+ * The same for what a page's start waits for and this device does not write, as rights: a weak phone needs seconds until the SDK
+ * has its store and its stream, and the plain interface answers before. The SDK asks all the same: its copy serves without a
+ * line, and its refusals have their reasons.
+ */
+export async function getDataSoon<Data>(ref: DocumentReference): Promise<Data | undefined> {
+  const kept = getDocSoon(ref).then((found) => found.data() as Data | undefined)
+  if (!onPage || lineIsAway()) return kept
+  const direct = readDocuments<Data>([ref]).then(([found]) => found)
+  return Promise.any([direct, kept]).catch(() => kept)
 }

@@ -62,8 +62,15 @@ self.addEventListener('fetch', (event) => {
   } else if (isFile(url)) event.respondWith(openFile(request))
 })
 
-async function keepPage(page: string) {
-  if (!(await (await caches.open(STORE)).match(page, ANY))) await keep(page, await fetch(page))
+/** A page tells of each file that it loads: what is on its way already is not fetched anew. */
+const coming = new Map<string, Promise<void>>()
+function keepPage(page: string) {
+  const bring = async () => {
+    if (!(await (await caches.open(STORE)).match(page, ANY))) await keep(page, await fetch(page))
+  }
+  const one = coming.get(page) ?? bring().finally(() => coming.delete(page))
+  coming.set(page, one)
+  return one
 }
 
 /** Stands beside a page whose tabs are kept, too. */
