@@ -1,6 +1,6 @@
 // What the first tab shows: at once from the device, then from the server.
 import { redraw } from '#components/screens'
-import { whenIdle } from '#utils/idle'
+import { goesFirst, whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { paintKpiFromPrecompute, updateSampleStats } from './samples/sample-figures'
 import { loadReceiveLog } from './samples/sample-receive'
@@ -15,6 +15,8 @@ import { updateSVRStats } from './verdicts/verdict-year'
 
 /** For so long the tab is drawn again from memory alone. */
 export const TAB0_CHO_MOI = 3 * 60_000
+/** So long a slow line is left to the sample book, ms. */
+const PATIENCE = 6000
 let lastLoad = 0
 
 function paint() {
@@ -33,13 +35,15 @@ export async function loadTab0(force = false) {
   await pageAllowed()
   // The sheets' large answer would hold theirs up.
   const loads = [loadSamples, loadLatexSamples].map(attempt)
+  goesFirst(Promise.all(loads))
   await settings
   await new Promise((done) => setTimeout(done)) // the browser paints what is there
   void loadSampTrackingFromStorage()
   paint()
-  const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, 2000))])
+  const samplesThere = Promise.race([loads[0], new Promise((done) => setTimeout(done, PATIENCE))])
   loads.push(samplesThere.then(() => whenIdle(500)).then(() => attempt(loadTestsSVR)))
-  loads.push(...[loadSampTracking, loadReceiveLog, loadLatexReceiveLog].map(attempt))
+  loads.push(samplesThere.then(() => attempt(loadSampTracking)))
+  loads.push(...[loadReceiveLog, loadLatexReceiveLog].map(attempt))
   void Promise.all(loads).then(() => {
     paint()
     void attempt(_autoRepairOnLoad)

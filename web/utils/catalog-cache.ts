@@ -292,8 +292,13 @@ async function rowsOf(store: Firestore, name: string, { ttlMinutes = defaultLife
       CatalogCache.patching && (await patch(store, name, entry, matches ? undefined : stamp).catch(() => {}))
     if (patched) return patched
   }
-  return reload(store, name, stamp, entry)
+  if (entry || changedHere(name).size) return reload(store, name, stamp, entry)
+  // Several parts of a page ask for it at a first visit.
+  const running = firstReadings.get(name) ?? reload(store, name, stamp).finally(() => firstReadings.delete(name))
+  firstReadings.set(name, running)
+  return running
 }
+const firstReadings = new Map<string, Promise<Row[]>>()
 
 // Accounts
 
@@ -303,6 +308,7 @@ let claimed: { account: string; done: Promise<void> } | undefined
 function forgetPage() {
   memory.clear()
   written.clear()
+  firstReadings.clear()
   versions = undefined
 }
 

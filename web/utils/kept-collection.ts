@@ -43,12 +43,19 @@ const byId = (one: Row, other: Row) => (one.id < other.id ? -1 : 1)
 
 // ---- the server's stamps
 
-let together: Promise<Record<string, string>> | undefined
+type Stamps = Record<string, string>
+let together: Promise<Stamps> | undefined
+let latest: { at: number; known: Stamps } | undefined
+/** With older ones the next reading would find too much that has changed, ms. */
+const YOUNG = 60_000
 /** What is asked for in one turn is one question. */
 function stamps() {
   together ??= Promise.resolve().then(async () => {
     together = undefined
-    return (await readDocuments<Record<string, string>>([doc(db, versionsPath)]))[0] ?? {}
+    const at = Date.now()
+    const known = (await readDocuments<Stamps>([doc(db, versionsPath)]))[0] ?? {}
+    latest = { at, known }
+    return known
   })
   return together
 }
@@ -300,7 +307,10 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
       () => true,
       () => false, // perhaps only writes to other collections
     )
-    const [known, isSent] = await Promise.all([stamps(), sent, opened()])
+    // Where all rows are yet to be read, they are as new as any stamp from before: a first visit waits for no other one.
+    const before = latest && Date.now() - latest.at < YOUNG ? latest.known : undefined
+    const asOf = before ? opened().then(() => (mark ? stamps() : before)) : stamps()
+    const [known, isSent] = await Promise.all([asOf, sent, opened()])
     const mine = [...own].filter(([, { turn, waits }]) => turn <= last && (isSent || !waits))
     if (!isSent && [...own.values()].some(({ waits }) => waits)) throw new Error('Chưa gửi hết lên máy chủ')
     await readSince((mine.length ? await stamps() : known)[name] ?? '') // what was sent meanwhile has changed the stamp

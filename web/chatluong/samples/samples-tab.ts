@@ -12,7 +12,7 @@ import { followDay } from './sample-state'
 import './sample-upkeep'
 import { loadTab0 } from '#chatluong/first-tab'
 import { maySetSources } from './sources'
-import { whenIdle } from '#utils/idle'
+import { whenOthersRest } from '#utils/idle'
 import { modules } from '#utils/modules'
 
 interface Book {
@@ -66,7 +66,7 @@ export function view() {
 const entryForm = () => import('./sample-entry-form')
 export async function open() {
   await loadTab0()
-  void whenIdle(5000)
+  void whenOthersRest()
     .then(entryForm)
     .catch(() => {}) // samples are entered without a network, too
 }

@@ -7,7 +7,8 @@ import { redraw } from '#components/screens'
 import '#components/toast'
 import { startPage } from '#profile/start'
 import { datedCode } from '#utils/codes'
-import { whenIdle } from '#utils/idle'
+import { whenOthersRest } from '#utils/idle'
+import { lineIsAway } from '#utils/line'
 import { later, publish } from '#utils/modules'
 import { linkedTab, openFirst, startFrame } from './frame'
 import { SCREENS, tabs } from './tabs'
@@ -24,38 +25,41 @@ const loadBackground = () =>
 /** Goes on by itself; the others do not wait for it. */
 const start = (name: string, work: () => Promise<unknown>) =>
   work().catch((error: unknown) => console.error(`[${name}]`, error))
+const opening = () => import('./opening')
 
 let modulesThere: Promise<unknown>
 let staffRead: Promise<unknown>
 let waited: Promise<unknown>
 
 function meanwhile() {
-  modulesThere = loadBackground()
+  modulesThere = Promise.all([loadBackground(), opening().catch(() => {})])
+  const [tab = 0] = linkedTab() ?? []
+  void SCREENS[`./tabs/${tabs[tab]!.key}.ts`]?.().catch(() => {}) // the frame says it
   staffRead = modulesThere.then(() => {
-    const [tab] = linkedTab() ?? []
-    if (tab !== undefined) void SCREENS[`./tabs/${tabs[tab]!.key}.ts`]?.()
-    void start('settings', async () => (await import('#chatluong/settings-loaded')).settingsLoaded())
-    return start('staff', async () => (await import('#chatluong/people/staff')).loadStaff())
+    void start('settings', async () => (await opening()).settingsLoaded())
+    return start('staff', async () => (await opening()).loadStaff())
   })
   waited = modulesThere.then(() => new Promise((done) => setTimeout(done, 3000)))
 }
 
 async function open() {
   await modulesThere
-  void start('offline', async () => (await import('#chatluong/frame/lists')).syncLocalToFirestore())
-  void start('readings', async () => (await import('#chatluong/sheets/sheet-changes')).sendSheets())
-  void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
+  void start('offline', async () => (await opening()).syncLocalToFirestore())
+  void start('readings', async () => (await opening()).sendSheets())
   // Their names are offered and shown on every tab.
-  void start('people', async () => (await import('#chatluong/frame/organisation')).loadPersonnel())
-  // Every register prints the code of its form.
-  void start('forms', async () => (await import('#chatluong/frame/form-templates')).loadFormTemplates()).then(redraw)
+  void start('people', async () => (await opening()).loadPersonnel())
+  // On a slow line they would hold up the sample book, which needs none of them.
+  void (linkedTab() || lineIsAway() ? Promise.resolve() : whenOthersRest()).then(() => {
+    void start('equipment', async () => (await import('#chatluong/equipment/equipment')).loadEquipment())
+    // Every register prints the code of its form.
+    void start('forms', async () => (await import('#chatluong/frame/form-templates')).loadFormTemplates()).then(redraw)
+  })
   const staff = staffRead.then(redraw)
-  void start('factories', async () => (await import('#chatluong/frame/organisation')).loadFactories())
+  void start('factories', async () => (await opening()).loadFactories())
   // Which indicators a tester sees is known only then; the first tab shows its books to everybody.
   if (linkedTab()) await Promise.race([staff, waited])
   await openFirst()
-  await whenIdle(10_000)
-  void start('entry', prepareEntry)
+  void whenOthersRest().then(() => start('entry', prepareEntry))
 }
 
 /** Readings are typed where the line comes and goes: the tabs for it are on the device, opened today or not. */
