@@ -29,7 +29,16 @@ import {
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { lotBales, lotCode, lotDay, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import {
+  isOfGrade,
+  lotBales,
+  lotCode,
+  lotDay,
+  lotGrade,
+  lotWeight,
+  lotYear,
+  numberedOn,
+} from '#sanxuat/lots/core/finished-lots'
 import { hasNumber, lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { addDays, daysFrom, isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -189,7 +198,10 @@ export function takenFor({ id, find }: Pick<Ask, 'id' | 'find'>, lot: FinishedLo
       !one.latexStorage &&
       ((one.origin === 'external') !== isBought || (isBought && (!!one.sampled || lotDay(one) === lotDay(lot)))) &&
       sameFactory(one.factory, lot.factory ?? '') &&
-      gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot)) &&
+      // One that got another grade after it was sampled is still known by the former.
+      (isOfGrade(one, lotGrade(lot)) ||
+        isOfGrade(lot, lotGrade(one)) ||
+        gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot))) &&
       (one.materialSource || '') === (lot.materialSource || '') &&
       lotYear(one) === lotYear(lot),
   )
