@@ -61,7 +61,9 @@ const KEY = 'unansweredSaves'
 let here: Unanswered[] = []
 const keep = (all: Unanswered[]) => keepOnDevice(KEY, (here = all))
 const all = () =>
-  (deviceValue<Unanswered[]>(KEY) ?? here).filter(({ told = Infinity }) => told > Date.now() - PRESSES_AGAIN)
+  (deviceValue<Unanswered[]>(KEY) ?? here).filter(
+    (one) => !one.arrived || !one.told || one.told > Date.now() - PRESSES_AGAIN,
+  )
 /** Those of the signed-in person. */
 const left = () => all().filter(({ by }) => by === auth.currentUser?.uid)
 const note = (mark: string, more: Partial<Unanswered>) =>
@@ -106,7 +108,7 @@ export async function arrived(store: sdk.Firestore): Promise<Unanswered[]> {
       if (unanswered(error)) throw error
       return false
     })
-    if (isThere) note(one.mark, { arrived: true })
+    if (isThere) note(one.mark, { arrived: true, told: one.told && Date.now() })
     else forget(one.mark)
   }
   await Promise.all(

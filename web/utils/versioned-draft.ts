@@ -2,6 +2,7 @@
 // a time, and none writes over what somebody else has saved meanwhile (`NewerVersion`).
 import { db, doc } from './db'
 import { askBeforeLeaving } from './leaving'
+import { sentAgain } from './once'
 import { saveVersion } from './versioned-save'
 
 /** `conflict` and `failed`: the changes are still here, and nowhere else. */
@@ -88,7 +89,7 @@ export class VersionedDraft<Doc extends object> {
       const next = { ...record, ...this.events?.stamps() }
       if (new TextEncoder().encode(JSON.stringify(next)).length > LARGEST)
         throw new Error('hồ sơ đã lớn hơn 1 MB — hãy bớt chữ ở các ô dài hoặc gỡ bản đã đọc')
-      const saved = await saveVersion(doc(db, this.collection, id), next, version)
+      const saved = await sentAgain(() => saveVersion(doc(db, this.collection, id), next, version))
       if (isOpen()) {
         Object.assign(this, { version: saved, stored: texts, refused: new Map() })
         this.edits -= edits // those that came in meanwhile are left
