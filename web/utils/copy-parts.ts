@@ -7,6 +7,8 @@ export interface Piece {
   key: string
   text: string
 }
+/** So many are handed over at once: thousands would hold up the page. */
+const AT_ONCE = 16
 const placeOf = (name: string, key: string) => `${name}${PART}${key}`
 
 export async function readParts<Copy extends { pieces: Piece[] }>(name: string): Promise<Copy | undefined> {
@@ -30,10 +32,15 @@ export async function writeParts<Copy extends { pieces: Piece[] }>(
   const change = db.transaction(store, 'readwrite')
   const held = (await change.store.get(name)) as Copy | undefined
   const writes: Promise<unknown>[] = [change.done]
+  change.done.catch(() => {}) // it is told below
   if (still(held)) {
     const left = new Set(held?.pieces?.map(({ key }) => key))
-    for (const { key, text } of copy.pieces)
-      if (!left.delete(key)) writes.push(change.store.put(text, placeOf(name, key)))
+    for (const { key, text } of copy.pieces) {
+      if (left.delete(key)) continue
+      const written = change.store.put(text, placeOf(name, key))
+      // What goes on from an answer is still the same transaction.
+      if (writes.push(written) % AT_ONCE === 0) await written.catch(() => {})
+    }
     for (const key of left) writes.push(change.store.delete(placeOf(name, key)))
     const pieces = copy.pieces.map(({ text: _text, ...piece }) => piece)
     writes.push(change.store.put({ ...copy, pieces }, name))

@@ -127,7 +127,7 @@ export const isDay = (text: unknown): text is string =>
 
 // ---- showing
 
-const dayFirst = (day: string) => day.split('-').reverse().join('/')
+const dayFirst = (day: string) => day && `${day.slice(8)}/${day.slice(5, 7)}/${day.slice(0, 4)}`
 
 /** `DD/MM/YYYY`; a month alone, which some older records have, as it stands; '' for no date. */
 export const showDay = (value: StoredDate): string =>

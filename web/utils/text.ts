@@ -1,6 +1,7 @@
 // Vietnamese texts: searching without accents, ordering, the one spelling of codes, and typed text as document id or file name.
 
-const folded = new Map<string, string>()
+let folded = new Map<string, string>()
+let foldedBefore = folded
 /** What is remembered at most: some megabytes. */
 const FOLDED = { texts: 20_000, length: 400 }
 
@@ -10,7 +11,7 @@ const FOLDED = { texts: 20_000, length: 400 }
  */
 export function fold(text: unknown) {
   const written = String(text ?? '')
-  const known = folded.get(written)
+  const known = folded.get(written) ?? foldedBefore.get(written)
   if (known !== undefined) return known
   const plain = written
     .normalize('NFD')
@@ -19,7 +20,10 @@ export function fold(text: unknown) {
     .replace(/đ/g, 'd')
     .replace(/\s+/g, ' ')
     .trim()
-  if (folded.size >= FOLDED.texts) folded.clear()
+  if (folded.size >= FOLDED.texts) {
+    foldedBefore = folded // of a longer list the rest would push all out, and the next letter begin anew
+    folded = new Map()
+  }
   if (written.length <= FOLDED.length) folded.set(written, plain)
   return plain
 }

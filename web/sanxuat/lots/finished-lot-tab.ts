@@ -34,7 +34,9 @@ import { TabFinishedLots } from './lot-book-module'
 import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { matches } from '#utils/text'
+import { whenIdle } from '#utils/idle'
+import { mapInSlices } from '#utils/slices'
+import { fold, matches } from '#utils/text'
 
 /** So many of the newest lots are drawn, older ones on request. */
 const ROWS = 100
@@ -64,7 +66,8 @@ function gradeChoices(lots: readonly FinishedLot[]): Choice[] {
     .map((key) => ({ value: key, label: TabFinishedLots.getProductLabels()[key] ?? written.get(key)! }))
 }
 const sourceChoices = (lots: readonly FinishedLot[]): Choice[] =>
-  [...new Set(lots.flatMap(({ materialSource }) => materialSource || []))]
+  [...new Set(lots.map(({ materialSource }) => materialSource ?? ''))]
+    .filter(Boolean)
     .sort()
     .map((value) => ({ value, label: sourceName(value) }))
 
@@ -76,6 +79,23 @@ const filter = (id: string, key: keyof typeof chosen, label: string, list: reado
   })
 }
 
+const texts = new WeakMap<FinishedLot, string>()
+/** Thousands of lots: their texts are made once, where somebody looks for one. */
+function textOf(lot: FinishedLot) {
+  let text = texts.get(lot)
+  if (text === undefined)
+    texts.set(lot, (text = [lotCode(lot), lot.viTriKho, lot.notes, showDay(lotDay(lot))].join(' ')))
+  return text
+}
+
+let isReady = false
+/** The first letter of a search does not wait for them. */
+function readySearch(lots: readonly FinishedLot[]) {
+  if (isReady || !bookRead) return
+  isReady = true
+  void whenIdle(1000).then(() => mapInSlices(lots, (lot) => fold(textOf(lot))))
+}
+
 function found(lots: readonly FinishedLot[]) {
   const text = typed('flSearch')
   return lots.filter(
@@ -83,8 +103,7 @@ function found(lots: readonly FinishedLot[]) {
       (!chosen.grade || gradeKey(lotGrade(lot)) === chosen.grade) &&
       (!chosen.source || lot.materialSource === chosen.source) &&
       (!chosen.fill || fillState(lot) === chosen.fill) &&
-      // Thousands of lots: their texts are made where somebody looks for one.
-      (!text || matches(text, lotCode(lot), lot.viTriKho, lot.notes, showDay(lotDay(lot)))),
+      (!text || matches(text, textOf(lot))),
   )
 }
 
@@ -169,6 +188,7 @@ const columns = (trash: boolean): (PlainColumn<FinishedLot> | false)[] => [
 function list(all: readonly FinishedLot[]) {
   if (!bookRead && !book.kept && !all.length)
     return book.failed ? nothing : html`<div class="card">${skeleton('Đang đọc sổ lô…')}</div>`
+  readySearch(all)
   const lots = book.trash ? all : found(all)
   const none = book.trash
     ? 'Thùng rác trống — không có lô nào đã xóa'
