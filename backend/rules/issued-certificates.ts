@@ -89,6 +89,10 @@ function numbered<Row>({ earlier }: Reader, name: string, field: string, number:
   return earlier(name, field, 'in', [...written]).filter((one) => codeKey(one[field]) === key) as Row[]
 }
 
+/** The same latex may be sampled again for some months; then its number begins anew. In days. */
+const SAMPLED_FOR = 183
+const isNear = (one: string, other: string) => Math.abs(daysBetween(one, other)) <= SAMPLED_FOR
+
 /** The tank that a sample came from. Samples that the laboratory wrote itself know the factory's number, as "12.1", alone. */
 export function tankOf(from: Reader, sample: LatexSample | undefined): StorageLot | undefined {
   const { lyTamLoId: id = '', batchNM, sampleDate = '' } = sample ?? {}
@@ -96,7 +100,10 @@ export function tankOf(from: Reader, sample: LatexSample | undefined): StorageLo
   // Numbers begin again each year, and latex of December is tested in January.
   const ofNumber = batchNM ? numbered<StorageLot>(from, STORAGE_LOTS, 'code', batchNM) : []
   const year = Number(sampleDate.slice(0, 4))
-  return [year, year - 1].flatMap((one) => ofNumber.find(({ nam }) => nam === one) ?? [])[0]
+  const [own, older] = [year, year - 1].map((one) => ofNumber.find(({ nam }) => nam === one))
+  // This year's tank of that number may have begun since.
+  const isOlder = !!own && !!older && firstDayOf(own) > sampleDate && isNear(firstDayOf(older), sampleDate)
+  return isOlder ? older : (own ?? older)
 }
 
 /** What the tank held, in tonnes; undefined for one that is not in the factory's book. */
@@ -139,8 +146,6 @@ const inBook = ({ earlier }: Reader, sample: SvrSample) =>
     ...lotsNumbered(earlier, sample.batchNM ?? ''),
   ])
 
-/** The same latex may be sampled again for some months; then its number begins anew. In days. */
-const SAMPLED_FOR = 183
 /** All that the laboratory has taken of the same latex: of its tank, or under the factory's number where no book has one. */
 function samplesOf(from: Reader, sample: LatexSample | undefined, tank: StorageLot | undefined): LatexSample[] {
   const number = tank ? tank.code : sample?.batchNM
@@ -148,8 +153,8 @@ function samplesOf(from: Reader, sample: LatexSample | undefined, tank: StorageL
     ...(tank ? (from.earlier(LATEX_SAMPLES, 'lyTamLoId', '==', tank.id) as unknown as LatexSample[]) : []),
     ...(number ? numbered<LatexSample>(from, LATEX_SAMPLES, 'batchNM', number) : []),
   ]
-  const isNear = (one: LatexSample) => Math.abs(daysBetween(filedAs(one).day, filedAs(sample ?? {}).day)) <= SAMPLED_FOR
-  return samples.filter((one) => tankOf(from, one)?.id === tank?.id && (!!tank || isNear(one)))
+  const day = filedAs(sample ?? {}).day
+  return samples.filter((one) => tankOf(from, one)?.id === tank?.id && (!!tank || isNear(filedAs(one).day, day)))
 }
 
 /** Latex fails by the last of its samples, whichever one the certificate names. Their numbers run on through a day. */

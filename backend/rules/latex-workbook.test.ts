@@ -5,6 +5,7 @@ import { HARVEST } from '#records/harvest'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS, WORKBOOK_SETTINGS } from '#records/latex-workbook'
 import { flagsOf } from '#sanxuat/core/rights'
 import { db, deleteField, doc, FieldPath, getDoc, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { tankOf } from './issued-certificates'
 
 const date = '2026-03-02'
 const day = `${WORKBOOK_DAYS}/A2_${date}`
@@ -309,4 +310,14 @@ test('a result is of the latex that was sampled, not of what joins it later', as
   await change({ 'kn.b': good })
   await ship('d1', 300)
   await expect(change({ status: 'nap' })).rejects.toThrow('đã xuất mủ — không nạp thêm')
+})
+
+test('a sample of January is of the tank that there was, also once the next one of its number has begun', () => {
+  const tanks = [
+    { id: 'old', code: '6.1', nam: 2026, ngayBatDau: '2026-12-10' },
+    { id: 'new', code: '6.1', nam: 2027, ngayBatDau: '2027-01-20' },
+  ]
+  const from = { get: () => null, earlier: () => tanks }
+  const tankFor = (sampleDate: string) => tankOf(from, { id: 's', batchNM: '6.1', sampleDate })?.id
+  expect(['2026-12-09', '2027-01-05', '2027-01-20', '2027-08-01'].map(tankFor)).toEqual(['old', 'old', 'new', 'new'])
 })
