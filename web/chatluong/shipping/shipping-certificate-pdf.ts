@@ -1,7 +1,14 @@
 // The quality certificate as a PDF: a column for each lot, a row for each indicator.
 import type { CellHookData } from 'jspdf-autotable'
+import { ask } from '#components/dialog'
 import { showToast } from '#components/toast'
-import type { LatexCertificate, PrintedCertificate, PrintedIndicator, SvrCertificate } from '#records/quality-shipping'
+import type {
+  LatexCertificate,
+  PrintedCertificate,
+  PrintedIndicator,
+  ShippingOrder,
+  SvrCertificate,
+} from '#records/quality-shipping'
 import {
   certificateRows,
   LATEX_STANDARD,
@@ -9,6 +16,7 @@ import {
   overColumn,
   printedCertificate,
 } from '#chatluong/shipping/core/certificate'
+import { offCertificate } from '#chatluong/shipping/core/order-status'
 import { department } from '#chatluong/frame/paper'
 import { standardLabels } from '#chatluong/verdicts/core/standards-rules'
 import { activeStandard, getActiveSpecs, getLatexSpecs } from '#chatluong/verdicts/standards'
@@ -131,8 +139,11 @@ function sign(pdf: Pdf, width: number, from: number) {
 }
 
 /** For certificates from before they kept what they say: with the results as they are now. */
-async function printedNow(row: Row, kind: 'SVR' | 'Latex'): Promise<PrintedCertificate | undefined> {
-  const stored = await orderOf(row.shippingOrderId)
+async function printedNow(
+  row: Row,
+  kind: 'SVR' | 'Latex',
+  stored: ShippingOrder | undefined,
+): Promise<PrintedCertificate | undefined> {
   if (!stored) return undefined
   const order = { ...stored, selectedLots: row.selectedLots ?? stored.selectedLots }
   if (kind === 'Latex') {
@@ -150,8 +161,12 @@ async function printedNow(row: Row, kind: 'SVR' | 'Latex'): Promise<PrintedCerti
 }
 
 export async function printCertificate(row: Row, kind: 'SVR' | 'Latex') {
-  const printed = row.printed ?? (await printedNow(row, kind))
+  const order = await orderOf(row.shippingOrderId)
+  const printed = row.printed ?? (await printedNow(row, kind, order))
   if (!printed) return showToast('Không tìm thấy chỉ thị giao hàng của chứng chỉ này', 'error')
+  // The paper says what it said; whoever hands it over hears what the laboratory knows by now.
+  const text = order ? offCertificate(order).join('\n') : ''
+  if (text && !(await ask({ title: 'Vẫn in chứng chỉ này?', text, yes: 'In' }))) return undefined
   const { pdf, width, top } = await page(row, printed)
   const [most, draw] = kind === 'Latex' ? ([MOST_LATEX_LOTS, latexTable] as const) : ([MOST_LOTS, rubberTable] as const)
   let end = top
