@@ -35,7 +35,7 @@ import { signs } from './authors'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
-import { hasFailedLatex, namesTanks } from './issued-certificates'
+import { hasFailedLatex, namesTanks, tankOf } from './issued-certificates'
 import { sendsSample } from './latex-lots'
 import {
   hasLimits,
@@ -466,8 +466,10 @@ function keepsFactoryLot(ask: Ask) {
 
 /** Nearly a tank's number is none: what is found in "Bồn 12,1" would keep no latex of 12.1 from leaving. */
 function namesItsTank(ask: Ask) {
-  const { batchNM = '', lyTamLoId } = (ask.next ?? {}) as Partial<LatexSample>
-  const isPlain = () => /^[1-9]\d?\.\d+$/.test(batchNM) || formerly(ask).some((one) => one.batchNM === batchNM)
+  const sample = (ask.next ?? {}) as unknown as LatexSample
+  const { batchNM = '', lyTamLoId } = sample
+  const isPlain = () =>
+    /^[1-9]\d?\.\d+$/.test(batchNM) || !!tankOf(ask, sample) || formerly(ask).some((one) => one.batchNM === batchNM)
   return insist(
     !!lyTamLoId || !namesTanks(batchNM) || isPlain(),
     `Số lô NM "${batchNM}": ghi số của một bồn như sổ nhà máy, ví dụ 12.1.`,
