@@ -9,6 +9,7 @@ import { empty, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { renderLevelBadge, renderStandardsBadges, statusBadge } from '#iso/badges'
 import { TYPE_LABELS } from '#iso/constants'
+import { reviewDaysLeft } from '#iso/documents/core/review-day'
 import { mayDelete, mayEdit } from '#iso/documents/core/workflow'
 import { openAttachmentsEditor, openEditDoc } from '#iso/editor/editor'
 import { ackReadDocument, isUnread } from '#iso/documents/reading'
@@ -20,6 +21,7 @@ import {
   markExpired,
   openHistoricalVersionModal,
   openNewVersionModal,
+  _pendingRevisionOf,
 } from '#iso/documents/revisions'
 import { renderWorkflowActions, renderWorkflowRoles } from '#iso/documents/step-actions'
 import { getDeptName, getDocLevel, getDocStandards, getPersonName, isForAll } from '#iso/names'
@@ -143,6 +145,10 @@ function content(doc: IsoDocument, group: string) {
   </div>`
 }
 
+const mayRevise = (doc: IsoDocument) => doc.status === 'active' && !readOnly() && _canStartRevision(doc)
+/** Its owner was sent here to look it through again. */
+const isDue = (doc: IsoDocument) => (reviewDaysLeft(doc) ?? Infinity) <= 30 && !_pendingRevisionOf(doc.id)
+
 /** What is done seldom. */
 function further(doc: IsoDocument, dialog: Dialog) {
   const writes = !readOnly()
@@ -152,9 +158,7 @@ function further(doc: IsoDocument, dialog: Dialog) {
   }
   return [
     !!doc.softUrl && { label: '📝 Tải file Word/Excel', run: () => downloadDocFile(doc.id, 'soft') },
-    doc.status === 'active' &&
-      writes &&
-      _canStartRevision(doc) && { label: '🔁 Soát xét mới', run: () => openNewVersionModal(doc.id) },
+    mayRevise(doc) && !isDue(doc) && { label: '🔁 Soát xét mới', run: () => openNewVersionModal(doc.id) },
     writes && _canReassignDoc() && { label: '🏢 Đổi phòng ban / chủ tài liệu', run: () => openReassignDoc(doc.id) },
     writes &&
       actor.isAdmin &&
@@ -216,6 +220,13 @@ export function openDocDetail(id: string) {
           : nothing
       }
       ${edit ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openEditDoc(id)}>✏️ Sửa</button>` : nothing}
+      ${
+        mayRevise(now) && isDue(now)
+          ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => openNewVersionModal(id)}>
+              🔁 Soát xét mới
+            </button>`
+          : nothing
+      }
       ${renderWorkflowActions(now, nothing)}
       ${!readOnly() && isUnread(now) ? busyButton('✅ Đã đọc và hiểu', () => ackReadDocument(id)) : nothing}`
     },
