@@ -49,11 +49,17 @@ const startOf = loadedBy(pages)
 const everOf = loadedBy(pages, true)
 const behindOf = loadedBy(behind)
 /**
- * Lists that people open first, in the garden on a slow line: they need little of what their page loads behind itself,
- * and do not wait for one file with all of it.
+ * What people open first in the garden, on a slow line. It needs little of what its page loads behind itself, and does
+ * not wait for files that hold all of that, or the start of other pages.
  */
-const firstLists = ['lots/lot-tab', 'workers/worker-tab', 'handovers/handover-tab']
-const listOf = loadedBy(firstLists.map((file) => ['list', resolve('web/sanluong', `${file}.ts`)]))
+const first = {
+  list: ['sanluong/lots/lot-tab', 'sanluong/workers/worker-tab', 'sanluong/handovers/handover-tab'],
+  attendance: ['sanluong/attendance/attendance-tab'],
+  checkin: ['checkin', 'faces', 'offline'].map((file) => `src/diemdanh/background/${file}`),
+}
+const firstOf = loadedBy(
+  Object.entries(first).flatMap(([name, files]) => files.map((file) => [name, resolve('web', `${file}.ts`)] as const)),
+)
 /** What more pages than this begin with is one file for all of them. */
 const MANY = 10
 
@@ -119,12 +125,13 @@ export default defineConfig(({ command }) => ({
             },
             {
               name(id: string, graph: Graph) {
-                if (!listOf(id, graph)) return null
+                const needed = firstOf(id, graph)
+                if (!needed) return null
                 const pages = startOf(id, graph) ?? []
                 if (pages.includes('app-sanluong')) return null
-                return pages.length > 3 ? null : `list${pages.map((page) => `-${page}`).join('')}`
+                return pages.length > 3 ? null : [...needed, ...pages].join('-')
               },
-              debugName: 'list',
+              debugName: 'first',
               minShareCount: 2,
             },
             {

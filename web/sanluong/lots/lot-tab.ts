@@ -16,12 +16,13 @@ import { _canViewScope, _isMasterAdmin, noScope, scopeTest } from '#sanluong/rig
 import { unitFilters } from '#sanluong/unit-filters'
 import { frame } from '#sanluong/frame'
 import { lotButton } from './lot-button'
-import { later, modules, publish } from '#utils/modules'
+import { fieldFile, later, modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { matches } from '#utils/text'
 
 // On a slow line the list does not wait for what its buttons open.
-const { openLoForm } = later(() => import('./lot-form'), 'openLoForm')
+const form = fieldFile(() => import('./lot-form'))
+const { openLoForm } = later(form, 'openLoForm')
 const { assignToFromMap, auditLoTo, auditLoYear } = later(
   () => import('./lot-audits'),
   'assignToFromMap',
