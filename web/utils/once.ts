@@ -56,10 +56,10 @@ declare module './news' {
 
 /** Who has heard of it may press again all the same; later it is a second one that says the same. ms */
 const PRESSES_AGAIN = 600_000
-const KEY = 'unansweredSaves'
+const KEY = 'savesWithoutAnswer'
 /** Where the device keeps nothing. */
 let here: Unanswered[] = []
-const keep = (all: Unanswered[]) => keepOnDevice(KEY, (here = all))
+const keep = (all: Unanswered[]) => keepOnDevice(KEY, (here = all)) || keepOnDevice(KEY, undefined)
 const all = () =>
   (deviceValue<Unanswered[]>(KEY) ?? here).filter(
     (one) => !one.arrived || !one.told || one.told > Date.now() - PRESSES_AGAIN,
