@@ -52,6 +52,8 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     ['lots without a number', null, { rows: [{ kg: 5 }, { kg: 9 }] }, []],
     ['a box to come', null, { boxes: ['x', 'later'] }, [], 'Thùng: không có "later"'],
     ['one that is gone by now', { boxes: ['gone'] }, { boxes: ['gone', 'x'] }, []],
+    ['a box in the bin', { boxes: ['old'] }, { boxes: ['old', 'old2'] }, [], 'Thùng: "H7" đã xóa'],
+    ['back, without its box', { boxes: ['gone'], deletedAt: 'x' }, { boxes: ['gone'] }, [], 'Thùng: không có "gone"'],
     ['a box to come, in a row', null, { rows: [{ kg: 5, box: 'x' }, { box: 'a/b' }] }, [], 'thùng: không có "a/b"'],
     ['a colleague’s name beside his own account', null, steps('an', 'Bình'), [], borrowed],
     ['as it stood there', steps('an', 'Bình'), { ...steps('an', 'Bình'), kg: 5 }, []],
@@ -71,7 +73,12 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   for (const [what, before, after, entries, expected] of ways) {
     const change = { path: 'samples/a', before: before && document(before), after: document(after) }
     const at = {
-      after: (path: string) => (['boxes/x', `${PERSONNEL}/an`].includes(path) ? {} : null),
+      after: (path: string) =>
+        path.startsWith('boxes/old')
+          ? { batchNo: 'H7', deletedAt: 'x' }
+          : ['boxes/x', `${PERSONNEL}/an`].includes(path)
+            ? {}
+            : null,
       earlier: (collection: string, _: string, __: string, name: unknown) =>
         collection !== PERSONNEL ? entries : name === 'Bình' ? [{ id: 'binh' }] : [],
       inStore: () => (entries[0] ? document(entries[0]) : null),

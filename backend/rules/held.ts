@@ -60,6 +60,8 @@ function asItStood(fields: Fields, after: StoredDocument): Fields {
   const same = Object.entries(after.fields).filter(([name, value]) => isDeepStrictEqual(value, shown[name]))
   return { ...fields, ...Object.fromEntries(same) }
 }
+/** By which people know what lies in a bin. */
+const CODES = ['batchNo', 'recordCode', 'code']
 const fieldsIn = (value: Value | undefined): Fields => (value && 'mapValue' in value && value.mapValue.fields) || {}
 
 /** Next steps are judged where they are confirmed. */
@@ -199,8 +201,11 @@ export class Holdings {
       )
       if (other) return { text: `${other}: không phải là chữ` }
     }
-    for (const name in values) {
-      const lost = held[name] && this.lostIn(held[name], values[name], plain(old?.[name]))
+    // What a record was made of may have gone while it lay in the bin, and be used by others: it names it anew.
+    const isBack = !isEmpty(old?.deletedAt) && isEmpty(now.deletedAt)
+    for (const name in isBack ? held : values) {
+      const [value, before] = isBack ? [plain(now[name])] : [values[name], plain(old?.[name])]
+      const lost = held[name] && this.lostIn(held[name], value, before)
       if (lost) return { text: lost }
     }
     // People as the commit leaves them: it may correct a name, and say it anew wherever it stands.
@@ -210,7 +215,7 @@ export class Holdings {
     return name ? { text: `"${name}" là tên của người khác, không phải của người được chọn: chọn lại.` } : undefined
   }
 
-  /** What a field names that is not there, in words; `before`: what it named, which may be gone by now. */
+  /** What a field names that is not there, or in the bin, in words; `before`: what it named, which may be gone by now. */
   private lostIn(held: Held, value: unknown, before?: unknown): string | undefined {
     if (held.is === 'rows')
       return (value as Data[] | null)
@@ -218,9 +223,12 @@ export class Holdings {
         .find(Boolean)
     if (held.is !== 'reference') return undefined
     const known = new Set([before ?? []].flat())
-    const lost = ([value ?? []].flat() as string[]).find(
-      (id) => id && !known.has(id) && !(isDocumentId(id) && this.at.after(`${held.to}/${id}`)),
-    )
-    return lost === undefined ? undefined : `${held.label}: không có "${lost}"`
+    const faultOf = (id: string) => {
+      const named = isDocumentId(id) ? this.at.after(`${held.to}/${id}`) : null
+      if (!named) return `không có "${id}"`
+      return named.deletedAt ? `"${String(CODES.map((code) => named[code]).find(Boolean) ?? id)}" đã xóa` : undefined
+    }
+    const fault = ([value ?? []].flat() as string[]).flatMap((id) => (id && !known.has(id) && faultOf(id)) || [])[0]
+    return fault && `${held.label}: ${fault}`
   }
 }

@@ -122,6 +122,7 @@ export function comesOutOfTanks(ask: Ask): boolean {
     )
       return false
     if (!batch) return true
+    insist(!batch.deletedAt, `Hồ ${batch.batchNo} đã xóa: khôi phục hồ trước.`)
     const others = ask.find(FINISHED_LOTS, joinPath(['hoBanh', tank]), '>', 0) as unknown as FinishedLot[]
     const packed = lotsOfTanks(others).get(tank) ?? []
     const left = batch.hoChot

@@ -205,6 +205,7 @@ export const FINISHED_LOT_HELD: Declaration<FinishedLot> = {
     packDate: { ...day, label: 'Ngày đóng gói' },
     year: { is: 'year', label: 'Năm', from: 2010, ahead: 1 },
     packVersion: { is: 'number', label: 'Lần đóng gói', min: 0, max: 1_000_000_000, whole: true },
+    sourceLineRecordIds: { is: 'reference', label: 'Phiếu DC', to: 'productionLineRecords', many: true },
     // What has left say the containers; "shipped" stands in older lots alone.
     status: { is: 'choice', label: 'Trạng thái', of: ['packed', 'open', 'done'] },
   },
