@@ -25,9 +25,8 @@ export const balanceDays = beside(
             : {},
         )
         .map(({ id, data }) => ({ ...data, id }) as Row)
-    const types = list<BaleType & { deletedAt?: unknown }>(BALE_TYPES).filter(
-      ({ status, deletedAt }) => !deletedAt && (!status || status === 'active'),
-    )
+    const types = list<BaleType & { deletedAt?: unknown }>(BALE_TYPES)
+    const used = types.filter(({ status, deletedAt }) => !deletedAt && (!status || status === 'active'))
     return balanceOfDays({
       factory,
       from,
@@ -35,7 +34,7 @@ export const balanceDays = beside(
       tanks: list<Tank>(BLENDING, from, to),
       batches: batchSpans(from, to).flatMap((days) => list<ProductionBatch>(PRODUCTION_BATCHES, ...days)),
       lots: list<FinishedLot>(FINISHED_LOTS),
-      baleWeight: baleWeights(types, usualBaleType(types)),
+      baleWeight: baleWeights(types, usualBaleType(used)), // those no longer used weigh what they weighed
     }).days
   },
 )

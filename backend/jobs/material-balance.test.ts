@@ -12,3 +12,22 @@ test('what changes while a day is reckoned counts', async () => {
   const days = backend.documents.list<BalanceDay>('sanxuat_candoi_daily')
   expect(days.map(({ data }) => data.rows?.map(({ nl }) => nl))).toEqual([[1500], [1000]])
 })
+
+test('bales of a type that is not used any more weigh what they weighed', async () => {
+  const backend = await withBackend({
+    'baleTypes/now': { name: 'Bành 35', baleWeight: 35, status: 'active' },
+    'baleTypes/then': { name: 'Bành 20', baleWeight: 20, status: 'inactive' },
+    'eudrBlending/t1': { date: '2026-03-01', factory: 'A1', code: 'H1/1-01/03/26', tankNo: 1, inputDryKg: 1000 },
+    'productionBatches/b': {
+      batchNo: 'H01/01_01/03/26',
+      date: '2026-03-01',
+      factory: 'A1',
+      sourceTankId: 't1',
+      baleTypeId: 'then',
+      soBanhByCa: { '2026-03-02|SX-1': 40 },
+    },
+  })
+  await keepBalanceDays(backend, 'A1', '2026-03-01', '2026-03-01')
+  const [day] = backend.documents.list<BalanceDay>('sanxuat_candoi_daily')
+  expect(day!.data.rows![0]).toMatchObject({ nl: 1000, tp: 800 })
+})

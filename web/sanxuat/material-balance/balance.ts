@@ -96,10 +96,8 @@ export async function _cdLoadPrecomputed(factory: string, from: string, to: stri
 
 const inUse = ({ status, deletedAt }: { status?: string; deletedAt?: unknown }) =>
   !deletedAt && (!status || status === 'active')
-const weights = () => {
-  const types = catalogs.baleTypes.filter(inUse)
-  return baleWeights(types, usualBaleType(types))
-}
+/** What was pressed as a type that is not used any more weighs what it weighed. */
+const weights = () => baleWeights(catalogs.baleTypes, usualBaleType(catalogs.baleTypes.filter(inUse)))
 
 const span = ([from, to]: readonly [string | Date, string | Date]) =>
   [
