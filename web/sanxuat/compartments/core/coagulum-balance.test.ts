@@ -34,6 +34,8 @@ test('rubber of a compartment is in lots, in work or still to come; a lot of two
   const { n1, n2 } = compartmentBalances(lots, records, (id) => (id === 'n2' ? 640 : undefined))
   expect(n1).toEqual({ A: 1000, B: 480, C: 200, D: 320, hh: null, lots: 2 })
   expect(n2).toMatchObject({ A: 640, B: 600, C: 0, D: 40, hh: 6.3, lots: 1 })
+  const again = campaign('t', 'n2', { lineGroup: 'muTap' }) // the compartment was opened once more
+  expect(compartmentBalances(lots, [...records, again]).n2).toMatchObject({ B: 600, C: 400, D: 0, hh: null })
 })
 
 test('a lot that was there before is filled up: only the added bales are of the compartment', () => {

@@ -54,7 +54,9 @@ export function compartmentBalances(
   for (const [id, of] of campaigns) {
     const A = dryIn(id) ?? of.map(({ storageInfo }) => storageInfo?.dry).find(Boolean) ?? 0
     const { kg = 0, lots: count = 0 } = out.get(id) ?? {}
-    const closed = of.some(({ nganClosed }) => nganClosed)
+    // Closing leaves out older campaigns, which name no group; a compartment that was opened again gets a new one.
+    const isOpen = of.some(({ lineGroup, nganClosed }) => lineGroup === 'muTap' && !nganClosed)
+    const closed = !isOpen && of.some(({ nganClosed }) => nganClosed)
     const C = closed ? 0 : of.reduce((sum, record) => sum + inWork(record, packed), 0)
     const D = A - kg - C
     balances[id] = {
