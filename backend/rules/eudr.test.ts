@@ -418,6 +418,7 @@ test('what has left the company stays as it was declared, until the statement is
     'eudrBlending/t': { allocations: [truck], status: 'done', date: '2026-12-01' },
     'eudrContainers/c': container,
     'eudrDeliveryInstructions/i': { diCode: 'CT', orderId: 'o' },
+    'eudrDeliveryInstructions/next': { diCode: 'CT2', orderId: 'o' },
     'eudrOrders/o': { orderCode: 'HD', buyerName: 'K' },
     'eudrDDS/d': { orderId: 'o', diId: 'i', plotCodes: ['x'], netMassKg: 4 },
   })
@@ -435,7 +436,8 @@ test('what has left the company stays as it was declared, until the statement is
     ])
   expect(await change('eudrDDS/d', { status: 'submitted' })).toBe('permission-denied') // a kilogram came after the draft
   expect(await change('eudrOrders/o', { buyerName: 'L' })).toBe('permission-denied') // from the draft on
-  for (const wrong of [{ orderId: 'other' }, { operatorName: 'Somebody else' }, { eori: 'DE1' }])
+  const moved = { diId: 'next', plotCodes: [], netMassKg: 0 } // to another delivery while it is filed
+  for (const wrong of [{ orderId: 'other' }, { operatorName: 'Somebody else' }, { eori: 'DE1' }, moved])
     expect(await change('eudrDDS/d', { status: 'submitted', netMassKg: 5, ...wrong })).toBe('permission-denied')
   const atOnce = writeBatch(db)
   atOnce.update(doc(db, 'eudrDDS/d'), { status: 'submitted', netMassKg: 5 })

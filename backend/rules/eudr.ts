@@ -301,6 +301,7 @@ function keepsFiled(ask: Ask) {
 /** What is filed about a delivery is what was packed for it, to the kilogram and to the garden. */
 function declaresAll({ doc, next, find, after }: Ask) {
   if (!next?.diId || !isFiled(next) || isFiled(doc ?? {})) return true
+  insist(!doc?.diId || doc.diId === next.diId, 'Tờ khai vừa được chuyển sang chỉ thị khác: xem lại rồi nộp.')
   const packed = (find(CONTAINERS, 'diId', '==', next.diId) as unknown as Container[]).filter(
     (one) => one.containerCode,
   )

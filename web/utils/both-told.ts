@@ -14,7 +14,8 @@ export const theirsStays = (said: readonly string[]) =>
 /** Who wrote last, and when, is always another. */
 export const isStamp = (name: string) => /^(updated|created|sua(Luc|Boi)|tao(Luc|Boi)|luc$|boi(Id)?$)/.test(name)
 
-function inWords(value: unknown) {
+/** A value as people read it; undefined where they cannot. */
+export function inWords(value: unknown) {
   if (value === undefined || value === null || value === '') return 'trống'
   if (typeof value === 'number') return showNumber(value)
   if (typeof value === 'boolean') return value ? 'có' : 'không'

@@ -19,7 +19,7 @@ import {
 } from '#records/laboratory-assurance'
 import { companyCode } from '#chatluong/catalogs/company-codes'
 import { type AssuredIndicator, INDICATORS, LATEX_GRADES_MV, SVR_GRADES_MV } from '#chatluong/assurance/core/assured'
-import { copyOf, refuseUnread } from '#chatluong/register-frame/register-book'
+import { copyOf, refuseOther } from '#chatluong/register-frame/register-book'
 import { _currentUserCan } from '#chatluong/frame/rights'
 import { attachFile, chooseFiles, removeFile, showSize } from '#utils/attachments'
 import { collection, db, doc, runTransaction, serverTimestamp } from '#utils/db'
@@ -338,7 +338,7 @@ Bản đang active sẽ chuyển sang "Đã thay thế" (superseded). Các R, U 
     // All at once: the laboratory is never without a version in force.
     await runTransaction(db, async (transaction) => {
       const table = collection(db, METHOD_VALIDATIONS)
-      await refuseUnread(transaction, doc(table, id), shown)
+      await refuseOther(transaction, doc(table, id), shown)
       const ended = { status: 'superseded', supersededBy: id, supersededAt: serverTimestamp() }
       for (const one of others) transaction.update(doc(table, one.id), ended)
       transaction.update(doc(table, id), { ...change, updatedAt: serverTimestamp() })

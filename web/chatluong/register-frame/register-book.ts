@@ -24,8 +24,9 @@ import {
   updateDoc,
 } from '#utils/db'
 import { keptCollection } from '#utils/kept-collection'
-import { merge as mergeTwo, saySame } from '#utils/merge'
+import { merge as mergeTwo } from '#utils/merge'
 import { documentId } from '#utils/text'
+import { refuseUnread } from '#utils/unread'
 import { isOffline, whenSaved } from '#utils/when-saved'
 
 export type Stored<Row> = Row & { id: string }
@@ -73,13 +74,11 @@ export async function placeFor<Row extends RegisterRecord>(
   return doc(all) // that one has been given another number since
 }
 
-/** Nobody approves what he has not read: fails where the record says something else by now than he was `shown`. */
-export async function refuseUnread(transaction: Transaction, place: DocumentReference, shown: RegisterRecord) {
+/** Before somebody approves it: the record must still say what he was `shown`. */
+export async function refuseOther(transaction: Transaction, place: DocumentReference, shown: RegisterRecord) {
   const stored = (await transaction.get(place)).data()
   if (!stored) throw new Error(DELETED)
-  const said = ({ id: _id, buocTiep: _ticks, ...record }: RegisterRecord) => record as Record<string, unknown>
-  if (!saySame(said(stored), said(shown)))
-    throw new Error('hồ sơ này vừa được sửa trên máy khác. Xem lại bản mới rồi duyệt lần nữa.')
+  refuseUnread({ ...shown, buocTiep: undefined }, { ...stored, buocTiep: undefined })
 }
 
 export const copyOf = <Value>(value: Value) => JSON.parse(JSON.stringify(value)) as Value

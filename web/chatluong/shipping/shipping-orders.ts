@@ -186,7 +186,7 @@ function openIssueCertModal(one: ShippingOrder) {
         @input=${(event: Event) => (typed[field] = valueOf(event).trim())}
       />
     </div>`
-  const facts = [
+  const facts = () => [
     ['Số CTGH', order.orderNo],
     ['Khách hàng', order.customer],
     ['Sản phẩm', `${order.grade || order.productType} - ${showNumber(order.quantity || 0)} tấn`],
@@ -197,7 +197,7 @@ function openIssueCertModal(one: ShippingOrder) {
     title: 'Cấp chứng chỉ chất lượng',
     body: () =>
       html`<dl class="k-facts mb-3">
-          ${facts.map(
+          ${facts().map(
             ([name, shown]) =>
               html`<dt>${name}:</dt>
                 <dd>${shown}</dd>`,

@@ -25,6 +25,7 @@ import {
   where,
 } from '#utils/db'
 import { mergedChanges } from '#utils/merged-members'
+import { refuseUnread } from '#utils/unread'
 import { isOffline } from '#utils/when-saved'
 
 export const orders = labList<ShippingOrder>(SHIPPING_ORDERS, { order: 'orderDate' })
@@ -72,12 +73,23 @@ export async function correct(shown: ShippingOrder, changes: Partial<ShippingOrd
 
 const moved = () => new Error('Chỉ thị này đã đổi trạng thái trên máy khác. Tải lại rồi xem.')
 
-const READ = ['customer', 'contract', 'productType', 'grade', 'quantity', 'selectedLots'] as const
-/** Who certifies, signs or hands over goods has read what goes out, and to whom: a colleague may have changed it since. */
+const READ = {
+  customer: 'khách hàng',
+  contract: 'hợp đồng',
+  productType: 'loại sản phẩm',
+  grade: 'hạng',
+  quantity: 'khối lượng',
+  selectedLots: 'các lô',
+}
+/** Who certifies, signs or hands over goods has read what goes out, and to whom. */
 function refuseOther(stored: ShippingOrder, shown: ShippingOrder | undefined) {
-  if (!shown || READ.every((name) => String(stored[name] || '') === String(shown[name] || ''))) return
-  void orders.load()
-  throw new Error('chỉ thị này vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi làm tiếp.')
+  if (!shown) return
+  try {
+    refuseUnread(shown, stored, READ)
+  } catch (error) {
+    void orders.load()
+    throw error
+  }
 }
 
 export const moveOn = (id: string, to: ShippingStatus, shown?: ShippingOrder) =>

@@ -67,7 +67,7 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
   )
   documents.delete(`${SHIPPING_ORDERS}/b`)
   const shown = { ...orders.byId('a')!, quantity: 4.8 }
-  await expect(issue('a', typed, { ...shown, selectedLots: ['2026/9'] })).rejects.toThrow('vừa được sửa')
+  await expect(issue('a', typed, { ...shown, selectedLots: ['2026/9'] })).rejects.toThrow('vừa sửa các lô')
   await issue('a', typed, shown)
   await expect(issue('a', { ...typed, certNo: '8' })).rejects.toThrow('đã đổi trạng thái')
   expect(documents.get(`${SHIPPING_ORDERS}/a`)).toMatchObject({ status: 'certified', certNo: '7' })

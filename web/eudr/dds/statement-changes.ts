@@ -9,12 +9,39 @@ import { isFiled } from '#eudr/settled'
 import { serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
-import { book, containersNow, declareAnew, statusOf } from './statement-store'
+import { refuseUnread } from '#utils/unread'
+import { book, containersNow, declareAnew, statusOf, unreachable } from './statement-store'
 
 /** Who signs or approves. */
 export function signerName() {
   const { name, hoTen, username } = modules.currentUser ?? {}
   return name || hoTen || username || 'unknown'
+}
+
+const READ = {
+  diCode: 'chỉ thị giao hàng',
+  orderCode: 'hợp đồng',
+  netMassKg: 'khối lượng',
+  plotCodes: 'lô vườn nguồn',
+  riskLevel: 'mức rủi ro',
+  mitigationMeasures: 'biện pháp giảm thiểu',
+  operatorName: 'đơn vị khai báo',
+  eori: 'EORI',
+  euReferenceNumber: 'số tham chiếu EU',
+  euVerificationNumber: 'số xác minh EU',
+}
+/** Who files or signs answers for all that a statement says: fails where that is not what he was shown. */
+export const refuseOther = (shown: Statement, stored: object) => refuseUnread(shown, stored, READ)
+
+/** The statement that the person has before him, as it is stored now: pages stay open for days. */
+export async function asShown(id: string): Promise<Statement | undefined> {
+  const shown = book.byId(id)
+  if (!shown) return undefined
+  if (!(await book.refresh())) throw new Error(unreachable)
+  const now = book.byId(id)
+  if (!now) throw new Error('DDS này vừa bị xóa trên máy khác.')
+  refuseOther(shown, now)
+  return now
 }
 
 /**
@@ -45,9 +72,10 @@ const steps: Partial<Record<StatementStatus, string>> = { submitted: 'nộp', ap
 
 export async function setStatus(id: string, status: StatementStatus): Promise<void> {
   if (!(status === 'approved' ? EudrAccess.guardGiven('dds:approve') : EudrAccess.guard('dds:create'))) return
-  const draft = book.byId(id)
+  let draft: Statement | undefined
   let declared: Partial<Statement> | undefined = {}
   try {
+    draft = await asShown(id)
     if (draft) declared = await reckonAnew(draft)
   } catch (error) {
     return showToast(`Lỗi: ${(error as Error).message}`, 'error')
@@ -76,6 +104,7 @@ Nộp DDS thiếu/không tuân thủ có RỦI RO PHÁP LÝ nghiêm trọng. V�
       // Somebody else was faster: an approved statement must not become a filed one again.
       if (status === 'submitted' && before !== 'draft')
         throw new Error(`DDS này vừa chuyển sang “${statementStatus[before]?.label ?? before}” trên máy khác.`)
+      if (draft) refuseOther(draft, statement)
       return fields
     })
     if (!stored) throw new Error('DDS này vừa bị xóa trên máy khác.')

@@ -14,7 +14,7 @@ import { db, doc, getDoc, serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { saveFile } from '#utils/save-file'
-import { reckonAnew, signerName } from './statement-changes'
+import { asShown, reckonAnew, refuseOther, signerName } from './statement-changes'
 import { buildPdf, type ContainerQr, noAssets, type SignAssets } from './statement-pdf'
 import { book, containersNow, plotsOf } from './statement-store'
 
@@ -67,13 +67,6 @@ export async function exportPDF(id: string) {
   saveFile(`${statement.code || id}.pdf`, pdf.output('blob'))
 }
 
-/** What the signed paper says: somebody may enter the EU's numbers while the signer is at his telephone. */
-const content = (one: Partial<Statement>) =>
-  JSON.stringify([
-    [one.diId, one.orderId, one.plotCodes, one.netMassKg, one.operatorName, one.eori, one.riskLevel],
-    [one.euReferenceNumber || '', one.euVerificationNumber || '', one.mitigationMeasures || ''],
-  ])
-
 /** The service's own address lives for a quarter of an hour: the file is copied at once. False when that fails. */
 async function keepSigned({ id, code }: Statement, address: string): Promise<boolean> {
   try {
@@ -89,11 +82,10 @@ async function keepSigned({ id, code }: Statement, address: string): Promise<boo
 }
 
 export async function signDDS(id: string) {
-  if (!book.byId(id) || !EudrAccess.guardGiven('dds:approve')) return
+  if (!EudrAccess.guardGiven('dds:approve')) return
   try {
-    // What is signed is what is stored, not what this page read some time ago.
-    const read = (await FirestoreService.getDoc(STATEMENTS, id)) as Statement | null
-    if (!read) throw new Error('DDS này vừa bị xóa trên máy khác.')
+    const read = await asShown(id)
+    if (!read) return
     const declared = await reckonAnew(read)
     if (!declared) return
     const statement = { ...read, ...declared }
@@ -112,7 +104,7 @@ export async function signDDS(id: string) {
     const stored = await FirestoreService.changeDoc(STATEMENTS, id, (now) => {
       const isOthers = ![read.signedPdfUrl, address].includes(now.signedPdfUrl as string | undefined)
       if (isOthers) throw new Error(`${now.signedBy} vừa ký duyệt DDS này.`)
-      if (content(now) !== content(read)) throw new Error('DDS vừa được sửa trong lúc chờ ký. Hãy ký lại.')
+      refuseOther(read, now) // somebody may enter the EU's numbers while the signer is at his telephone
       return {
         ...declared,
         status: 'approved',

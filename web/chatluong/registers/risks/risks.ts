@@ -15,7 +15,7 @@ import { modules, publish } from '#utils/modules'
 import { missingOf, nextCode } from './core/risks-rules'
 import { peopleNames } from '#chatluong/frame/organisation'
 import { rounds as book } from './risk-store'
-import { copyOf, refuseUnread } from '#chatluong/register-frame/register-book'
+import { copyOf, refuseOther } from '#chatluong/register-frame/register-book'
 import { OWN_NAME, recordFiles, recordHead, registerFields } from '#chatluong/register-frame/register-form'
 import { labRegister, type Register } from '#chatluong/register-frame/register-frame'
 import { type Kinds, kindTag, labelOf, registerList } from '#chatluong/register-frame/register-list'
@@ -176,7 +176,7 @@ async function pheDuyet(id: string) {
   try {
     await runTransaction(db, async (transaction) => {
       const place = doc(db, RISK_ROUNDS, id)
-      await refuseUnread(transaction, place, shown ?? row)
+      await refuseOther(transaction, place, shown ?? row)
       transaction.update(place, { ...approval, updatedAt: thisMoment().toISOString() })
     })
   } catch (error) {
