@@ -12,7 +12,7 @@ import { dayOf, today } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
-import { getDocSoon } from '#utils/read-soon'
+import { getDataSoon } from '#utils/read-soon'
 import { _isSXDoi } from './core/names'
 import {
   ALLDOIS,
@@ -156,7 +156,7 @@ export function _seedEudrAux() {
 }
 
 async function loadManagers(name: string, into: typeof _doiManagers) {
-  const { map = {} } = ((await getDocSoon(doc(db, COL.config, name))).data() ?? {}) as ManagerMap
+  const { map = {} } = (await getDataSoon<ManagerMap>(doc(db, COL.config, name))) ?? {}
   for (const key of Object.keys(into)) delete into[key]
   Object.assign(into, map)
   unreadManagers.delete(name)

@@ -11,7 +11,7 @@ import { isDay } from '#utils/dates'
 import { db, doc } from '#utils/db'
 import { goesFirst, whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
-import { getDocSoon } from '#utils/read-soon'
+import { getDataSoon } from '#utils/read-soon'
 import { startPage } from '#profile/start'
 import { bootData, readAhead } from './boot'
 import { fetchTab, linked, openByLink, switchHrTab } from './frame'
@@ -21,7 +21,7 @@ const mark = (label: string) => modules.PT?.mark(label)
 
 async function readGrant(name: 'quyen_quyhoach' | 'quyen_giamsat', log: string): Promise<ViewGrant | undefined> {
   try {
-    return (await getDocSoon(doc(db, COL.rights, name))).data()
+    return await getDataSoon<ViewGrant>(doc(db, COL.rights, name))
   } catch (error) {
     console.warn(log, (error as Error).message)
     return undefined
