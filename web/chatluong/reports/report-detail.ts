@@ -50,7 +50,9 @@ export async function openQReportDetail(id: string) {
     shown.read = read
     return redraw()
   }
-  const report = () => _qcReports.find((one) => one.id === id) ?? shown?.read ?? read!
+  // The list is empty after a failed reading.
+  let last = _qcReports.find((one) => one.id === id) ?? read!
+  const report = () => (last = _qcReports.find((one) => one.id === id) ?? shown?.read ?? last)
   const dialog = openDialog({
     get title() {
       return report().certNumber ? `Báo cáo ${report().certNumber}` : `Báo cáo ngày ${showPeriod(report())}`

@@ -176,8 +176,14 @@ async function stored(id: string): Promise<QualityReport | undefined> {
 
 const ONLY_DRAFTS = 'Chỉ tạo lại được PDF của phiếu NHÁP'
 
+/** Nobody signs a report whose PDF is just being replaced. */
+const rebuilt = new Set<string>()
+export const isRebuilt = ({ id }: Pick<QualityReport, 'id'>) => rebuilt.has(id)
+
 /** Takes the lots and results as they are now. */
 export async function qrRegenDraftPdf(id: string) {
+  rebuilt.add(id)
+  redraw()
   try {
     if (!mayCompile()) throw new Error(NOT_COMPILER)
     const report = await stored(id)
@@ -201,10 +207,13 @@ export async function qrRegenDraftPdf(id: string) {
       return { draftPdfUrl, lotsSnapshot: eligible, signAnchors, standard, updatedAt: thisMoment().toISOString() }
     })
     showToast(`✅ Đã dựng lại PDF (${eligible.length} lô)`, 'success')
+    await loadQualityReports()
   } catch (error) {
-    return showToast(`Lỗi dựng lại PDF: ${reasonOf(error)}`, 'error')
+    showToast(`Lỗi dựng lại PDF: ${reasonOf(error)}`, 'error')
+  } finally {
+    rebuilt.delete(id)
+    redraw()
   }
-  await loadQualityReports()
 }
 
 const refusal = (report: QualityReport | undefined) =>

@@ -26,7 +26,7 @@ import { fileToBase64 } from '#utils/base64'
 import { cardNumber } from '#utils/signer'
 import { fetchSigned, KySo, type SignatureImage, waitForSigning } from '#utils/signing'
 import { openQReportDetail, reportActions } from './report-detail'
-import { NOT_COMPILER } from './report-draft'
+import { isRebuilt, NOT_COMPILER } from './report-draft'
 import { amendedBy, qrPublishReport, refuseChanged, resultsRead } from './report-publication'
 import {
   _qcReports,
@@ -306,7 +306,7 @@ async function qrRejectReport(id: string) {
 reportActions.push((report) => {
   const busy = 'Chờ xác nhận ký…'
   if (_qrIsDraftLike(report) && mayCompile())
-    return busyButton('✍️ Ký và gửi duyệt', () => qrSignDraft(report), { busy })
+    return busyButton('✍️ Ký và gửi duyệt', () => qrSignDraft(report), { busy, disabled: isRebuilt(report) })
   if (report.status !== 'PENDING_APPROVAL' || !mayApprove()) return nothing
   return html`<button type="button" class="btn btn-outline-danger" @click=${() => qrRejectReport(report.id)}>
       ↩️ Trả lại

@@ -129,12 +129,12 @@ export interface Step extends ActionDetails {
  * Takes a report one step further: `change` gets it as it is stored at that moment, and answers what changes, or throws
  * why it may not. What belongs to the step goes into the same transaction. Answers the report as it is then.
  */
-export const changeReport = (
+export async function changeReport(
   id: string,
   { action, note, reason = note, ...details }: Step,
   change: (stored: QualityReport, transaction: Transaction) => Partial<QualityReport> | Promise<Partial<QualityReport>>,
-): Promise<QualityReport> =>
-  runTransaction(db, async (transaction) => {
+): Promise<QualityReport> {
+  const changed = await runTransaction(db, async (transaction) => {
     const place = doc(db, QUALITY_REPORTS, id)
     const snapshot = await transaction.get(place)
     if (!snapshot.exists()) throw new Error('Không tìm thấy phiếu')
@@ -146,3 +146,9 @@ export const changeReport = (
     logWith(transaction, action, QUALITY_REPORTS, id, { reason, ...details })
     return { ...stored, ...changes, history }
   })
+  // An open report offers the next step at once, and not the same one again until the list is read.
+  const at = _qcReports.findIndex((one) => one.id === id)
+  if (at >= 0) _qcReports[at] = changed
+  redraw()
+  return changed
+}
