@@ -252,8 +252,8 @@ const keepsSampling = ({ doc, next }: Ask) =>
 /** The migration of older lots keeps their writers. */
 const isOwnStamp = (ask: Ask) => noted(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')
 
-/** The workbook's storage lots are copied by the server; pages add what else there is to say of them. */
-const copied = Object.keys(mirrorOf({} as StorageLot, originOf({} as StorageLot, {}), ''))
+/** The workbook's storage lots are copied by the server, for good; pages add what else there is to say of them. */
+const copied = ['deletedAt', ...Object.keys(mirrorOf({} as StorageLot, originOf({} as StorageLot, {}), ''))]
 const keepsCopy = (ask: Ask) =>
   !storageOf(ask.id) || noted(ask.doc && ask.next && !changed(ask).some((name) => copied.includes(name)), 'a copy')
 
