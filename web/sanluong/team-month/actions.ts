@@ -14,12 +14,13 @@ import { tenDiemTN } from '#utils/reception-points'
 import { settings } from '#utils/settings'
 import { byText, normCode } from '#utils/text'
 import { SIGNER } from './constants'
-import { faultsOf, remarks, reportRows } from './core/sheet'
+import { faultsOf, newsIn, remarks, reportRows } from './core/sheet'
 import { teamMonthPaper } from './paper'
 import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, tidied } from './state'
 
-/** More days than these are only counted. */
+/** More days or lines than these are only counted. */
 const NAMED_DAYS = 5
+const NAMED_LINES = 8
 
 const monthText = () => sheet.month.split('-').reverse().join('/')
 const named = () => `${monthText()} — ${teamName(sheet.team)}`
@@ -66,7 +67,8 @@ export async function chot(lock: boolean): Promise<void> {
     }
     return void load()
   }
-  // The figures that are frozen are those of now, and none is missing.
+  // The figures that are frozen are those of now, and none is missing. What is new in them he reads first.
+  const read = readNow()
   if (!(await load(true))) return
   if (isLocked()) return showAlert('Báo cáo này vừa được chốt trên máy khác.')
   if (sheet.problems.length)
@@ -80,9 +82,14 @@ export async function chot(lock: boolean): Promise<void> {
   const missing = days.length
     ? `⚠ Đội đã giao mủ ngày ${which}${days.length > NAMED_DAYS ? `… (${days.length} ngày)` : ''} nhưng chưa có số nghiệm thu: chốt bây giờ thì mủ đó KHÔNG vào báo cáo.\n\n`
     : ''
+  const news = read ? newsIn(read, readNow()!) : []
+  const more = news.length > NAMED_LINES ? `\n… và ${news.length - NAMED_LINES} dòng khác` : ''
+  const changed = news.length
+    ? `⚠ Báo cáo vừa thay đổi từ lúc bạn mở:\n${news.slice(0, NAMED_LINES).join('\n')}${more}\n\n`
+    : ''
   if (
     !(await showConfirm(
-      `${early}${missing}Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
+      `${changed}${early}${missing}Chốt số liệu báo cáo KLNT ${named()}?\n\nSố tự lấy (WEX, biên bản, tay nghề) được GIỮ NGUYÊN như bây giờ khi in sau này. Sau khi chốt chỉ admin sửa / mở chốt được.`,
     ))
   )
     return
@@ -196,6 +203,10 @@ export function chiTiet(key: string) {
 const rows = () => {
   const figures = inForce()
   return figures && reportRows(figures, tidied(sheet.entries), sheet.month)
+}
+const readNow = () => {
+  const all = rows()
+  return all && { rows: all, cd: tidied(sheet.entries).cd }
 }
 
 /** Paper and workbook go to the board: with the records of now, and never with a part missing that nobody knows of. */

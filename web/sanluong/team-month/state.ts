@@ -14,6 +14,7 @@ import { userName } from '#utils/current-user'
 import { lastDay, thisMoment } from '#utils/dates'
 import { collection, doc, getDoc, runTransaction } from '#utils/db'
 import { askBeforeLeaving } from '#utils/leaving'
+import { refuseUnread } from '#utils/unread'
 import { readRows, type Where } from '#utils/whole-collection'
 import { type Figures as Reckoned, figuresOf } from './core/figures'
 import { entriesOf, mergedEntries, planBasis } from './core/sheet'
@@ -158,6 +159,8 @@ export async function store(step?: 'chot' | 'mo') {
     const old = found.data() as TeamMonth | undefined
     if (old?.chot && !(wasLocked && host.isAdmin()))
       throw new Error('Báo cáo đã chốt — chỉ admin sửa được. Tải lại để xem bản chốt.')
+    // Nobody locks what he has not read.
+    if (step === 'chot' && old) refuseUnread(base, entriesOf(old))
     const record: TeamMonth = {
       chot: false,
       createdAt: at,

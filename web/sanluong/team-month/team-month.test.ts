@@ -8,7 +8,7 @@ import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { figuresOf, gradesOf, outputOf, workLines } from './core/figures'
-import { entriesOf, faultsOf, mergedEntries, planBasis, proposedMonth, remarks, reportRows } from './core/sheet'
+import { entriesOf, faultsOf, mergedEntries, newsIn, planBasis, proposedMonth, remarks, reportRows } from './core/sheet'
 import { choose, load, sheet, store } from './state'
 
 const teams = [
@@ -116,6 +116,16 @@ test('rows, remarks, and what is refused', () => {
   })
   expect(rows.map(({ nd }) => nd)).toEqual(expect.not.arrayContaining(['Loại Kém:', 'Qui trả bổ sung / chuyển']))
   expect(remarks(figures).p3[0]).toBe('Phúc tra tay nghề công nhân: 3 CN; giỏi: 1 chiếm 33,3%; khá: 2 chiếm 66,7%.')
+  const later = entriesOf({ kh: { thang: 50 }, cong: { doMu: 45, tsc: null } })
+  later.cd.p3[0] = { diem: 35, nx: 'đều' }
+  later.cd.tonTai = 'cỏ'
+  const more = { ...figures, tn: { tong: 4, loai: figures.tn.loai } }
+  expect(newsIn({ rows, cd: entries.cd }, { rows: reportRows(more, later, '2026-11'), cd: later.cd })).toEqual([
+    'Công đổ mủ lên xe: trống → 45',
+    'Tổng CN: 3 → 4',
+    'Điểm Tay nghề công nhân cạo: trống → 35',
+    'Tồn tại: “cỏ”',
+  ])
   entries.cd.p4[1]!.diem = 99
   entries.cong.doMu = NaN
   entries.kh.thang = 200_000 // kg, where tonnes are asked
@@ -173,8 +183,11 @@ test('a sheet that was locked meanwhile is no longer changed, on the page and pa
   expect(sheet.entries.cd.canCu).toBe('Công văn 12') // not the suggestion of the empty sheet
   const stored = () => documents.get(path) as unknown as TeamMonth
   expect(stored()).toMatchObject({ chot: false, cong: { doMu: 12 }, doiTen: 'Đội Vé Loa' })
+  documents.update(path, { kyTen: 'Bình' })
+  await expect(store('chot'), 'what nobody has read').rejects.toThrow('Xem lại')
+  await load()
   await store('chot')
-  expect(stored()).toMatchObject({ chot: true, soLieu: { quiTra: 0 } })
+  expect(stored()).toMatchObject({ chot: true, kyTen: 'Bình', soLieu: { quiTra: 0 } })
   sheet.entries.cong.doMu = 13
   await expect(store()).rejects.toThrow('đã chốt')
   await expect(setDoc(doc(db, path), { chot: false }, { merge: true })).rejects.toThrow()

@@ -69,6 +69,37 @@ export function reportRows({ sl, quiTra, cv, tn }: TeamFigures, entries: TeamEnt
   ]
 }
 
+const WORDS = { canCu: 'Căn cứ', danhGia: 'Đánh giá', tonTai: 'Tồn tại', kienNghi: 'Kiến nghị' } as const
+
+interface Read {
+  rows: readonly ReportRow[]
+  cd: TeamEntries['cd']
+}
+const linesOf = ({ rows, cd }: Read) =>
+  new Map<string, Pick<ReportRow, 'nd' | 'kl' | 'gc'>>([
+    ...rows.map((line) => [line.o || line.nd, line] as const),
+    ...(['p3', 'p4'] as const).flatMap((key) =>
+      APPENDICES[key].muc.map(({ n }, at) => {
+        const { diem: kl = null, nx: gc = '' } = cd[key][at] ?? {}
+        return [`${key} ${at}`, { nd: `Điểm ${n}`, kl, gc }] as const
+      }),
+    ),
+    ...Object.entries(WORDS).map(([key, nd]) => [key, { nd, kl: null, gc: cd[key as keyof typeof WORDS] }] as const),
+  ])
+
+/** What the sheet says otherwise than the person has read it: "Mủ nước: 1.200 → 1.250". */
+export function newsIn(read: Read, now: Read): string[] {
+  const [before, after] = [linesOf(read), linesOf(now)]
+  const none = { nd: '', kl: null, gc: '' }
+  return [...new Set([...before.keys(), ...after.keys()])].flatMap((key) => {
+    const [was, is] = [before.get(key) ?? none, after.get(key) ?? none]
+    const name = (is.nd || was.nd).replace(/^[-*] |:$/g, '')
+    const [old, fresh] = [was, is].map(({ kl }) => amountText(kl) || 'trống')
+    if (old !== fresh) return `${name}: ${old} → ${fresh}`
+    return was.gc === is.gc ? [] : `${name}: ${is.gc ? `“${is.gc}”` : 'bỏ ghi chú'}`
+  })
+}
+
 // ---- what is wrong; NaN is what was typed and is no number
 
 /** Beyond these an amount is a slip: tonnes of a team's month, man-days and samples, a year in kg or tonnes, any other. */
