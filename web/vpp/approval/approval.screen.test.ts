@@ -149,6 +149,10 @@ test('executives decide on a department as a whole or not at all, each form of d
   other.click()
   await answer('  hết kinh phí ')
   document.querySelector<HTMLInputElement>('#rejectDeptModal [type=checkbox]')!.click()
+  const items = [{ ...order('').items[0], quantity: 3 }]
+  await updateDoc(doc(db, 'vpp_orders', '5'), { items, itemCount: 3, history: [{ action: 'edited', userId: 'an' }] })
+  await press('Xác Nhận Từ Chối')
+  await vi.waitFor(() => expect(said()).toContain('vừa được sửa. Xem lại'))
   await press('Xác Nhận Từ Chối')
   await vi.waitFor(() => expect(said()).toContain('Đã yêu cầu chỉnh sửa 2 đơn của đơn vị "Bếp"'))
   expect(stored('5')).toMatchObject({

@@ -9,7 +9,7 @@ import { historyEntry } from '#vpp/orders/history'
 import { leftOut, type Step, takeSteps, type Taken } from '#vpp/orders/steps'
 import { me, showToast } from '#vpp/page'
 import type { Level } from '#vpp/core/approval-levels'
-import { calculateItemChanges } from '#vpp/core/lines'
+import { hasSameLines } from '#vpp/core/lines'
 
 export interface DecisionWrite {
   level: Level
@@ -38,11 +38,11 @@ export const entry = (stage: Stage, value: StageEntry | null) => ({ [`approvals.
 export const shownAt = new Map<Level, () => readonly SupplyOrder[] | undefined>()
 const CHANGED = 'vừa được sửa, xem lại rồi quyết định'
 /** Its requester, or a colleague, may have changed the lines since the list was read. */
-function isAsShown(level: Level, { id, items }: SupplyOrder) {
+function isAsShown(level: Level, order: SupplyOrder) {
   const shown = shownAt
     .get(level)?.()
-    ?.find((one) => one.id === id)
-  return !shown || Object.values(calculateItemChanges(shown.items, items)).every(({ length }) => !length)
+    ?.find(({ id }) => id === order.id)
+  return !shown || hasSameLines(shown, order)
 }
 
 /** Nobody decides on his own order but an administrator of the suite. */

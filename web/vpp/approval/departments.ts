@@ -7,6 +7,7 @@ import { empty, redraw, typed } from '#components/screens'
 import type { StageEntry, SupplyOrder } from '#records/supplies'
 import { serverTimestamp } from '#utils/db'
 import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
+import { hasSameLines } from '#vpp/core/lines'
 import { viewOrder } from '#vpp/orders/order-view'
 import { pieces, codeOf } from '#vpp/orders/steps'
 import { mayWrite, me, showToast } from '#vpp/page'
@@ -44,12 +45,17 @@ function decision({ label, together }: Level, what: StageEntry['action'], reason
   return entry(together, reason === undefined ? value : { ...value, reason })
 }
 
-/** All that the department has waiting now, also what came since the list was read. */
+/** All that the department has waiting now; what came or was changed since the list was read is shown first. */
 async function decideAll({ list, level }: Desk, department: string, write: Pick<DecisionWrite, 'to' | 'fields'>) {
+  const waiting = () => groupByDepartment(list.data ?? []).find((one) => one.department === department)?.orders ?? []
+  const shown = waiting()
   await list.load()
   if (list.problem) throw new Error(list.problem)
-  const group = groupByDepartment(list.data ?? []).find((one) => one.department === department)
-  const ids = ofOthers(group?.orders ?? [])
+  const isRead = (order: SupplyOrder) => shown.some((one) => one.id === order.id && hasSameLines(one, order))
+  const unread = waiting().filter((order) => !isRead(order))
+  if (unread.length)
+    throw new Error(`đơn ${unread.map(codeOf).join(', ')} vừa có hoặc vừa được sửa. Xem lại rồi bấm lần nữa.`)
+  const ids = ofOthers(waiting())
   return ids.length ? decideTogether(ids, { level, ...write }) : { done: [], left: [] }
 }
 

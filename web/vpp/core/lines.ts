@@ -32,6 +32,11 @@ export function calculateItemChanges(before: readonly OrderLine[], after: readon
   return changes
 }
 
+type Ordered = Partial<Pick<SupplyOrder, 'items'>>
+/** Whoever approves, hands out or receives an order goes by the lines that he was shown. */
+export const hasSameLines = ({ items: shown = [] }: Ordered, { items = [] }: Ordered) =>
+  Object.values(calculateItemChanges(shown, items)).every(({ length }) => !length)
+
 /**
  * What was changed in an opened copy, on the lines as they are stored by now: of each product the edit wins, and what
  * the edit left alone stays as stored.

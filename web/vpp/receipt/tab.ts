@@ -12,6 +12,7 @@ import { showDay } from '#utils/dates'
 import { collection, db, query, serverTimestamp, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED } from '#vpp/constants'
+import { hasSameLines } from '#vpp/core/lines'
 import { _nutTaiDon } from '#vpp/orders/download'
 import { viewOrder } from '#vpp/orders/order-view'
 import { newestFirst, pieces, readOrders, codeOf, takeStep } from '#vpp/orders/steps'
@@ -56,11 +57,13 @@ export async function confirmReceive(id: string, type: SupplyOrder['deliveryType
   const whole = type === 'department' ? ' cho toàn bộ đơn vị' : ''
   if (!(await ask({ title: `Xác nhận đã nhận văn phòng phẩm${whole}?`, yes: 'Đã nhận đủ', no: 'Chưa nhận' }))) return
   const { id: receivedBy, name: receivedByName } = me()
+  const shown = forMe.find((one) => one.id === id)
   try {
     await takeStep(id, (stored) => {
       if (stored.status !== ISSUED) return 'Thủ kho đã thu hồi đơn này.'
       if (stored.deliveryStatus === 'Đã nhận') return 'Đơn đã được xác nhận trước đó.'
       if (!mayConfirm(stored)) return 'Đơn đã được giao cho người khác.'
+      if (shown && !hasSameLines(shown, stored)) return 'Đơn vừa được xuất lại với số lượng khác. Xem lại rồi xác nhận.'
       return {
         deliveryStatus: 'Đã nhận',
         'approvals.received': { receivedAt: serverTimestamp(), receivedBy, receivedByName },

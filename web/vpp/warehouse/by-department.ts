@@ -16,7 +16,7 @@ import { publish } from '#utils/modules'
 import { READY } from '#vpp/constants'
 import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
 import { isOfDepartment } from '#vpp/core/department-scope'
-import { calculateItemChanges, getAggregatedItemsForDept } from '#vpp/core/lines'
+import { getAggregatedItemsForDept, hasSameLines } from '#vpp/core/lines'
 import { leftOut, readOrders, takeSteps, type Taken } from '#vpp/orders/steps'
 import { allDepartments, allPersonnel, mayWrite, me, showToast, unitOf } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
@@ -129,7 +129,7 @@ async function confirmIssueDept(group?: DepartmentGroup, print = false) {
   try {
     taken = await takeSteps([...loaded.keys()], (stored) => {
       if (!READY.includes(stored.status)) return 'không còn chờ xuất kho'
-      if (isChanged(loaded.get(stored.id)!, stored)) return 'vừa được sửa trên máy khác'
+      if (!hasSameLines(loaded.get(stored.id)!, stored)) return 'vừa được sửa trên máy khác'
       return {
         ...handOut(undefined, notes),
         deliveryType: 'department',
@@ -151,9 +151,6 @@ async function confirmIssueDept(group?: DepartmentGroup, print = false) {
   void loadIssueByDept().then(reloadWarehouse)
   return true
 }
-
-const isChanged = (before: SupplyOrder, now: SupplyOrder) =>
-  Object.values(calculateItemChanges(before.items ?? [], now.items ?? [])).some((changes) => changes.length)
 
 async function confirmIssueDeptAndPrint(group?: DepartmentGroup, dialog?: Dialog) {
   if (await confirmIssueDept(group, true)) dialog?.close()

@@ -46,6 +46,7 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
       'vpp_sessions/s': { name: 'Quý 1', status: 'open' },
       'vpp_orders/one': order({ departmentId: 'kho' }),
       'vpp_orders/two': order({ requesterId: 'binh', requesterName: 'Bình' }),
+      'vpp_orders/changed': order({ requesterId: 'binh', requesterName: 'Bình' }),
       'vpp_orders/letter': order({ requesterId: '', requesterName: 'Chi' }),
     },
     { as: person },
@@ -80,20 +81,28 @@ test('goods are handed out once: after a recall, beside a colleague, and after t
   })
   expect(stored('one').approvals!.warehouse).toBeUndefined()
 
-  // Together: nothing stays of the earlier receiver; what a colleague has issued and what has no receiver is left out.
+  // Together: nothing stays of the earlier receiver; what a colleague has issued or changed, and what has no receiver, is
+  // left out.
   await reloadWarehouse()
   const issuedThere = { status: 'Đã Xuất Kho', deliveryStatus: 'Chờ xác nhận', receiverName: 'Dung' } as const
   documents.update('vpp_orders/two', issuedThere)
+  const more = { items: items.map((line) => ({ ...line, quantity: 50 })) }
+  documents.update('vpp_orders/changed', more)
   work = issueSelected(waiting.orders)
   await press('Xuất kho')
   await work
   expect(stored('one')).toMatchObject({ status: 'Đã Xuất Kho', deliveryType: 'individual' })
   expect(stored('one').receiverId).toBeUndefined()
   expect(stored('two').receiverName).toBe('Dung')
-  expect(stored('letter').status).toBe('Chờ Xuất Kho')
+  expect([stored('letter').status, stored('changed').status]).toEqual(['Chờ Xuất Kho', 'Chờ Xuất Kho'])
 
   // The list here does not know yet that it was received.
   await loadReceiveOrders()
+  documents.update('vpp_orders/one', more)
+  work = confirmReceive('one')
+  await press('Đã nhận đủ')
+  await work
+  expect(stored('one').deliveryStatus, 'other goods than he was shown').toBe('Chờ xác nhận')
   work = confirmReceive('one')
   await press('Đã nhận đủ')
   await work

@@ -12,7 +12,7 @@ import { arrayUnion, db, deleteDoc, deleteField, doc, getDocFromServer, serverTi
 import { publish } from '#utils/modules'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
 import { isOfDepartment } from '#vpp/core/department-scope'
-import { calculateItemChanges } from '#vpp/core/lines'
+import { hasSameLines } from '#vpp/core/lines'
 import { orderIn, receiverOf, codeOf, type Step, takeStep } from '#vpp/orders/steps'
 import { allPersonnel, me, showToast, unitOf, userPermissions } from '#vpp/page'
 import { loadPersonnelData } from '#vpp/people'
@@ -131,11 +131,9 @@ async function confirmIssueWarehouse(order?: SupplyOrder) {
   const { value: id, name } = receiver
   const notes = typed('issueNotes')
   try {
-    const step: Step = ({ status, items }) => {
-      if (status !== TT_SAU_KY) return GONE
-      const { added, removed, modified } = calculateItemChanges(order.items ?? [], items ?? [])
-      if (added.length + removed.length + modified.length)
-        return 'Đơn vừa được sửa trên máy khác. Đóng và mở lại để xem số lượng mới.'
+    const step: Step = (stored) => {
+      if (stored.status !== TT_SAU_KY) return GONE
+      if (!hasSameLines(order, stored)) return 'Đơn vừa được sửa trên máy khác. Đóng và mở lại để xem số lượng mới.'
       return handOut({ id, name }, notes)
     }
     await takeStep(order.id, step, { id, notes })
@@ -157,11 +155,13 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
   let done = 0
   const left: string[] = []
   try {
-    for (const { id, maDK } of orders) {
+    for (const order of orders) {
+      const { id, maDK } = order
       let reason = ''
-      await takeStep(id, ({ status, requesterId }) => {
-        reason =
-          status !== TT_SAU_KY ? 'không còn chờ xuất kho' : requesterId ? '' : 'chưa có người nhận, hãy xuất riêng'
+      await takeStep(id, (stored) => {
+        if (stored.status !== TT_SAU_KY) reason = 'không còn chờ xuất kho'
+        else if (!stored.requesterId) reason = 'chưa có người nhận, hãy xuất riêng'
+        else reason = hasSameLines(order, stored) ? '' : 'vừa được sửa, xem lại rồi xuất'
         return reason || handOut()
       }).then(
         () => done++,
