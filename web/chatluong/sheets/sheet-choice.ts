@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { filterSelect } from '#components/select-field'
 import type { DateKind } from '#chatluong/sheets/core/gathering'
 import type { SheetKind } from '#chatluong/terms/core/indicators'
+import { enterSheet } from './sheet-grid'
 import { testDayPicker } from './test-day'
 
 /** Instead of "no lots on this day", as long as nobody knows: the sample book has not been read, or the tab is not `ready`. */
@@ -32,7 +33,10 @@ export const indicatorTabs = (
           type="button"
           class=${key === current ? 'nav-link ind-tab active' : 'nav-link ind-tab'}
           aria-current=${key === current ? 'page' : nothing}
-          @click=${() => choose(key)}
+          @click=${({ detail }: MouseEvent) => {
+            choose(key)
+            if (!detail) enterSheet(`${prefix(kind)}SheetBody`) // pressed by a key
+          }}
         >
           ${label}
         </button>`,

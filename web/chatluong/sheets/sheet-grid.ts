@@ -6,7 +6,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices, suggestions } from '#components/choices'
 import { askOnce } from '#components/dialog'
 import { goTo, sheetKeys } from '#components/entry-sheet'
-import { redraw } from '#components/screens'
+import { drawNow, redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
 import type { SvrIndicator } from '#records/laboratory-samples'
@@ -59,11 +59,21 @@ export interface GridOptions {
 /** Lines of a message that people still read. */
 const MOST = 6
 const UNREAD = 'Không đọc được số này'
+/** Cells that people fill with numbers. */
+const READINGS = 'input[inputmode]:not([readonly], [tabindex="-1"])'
 const comma = (text: string) => text.replace('.', ',')
 const decimalsOf = ({ step }: SheetColumn) => (step === undefined ? 2 : Math.max(1, stepDecimals(step)))
 
 /** The lot stays in sight beside the readings; phones have no room for its grade. */
 const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-md-table-cell' }
+
+/** Who chooses a sheet by keyboard goes on at its first empty cell: the buttons above would take twenty presses of Tab. */
+export function enterSheet(body: string) {
+  drawNow()
+  const cells = [...document.querySelectorAll<HTMLInputElement>(`#${body} ${READINGS}`)]
+  const cell = cells.find(({ value }) => !value) ?? cells[0]
+  if (cell) goTo(cell)
+}
 
 export function sheetGrid(options: GridOptions) {
   const { day } = options
@@ -77,6 +87,9 @@ export function sheetGrid(options: GridOptions) {
   const names = new WeakMap<TestRow, string>()
   /** Typed texts that are no number, or none that can be, by row. They stay in their cells until they are mended. */
   const misread = new WeakMap<TestRow, Map<string, { text: string; why: string }>>()
+
+  /** The sheet on the page. */
+  let drawn = { indicator: '', body: '' }
 
   const changed = (row: TestRow) => versions.set(row, (versions.get(row) ?? 0) + 1)
   const isFixed = (row: TestRow) => options.fixed?.(row) !== undefined
@@ -268,15 +281,28 @@ export function sheetGrid(options: GridOptions) {
     const definition = definitionOf(kind, indicator)!
     return sheets[indicator]!.rows.flatMap((row) => {
       const of = (text: string) => `Lô ${row.lot || '(trống)'}, mẫu ${row.sampleNo ?? ''}: ${text}`
-      const unread = [...(misread.get(row) ?? [])].map(([name, { why }]) => {
-        const label = definition.columns.find(({ field: one }) => one === name)?.label
-        return { text: of(why === UNREAD ? `${label}: ${UNREAD.toLowerCase()}` : why), unlikely: false }
+      const unread = [...(misread.get(row) ?? [])].map(([field, { why }]) => {
+        const label = definition.columns.find(({ field: one }) => one === field)?.label
+        return { row, field, text: of(why === UNREAD ? `${label}: ${UNREAD.toLowerCase()}` : why), unlikely: false }
       })
       const typed = row.generated ? [] : day.typedCells(indicator, row)
       const faults = typed.length ? rowFaults(definition, row, typed) : []
-      return [...unread, ...faults.map(({ text, unlikely = false }) => ({ text: of(text), unlikely }))]
+      return [
+        ...unread,
+        ...faults.map(({ field, text, unlikely = false }) => ({ row, field, text: of(text), unlikely })),
+      ]
     })
   }
+
+  /** To the cell in question, after the button that was pressed has got the focus back. */
+  const leadTo = (indicator: string, { row, field }: { row: TestRow; field: string }) =>
+    setTimeout(() => {
+      if (drawn.indicator !== indicator) return
+      const line = document.querySelector(`#${drawn.body} tr[data-row="${sheets[indicator]!.rows.indexOf(row)}"]`)
+      // What follows from readings is mended in these.
+      const cell = line?.querySelector(`[data-col="${field}"] ${READINGS}`) ?? line?.querySelector(READINGS)
+      if (cell) goTo(cell as HTMLInputElement)
+    })
 
   function removeRow(indicator: string, row: TestRow) {
     const { rows } = sheets[indicator]!
@@ -333,9 +359,17 @@ export function sheetGrid(options: GridOptions) {
       const some = (texts: string[]) =>
         texts.length > MOST ? [...texts.slice(0, MOST), `… và ${texts.length - MOST} chỗ khác`] : texts
       const impossible = found.flatMap(({ text, unlikely }) => (unlikely ? [] : [text]))
-      if (impossible.length) throw new Error(`Chưa lưu, có số không đúng. ${some(impossible).join(' · ')}`)
+      if (impossible.length) {
+        leadTo(
+          indicator,
+          found.find(({ unlikely }) => !unlikely)!,
+        )
+        throw new Error(`Chưa lưu, có số không đúng. ${some(impossible).join(' · ')}`)
+      }
       const doubts = found.map(({ text }) => text)
-      return askOnce(some(doubts), day)
+      const sure = await askOnce(some(doubts), day)
+      if (!sure) leadTo(indicator, found[0]!)
+      return sure
     },
     fill(indicator: string, at: number, name: string, text: string) {
       const row = sheets[indicator]?.rows[at]
@@ -364,6 +398,7 @@ export function sheetGrid(options: GridOptions) {
 
     shared: (indicator: string) => shared(indicator, definitionOf(kind, indicator)!),
     view(indicator: string, body: string, foot: unknown = nothing) {
+      drawn = { indicator, body }
       const definition = definitionOf(kind, indicator)!
       const columns = definition.columns.filter(({ webHide }) => !webHide)
       const { rows } = sheets[indicator]!
