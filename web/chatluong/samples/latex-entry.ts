@@ -46,8 +46,12 @@ async function refuseTaken(number: string | undefined) {
   throw new Error(`Số P.KN ${number} đã dùng rồi. Số còn trống: ${generateLatexBatchPKN()}.`)
 }
 
+/** "5,1" and "Bồn 5.1" are tank 5.1 of the factory's book, by whose numbers certificates find the latex. */
+const asInBook = (number: string) => number.replace(/^(?:bồn\s*)?(\d{1,2})[.,](\d{1,2})$/iu, '$1.$2')
+
 /** A new sample, or what was changed in a stored one since the form showed it. */
-export async function saveLatexSample(record: Partial<LatexSample>, stored?: LatexSample, shown?: object) {
+export async function saveLatexSample(typed: Partial<LatexSample>, stored?: LatexSample, shown?: object) {
+  const record = { ...typed, ...(typed.batchNM && { batchNM: asInBook(typed.batchNM) }) }
   const number = record.batchPKN === stored?.batchPKN ? undefined : record.batchPKN
   await refuseTaken(number)
   const updatedBy = modules.currentUser?.id ?? null

@@ -143,14 +143,14 @@ test('a latex sample from a time without a network gets the next free number of 
   const backend = await withBackend()
   await Promise.all([latexSampleList.load(), loadTestsLatex()])
   cutNetwork()
-  const sample = { sampleDate, batchNM: 'AD7', batchPKN: 'LTX260104-009', grade: 'Zudor AD' }
+  const sample = { sampleDate, batchNM: 'Bồn 7,1', batchPKN: 'LTX260104-009', grade: 'Zudor AD' }
   await saveLatexSample(sample)
   vi.unstubAllGlobals()
   vi.restoreAllMocks()
   backend.documents.set(`${LATEX_SAMPLES}/b`, { ...sample, batchNM: 'AD8' })
   await syncLocalToFirestore()
   const book = backend.documents.list<LatexSample>(LATEX_SAMPLES).map(({ data }) => `${data.batchNM}: ${data.batchPKN}`)
-  expect(book.sort()).toEqual(['AD7: LTX260104-010', 'AD8: LTX260104-009'])
+  expect(book.sort()).toEqual(['7.1: LTX260104-010', 'AD8: LTX260104-009'])
 })
 
 test('on a slow line the form shows the usual sources; what is stored names the one of the company', () => {
