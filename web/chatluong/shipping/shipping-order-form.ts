@@ -1,7 +1,7 @@
 // A delivery instruction: customer, goods, and the lots that have passed.
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
-import { openDialog } from '#components/dialog'
+import { askOnce, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 
 import { redraw } from '#components/screens'
@@ -54,6 +54,12 @@ export function openShippingOrderModal(id?: string) {
 
   const ticked = () => (lots ?? []).filter((lot) => row.selectedLots.includes(lot.id))
   const total = () => round(sum(ticked().map(({ weight }) => weight)), 2)
+  /** Lots that no book weighs yet are in the delivery, but not in the sum. */
+  const unweighed = () => (row.productType === 'Latex' ? [] : ticked().filter(({ weight }) => !weight))
+  const notCounted = () =>
+    `chưa tính lô ${unweighed()
+      .map(({ name }) => name)
+      .join(', ')} (chưa rõ khối lượng)`
   function tick(lot: ShippableLot, on: boolean) {
     row.selectedLots = (lots ?? [])
       .map((one) => one.id)
@@ -134,7 +140,14 @@ export function openShippingOrderModal(id?: string) {
         <div class="k-bar align-items-center my-3">
           <h3 class="h6 m-0">Lô hàng <span class="text-danger">*</span></h3>
           ${busyButton('Tải lô đạt', loadLots, { look: 'btn btn-outline-primary', busy: 'Đang tải…' })}
-          ${lots ? html`<span>${row.selectedLots.length} lô đã chọn · ${showNumber(total())} tấn</span>` : nothing}
+          ${
+            lots
+              ? html`<span
+                  >${row.selectedLots.length} lô đã chọn · ${showNumber(total())}
+                  tấn${unweighed().length ? `, ${notCounted()}` : nothing}</span
+                >`
+              : nothing
+          }
         </div>
         ${lotList()}
         <div class="mt-3">
@@ -157,13 +170,17 @@ export function openShippingOrderModal(id?: string) {
         if (
           row.shippingType === 'withCert' &&
           row.productType !== 'Latex' &&
-          ticked().every((lot) => lot.weight) && // else the sum is not that of the delivery
+          !unweighed().length && // else the sum is not that of the delivery
           Math.abs(weight - quantity) > 0.01 + 1e-9
         )
           return warn(
             `Số lượng không khớp! Đã nhập: ${showNumber(quantity)} tấn, tổng KL lô chọn: ${showNumber(weight)} tấn`,
             'error',
           )
+        if (unweighed().length && quantity <= weight + 0.01) {
+          const doubt = `Số lượng ${showNumber(quantity)} tấn ${notCounted()}`
+          if (!(await askOnce([doubt], row))) return false
+        }
         const texts = ['orderNo', 'customer', 'contract', 'lotNamePallet', 'lotNameLoose', 'note'] as const
         const record = { ...row, quantity, ...Object.fromEntries(texts.map((key) => [key, row[key].trim()])) }
         const first = { status: 'pending', certNo: '', certDate: '', certRecipient: '' }
