@@ -32,6 +32,7 @@ import {
   yearNow,
 } from './sheet-latex'
 import { printDayButtons, printSheetButton } from './print-buttons'
+import { enterSheet } from './sheet-grid'
 import { refusedNotice } from './sheet-refused'
 import { indicatorTabs, sheetDay, unreadBook } from './sheet-choice'
 import { askAhead, loadTestsLatex, readDay, sheetLists } from './sheets'
@@ -114,9 +115,13 @@ function equipment(key: LatexIndicator) {
 function addButtons(key: LatexIndicator) {
   if (isLocked()) return nothing
   const missing = lotsWithoutRow(key)
+  const begin = ({ pointerType }: PointerEvent) => {
+    beginLots(missing)
+    if (pointerType !== 'touch') enterSheet('latexSheetBody') // a finger may want another cell, and the pad hides half of them
+  }
   return html`${
       missing.length
-        ? html`<button type="button" class="btn btn-outline-secondary" @click=${() => beginLots(missing)}>
+        ? html`<button type="button" class="btn btn-outline-secondary" @click=${begin}>
             ➕ Thêm ${missing.length} lô chưa có dòng
           </button>`
         : nothing

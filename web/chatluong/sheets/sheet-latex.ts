@@ -56,10 +56,13 @@ export const isLocked = () => !fillsIndicator('latex', latex.tab)
 export const samplesOfDay = () => samplesOf('LATEX', latexSamples, day.by, day.date)
 const isAsked = (sample: LatexSample, key: LatexIndicator) => latexFlags[key].some((flag) => sample[flag])
 
-/** The lots of the day that are tested for the indicator and have no row yet. */
+const inOrder = new Intl.Collator('vi', { numeric: true })
+/** The lots of the day that are tested for the indicator and have no row yet, as the bottles stand there. */
 export function lotsWithoutRow(key: LatexIndicator) {
   const there = new Set(day.sheets[key]!.rows.map(({ lot }) => String(lot)))
-  return samplesOfDay().filter((one) => one.batchPKN && isAsked(one, key) && !there.has(one.batchPKN))
+  return samplesOfDay()
+    .filter((one) => one.batchPKN && isAsked(one, key) && !there.has(one.batchPKN))
+    .sort((one, other) => inOrder.compare(one.batchPKN!, other.batchPKN!))
 }
 
 /** Somebody has begun to test them: each of their sheets has a row for them. */
