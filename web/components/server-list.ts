@@ -56,7 +56,16 @@ export function serverList<Row extends { id: string }>(
   let copied: Promise<void> | undefined
   let begun = 0
   let shown = 0
+  /** Where each row stood when it was shown; pages may have sorted the list since. */
+  let places: Map<string, number> | undefined
+  function find(id: string) {
+    // From behind: of two rows with one id the first counts.
+    places ??= new Map(rows.map((row, at) => [row.id, at] as const).reverse())
+    const there = rows[places.get(id) ?? -1]
+    return there?.id === id ? there : rows.find((row) => row.id === id)
+  }
   function changed() {
+    places = undefined
     renewed?.()
     redraw()
   }
@@ -65,7 +74,7 @@ export function serverList<Row extends { id: string }>(
     rows,
     fresh: false,
     problem: '',
-    byId: (id) => (id ? rows.find((row) => row.id === id) : undefined),
+    byId: (id) => (id ? find(id) : undefined),
     showCopy() {
       if (copied) return copied
       copied = Promise.resolve()

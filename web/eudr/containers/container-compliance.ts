@@ -1,13 +1,29 @@
 // Which lots may go under the deforestation regulation, by the plots that the page has or reads.
 import { codesOf, judgeLot, type LotCompliance } from './core/eligible'
 import type { FinishedLot } from '#records/finished-lots'
+import type { Plot } from '#records/plots'
+import { lots } from '#eudr/lots/lot-store'
 import { EudrPlots } from '#eudr/plots/plots'
 import { type SourcePlot, sourcePlots } from '#eudr/plots/source-plots'
 import { modules } from '#utils/modules'
+import { onChanged } from '#utils/news'
+import { mapInSlices } from '#utils/slices'
 
-let known = new Map<string, LotCompliance>()
-/** Plots or verdicts may be others now. */
-export const forgetCompliance = () => void (known = new Map())
+type Place = Plot | SourcePlot | undefined
+/** By partner and code: thousands of lots name the same few plots. Another map once plots are others. */
+let places = new Map<string, Map<string, Place>>()
+
+interface Judged {
+  of: FinishedLot
+  by: typeof places
+  verdict: LotCompliance
+}
+/** By lot: those of ten years name a million plots. */
+let known = new Map<string, Judged>()
+onChanged('plots', () => {
+  places = new Map()
+  known = new Map()
+})
 
 /** Plots of gardens that the page does not show, by partner ('' for the company). */
 const elsewhere = new Map<string, (code: string) => SourcePlot | undefined>()
@@ -15,7 +31,7 @@ const partnerOf = ({ tollPartnerId = '' }: FinishedLot) => tollPartnerId
 const isShown = (lot: FinishedLot) =>
   partnerOf(lot) === (modules.getEudrMode?.() === 'toll' ? (modules.getTollPartner?.() ?? '') : '')
 
-function plotOf(lot: FinishedLot, code: string) {
+function findPlace(lot: FinishedLot, code: string): Place {
   const plot = EudrPlots.findPlot(code)
   const here = plot?.geometry && plot
   const other = elsewhere.get(partnerOf(lot))?.(code)
@@ -23,21 +39,55 @@ function plotOf(lot: FinishedLot, code: string) {
   return isShown(lot) ? here || there : there || here
 }
 
+function placesOf(lot: FinishedLot) {
+  const found = places.get(partnerOf(lot)) ?? new Map<string, Place>()
+  places.set(partnerOf(lot), found)
+  return (code: string) => {
+    const place = found.get(code)
+    if (place || found.has(code)) return place
+    found.set(code, findPlace(lot, code))
+    return found.get(code)
+  }
+}
+
 /** Reads the plots of lots from other gardens than the one that the page shows: a container may hold both. Fails where they cannot be read. */
-export async function readSources(lots: readonly FinishedLot[]) {
-  const wanted = new Map<string, string[]>()
-  for (const lot of lots)
-    for (const code of codesOf(lot))
-      if (!isShown(lot) || !plotOf(lot, code)) wanted.set(partnerOf(lot), [...(wanted.get(partnerOf(lot)) ?? []), code])
+export async function readSources(named: readonly FinishedLot[]) {
+  const wanted = new Map<string, Set<string>>()
+  await mapInSlices(named, (lot) => {
+    const place = placesOf(lot)
+    const unknown = codesOf(lot).filter((code) => !isShown(lot) || !place(code))
+    if (!unknown.length) return
+    const codes = wanted.get(partnerOf(lot)) ?? new Set()
+    wanted.set(partnerOf(lot), codes)
+    for (const code of unknown) codes.add(code)
+  })
   for (const [tollPartnerId, codes] of wanted)
-    elsewhere.set(tollPartnerId, await sourcePlots({ plotCodes: [...new Set(codes)], tollPartnerId }))
-  forgetCompliance()
+    elsewhere.set(tollPartnerId, await sourcePlots({ plotCodes: [...codes], tollPartnerId }))
+  if (wanted.size) places = new Map()
+  await judgeLots()
+}
+
+const judge = (lot: FinishedLot): Judged => ({ of: lot, by: places, verdict: judgeLot(lot, placesOf(lot)) })
+/** What a verdict rests on is the same, though the lot was read again. */
+const isAbout = ({ of }: Judged, lot: FinishedLot) =>
+  codesOf(of) === codesOf(lot) && of.tracing === lot.tracing && partnerOf(of) === partnerOf(lot)
+
+/** All lots, in slices, for screens that count them by their verdicts. Until it is done the verdicts from before stand. */
+export async function judgeLots(): Promise<void> {
+  const [by, before] = [places, known]
+  const next = new Map<string, Judged>()
+  await mapInSlices([...lots], (lot) => {
+    const kept = before.get(lot.id)
+    next.set(lot.id, kept?.by === by && isAbout(kept, lot) ? kept : judge(lot))
+  })
+  if (places !== by) return judgeLots()
+  known = next
 }
 
 export function lotCompliance(lot: FinishedLot): LotCompliance {
   const kept = known.get(lot.id)
-  if (kept) return kept
-  const answer = judgeLot(lot, (code) => plotOf(lot, code))
-  known.set(lot.id, answer)
-  return answer
+  if (kept && isAbout(kept, lot)) return kept.verdict
+  const judged = judge(lot)
+  known.set(lot.id, judged)
+  return judged.verdict
 }

@@ -25,7 +25,7 @@ import { showDay } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/settled-now'
-import { forgetCompliance, readSources } from './container-compliance'
+import { readSources } from './container-compliance'
 import { channelOfContainer, factoryNow, unit } from './container-form'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { deleteContainer } from './container-write'
@@ -41,7 +41,6 @@ async function initContainers() {
   redraw()
   void Promise.all([lotBook.ensureLoaded(), EudrPlots.ensureLoaded()])
     .then(() => {
-      forgetCompliance()
       redraw()
       return readSources(lots)
     })

@@ -9,7 +9,7 @@ import { showNumber } from '#utils/numbers'
 import { EudrChannels } from '#eudr/channels'
 import { EudrCompliance } from '#eudr/compliance'
 import { EudrContainers } from '#eudr/containers/containers'
-import { forgetCompliance, lotCompliance, readSources } from '#eudr/containers/container-compliance'
+import { judgeLots, lotCompliance, readSources } from '#eudr/containers/container-compliance'
 import { containersByLot, replacing, type StatementRow } from './core/pipeline'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { _bangCont, _bangDDS, _bangLo } from './dashboard-lists'
@@ -35,12 +35,12 @@ async function init() {
       EudrDelivery.ensureLoaded(),
       EudrDDS.ensureLoaded().catch(console.warn), // not everybody may read them
     ])
+    await judgeLots()
     state = 'ready'
   } catch (error) {
     console.warn('[EUDR] tổng quan:', (error as Error).message)
     state = 'failed'
   }
-  forgetCompliance()
   redraw()
   if (state === 'ready')
     readSources(EudrLots.getLots()).then(redraw, (error: Error) => console.warn('[EUDR] lô vườn nguồn:', error.message))
@@ -69,6 +69,8 @@ function pipeline(): Record<string, Group> {
     (lot) => !lot.latexStorage && inScope(lot) && (!factory || !lot.factory || lot.factory === factory),
   )
   const left = lots.filter((lot) => EudrContainers.lotRemainingBales(lot) > 0)
+  const [ready, unready]: [FinishedLot[], FinishedLot[]] = [[], []]
+  for (const lot of left) (lotCompliance(lot).ok ? ready : unready).push(lot)
   const containers = EudrContainers.getItems().filter(
     (one) => inScope(one) && EudrChannels.match({ channel: channelOf(one) }),
   )
@@ -86,13 +88,13 @@ function pipeline(): Record<string, Group> {
       title: 'Lô trong kho đủ điều kiện EUDR',
       label: 'Lô đủ điều kiện EUDR',
       color: 'var(--k-ok)',
-      lots: left.filter((lot) => lotCompliance(lot).ok),
+      lots: ready,
     },
     chuaDu: {
       title: 'Lô trong kho chưa đủ điều kiện EUDR',
       label: 'Lô chưa đủ điều kiện',
       color: 'var(--k-warn)',
-      lots: left.filter((lot) => !lotCompliance(lot).ok),
+      lots: unready,
     },
     dangDong: {
       title: 'Container đang đóng',

@@ -28,7 +28,8 @@ let heldFor = ''
 /** The source of the plots in the list. */
 let listed = ''
 let search = plotSearch([])
-const found = new Map<string, Plot>()
+/** What the search answered, also that there is no such plot: each of thousands of lots asks for its plots. */
+const found = new Map<string, Plot | undefined>()
 const ofPartners = new Map<string, Promise<Plot[]>>()
 
 interface Load {
@@ -120,7 +121,6 @@ function start(source: string): Load {
     plots.length = 0
     for (const plot of loaded.plots) plots.push(plot)
     search = loaded.search
-    found.clear()
     listed = source
     heldFor = loaded.partial ? '' : source
     changed('plots')
@@ -167,11 +167,8 @@ export const EudrPlots = {
   /** By a lot's or plot's code, also with the suffix of a tapping panel. */
   findPlot(code: unknown): Plot | undefined {
     const key = String(code ?? '')
-    const known = found.get(key)
-    if (known) return known
-    const plot = search(key)
-    if (plot) found.set(key, plot)
-    return plot
+    if (!found.has(key)) found.set(key, search(key))
+    return found.get(key)
   },
 
   /**
@@ -267,6 +264,7 @@ onChanged('partnerPlots', (partner) => {
   if ([listed, running?.source].includes(`toll/${partner}`)) return ensureLoaded(true)
 })
 onChanged('plots', () => {
+  found.clear()
   if (listed === 'company') garden = undefined // read before this, beside a partner's plots
 })
 

@@ -90,5 +90,9 @@ export async function sourcePlots({ plotCodes = [], tollPartnerId = '' }: Goods)
     if (failed.length && unknown())
       throw new Error(`Chưa đọc được lô vườn của ${failed.join(', ')}. Kiểm tra mạng rồi thử lại.`)
   }
-  return (code: string) => sourcePlot(find(code))
+  const known = new Map<string, SourcePlot | undefined>()
+  return (code: string) => {
+    if (!known.has(code)) known.set(code, sourcePlot(find(code)))
+    return known.get(code)
+  }
 }

@@ -23,9 +23,13 @@ export function judgeLot(
   locate: (code: string) => Pick<Plot, 'status'> | null | undefined,
 ): LotCompliance {
   const codes = codesOf(lot)
-  const found = codes.flatMap((code) => locate(code) ?? [])
-  const [total, resolved] = [codes.length, found.length]
-  const compliant = found.filter(({ status }) => status === 'compliant').length
+  const total = codes.length
+  let [resolved, compliant] = [0, 0]
+  for (const code of codes) {
+    const plot = locate(code)
+    if (plot) resolved++
+    if (plot?.status === 'compliant') compliant++
+  }
   const blank = lot.tracing?.outside ?? 0
   return {
     ok: !!total && resolved === total && compliant === resolved && !blank,
