@@ -1,12 +1,12 @@
 // Lots whose result buyers read say so: packing fills up others, whose bales are still to be tested.
 import type { Backend } from '#backend/services'
-import { isSampleOf } from '#backend/rules/lot-verdicts'
 import { publishedOf } from '#backend/trace/journey'
 import { all, one } from '#backend/trace/records'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
+import { isSampleOf } from '#sanxuat/lots/core/known-by'
 import { onWrite } from './index'
 
 function tell(documents: Backend['documents'], id: string | undefined) {

@@ -125,7 +125,7 @@ test('buyers see the results that the server finds, of the very lots that were a
       'qualitySamples/a': sample('1', '2026-03-02', 'A1'),
       'qualitySamples/b': sample('2', '2026-03-02', 'A1'),
       'qualitySamples/c': sample('3', '2026-03-02', 'A1'),
-      'eudrFinishedLots/made': { batchNM: '10', factory: 'A1', product: 'SVR10', productionDate: '2026-03-03' },
+      'eudrFinishedLots/made': { batchNM: '10', factory: 'A1', product: 'SVR10', productionDate: '2026-03-01' },
       // Since its sample was taken the factory has given it another grade.
       'eudrFinishedLots/regraded': { batchNM: '20', factory: 'A1', product: 'SVR20', productionDate: '2026-03-02' },
       'qualityTestsSVR/s': { indicator: 'CB', testDate: '2026-03-02', rows: [row('1', 0.05), row('2', 0.5)] },

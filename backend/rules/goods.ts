@@ -36,6 +36,7 @@ import {
   lotYear,
   makeLotCode,
 } from '#sanxuat/lots/core/finished-lots'
+import { takenText } from '#sanxuat/lots/core/known-by'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { mirrorOf, originOf } from '#sanxuat/lytam/origin'
 import { showDay, today } from '#utils/dates'
@@ -64,15 +65,7 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import {
-  hasFailed,
-  keepsSampledBales,
-  keepsTestedName,
-  samplesBinding,
-  samplesOf,
-  takenFor,
-  takesNoOldResult,
-} from './lot-verdicts'
+import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf, takenFor } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
@@ -186,8 +179,7 @@ function isKnownApart(ask: Ask) {
   if (was && !was.deletedAt && named(was) === named(is)) return true
   if (!is.materialSource && !sourcesOf(ask).length) return true // such a company tells them apart by nothing
   const twin = takenFor(ask, is)
-  const what = twin?.origin === 'external' ? 'mua ngoài' : 'của nhà máy'
-  return insist(!twin, `Đã có lô ${lotCode(twin ?? {})} ${what} cùng hạng, nguồn, năm: chọn nguồn hoặc số lô khác.`)
+  return insist(!twin, twin ? takenText(twin, is) : '')
 }
 
 /** Buyers are shown what the laboratory found of a number, source and year: the label says the same. */
@@ -295,8 +287,7 @@ const keepsLot = (ask: Ask) =>
   isLabelled(ask) &&
   hasOwnNumber(ask) &&
   isKnownApart(ask) &&
-  keepsTestedName(ask) &&
-  takesNoOldResult(ask)
+  keepsTestedName(ask)
 
 /** Of older lots nobody tells what their bales weigh, kg. */
 const HEAVY_BALE = 50

@@ -32,6 +32,8 @@ import { type MethodNames, takeMethods } from '#chatluong/terms/core/methods'
 import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { heaviestOf, weightOf } from '#chatluong/shipping/core/lot-weight'
+import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
+import { isPackedAfter } from '#sanxuat/lots/core/known-by'
 import { firstDayOf, hasJoined, tonLo } from '#sanxuat/lytam/calculations'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { daysBetween, showDay } from '#utils/dates'
@@ -139,12 +141,21 @@ function isTankNumber({ earlier }: Reader, { batchNM = '', sampleDate = '' }: La
 const isOfNoTank = (from: Reader, sample: LatexSample, tank: StorageLot | undefined) =>
   !tank?.code && (!!sample.lyTamLoId || isTankNumber(from, sample))
 
+const booked = ({ earlier }: Reader, { sampleDate = '', batchNM = '' }: SvrSample) => [
+  ...(earlier(FINISHED_LOTS, 'productionDate', '==', sampleDate) as unknown as FinishedLot[]),
+  ...lotsNumbered(earlier, batchNM),
+]
 /** What a lot weighs by the factory's book, in tonnes; 0 when that does not have it. */
-const inBook = ({ earlier }: Reader, sample: SvrSample) =>
-  weightOf(sample, [
-    ...(earlier(FINISHED_LOTS, 'productionDate', '==', sample.sampleDate ?? '') as unknown as FinishedLot[]),
-    ...lotsNumbered(earlier, sample.batchNM ?? ''),
-  ])
+const inBook = (from: Reader, sample: SvrSample) =>
+  weightOf(
+    sample,
+    booked(from, sample).filter((lot) => !isPackedAfter(lot, sample.prepDate)),
+  )
+/** The lot that the certificate would be taken for: it was packed after the sample that bears its number. */
+const laterLot = (from: Reader, sample: SvrSample) => {
+  const named = booked(from, sample).filter((lot) => weightOf({ ...sample, lotWeightTon: undefined }, [lot]))
+  return named.every((lot) => isPackedAfter(lot, sample.prepDate)) ? named[0] : undefined
+}
 
 /** All that the laboratory has taken of the same latex: of its tank, or under the factory's number where no book has one. */
 function samplesOf(from: Reader, sample: LatexSample | undefined, tank: StorageLot | undefined): LatexSample[] {
@@ -291,7 +302,12 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       know(sample)
       weigh(inBook(from, sample) || undefined, sample)
       const { lot, status } = statusOfLot(key)
-      if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
+      const later = laterLot(from, sample)
+      if (later)
+        failed.push(
+          `${numberOf(key)}: lô NM ${lotCode(later)} đóng gói ngày ${showDay(lotDay(later))}, sau ngày soạn mẫu này, sửa số lô của mẫu`,
+        )
+      else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)
       else if (fails(lot)) failed.push(`${numberOf(key)} rớt hạng ${grade}`)
       // The paper names every result, also those beyond the number that a verdict takes.

@@ -28,6 +28,7 @@ import { type FiledAs, filedAs, latexTests } from '#chatluong/sheets/core/latex'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { hasLeft } from '#eudr/settled'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { isSampleOf } from '#sanxuat/lots/core/known-by'
 import { daysBetween, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
@@ -37,16 +38,7 @@ import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
 import { hasFailedLatex, namesTanks, tankOf } from './issued-certificates'
 import { sendsSample } from './latex-lots'
-import {
-  hasLimits,
-  isSampleOf,
-  isTested,
-  judgeLots,
-  lotsNumbered,
-  type Reader,
-  testDays,
-  testedOn,
-} from './lot-verdicts'
+import { hasLimits, isTested, judgeLots, lotsNumbered, type Reader, testDays, testedOn } from './lot-verdicts'
 import { isAdmin } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'

@@ -745,7 +745,7 @@ test('a lot that was tested keeps the number by which its results are found', as
   const lot = { factory: 'A1', product: 'SVR3L', productionDate: day, batchNM: '7', code: '7' }
   const packing = { balesPerPackage: 36, packagesPerLot: 4 }
   const bought = { origin: 'external', totalBales: 400 }
-  const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', batchPKN: '90', sampleDate: day }
+  const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', batchPKN: '90', sampleDate: day, prepDate: day }
   await withBackend(
     {
       ...rights,
@@ -817,7 +817,8 @@ test('a lot that was tested keeps the number by which its results are found', as
       'of another grade by now': change('regraded', { totalBales: 1 }),
       'more of them': change('failed', { totalBales: 145 }),
       'sampled, into the bin': change('sampled', { deletedAt: new Date(), deletedBy: 'lan' }),
-      'sampled, another grade and day': change('sampled', { product: 'SVRL', productionDate: '2026-01-02' }),
+      'sampled, another grade': change('sampled', { product: 'SVRL' }),
+      'packed after its sampling': change('sampled', { productionDate: '2026-12-20' }),
       'sampled, another number after that': change('sampled', { batchNM: '9', code: '9' }),
       'the number and grade of its sample for another lot': change('plain', { batchNM: '4', code: '4' }),
       'its former grades forgotten': change('sampled', { sampledAs: [] }),
@@ -848,7 +849,8 @@ test('a lot that was tested keeps the number by which its results are found', as
       'under the name by which a lot was sampled': make('35', bought),
       'one of another grade, made here': make('31', { product: 'SVR5' }),
       'which gets theirs': change('new31', { product: 'SVR3L' }),
-      'made after what its number was tested with': make('12', { productionDate: '2026-12-20' }),
+      'made after what its number was tested with': make('12', { productionDate: '2026-12-20', totalBales: 100 }),
+      'which says nothing of its bales': change('new12', { totalBales: 144 }),
     }),
   ).toEqual({
     'untested bales under a good result': 'Lô 2 đã có kết quả kiểm nghiệm: không nhận thêm bành, đóng vào lô khác.',
@@ -867,17 +869,19 @@ test('a lot that was tested keeps the number by which its results are found', as
     'bought lots under the numbers of others': 'refused',
     'the gardens of a tank for bought rubber': expect.stringContaining('Lô 20–23 mua ngoài, không làm từ mủ'),
     'bought in a run': 'ok',
-    'one of them once more on that day': expect.stringContaining('Đã có lô 30–33 mua ngoài'),
-    'under the name by which a lot was sampled': expect.stringContaining('Đã có lô 35 của nhà máy'),
+    'one of them once more on that day': expect.stringContaining('Đã nhập lô mua ngoài 30–33'),
+    'under the name by which a lot was sampled': expect.stringContaining('Nhà máy đã có lô 35'),
     'one of another grade, made here': 'ok',
-    'which gets theirs': expect.stringContaining('Đã có lô 30–33 mua ngoài'),
-    'made after what its number was tested with': expect.stringContaining('trước ngày'),
-    'bought under the name of a lot of the factory': expect.stringContaining('Đã có lô 3 của nhà máy'),
+    'which gets theirs': expect.stringContaining('Đã nhập lô mua ngoài 30–33'),
+    'made after what its number was tested with': 'ok',
+    'which says nothing of its bales': 'ok',
+    'bought under the name of a lot of the factory': expect.stringContaining('Nhà máy đã có lô 3 '),
     'untested bales beside bought ones': expect.stringContaining('Lô 20–23 đã có kết quả kiểm nghiệm: không nhận thêm'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
     'its former grades forgotten': 'refused',
     'sampled, into the bin': 'Lô 4 đã lấy mẫu (P.KN 87): sửa lô, nhờ Phòng QLCL ẩn mẫu hoặc quản trị nhà máy xóa.',
-    'sampled, another grade and day': 'ok',
+    'sampled, another grade': 'ok',
+    'packed after its sampling': expect.stringContaining('ngày đóng gói không thể sau ngày đó'),
     'sampled, another number after that':
       'Lô 4 đã lấy mẫu (P.KN 87): nhờ Phòng QLCL sửa số lô, nhà máy, nguồn, năm ở sổ mẫu trước.',
     'bales that failed, for another lot': 'Lô 6 rớt hạng: giữ nguyên số bành, hoặc nhờ quản trị nhà máy sửa.',

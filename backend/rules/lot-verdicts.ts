@@ -1,9 +1,8 @@
 // What the laboratory's results say of a lot, as the server judges it itself: for reports that are drawn up at night, for what
 // buyers see, and for certificates.
-import { isDeepStrictEqual } from 'node:util'
 import type { Backend, Data } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { gradeKey, sameFactory } from '#records/factories'
+import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
 import { LAB_SETTINGS, QTY_RULES, type QtyRule, UNCERTAINTY_SETTINGS } from '#records/laboratory-plan'
@@ -29,16 +28,8 @@ import {
   standardOf,
 } from '#chatluong/verdicts/core/standards-rules'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import {
-  isOfGrade,
-  lotBales,
-  lotCode,
-  lotDay,
-  lotGrade,
-  lotWeight,
-  lotYear,
-  numberedOn,
-} from '#sanxuat/lots/core/finished-lots'
+import { firstDay, lotBales, lotCode, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { isPackedAfter, isSampleOf, isTakenFor, sharesNumbers } from '#sanxuat/lots/core/known-by'
 import { hasNumber, lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { addDays, daysFrom, isDay, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -117,7 +108,7 @@ const TESTED_FOR = 92
 /** On which days these lots can have been tested. */
 export function testDays(samples: readonly SvrSample[]): string[] {
   const first = samples
-    .map(firstDay)
+    .map(testableFrom)
     .filter((day) => isDay(day))
     .sort()
   if (!first.length) return []
@@ -136,7 +127,7 @@ function sheetsOf(from: Reader, samples: readonly SvrSample[]): TestSheet[] {
 }
 
 /** The first day on which a lot can have been tested. */
-const firstDay = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
+const testableFrom = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
   [prepDate, sampleDate].filter(Boolean).sort()[0] ?? ''
 
 /** The days of the sheets on which somebody has measured anything of this very lot. */
@@ -160,16 +151,6 @@ export function lotsIn(sheet: TestSheet): ReadonlySet<string> {
 }
 export const isTested = (from: Reader, sample: SvrSample) => testedOn(from, sample).length > 0
 
-/** By number, factory, grade, source and year the laboratory's results are a lot's. */
-export const isSampleOf =
-  (lot: FinishedLot) =>
-  ({ batchNM, factory, grade, materialSource, sampleDate = '' }: SvrSample) =>
-    hasNumber(lot, batchNM) &&
-    sameFactory(factory, lot.factory) &&
-    gradeKey(grade) === gradeKey(lotGrade(lot)) &&
-    (materialSource || '') === (lot.materialSource || '') &&
-    sampleDate.startsWith(String(lotYear(lot) ?? ''))
-
 /** Lots of this number; bought ones may stand together in one record. */
 export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): FinishedLot[] => [
   ...(earlier(FINISHED_LOTS, 'batchNM', '==', batchNM) as unknown as FinishedLot[]),
@@ -177,34 +158,15 @@ export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): Finis
     (lot) => lot.batchNM !== batchNM && hasNumber(lot, batchNM),
   ),
 ]
-/**
- * Bought lots have their makers' numbers: by one of them the laboratory would take a lot for one of the factory's, or for
- * another that came on the same day or is sampled already.
- */
+/** Another lot for which the laboratory would take this one. */
 export function takenFor({ id, find }: Pick<Ask, 'id' | 'find'>, lot: FinishedLot): FinishedLot | undefined {
-  const isBought = lot.origin === 'external'
   const numbers = lot.isRange ? numbersOf(lot) : [String(lot.batchNM)]
+  const runs = find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]
   const named = [
     ...oneOf<FinishedLot>({ earlier: find }, FINISHED_LOTS, 'batchNM', numbers),
-    ...(find(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]).filter((run) => {
-      const { first, last } = lotRange(run)
-      return first <= Number(numbers.at(-1)) && Number(numbers[0]) <= last
-    }),
+    ...runs.filter((run) => sharesNumbers(run, lot)),
   ]
-  return named.find(
-    (one) =>
-      one.id !== id &&
-      !one.deletedAt &&
-      !one.latexStorage &&
-      ((one.origin === 'external') !== isBought || (isBought && (!!one.sampled || lotDay(one) === lotDay(lot)))) &&
-      sameFactory(one.factory, lot.factory ?? '') &&
-      // One that got another grade after it was sampled is still known by the former.
-      (isOfGrade(one, lotGrade(lot)) ||
-        isOfGrade(lot, lotGrade(one)) ||
-        gradeKey(lotGrade(one)) === gradeKey(lotGrade(lot))) &&
-      (one.materialSource || '') === (lot.materialSource || '') &&
-      lotYear(one) === lotYear(lot),
-  )
+  return named.find((one) => one.id !== id && isTakenFor(one, lot))
 }
 
 /** What the laboratory has sampled of a lot, also under the grade that this had before. */
@@ -305,8 +267,9 @@ export function keepsSampledBales(ask: Ask): boolean {
 export function keepsTestedName(ask: Ask): boolean {
   const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
   if (!was?.batchNM || !is || was.latexStorage || was.deletedAt) return true
-  const named = (lot: FinishedLot) => [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot)]
-  if (isDeepStrictEqual(named(was), named(is)) || isFactoryAdmin(ask)) return true
+  const named = (lot: FinishedLot) =>
+    [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot), firstDay(lot)].join()
+  if (named(was) === named(is) || isFactoryAdmin(ask)) return true
   // A grade that is set on the tank passes to its lots, whatever was tested before.
   const grades = (is.blendingRefs ?? []).map((tank) =>
     gradeKey((ask.after(`${BLENDING}/${tank}`) as BlendingTank | null)?.grade),
@@ -315,6 +278,11 @@ export function keepsTestedName(ask: Ask): boolean {
   const samples = samplesBinding(ask, was)
   const isLeft = (sample: SvrSample) => !isSampleOf({ ...is, product: sample.grade })(sample)
   const lost = samples.filter((one) => isLeft(one) || (!isGiven && isSampleOf(was)(one) && !isSampleOf(is)(one)))
+  const early = lost.find(({ prepDate }) => isPackedAfter(is, prepDate))
+  insist(
+    !early,
+    `Lô ${lotCode(was)} đã soạn mẫu ngày ${showDay(early?.prepDate)} (P.KN ${early?.batchPKN}): ngày đóng gói không thể sau ngày đó.`,
+  )
   const tested = lost.find((sample) => isTested(ask, sample))
   insist(
     !tested,
@@ -325,30 +293,6 @@ export function keepsTestedName(ask: Ask): boolean {
     !sampled,
     `Lô ${lotCode(was)} đã lấy mẫu (P.KN ${sampled?.batchPKN}): nhờ Phòng QLCL sửa số lô, nhà máy, nguồn, năm ở sổ mẫu trước.`,
   )
-}
-
-/**
- * What was tested before a lot was made was another one: a typing slip of the laboratory, or a lot that is gone. Under that
- * number untested rubber would pass.
- */
-export function takesNoOldResult(ask: Ask): boolean {
-  const [was, is] = [ask.doc, ask.next] as (FinishedLot | null)[]
-  if (!is?.batchNM || is.latexStorage || is.deletedAt || isFactoryAdmin(ask)) return true
-  const named = (lot: FinishedLot) => [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot)]
-  if (was && !was.deletedAt && isDeepStrictEqual(named(was), named(is))) return true
-  const made = lotDay(is.topUps?.[0]?.prev ?? {}) || lotDay(is)
-  // By a grade that follows from its tank it may be called like another lot, whose results they are.
-  const others = lotsNumbered(ask.earlier, String(is.batchNM)).filter((one) => one.id !== ask.id && !one.deletedAt)
-  const isFree = (sample: SvrSample) =>
-    !(was && !was.deletedAt && isSampleOf(was)(sample)) && !others.some((one) => isSampleOf(one)(sample))
-  for (const sample of samplesOf(ask, is).filter(isFree)) {
-    const [day] = testedOn(ask, sample).sort()
-    insist(
-      !day || day >= made,
-      `Số lô ${lotCode(is)} đã có kết quả kiểm nghiệm ngày ${showDay(day)} (P.KN ${sample.batchPKN}), trước ngày ${showDay(made)} của lô này: xem lại ngày, chọn số khác, hoặc nhờ Phòng QLCL sửa mẫu đó.`,
-    )
-  }
-  return true
 }
 
 /** These lots with their results and verdicts. */

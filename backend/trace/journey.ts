@@ -1,5 +1,5 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
-import { isSampleOf, lotsNumbered, reader } from '#backend/rules/lot-verdicts'
+import { lotsNumbered, reader } from '#backend/rules/lot-verdicts'
 import { kindsFor } from '#eudr/blending/core/fills'
 import { aggregate, isCompartment } from '#eudr/blending/core/tanks'
 import {
@@ -36,6 +36,7 @@ import {
 import type { ReceptionPoint, Unit } from '#records/units'
 import { type FreshKg, LOAI, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
 import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { isPackedAfter, isSampleOf } from '#sanxuat/lots/core/known-by'
 import { readNumber } from '#utils/numbers'
 import { companyPlots } from './plots'
 import { all, type Documents, one } from './records'
@@ -262,10 +263,11 @@ const LONGEST = 100
 
 const yearOf = (lot: Partial<FinishedLot>) => String(lotYear(lot) ?? '')
 
-type Named = Pick<LotResult, 'factory' | 'grade' | 'materialSource' | 'productionDate'>
+type Named = Pick<LotResult, 'factory' | 'grade' | 'materialSource' | 'productionDate' | 'testDate'>
 /** Number, factory, grade and source begin again each year. */
 const hasName = (lot: Partial<FinishedLot>, one: Named) =>
   one.productionDate.startsWith(yearOf(lot)) &&
+  !isPackedAfter(lot, one.testDate) &&
   sameFactory(one.factory, lot.factory) &&
   gradeKey(one.grade) === gradeKey(lotGrade(lot)) && // what people type beside the product is no name
   one.materialSource === (lot.materialSource ?? '')

@@ -303,11 +303,13 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   // Its last bales came later, over New Year: the factory's book has it under January.
   const packed = { factory: 'A1', product: 'SVR3L', batchNM: '12', year: 2026, totalWeight: 4800 }
   documents.set(`${FINISHED_LOTS}/l`, { ...packed, productionDate: '2027-01-01' })
+  await expect(issue('good', typed)).rejects.toThrow('lô NM 12 đóng gói ngày 01/01/2027, sau ngày soạn mẫu này')
+  const topUps = [{ prev: { productionDate: '2026-10-02' } }]
+  documents.update(`${FINISHED_LOTS}/l`, { topUps })
   documents.update(`${SAMPLES}/a`, { sampleDate: '2026-12-31' })
   await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô nặng 4,8 tấn')
   documents.update(`${SAMPLES}/a`, { sampleDate: '2026-10-02' })
-  const topUps = [{ prev: { productionDate: '2026-10-02' } }]
-  documents.update(`${FINISHED_LOTS}/l`, { productionDate: '2026-10-05', topUps })
+  documents.update(`${FINISHED_LOTS}/l`, { productionDate: '2026-10-05' })
   await expect(issue('good', typed)).rejects.toThrow('chỉ thị ghi 90 tấn, các lô nặng 4,8 tấn')
   documents.delete(`${FINISHED_LOTS}/l`)
   documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 4.8 })

@@ -1,11 +1,13 @@
 // Lots that were bought in finished: one, or a run of consecutive numbers, as one record of the book.
+import { html } from 'lit-html'
 import { askOnce } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
 import { redraw } from '#components/screens'
-import { FINISHED_LOTS } from '#records/finished-lots'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { capacityOf, lotBales, lotCode, lotDay, lotGrade, lotYear, makeLotCode } from '#sanxuat/lots/core/finished-lots'
+import { isTakenFor, sharesNumbers, takenText } from '#sanxuat/lots/core/known-by'
 import { boughtIn } from '#sanxuat/lots/core/lot-ranges'
 import { baleTypeOf, catalogs, loadPackaging, loadWarehouses, suffixOf } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
@@ -14,6 +16,7 @@ import { showDay, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { compareText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { getLots, loadFinishedLots, offeredGrades } from './factory-lots'
 import {
@@ -39,6 +42,23 @@ const HINT = 'Chọn Loại bành + nhập Từ/Đến lô để tự tính số
 let hint = HINT
 
 const numbers = ({ from, to }: Record<string, unknown>) => [wholeNumber(from), wholeNumber(to)] as const
+
+/** Why the laboratory could not tell these lots from others in the book, as far as they are typed. */
+function taken(data: Record<string, any> = form?.data() ?? {}): string {
+  const [first, last] = numbers(data)
+  if (!first || last < first) return ''
+  const lot = {
+    factory: modules.currentFactory,
+    product: data.grade,
+    materialSource: data.source,
+    batchNM: String(first),
+    toBatchNM: String(last),
+    productionDate: data.day,
+    origin: 'external',
+  } as FinishedLot
+  const other = getLots().find((one) => sharesNumbers(one, lot) && isTakenFor(one, lot))
+  return other ? takenText(other, lot) : ''
+}
 
 /** Bales and weight follow the numbers and the bale type. */
 export function extRecalc() {
@@ -153,7 +173,8 @@ const wholeLot = (value: string) => /^\d{1,6}$/.test(value.trim()) || 'Số lô 
 /** Backwards there are no bales to reckon, and their empty field would be all that the form complains of. */
 const lastLot = (value: string, data: Record<string, unknown>) => {
   const [first, last] = numbers(data)
-  return first && last && last < first ? BACKWARDS : wholeLot(value)
+  if (first && last && last < first) return BACKWARDS
+  return taken(data) ? 'Trùng lô đã có' : wholeLot(value)
 }
 
 const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
@@ -166,7 +187,17 @@ const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
     { key: 'grade', id: 'ext_grade', label: 'Hạng', type: 'select', required: true },
     { key: 'source', id: 'ext_src', label: 'Nguồn nguyên liệu', type: 'select' },
     { key: 'from', id: 'ext_fromNM', label: 'Từ lô', required: true, validate: wholeLot, onChange: extRecalc },
-    { key: 'to', id: 'ext_toNM', label: 'Đến lô', required: true, validate: lastLot, onChange: extRecalc },
+    {
+      key: 'to',
+      id: 'ext_toNM',
+      label: 'Đến lô',
+      required: true,
+      validate: lastLot,
+      onChange: extRecalc,
+      get hint() {
+        return taken() && html`<span class="text-danger">⚠ ${taken()}</span>`
+      },
+    },
     {
       key: 'baleTypeId',
       id: 'ext_bale',
@@ -200,9 +231,16 @@ const modal = ModalForm.create<Record<string, unknown>>('extLotModal', {
     form = opened
     asked = {}
   },
+  onChange: redraw,
   onSave: write,
   onClose: () => void (form = undefined),
 })
+
+/** Of the last purchase: the first of the list is the company's own. */
+const lastSource = () =>
+  getLots()
+    .filter(({ origin, deletedAt }) => origin === 'external' && !deletedAt)
+    .sort((one, other) => compareText(lotDay(other), lotDay(one)))[0]?.materialSource
 
 export async function openExtLotModal() {
   if (!SxPerm.guard('donggoi', 'create', null, 'Bạn không có quyền nhập lô')) return
@@ -230,7 +268,7 @@ export async function openExtLotModal() {
   ])
   modal.open({
     grade: grades[0]?.code,
-    source: catalogs.sources[0]?.id,
+    source: lastSource() ?? catalogs.sources[0]?.id,
     day: today(),
     ...Object.fromEntries(
       ['from', 'to', 'baleTypeId', 'wrapTypeId', 'palletTypeId', 'warehouseId', 'notes'].map((key) => [key, '']),

@@ -9,6 +9,9 @@ type Read<Field extends keyof FinishedLot> = Partial<Pick<FinishedLot, Field>>
 
 export const lotDay = ({ productionDate, packDate }: Read<'productionDate' | 'packDate'>) =>
   productionDate || packDate || ''
+/** Filled up since, a lot has the day of its last bales. */
+export const firstDay = (lot: Read<'topUps' | 'productionDate' | 'packDate'>) =>
+  lotDay(lot.topUps?.[0]?.prev ?? {}) || lotDay(lot)
 export const lotYear = (lot: Read<'year' | 'productionDate' | 'packDate'>) =>
   Number(lot.year) || Number(lotDay(lot).slice(0, 4)) || undefined
 /** The year of a lot that is made or corrected: filled up over New Year, it keeps that in which it is numbered. */

@@ -3,7 +3,7 @@ import type { FinishedLot } from '#records/finished-lots'
 import type { WarehouseVoucher } from '#records/warehouse-vouchers'
 import { dayOf } from '#utils/dates'
 import { readNumber, round } from '#utils/numbers'
-import { gradeKey, lotCode, lotDay, lotGrade, lotWeight, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { firstDay, gradeKey, lotCode, lotGrade, lotWeight, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { codeKey, compareText } from '#utils/text'
 
 export const weightOf = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
@@ -48,9 +48,6 @@ const total = <Item>(items: readonly Item[], of: (item: Item) => number) =>
   items.reduce((sum, item) => sum + of(item), 0)
 const moved = (vouchers: readonly WarehouseVoucher[], way: WarehouseVoucher['type']) =>
   total(vouchers, ({ type, quantity }) => (type === way ? (readNumber(quantity) ?? 0) : 0))
-
-/** Filled up since, a lot has the day of its last bales. */
-const firstDay = (lot: FinishedLot) => lotDay(lot.topUps?.[0]?.prev ?? {}) || lotDay(lot)
 
 type Named = Pick<WarehouseVoucher, 'batchNo' | 'lotId' | 'product' | 'date' | 'factory'>
 
