@@ -805,7 +805,8 @@ test('a lot that was tested keeps the number by which its results are found', as
       code: number,
       ...data,
     })
-  const kept = 'Lô 7 đã có kết quả kiểm nghiệm (P.KN 90): giữ nguyên số lô, nhà máy, hạng, nguồn và năm.'
+  const kept =
+    'Lô 7 đã có kết quả kiểm nghiệm (P.KN 90): giữ nguyên số lô, nhà máy, hạng, nguồn và năm. Ghi nhầm thì nhờ quản trị nhà máy sửa.'
   expect(
     await outcomes({
       tested: change('tested', { batchNM: '9', code: '9' }),

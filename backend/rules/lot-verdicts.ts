@@ -286,7 +286,7 @@ export function keepsTestedName(ask: Ask): boolean {
   const tested = lost.find((sample) => isTested(ask, sample))
   insist(
     !tested,
-    `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${tested?.batchPKN}): giữ nguyên số lô, nhà máy, hạng, nguồn và năm.`,
+    `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${tested?.batchPKN}): giữ nguyên số lô, nhà máy, hạng, nguồn và năm. Ghi nhầm thì nhờ quản trị nhà máy sửa.`,
   )
   const sampled = lost.find(isLeft)
   return insist(

@@ -18,6 +18,7 @@ import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
+import { sampledEarlier } from './earlier-samples'
 import { getLots, loadFinishedLots, offeredGrades } from './factory-lots'
 import {
   baleTypeChoices,
@@ -100,17 +101,6 @@ async function write(data: Record<string, any>) {
       Number(lot.fromBatchNM ?? lot.batchNM) <= last &&
       Number(lot.toBatchNM ?? lot.batchNM) >= first,
   )
-  const doubts = [
-    ...twins.map(
-      (lot) => `Đã nhập lô ${lotCode(lot)} (${showNumber(lotBales(lot))} bành) ngày ${showDay(lotDay(lot))}`,
-    ),
-    count > USUAL_LOTS && `Nhập ${showNumber(count)} lô, ${showNumber(data.weight, 0)} kg vào kho`,
-    planned && bales > planned.bales && `${showNumber(bales)} bành, mà ${count} lô đủ là ${showNumber(planned.bales)}`,
-    planned?.baleWeight &&
-      Math.abs(data.weight / (bales * planned.baleWeight) - 1) > 0.1 &&
-      `${showNumber(data.weight)} kg cho ${showNumber(bales)} bành ${showNumber(planned.baleWeight)} kg`,
-  ].filter((doubt) => !!doubt) as string[]
-  if (!(await askOnce(doubts, asked))) return false
   const suffix = suffixOf(data.source)
   const code = makeLotCode(first, last, suffix)
   const lot = {
@@ -148,6 +138,18 @@ async function write(data: Record<string, any>) {
     status: 'packed',
     notes: data.notes.trim(),
   }
+  const doubts = [
+    ...twins.map(
+      (lot) => `Đã nhập lô ${lotCode(lot)} (${showNumber(lotBales(lot))} bành) ngày ${showDay(lotDay(lot))}`,
+    ),
+    count > USUAL_LOTS && `Nhập ${showNumber(count)} lô, ${showNumber(data.weight, 0)} kg vào kho`,
+    planned && bales > planned.bales && `${showNumber(bales)} bành, mà ${count} lô đủ là ${showNumber(planned.bales)}`,
+    planned?.baleWeight &&
+      Math.abs(data.weight / (bales * planned.baleWeight) - 1) > 0.1 &&
+      `${showNumber(data.weight)} kg cho ${showNumber(bales)} bành ${showNumber(planned.baleWeight)} kg`,
+    await sampledEarlier(lot as FinishedLot),
+  ].filter((doubt) => !!doubt) as string[]
+  if (!(await askOnce(doubts, asked))) return false
   const place = doc(collection(db, FINISHED_LOTS))
   const [at, by] = [serverTimestamp(), modules.currentUser?.id ?? '']
   const arrived = await whenSaved(

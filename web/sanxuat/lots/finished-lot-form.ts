@@ -18,6 +18,7 @@ import {
   yearAfter,
 } from '#sanxuat/lots/core/finished-lots'
 import { recounted } from '#sanxuat/lots/core/top-up'
+import { sampledEarlier } from './earlier-samples'
 import { _suggestNextNum, baleTypeOf, bookRead, catalogs, doubleOf, loadLots, loadPackaging } from './lot-book'
 import { farNumber, suffixOf, takeNumbers } from './lot-book'
 import { checkTanks, neverGiven } from './lots'
@@ -190,8 +191,9 @@ async function write(data: Record<string, any>) {
     notify('Chọn loại bành, hoặc nhập khối lượng: lô chưa có khối lượng', 'error')
     return false
   }
-  if (!(await askOnce(doubtsOf(typed), asked))) return false
   const now = fieldsOf(typed)
+  const early = lot ? '' : await sampledEarlier(now as unknown as FinishedLot)
+  if (!(await askOnce([...doubtsOf(typed), ...(early ? [early] : [])], asked))) return false
   const { factory, product, materialSource, year, code } = now
   const data_ = lot ? changes(unsettled(now, lot, settled), lot as unknown as Record<string, unknown>) : now
   const renamed = !lot || ['code', 'product', 'year'].some((name) => name in data_)
@@ -283,6 +285,9 @@ const declared = {
     return !!settled
   },
 }
+/** By number and source the laboratory finds a lot. */
+const isSampled = () => !!stored?.sampled && !SxPerm.isAdmin()
+const SAMPLED = '🔒 Đã lấy mẫu: muốn đổi thì nhờ Phòng QLCL sửa sổ mẫu trước'
 /** Spreading would read the getters once. */
 const withPacking = <Field extends object>(field: Field) =>
   Object.defineProperties(field, Object.getOwnPropertyDescriptors(packing)) as Field & typeof packing
@@ -313,24 +318,29 @@ const modal = ModalForm.create<Record<string, unknown>>('finishedLotModal', {
       required: true,
       onChange: renumber,
     }),
-    asDeclared({
+    {
       key: 'materialSource',
       id: 'flMaterialSource',
       label: 'Nguồn nguyên liệu',
-      type: 'select' as const,
+      type: 'select',
+      get disabled() {
+        return !!settled || isSampled()
+      },
       onChange: renumber,
-    }),
+    },
     {
       key: 'batchNM',
       id: 'flBatchNM',
       label: 'Số lô NM',
       required: true,
       get disabled() {
-        return !!stored?.isRange || !!settled
+        return !!stored?.isRange || !!settled || isSampled()
       },
       get hint() {
         const code = codeOf(form?.data() ?? {})
-        return html`Mã lô: <strong id="flCodePreview">${code || '—'}</strong>`
+        return html`Mã lô: <strong id="flCodePreview">${code || '—'}</strong>${
+            !settled && isSampled() ? html`<br />${SAMPLED}` : ''
+          }`
       },
       validate: (number) => !!stored?.isRange || /^\d+$/.test(number.trim()) || 'Số lô chỉ gồm chữ số',
     },
