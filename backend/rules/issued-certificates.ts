@@ -305,7 +305,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
       const later = laterLot(from, sample)
       if (later)
         failed.push(
-          `${numberOf(key)}: lô NM ${lotCode(later)} đóng gói ngày ${showDay(lotDay(later))}, sau ngày soạn mẫu này, sửa số lô của mẫu`,
+          `${numberOf(key)}: lô NM ${lotCode(later)} đóng gói ngày ${showDay(lotDay(later))}, sau ngày soạn mẫu này, xem lại ngày của lô hoặc số lô của mẫu`,
         )
       else if (gradeKey(sample.grade) !== gradeKey(grade)) failed.push(`${numberOf(key)} nay là ${sample.grade}`)
       else if (!lot || !hasResults(lot)) failed.push(`${numberOf(key)} không còn kết quả`)

@@ -6,6 +6,7 @@ import { XuatKho } from '#eudr/containers/xuat-kho'
 import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot, OLD_LOTS } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
+import { SAMPLES } from '#records/laboratory'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { PACKAGES } from '#records/packages'
 import type { ProductionBatch } from '#records/production-batches'
@@ -421,6 +422,28 @@ test('a lot made by hand is numbered once; a change of it leaves what others wro
   await book.saveLot()
   expect(documents.get(`${FINISHED_LOTS}/${id}`)).toMatchObject({ notes: 'Kho 2', totalBales: 12 })
   await vi.waitFor(() => expect(book.getLots()[0]).toMatchObject({ notes: 'Kho 2' }))
+})
+
+test('bought lots stay apart from those of the book; a day after that of their samples is asked about', async () => {
+  const own = { factory: 'A1', product: 'SVR3L', materialSource: 'cty', batchNM: '7', code: '7K', productionDate: day }
+  const sample = { factory: 'A1', grade: 'SVR 3L', materialSource: 'cty', batchNM: '9', batchPKN: '1' }
+  const { documents } = await withBackend({
+    ...base,
+    [`${FINISHED_LOTS}/own`]: { ...own, year: 2026 },
+    [`${SAMPLES}/s`]: { ...sample, sampleDate: day, prepDate: day },
+  })
+  await book.loadFinishedLots()
+  await book.openExtLotModal()
+  const told = () => document.getElementById('ext_toNM')!.closest('.mf-form-row')!.textContent
+  fill({ ext_grade: 'SVR3L', ext_fromNM: '6', ext_toNM: '8', ext_date: '2026-03-09', ext_bale: 'b' })
+  await vi.waitFor(() => expect(told()).toContain('Nhà máy đã có lô 7K'))
+  fill({ ext_fromNM: '8', ext_toNM: '9' })
+  await vi.waitFor(() => expect(told()).not.toContain('7K'))
+  const asked = vi.spyOn(dialogs, 'askOnce')
+  await agreed(book.saveExternalLot()!)
+  expect(asked.mock.lastCall![0].join()).toContain('đã soạn mẫu lô 9 ngày 04/03/2026')
+  expect(documents.list(FINISHED_LOTS)).toHaveLength(2)
+  await vi.waitFor(() => expect(book.getLots()).toHaveLength(2))
 })
 
 test('bales that a tank never gave leave the lot first when it is corrected: none are left over in another tank', async () => {
