@@ -68,6 +68,8 @@ test('a certificate weighs the lot that was sampled, not one that is called alik
   const run = { ...bought, isRange: true, fromBatchNM: '6', toBatchNM: '9' }
   const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', sampleDate: '2026-12-24' }
   expect(weightOf({ ...sample, materialSource: 'own' }, [bought, own])).toBe(3.3)
+  const redated = { ...own, productionDate: '2026-12-23' }
+  expect(weightOf({ ...sample, materialSource: 'own' }, [bought, redated]), 'its day was corrected').toBe(3.3)
   const ofMaker = { ...sample, sampleDate: '2026-12-02' } // it came on another day than it was made
   expect(weightOf(ofMaker, [run])).toBe(4.8)
   expect(weightOf(ofMaker, [run, { ...bought, productionDate: '2026-12-12' }]), 'one of two').toBe(0)

@@ -43,24 +43,26 @@ export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
   )
   // Two sources may have no suffix. A lot that names none is meant only where no other has that of the sample.
   const ofSource = alike.filter((one) => (one.materialSource || '') === (materialSource || ''))
-  const named = [...ofSource, ...alike.filter((one) => !one.materialSource || !materialSource)]
+  const unsourced = alike.filter((one) => !ofSource.includes(one) && (!one.materialSource || !materialSource))
   const isOfDay = (one: FinishedLot) => numberedOn(one) === sampleDate
   // The factory may correct the day afterwards, and bought lots have the day on which they came. Their makers' numbers may come
   // twice in a year.
   const isOfYear = (one: FinishedLot) => numberedOn(one).slice(0, 4) === sampleDate.slice(0, 4)
-  const bought = named.filter((one) => one.origin === 'external' && isOfYear(one))
+  const bought = [...ofSource, ...unsourced].filter((one) => one.origin === 'external' && isOfYear(one))
   const isOnly = (one: FinishedLot) =>
     bought.every((other) => numberedOn(other) === numberedOn(one) || gradeKey(other.product) !== gradeKey(one.product))
   const isKnown = (one: FinishedLot) => isOfYear(one) && (one.origin !== 'external' || isOnly(one))
   // A lot that fell to another grade in the laboratory may still bear its first one in the factory's book.
-  const [lot] = [isOfDay, isKnown].flatMap((isMeant) =>
-    [grade, ...testedAs].flatMap(
-      (name) =>
-        named.find(
-          (one) =>
-            [one.product, ...(one.sampledAs ?? [])].some((own) => gradeKey(gradeOfProduct(own)) === gradeKey(name)) &&
-            isMeant(one),
-        ) ?? [],
+  const [lot] = [ofSource, unsourced].flatMap((named) =>
+    [isOfDay, isKnown].flatMap((isMeant) =>
+      [grade, ...testedAs].flatMap(
+        (name) =>
+          named.find(
+            (one) =>
+              [one.product, ...(one.sampledAs ?? [])].some((own) => gradeKey(gradeOfProduct(own)) === gradeKey(name)) &&
+              isMeant(one),
+          ) ?? [],
+      ),
     ),
   )
   return round((lot ? lotRange(lot).weightEach : 0) / 1000, 3) || Number(lotWeightTon) || 0
