@@ -16,6 +16,7 @@ import { daily, gathered, onWrite } from './index'
 function tell({ documents }: Backend, from: Reader, id: string, known?: FinishedLot) {
   const path = `${FINISHED_LOTS}/${id}`
   const lot = documents.get<FinishedLot>(path)
+  if (lot?.deletedAt && !lot.sampled) return // its number is that of another lot by now
   const sampled = lot && sampledOf({ ...from, id }, known ?? lot)
   if (lot && !isDeepStrictEqual(lot.sampled ?? null, sampled)) documents.update(path, { sampled })
 }

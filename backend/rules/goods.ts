@@ -160,7 +160,8 @@ function hasOwnNumber(ask: Ask) {
       (!series(lot) || !series(is) || series(lot) === series(is)) &&
       isDouble(lot, name),
   )
-  return insist(!twin, `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`)
+  const binned = `Lô ${name.code} đã lấy mẫu đang ở Thùng rác: khôi phục lô đó, hoặc xóa hẳn rồi mới dùng lại số.`
+  return insist(!twin, twin?.deletedAt ? binned : `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`)
 }
 
 /** Else buyers would read the result of the other one, too. */

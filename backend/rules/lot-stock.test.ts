@@ -768,6 +768,13 @@ test('a lot that was tested keeps the number by which its results are found', as
       'eudrFinishedLots/hidden': { ...lot, batchNM: '10', code: '10', totalBales: 100 },
       'qualitySamples/h': { ...sample, batchNM: '10', batchPKN: '84', deletedAt: 'now' },
       'qualitySamples/e': { ...sample, batchNM: '1', batchPKN: '85', prepDate: today() },
+      'eudrFinishedLots/binned': {
+        ...lot,
+        batchNM: '13',
+        code: '13',
+        deletedAt: new Date(),
+        sampled: { bales: 100, baleWeight: 35, until: '' },
+      },
       'qualityTestsSVR/t': {
         indicator: 'CB',
         testDate: day,
@@ -852,6 +859,7 @@ test('a lot that was tested keeps the number by which its results are found', as
       'which gets theirs': change('new31', { product: 'SVR3L' }),
       'made after what its number was tested with': make('12', { productionDate: '2026-12-20', totalBales: 100 }),
       'which says nothing of its bales': change('new12', { totalBales: 144 }),
+      'the number of a sampled lot that is in the bin': make('13', {}),
     }),
   ).toEqual({
     'untested bales under a good result': 'Lô 2 đã có kết quả kiểm nghiệm: không nhận thêm bành, đóng vào lô khác.',
@@ -877,6 +885,7 @@ test('a lot that was tested keeps the number by which its results are found', as
     'made after what its number was tested with': 'ok',
     'which says nothing of its bales': 'ok',
     'bought under the name of a lot of the factory': expect.stringContaining('Nhà máy đã có lô 3 '),
+      'the number of a sampled lot that is in the bin': expect.stringContaining('Lô 13 đã lấy mẫu đang ở Thùng rác'),
     'untested bales beside bought ones': expect.stringContaining('Lô 20–23 đã có kết quả kiểm nghiệm: không nhận thêm'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
     'its former grades forgotten': 'refused',

@@ -143,7 +143,7 @@ export function farNumber(typed: number, product?: string, materialSource?: stri
 const HOLD = 120_000
 
 /** All that numbering asks of a lot: the rest stays at the server. */
-const NUMBERED = 'factory year product sampledAs materialSource batchNM toBatchNM deletedAt'.split(' ')
+const NUMBERED = 'factory year product sampledAs materialSource batchNM toBatchNM deletedAt sampled'.split(' ')
 
 /** As the server knows them: the page's own copy may be old. Only lots from before lots had a year are taken from there. */
 async function storedLots({ factory, year, product }: Series) {
@@ -243,7 +243,7 @@ async function takeTurn<Result>(wanted: readonly (Series & Numbers)[], work: Fro
 /** Another machine was faster; "already-exists": with the first lot of a series, as on New Year's Day. */
 const CONFLICTS = new Set<unknown>(['aborted', 'failed-precondition', 'already-exists'])
 
-/** A live lot that the server knows under this name. Fails when it cannot be asked. */
+/** A lot that the server knows under this name. Fails when it cannot be asked. */
 export async function doubleOf(name: LotName): Promise<FinishedLot | undefined> {
   const { docs } = await getDocsFromServer(query(collection(db, FINISHED_LOTS), where('code', '==', name.code)))
   return docs.map((one) => ({ ...one.data(), id: one.id }) as FinishedLot).find((lot) => isDouble(lot, name))

@@ -466,6 +466,8 @@ test('factories that share a store count each for itself, and give no number twi
     ...base,
     [`${FINISHED_LOTS}/a`]: { ...lot, factory: 'A3', batchNM: '1', code: '1K', totalBales: 12, baleTypeId: 'b' },
     [`${FINISHED_LOTS}/b`]: { ...lot, factory: 'A3', batchNM: '90', code: '90K', totalBales: 12, baleTypeId: 'b' },
+    // Deleted after it was sampled: another lot of its number would have its results.
+    [`${FINISHED_LOTS}/c`]: { ...lot, factory: 'A4', batchNM: '2', code: '2K', deletedAt: new Date(), sampled: {} },
   })
   publish({ currentFactory: 'A4' })
   await Promise.all([book.loadFinishedLots(), loadPackaging()])
@@ -474,8 +476,8 @@ test('factories that share a store count each for itself, and give no number twi
   const dayOfTrolley = { 1: '2026-03-03' }
   await book.createAutoLots({ ...options, trolleys, dayOfTrolley, sourceLineRecordIds: [] })
   const codes = documents.list<FinishedLot>(FINISHED_LOTS).map(({ data }) => `${data.factory} ${data.code}`)
-  expect(codes.sort()).toEqual(['A3 1K', 'A3 90K', 'A4 2K'])
-  expect(book.planAutoLots({ ...options, topUpMode: 'none' }).newLots).toMatchObject([{ nm: '3' }])
+  expect(codes.sort()).toEqual(['A3 1K', 'A3 90K', 'A4 2K', 'A4 3K'])
+  expect(book.planAutoLots({ ...options, topUpMode: 'none' }).newLots).toMatchObject([{ nm: '4' }])
   publish({ currentFactory: 'A1' })
 })
 

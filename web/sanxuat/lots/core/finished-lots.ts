@@ -85,6 +85,9 @@ export const bookOrder = (one: FinishedLot, other: FinishedLot) =>
   lotNumber(one) - lotNumber(other) ||
   compareText(lotCode(one), lotCode(other))
 
+/** In the bin a lot gives its number back, but for one that the laboratory has sampled: another would get its results. */
+const keepsNumber = ({ deletedAt, sampled }: Read<'deletedAt' | 'sampled'>) => !deletedAt || !!sampled
+
 export interface LotName {
   id?: string
   code: string
@@ -95,7 +98,7 @@ export interface LotName {
 /** People could take it for the named one: same code, year, store and grade; what one of them does not say may be the same. */
 export const isDouble = (lot: FinishedLot, { id, code, year, factory, product }: LotName) =>
   lot.id !== id &&
-  !lot.deletedAt &&
+  keepsNumber(lot) &&
   codeKey(lotCode(lot)) === codeKey(code) &&
   storeOf(lot.factory || factory) === storeOf(factory) &&
   (!lot.product || !product || isOfGrade(lot, product)) &&
@@ -118,7 +121,7 @@ export const isOfGrade = ({ product, sampledAs = [] }: Read<'product' | 'sampled
 
 /** Without a grade or source all of them count. */
 const ofKind = (lot: FinishedLot, { year, product, materialSource }: Series) =>
-  !lot.deletedAt &&
+  keepsNumber(lot) &&
   (!product || lot.product === product || !!lot.sampledAs?.includes(product)) &&
   (!materialSource || lot.materialSource === materialSource) &&
   (lotYear(lot) ?? year) === year
