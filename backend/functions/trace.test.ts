@@ -74,6 +74,16 @@ test('a lot number that several lots carry is a question; an id with a package i
   })
   expect(trace(documents, ask('nothing')).kind).toBe('none')
   expect(trace(documents, ask('', { lot: 'gone' })).kind).toBe('none')
+
+  // What was found once is not what stands there for good.
+  documents.delete('eudrFinishedLots/b')
+  expect(trace(documents, ask('8'))).toMatchObject({ kind: 'found', lot: { id: 'c' } })
+  documents.commit([
+    { update: 'eudrFinishedLots/c', data: { deletedAt: new Date() } },
+    { set: 'eudrFinishedLots/new', data: lot(' nothing', 'VA-2') },
+  ])
+  expect(trace(documents, ask('8')).kind).toBe('none')
+  expect(trace(documents, ask('NOTHING'))).toMatchObject({ kind: 'found', lot: { id: 'new' } })
 })
 
 test('the company’s people see the statement that holds, and what is attached to the records of the chain', async () => {

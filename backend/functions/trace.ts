@@ -4,6 +4,7 @@ import { Pace } from '#backend/pace'
 import { staff } from '#backend/rules/people'
 import { pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/trace/journey'
 import { departureOf } from '#backend/trace/departures'
+import { lotsNow, readLots } from '#backend/trace/lots'
 import { all, type Documents, one } from '#backend/trace/records'
 import { companyFirst, isLive, type Owned, type Source, sourceOf, sourcePlots, speaksFor } from '#backend/trace/source'
 import { linesOf } from '#eudr/containers/core/shipped'
@@ -14,7 +15,7 @@ import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
 import { shippedPlots } from '#records/departures'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
 import { type Order, ORDERS } from '#records/orders'
 import { type Package, PACKAGES } from '#records/packages'
@@ -44,10 +45,8 @@ function tracedPlot({ documents }: Source, asked: string, pieces: readonly Plot[
 const holds = (container: Container, lot: string) =>
   linesOf(container, () => undefined).some(({ lotId }) => lotId === lot)
 
-const liveLots = (documents: Documents) => all<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS).filter(isLive)
-
 /** Plots of a lot stay with the company as soon as any container that holds it withholds them. */
-const isWithheld = ({ containers }: Source, lot: FinishedLot) =>
+const isWithheld = ({ containers }: Source, lot: Pick<FinishedLot, 'id' | 'tollPartnerId'>) =>
   containers.some(
     (container) => container.publicTraceGeo === false && holds(container, lot.id) && speaksFor(container, lot),
   )
@@ -66,9 +65,9 @@ function plotsOfLots(lots: readonly FinishedLot[], source: Source, own: boolean)
   const asked = new Set([...found.values()].flatMap(({ code, foreign }) => (foreign ? [code] : [])))
   const shown = new Set(
     asked.size
-      ? liveLots(source.documents)
-          .filter((lot) => !lot.tollPartnerId && sourcePlots(lot).some((code) => asked.has(code)))
-          .flatMap((lot) => (isWithheld(source, lot) ? [] : sourcePlots(lot)))
+      ? lotsNow(source.documents)
+          .filter((lot) => !lot.tollPartnerId && lot.origin.codes.some((code) => asked.has(code)))
+          .flatMap((lot) => (isWithheld(source, lot) ? [] : lot.origin.codes))
       : [],
   )
   return [...found.values()]
@@ -249,13 +248,15 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   let lots: FinishedLot[] = []
   const traced: (string | undefined)[] = []
 
-  const isOurLot = () => liveLots(documents).some((lot) => !lot.tollPartnerId && same(lot.code, code))
+  const called = codeKey(code)
+  const lotsCalled = () => (called ? lotsNow(documents).filter(({ key }) => key === called) : [])
+  const isOurLot = () => lotsCalled().some(({ tollPartnerId }) => !tollPartnerId)
   // An empty contract or container takes no lot's place.
   const isServed = (order: Order) => source.containers.some((container) => isIn(container, order))
   const contracts = all<Order>(documents, ORDERS).filter(({ orderCode }) => same(orderCode, code))
   const [ordered] = companyFirst(contracts.filter((one) => isServed(one) || !isOurLot()))
-  const called = source.containers.filter(({ containerCode }) => same(containerCode, code))
-  const [packed] = companyFirst(called.filter((one) => linesOf(one, () => undefined).length || !isOurLot()))
+  const boxes = source.containers.filter(({ containerCode }) => same(containerCode, code))
+  const [packed] = companyFirst(boxes.filter((one) => linesOf(one, () => undefined).length || !isOurLot()))
   // A partner chooses its codes: none of them hides what the company calls so.
   const hides = (one: Owned | undefined, ...others: (Owned | undefined)[]) =>
     !!one?.tollPartnerId && (others.some((other) => other && !other.tollPartnerId) || isOurLot())
@@ -285,7 +286,7 @@ export function trace(documents: Documents, { code, lot: lotId, pkg, own }: Aske
   } else {
     const named = lotId
       ? [source.lotById(lotId)].filter((lot) => !!lot)
-      : liveLots(documents).filter((lot) => same(lot.code, code))
+      : lotsCalled().flatMap(({ id }) => source.lotById(id) ?? [])
     if (named.length > 1) {
       const choices = named
         .map((lot) => lotOf(lot, source))
@@ -327,9 +328,8 @@ function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnsw
   const key = normCode(answer.code)
   const pieces = key ? source.plots(answer.code) : undefined
   const published = (plot: Plot) =>
-    liveLots(source.documents).some(
-      (lot) =>
-        speaksFor(lot, plot) && sourcePlots(lot).some((one) => normCode(one) === key) && !isWithheld(source, lot),
+    lotsNow(source.documents).some(
+      (lot) => speaksFor(lot, plot) && lot.origin.keys.has(key) && !isWithheld(source, lot),
     )
   if (!pieces?.length || !(own || published(pieces[0]!))) return answer
   return { ...answer, kind: 'found', plots: [tracedPlot(source, answer.code, pieces)] }
@@ -338,12 +338,14 @@ function plotAlone(source: Source, answer: TraceAnswer, own: boolean): TraceAnsw
 /** A buyer scans some codes; who tries thousands looks for what he was not given. */
 const bySender = new Pace(60, 1000)
 
-plain('truyXuatEudr', everybody, (call) => {
+plain('truyXuatEudr', everybody, async (call) => {
   const { url, caller, backend, request } = call
   const of = (name: string) => text(url.searchParams.get(name), 200)
   const own = !!staff({ caller, get: (path) => backend.documents.get(path) })
   if (!own && !bySender.take(senderOf(request)))
     throw new FunctionError('RESOURCE_EXHAUSTED', 'Too many codes at once: try again in a minute.')
   const asked = { code: of('code'), lot: of('lot'), pkg: of('pkg'), own }
-  return asked.code || asked.lot ? trace(backend.documents, asked) : nothing('')
+  if (!asked.code && !asked.lot) return nothing('')
+  await readLots(backend.documents)
+  return trace(backend.documents, asked)
 })

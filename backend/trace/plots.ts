@@ -77,7 +77,7 @@ export function plotFinder(documents: Documents) {
   }
   let partners: string[] | undefined
   const located = (plots: Plot[] | undefined) => !!plots?.some(({ geometry }) => geometry)
-  return (code: string, owner = ''): Plot[] | undefined => {
+  const look = (code: string, owner: string): Plot[] | undefined => {
     const near = [owner ? ofPartner(owner, code) : undefined, find(code)]
     const known = near.find(located)
     // Of the company's own lot nobody else says where it lies.
@@ -85,6 +85,13 @@ export function plotFinder(documents: Documents) {
     partners ??= documents.list(TOLL_PARTNERS).map(({ id }) => id)
     const others = partners.map((id) => ofPartner(id, code))
     return others.find(located) ?? [...near, ...others].find((plots) => plots?.length)
+  }
+  /** The lots of a container name the same plots over and over. */
+  const known = new Map<string, Plot[] | undefined>()
+  return (code: string, owner = '') => {
+    const key = `${owner}/${code}`
+    if (!known.has(key)) known.set(key, look(code, owner))
+    return known.get(key)
   }
 }
 
