@@ -27,6 +27,7 @@ import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { STATEMENTS } from '#records/statements'
 import {
   gradeKey,
+  inBinText,
   isDouble,
   lotBales,
   lotCode,
@@ -160,8 +161,10 @@ function hasOwnNumber(ask: Ask) {
       (!series(lot) || !series(is) || series(lot) === series(is)) &&
       isDouble(lot, name),
   )
-  const binned = `Lô ${name.code} đã lấy mẫu đang ở Thùng rác: khôi phục lô đó, hoặc xóa hẳn rồi mới dùng lại số.`
-  return insist(!twin, twin?.deletedAt ? binned : `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`)
+  return insist(
+    !twin,
+    twin?.deletedAt ? inBinText(name.code) : `Đã có lô ${name.code} năm ${name.year || lotYear(twin ?? {})}.`,
+  )
 }
 
 /** Else buyers would read the result of the other one, too. */

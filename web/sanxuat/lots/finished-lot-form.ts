@@ -9,6 +9,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { _audit } from '#sanxuat/audit'
 import {
   capacityOf,
+  inBinText,
   lotBales,
   lotDay,
   lotGrade,
@@ -211,8 +212,8 @@ async function write(data: Record<string, any>) {
   }
   const entered = lot ? undefined : { ...now, pending: [...pending] }
   const id = await takeNumbers(series, { count, start: lotNumber(now), entered }, async (transaction) => {
-    if (renamed && (await doubleOf({ id: place.id, code, year, factory, product })))
-      refuse(`Lô "${code}" đã tồn tại trong năm ${year}`)
+    const twin = renamed && (await doubleOf({ id: place.id, code, year, factory, product }))
+    if (twin) refuse(twin.deletedAt ? inBinText(code) : `Lô "${code}" đã tồn tại trong năm ${year}`)
     const stamps = { updatedAt: serverTimestamp(), updatedBy: by() }
     if (!lot) {
       transaction.set(place, { ...now, ...source, createdAt: serverTimestamp(), createdBy: by(), ...stamps })

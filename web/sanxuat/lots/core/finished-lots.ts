@@ -88,6 +88,10 @@ export const bookOrder = (one: FinishedLot, other: FinishedLot) =>
 /** In the bin a lot gives its number back, but for one that the laboratory has sampled: another would get its results. */
 const keepsNumber = ({ deletedAt, sampled }: Read<'deletedAt' | 'sampled'>) => !deletedAt || !!sampled
 
+/** Why the number of a lot is taken that no list shows. */
+export const inBinText = (code: string) =>
+  `Lô ${code} đã lấy mẫu đang ở Thùng rác: khôi phục lô đó, hoặc xóa hẳn rồi mới dùng lại số.`
+
 export interface LotName {
   id?: string
   code: string
