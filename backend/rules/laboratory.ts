@@ -167,6 +167,13 @@ const issuesJobs = (ask: Ask) =>
   isLight(ask, WITH_LISTS) &&
   !faultsOf(JOBS_HELD, ask.next).some(({ unlikely }) => !unlikely)
 
+/** Two heads issue at the same moment: only one of the tables gets the number. */
+function isOnlyTable({ id, doc, next, find }: Ask) {
+  if (doc || !next || !id.startsWith(ISSUED_JOBS)) return true
+  const isTaken = find(LAB_SETTINGS, 'so', '==', next.so).some(({ deleted }) => !deleted)
+  return insist(!isTaken, `Bảng phân công số ${String(next.so)} vừa có người ban hành. Xem lại rồi lấy số tiếp theo.`)
+}
+
 /** The grades that are made, how they are packed, and the like: kept by administrators. */
 export const catalog: Rule = { read: (ask) => !!staff(ask), write: isAdmin }
 
@@ -457,7 +464,10 @@ export const rules: Rules = {
   // What stands on controlled forms is the administrators' to say.
   [FORM_TEMPLATES]: { ...catalog, holds: TEMPLATES },
   // Standards and the rules of judgement decide every verdict.
-  [LAB_SETTINGS]: { read: (ask) => !!staff(ask), write: (ask) => (isAdmin(ask) || issuesJobs(ask)) && hasLimits(ask) },
+  [LAB_SETTINGS]: {
+    read: (ask) => !!staff(ask),
+    write: (ask) => (isAdmin(ask) || issuesJobs(ask)) && hasLimits(ask) && isOnlyTable(ask),
+  },
   [UNCERTAINTY_SETTINGS.split('/')[0]!]: { holds: UNCERTAINTIES, read: (ask) => !!staff(ask), write: isAdmin },
   [SYNC_EPOCH.split('/')[0]!]: { read: record.read, write: (ask) => worksInLab(ask) && countsOn(ask) },
   [LAB_ASSIGNMENTS]: {

@@ -41,6 +41,7 @@ test('who manages the laboratory’s people gives rights to others, never to him
   await expect(setDoc(at('pccv_20260101_1', LAB_SETTINGS), byMinh)).rejects.toEqual(refused)
   await setDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '01/26' })
   await expect(updateDoc(at('pccv_20260101_1', LAB_SETTINGS), { so: '02/26' })).rejects.toEqual(refused)
+  await expect(setDoc(at('pccv_20260101_2', LAB_SETTINGS), { so: '01/26' })).rejects.toThrow('vừa có người ban hành')
   await expect(setDoc(at('activeStandard', LAB_SETTINGS), { value: 'x' })).rejects.toEqual(refused)
 
   backend.documents.update(`${LAB_ASSIGNMENTS}/a`, { validTo: '2026-01-02' })

@@ -291,9 +291,10 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
   if (!isDay(validFrom)) return stop('Ngày phải dạng yyyy-mm-dd')
   const fault = faultOf(JOBS_HELD, 'ngayApDung', validFrom)
   if (fault) return stop(fault.text)
-  // The assignments follow what colleagues store while the dialog is open.
-  if (JSON.stringify(jobRows(inForce())) !== JSON.stringify(rows))
-    return stop('Bảng phân công vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi ban hành.')
+  // The assignments follow what colleagues store while the dialog and the question are open.
+  const isRead = () => JSON.stringify(jobRows(inForce())) === JSON.stringify(rows)
+  const unread = 'Bảng phân công vừa được sửa trên máy khác. Đóng hộp này, xem lại rồi ban hành.'
+  if (!isRead()) return stop(unread)
   const [previous] = issued
   const open = lacks().length
   const text = [
@@ -303,6 +304,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
   ]
   if (!(await ask({ title: 'Ban hành bảng phân công', text: text.filter(Boolean).join('\n\n'), yes: 'Ban hành' })))
     return false
+  if (!isRead()) return stop(unread)
 
   const { id: createdBy = null, hoTen, name, email } = modules.currentUser ?? {}
   const version = {
@@ -322,6 +324,7 @@ async function issue(dialog: Dialog, number: string, validFrom: string, rows: Jo
   try {
     saved = await whenSaved(setDoc.later(doc(db, LAB_SETTINGS, id), { ...version, createdAt: serverTimestamp() }))
   } catch (error) {
+    void napBanHanh() // a colleague may have issued one
     return stop(`Không lưu được: ${reasonOf(error)}`)
   }
   if (saved) showToast(`Đã ban hành bảng phân công số ${number}${SUFFIX}`)
