@@ -81,6 +81,17 @@ test('a finding and its sheet know each other, whichever of them is changed; sig
   expect(links()).toEqual([undefined, id])
   expect(sheet()).toMatchObject({ findingCode: 'NC2-01', description: 'Việc b' })
 
+  // Nobody closes it over what a colleague has written meanwhile.
+  QlclAssurance.openCAR(id)
+  const status = await vi.waitUntil(() => document.querySelector<HTMLSelectElement>('#carStatus'))
+  documents.update(`${ISO_NCRS}/${id}`, { bienPhap: 'Lau cân' })
+  status.value = 'closed'
+  status.dispatchEvent(new Event('change'))
+  expect(await QlclAssurance.saveCAR(true)).toBe(false)
+  await expect.poll(() => document.querySelector<HTMLTextAreaElement>('#carBienPhap')!.value).toBe('Lau cân')
+  expect(await QlclAssurance.saveCAR(true)).toBe(true)
+  expect(sheet()).toMatchObject({ labStatus: 'closed', bienPhap: 'Lau cân' })
+
   // Both were signed elsewhere since this page was opened.
   const scan = [{ ten: 'ky.pdf', duong: 'x', url: '', co: 1, ngay: '' }]
   documents.update(`${AUDIT_ROUNDS}/r`, { tepBanKy: scan })

@@ -36,6 +36,7 @@ import { copyOf } from '#chatluong/register-frame/register-book'
 import { type Field, registerFields } from '#chatluong/register-frame/register-form'
 import { db, doc, runTransaction } from '#utils/db'
 import { today } from '#utils/dates'
+import { saySame } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { leadOf, mayKeep, register as auditRegister } from './audits'
 import { audits, corrections } from './assurance-books'
@@ -410,6 +411,20 @@ const lackingOf = ({ rootCauseAnalysis, bienPhap, actionsText, evidence, tepBang
     .filter(Boolean)
     .join(', ')
 
+/** Who closes a sheet, or locks it with its signed copy, reads first what a colleague has written since it was opened. */
+async function hasNews({ kind, row, before }: Open) {
+  if (!before || !(await corrections.load())) return false
+  const now = corrections.byId(before.id)
+  if (!now) return false // the save says so
+  const versions: object[] = [filled(kind, before), filled(kind, now), row]
+  const [was, is, mine] = versions as [Values, Values, Values]
+  const news = Object.keys(is).filter((field) => !isSame(is[field], was[field]) && isSame(mine[field], was[field]))
+  for (const field of news) for (const shown of [row, before]) Object.assign(shown, copyOf({ [field]: is[field] }))
+  return news.length > 0
+}
+type Values = Record<string, unknown>
+const isSame = (one: unknown, other: unknown) => saySame({ one }, { one: other })
+
 async function save(sheet: Open, silent: boolean) {
   const { kind, row, before, dialog } = sheet
   const written = trimmed(row)
@@ -418,8 +433,14 @@ async function save(sheet: Open, silent: boolean) {
     return false
   }
   const locked = isLocked(before)
-  const closes = kind === 'yhk' && !isPending(written) && (!before || isPending(before))
-  const lacking = !silent && !locked && closes && lackingOf(written)
+  const closes = !isPending(written) && (!before || isPending(before))
+  const signs = isLocked(written) && !locked
+  if ((closes || signs) && (await hasNews(sheet))) {
+    redraw()
+    showToast('Phiếu này vừa được sửa trên máy khác. Xem lại rồi bấm lần nữa.', 'warning')
+    return false
+  }
+  const lacking = kind === 'yhk' && !silent && !locked && closes && lackingOf(written)
   if (lacking && !(await ask({ title: `Phiếu chưa có ${lacking}. Vẫn đóng phiếu?`, yes: 'Vẫn đóng', no: 'Xem lại' })))
     return false
   dialog.changed = false
