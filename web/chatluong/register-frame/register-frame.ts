@@ -176,7 +176,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
     const said = () => copyOf(Object.fromEntries(fields.map((field) => [field, current?.[field]])))
     const read = said()
     if (!open || !(await freshen()) || row !== current || saySame(read, said())) return false
-    showToast('Hồ sơ này vừa được sửa trên máy khác. Xem lại rồi phê duyệt.', 'warning')
+    showToast('Hồ sơ này vừa được sửa trên máy khác. Xem lại rồi bấm lần nữa.', 'warning')
     return true
   }
 
@@ -205,7 +205,8 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       showToast(wrong, 'warning')
       return false
     }
-    if (options.approvals?.some((field) => current[field] && isTyped(field)) && (await hasNews())) return false
+    const approves = (field: keyof Row & string) => [current[field]].flat().some(Boolean) && isTyped(field)
+    if (options.approvals?.some(approves) && (await hasNews())) return false
     const adds = !open
     let written: Row
     let result: Awaited<ReturnType<typeof book.save>> | undefined
