@@ -30,6 +30,7 @@ import {
 } from '#utils/db'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { showDay, thisMoment } from '#utils/dates'
+import { saySame } from '#utils/merge'
 import { canDoi, dlRow, dtBon, duyetDT, isFertilised, khacDanhMuc, some } from './calculations'
 import { GROUP_NAMES, TEN, TRANG_THAI } from './constants'
 import {
@@ -181,12 +182,32 @@ async function _guiDuyetOk(team: string) {
   await _datTT(team, 'lap', fields, 'Gửi duyệt kế hoạch', lyDoDx)
 }
 
+type Shown = Pick<typeof year, 'plans' | 'cfg'>
+/** What the plan of a team says otherwise than the page showed it; '' for nothing. */
+export function newsOf(team: string, read: Shown, { plans, cfg }: Shown = year) {
+  const own = (all: readonly LotPlan[]) =>
+    new Map(all.flatMap((plan) => (plan.doi === team ? [[plan.id, plan] as const] : [])))
+  const [before, now] = [own(read.plans), own(plans)]
+  const lots = [...new Map([...before, ...now]).values()].filter(
+    ({ id }) => !saySame({ ...before.get(id) }, { ...now.get(id) }),
+  )
+  if (lots.length) return `${lots.length} lô (${few(lots)})`
+  const given = (config: YearConfig | null) =>
+    JSON.stringify([
+      duyetDT(config, plans)[team],
+      canDoi(config, plans, team),
+      [...now.values()].map((plan) => dlRow(config, plan)),
+    ])
+  return given(read.cfg) === given(cfg) ? '' : 'định lượng hoặc phân bổ của công ty'
+}
+
 async function duyetKH(team: string) {
   if (!isAdmin() || _chanGhi()) return
   // Approved is what is stored, not what this page read in the morning.
   const ofYear = query(collection(db, FERTILISER_PLANS), where('nam', '==', year.nam))
   let found: string[]
   let submitted: TeamApproval | undefined
+  const read = { plans: year.plans, cfg: year.cfg }
   try {
     // Before the plans: they are locked from then on.
     const state = await getDocFromServer(doc(db, FERTILISER_APPROVALS, `${year.nam}__${team}`))
@@ -208,6 +229,9 @@ async function duyetKH(team: string) {
     return showAlert(
       `Kế hoạch đội ${team} còn lỗi, chưa duyệt được:\n\n${found.map((one) => `• ${one}`).join('\n')}\n\nBấm ↩ Trả lại để đội sửa.`,
     )
+  const news = newsOf(team, read)
+  if (news)
+    return showAlert(`Kế hoạch đội ${team} vừa thay đổi từ lúc bạn mở: ${news}. Bảng đã có số mới, xem lại rồi duyệt.`)
   const { deXuat, lyDoDx, guiAt: handedIn } = submitted ?? {}
   const question = [
     `Duyệt và KHOÁ kế hoạch bón phân ${year.nam} của đội ${team}?`,

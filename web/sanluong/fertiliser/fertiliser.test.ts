@@ -15,6 +15,7 @@ import {
 } from '#records/fertiliser'
 import type { Plot } from '#records/plots'
 import { collection, db, deleteDoc, doc, setDoc, writeBatch } from '#utils/db'
+import { newsOf } from './approval'
 import { chinhThuc, dtBon, duyetDT, merged4, thamKhao, thucHien } from './calculations'
 import { _diffCfg, checked, emptyConfig, mergedConfig, readEstimates } from './config'
 import { tienDo, tienDoTheoNgay } from './progress'
@@ -133,6 +134,22 @@ test('areas that may be fertilised, with what teams hand to each other', () => {
   const smaller = duyetDT(config, plans, { id: 'p', p: plan({ dtGiam: 3 }) })
   expect(smaller.VA!.KD).toMatchObject({ chon: 7, conLai: 0, vuot: false })
   expect(smaller.SV!.KD!.duocBon).toBe(3)
+})
+
+test('who approves a team’s plan hears what is new in it, and nothing of other teams', () => {
+  const read = { plans: [plan(), plan({ id: 'r', doi: 'SV' })], cfg: config }
+  const [own, other] = read.plans as [LotPlan, LotPlan]
+  const news = (more: Partial<typeof read>) => newsOf('VA', read, { ...read, ...more })
+  expect(
+    news({
+      plans: [
+        { ...own, updatedAt: 'later' },
+        { ...other, dt: 1 },
+      ],
+    }),
+  ).toBe('')
+  expect(news({ plans: [{ ...own, dtGiam: 2 }, other] })).toBe('1 lô (VA1.2010)')
+  expect(news({ cfg: { ...config, duyet: { ...config.duyet, VA: { KD: 20 } } } })).toContain('của công ty')
 })
 
 test('the configuration: what is refused, and two administrators at once', () => {
