@@ -14,8 +14,10 @@ const plot = (MALO: string, at: number) => ({
 test('many lots of the same plots look each up once; their verdicts follow the plots and what the lots say', async () => {
   const from = (...plotCodes: string[]) => ({ declaredSource: { plotCodes } })
   const backend = await withBackend({
-    'app_settings/gardenGeoJson': { data: JSON.stringify({ type: 'FeatureCollection', features: [plot('A-1', 106)] }) },
-    ...Object.fromEntries(Array.from({ length: 50 }, (_, at) => [`${FINISHED_LOTS}/lot${at}`, from('A-1', 'B-1')])),
+    'app_settings/gardenGeoJson': {
+      data: JSON.stringify({ type: 'FeatureCollection', features: [plot('K-90', 106)] }),
+    },
+    ...Object.fromEntries(Array.from({ length: 50 }, (_, at) => [`${FINISHED_LOTS}/lot${at}`, from('K-90', 'K-91')])),
   })
   await Promise.all([EudrPlots.ensureLoaded(true), book.refresh()])
   const search = vi.spyOn(EudrPlots, 'findPlot')
@@ -24,10 +26,10 @@ test('many lots of the same plots look each up once; their verdicts follow the p
   expect(missing()).toBe(50)
   expect(search.mock.calls.length).toBeLessThan(10)
 
-  backend.documents.update(`${FINISHED_LOTS}/lot0`, from('A-1'))
+  backend.documents.update(`${FINISHED_LOTS}/lot0`, from('K-90'))
   await book.refresh()
   expect(missing()).toBe(49)
-  const data = JSON.stringify({ type: 'FeatureCollection', features: [plot('A-1', 106), plot('B-1', 107)] })
+  const data = JSON.stringify({ type: 'FeatureCollection', features: [plot('K-90', 106), plot('K-91', 107)] })
   backend.documents.update('app_settings/gardenGeoJson', { data })
   await EudrPlots.ensureLoaded(true)
   expect(missing()).toBe(0)
