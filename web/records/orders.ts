@@ -103,6 +103,8 @@ export interface Instruction extends Stamped {
   factory?: string
   product?: string
   tons?: number
+  /** Another quantity than the contract's: it stays when that is changed. */
+  isPart?: boolean
   /** Kilograms. */
   quantity?: number
   /** Kilograms of a bale; 1 for latex, whose units are kilograms. */

@@ -19,6 +19,7 @@ import {
 import { EudrChannels, randomSigns } from '#eudr/channels'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { balesPerContainer, containerCount } from '#eudr/containers/core/container-plan'
+import { tonsLeft, tonsNow } from '#eudr/delivery/core/contract-share'
 import { type GradeStock, noStock } from '#eudr/delivery/core/grade-stock'
 import { EudrFactories } from '#eudr/factories'
 import { inScope } from '#eudr/scope'
@@ -55,6 +56,8 @@ interface DeliveryForm extends Instruction {
   shown?: Partial<Instruction>
 }
 let form: DeliveryForm | undefined
+/** It stays in the list, whatever month that shows, until another one is chosen. */
+export const justSaved = { id: '' }
 /** Of the factory in the form; reckoned anew when it changes. */
 let stock = new Map<string, GradeStock>()
 
@@ -131,6 +134,26 @@ function stockLine() {
   return html`<span class=${wanted ? 'text-success' : 'text-info-emphasis'}
     >· Tồn ${tons(kg)} (${units}, ${lots} lô) → còn lại sau giao: ${tons(Math.max(0, left) * 1000)}</span
   >`
+}
+
+/** Where a contract is delivered in parts: what it still has, and what stood here before it was changed. */
+function contractLine() {
+  const { stored, tons: wanted = 0 } = form!
+  const order = orderNow()
+  const left = tonsLeft(order, form!, book.rows)
+  if (!order?.tons || left === undefined) return nothing
+  const others = order.tons - left
+  const before = stored?.orderId === order.id ? stored.tons : undefined
+  const isOver = others > 0 && wanted - left > TOLERANCE
+  const words = [
+    `Hợp đồng ${tons(order.tons * 1000)}`,
+    others > 0 && `chỉ thị khác ${tons(others * 1000)}`,
+    isOver && `⚠ VƯỢT hợp đồng ${tons((wanted - left) * 1000)}`,
+    before !== undefined && before !== wanted && `chỉ thị này đang lưu ${tons(before * 1000)}`,
+  ].filter(Boolean)
+  return words.length > 1
+    ? html`<div class=${isOver ? 'text-danger' : 'text-secondary'}>· ${words.join(' · ')}</div>`
+    : nothing
 }
 
 function channelInfo() {
@@ -272,7 +295,7 @@ function body() {
         'col-6 col-md-3',
       )}
       ${readonly('di-plan', 'Chia thành', planText(), 'col-12 col-md-6')}
-      <div class="col-12" id="diStock">${stockLine()}</div>
+      <div class="col-12" id="diStock">${stockLine()}${contractLine()}</div>
       ${field(
         'di-date',
         'Ngày giao',
@@ -368,6 +391,7 @@ Vẫn lưu?`
     factory: mine.factory,
     product: mine.product ?? '',
     tons: wanted,
+    isPart: !!order?.tons && wanted !== order.tons,
     quantity: round(wanted * 1000, 2),
     baleWeight: unitWeight(),
     baleTypeId,
@@ -400,6 +424,7 @@ Vẫn lưu?`
   } catch (error) {
     return stop(`Lỗi lưu: ${reasonOf(error)}`)
   }
+  justSaved.id = mine.id
   showToast('Đã lưu chỉ thị giao hàng!')
   await book.refresh()
 }
@@ -426,8 +451,7 @@ export const deliveryForm = {
       diCode: stored?.diCode ?? newNumber(EudrChannels.defaultForNew()),
       contTons: stored?.contTons || CONT_TONS_MAC_DINH,
       factory: (stored && factoryOf(stored)) || modules.getEudrFactory?.() || EudrFactories.all()[0],
-      // The instruction follows its contract, also after the contract was changed.
-      tons: order?.tons || stored?.tons,
+      tons: stored && tonsNow(order, stored, book.rows),
     }
     renderProducts()
     form.shown = typedOf(form)
@@ -448,7 +472,8 @@ export const deliveryForm = {
     if (!form || !order) return redraw()
     if (!form.stored && isAutomatic(form.diCode)) form.diCode = newNumber(EudrChannels.channelOf(order))
     form.deliveryDate = order.deliveryDate || form.deliveryDate
-    form.tons = order.tons || form.tons
+    const left = tonsLeft(order, form, book.rows)
+    form.tons = left === undefined ? form.tons : Math.max(left, 0) || undefined
     form.product = order.product || form.product
     redraw()
   },

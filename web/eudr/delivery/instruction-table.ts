@@ -24,7 +24,7 @@ import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { settledNow } from '#utils/settled-now'
 import { book, channelOf, factoryOf } from './instruction-store'
-import { deliveryForm } from './instruction-form'
+import { deliveryForm, justSaved } from './instruction-form'
 
 let factory = ''
 let month = thisMonth()
@@ -133,9 +133,10 @@ function instructions() {
   const found = book.rows.filter(
     (one) =>
       inScope(one) &&
-      (!factory || factoryOf(one) === factory) &&
-      isOfMonth(one) &&
-      EudrChannels.match({ channel: channelOf(one) }),
+      (one.id === justSaved.id ||
+        ((!factory || factoryOf(one) === factory) &&
+          isOfMonth(one) &&
+          EudrChannels.match({ channel: channelOf(one) }))),
   )
   if (!found.length)
     return html`<div class="card">
@@ -151,6 +152,7 @@ function instructions() {
 const choose = (next: { factory?: string; month?: string }) => {
   factory = next.factory ?? factory
   month = next.month ?? month
+  justSaved.id = ''
   redraw()
 }
 
