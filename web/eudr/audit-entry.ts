@@ -100,6 +100,7 @@ const LABELS: Record<string, string> = {
   buyerName: 'Khách hàng',
   diCode: 'Số chỉ thị',
   tons: 'Số lượng (tấn)',
+  isPart: 'Một phần hợp đồng',
   deliveryDate: 'Ngày giao',
   vehicleNo: 'Số xe',
   receiptNo: 'Số phiếu',
@@ -116,7 +117,11 @@ const LABELS: Record<string, string> = {
 }
 export const labelOf = (field: string) => LABELS[field] ?? field
 
-const STAMPS = new Set(['id', 'createdAt', 'createdBy', 'updatedAt', 'updatedBy'])
+/** What pages count for themselves says nothing to those who read the log. */
+const STAMPS = new Set(['id', 'createdAt', 'createdBy', 'updatedAt', 'updatedBy', 'packVersion'])
+/** Did the update write nothing else? */
+export const isOnlyStamped = (written: object) =>
+  Object.keys(written).includes('packVersion') && Object.keys(written).every((field) => STAMPS.has(field))
 const CODES = [
   'code',
   'containerCode',

@@ -4,7 +4,7 @@ import { addDoc, collection, db } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules, publish } from '#utils/modules'
 import { rightNow } from '#utils/server-clock'
-import { type AuditAction, auditEntry } from './audit-entry'
+import { type AuditAction, auditEntry, isOnlyStamped } from './audit-entry'
 import type {} from './page'
 
 function whoIsHere() {
@@ -25,6 +25,7 @@ export const EudrAudit = {
    * nobody waits for it.
    */
   async log(action: AuditAction, name: string, docId: string, before: object | null, after: object | null) {
+    if (action === 'update' && isOnlyStamped(after ?? {})) return
     try {
       const what = { action, collection: name, docId: docId || '' }
       const entry = auditEntry(what, whoIsHere(), before, after, rightNow())
