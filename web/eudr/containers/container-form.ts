@@ -321,6 +321,7 @@ export const packing = {
   begin(saved?: Container) {
     const empty = { search: '', product: '', bale: '', source: '', eligible: false }
     form = { diId: saved?.diId ?? '', drafts: new Map(), lots: [], open: draftOf(saved?.contSeq || 1, saved), ...empty }
+    form.product = instructionNow()?.product ?? '' // lots of other grades bear the same numbers
     openSlot(saved?.contSeq || 0, saved)
     void askDeclared()
   },
