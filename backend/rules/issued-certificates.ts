@@ -191,37 +191,70 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   return { id: tank?.id ?? names[0]!, tonnes: tankWeight(tank) ?? heaviestOf(), names }
 }
 
+type Sold = Pick<Order, 'productType' | 'quantity' | 'lotTons'>
+
+const soldAlready = (lots: readonly string[], orders: readonly string[], left: number) =>
+  `lô ${namesOf(lots).join(', ')} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(left)} tấn`
+
+const orderOf = (from: Reader, { shippingOrderId: id }: SvrCertificate) =>
+  String(from.get(`${SHIPPING_ORDERS}/${id}`)?.orderNo ?? id)
+
+/** Each lot of block rubber by itself: what is left of another one does not make up for it. */
+function rubberSoldTwice(from: Certified, order: Omit<Sold, 'productType'>, lots: readonly string[]): string {
+  const tonnesOf = (lot: string) => stockOf(from, false, lot).tonnes
+  /** Older orders do not say how much they take of each lot: then all give their share. */
+  const takes = ({ lotTons, quantity }: typeof order, of: readonly string[], at: number) => {
+    if (lotTons?.length) return lotTons[at]!
+    const all = sum(of.map(tonnesOf))
+    return all ? (tonnesOf(of[at]!) * Math.min(quantity, all)) / all : 0
+  }
+  const holding = new Map<string, SvrCertificate>()
+  const short = lots.flatMap((lot, at) => {
+    const { tonnes, names } = stockOf(from, false, lot)
+    const rows = names.flatMap((name) => from.find(CERTIFICATES_SVR, 'selectedLots', 'array-contains', name) as never[])
+    const taken = (rows as SvrCertificate[]).flatMap((row) => {
+      const theirs = keysOf(from, row.selectedLots ?? [], row.certDate)
+      const place = theirs.indexOf(lot as LotKey)
+      return place < 0 ? [] : [{ row, tonnes: takes(row, theirs, place) }]
+    })
+    const left = round(Math.max(0, tonnes - sum(taken.map((one) => one.tonnes))), 2)
+    if (!taken.length || takes(order, lots, at) <= left + 0.01 + 1e-9) return []
+    for (const { row } of taken) holding.set(row.id, row)
+    return [{ lot, left }]
+  })
+  if (!short.length) return ''
+  const orders = [...holding.values()].map((row) => orderOf(from, row))
+  return soldAlready(
+    short.map(({ lot }) => lot),
+    orders,
+    round(sum(short.map(({ left }) => left)), 2),
+  )
+}
+
 /**
  * Several deliveries may get their parts of a lot, each with its certificate, but all together no more than there is: says
  * what is left where it is not enough.
  */
-export function soldTwice(
-  from: Certified,
-  { productType, quantity }: Pick<Order, 'productType' | 'quantity'>,
-  lots: readonly string[],
-): string {
-  const latex = productType === 'Latex'
-  const book = latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR
-  const lotsOf = ({ selectedLots = [], certDate }: SvrCertificate) =>
-    latex ? selectedLots : keysOf(from, selectedLots, certDate)
+export function soldTwice(from: Certified, order: Sold, lots: readonly string[]): string {
+  if (order.productType !== 'Latex') return rubberSoldTwice(from, order, lots)
   const others = new Map<string, SvrCertificate>()
-  const own = lots.map((lot) => ({ ...stockOf(from, latex, lot), lot }))
-  const shared = own.filter(({ lot, names }) => {
-    const rows = names.flatMap((name) => from.find(book, 'selectedLots', 'array-contains', name)) as never[]
-    const holding = (rows as SvrCertificate[]).filter((row) => latex || lotsOf(row).includes(lot))
-    for (const row of holding) others.set(row.id, row)
-    return holding.length > 0
+  const own = lots.map((lot) => ({ ...stockOf(from, true, lot), lot }))
+  const shared = own.filter(({ names }) => {
+    const rows = names.flatMap((name) => from.find(CERTIFICATES_LATEX, 'selectedLots', 'array-contains', name))
+    for (const row of rows as unknown as SvrCertificate[]) others.set(row.id, row)
+    return rows.length > 0
   })
   if (!shared.length) return ''
-  const theirs = [...others.values()].flatMap(lotsOf).map((lot) => stockOf(from, latex, lot))
-  const stocks = new Map([...own, ...theirs].map(({ id, tonnes }) => [id, tonnes]))
+  const theirs = [...others.values()].flatMap(({ selectedLots = [] }) => selectedLots)
+  const stocks = new Map([...own, ...theirs.map((lot) => stockOf(from, true, lot))].map((one) => [one.id, one.tonnes]))
   const left = round(sum([...stocks.values()]) - sum([...others.values()].map((row) => row.quantity)), 2)
-  if (quantity <= left + 0.01 + 1e-9) return ''
-  const orders = [...others.values()].map(
-    ({ shippingOrderId: id }) => from.get(`${SHIPPING_ORDERS}/${id}`)?.orderNo ?? id,
+  if (order.quantity <= left + 0.01 + 1e-9) return ''
+  const orders = [...others.values()].map((row) => orderOf(from, row))
+  return soldAlready(
+    shared.map(({ lot }) => lot),
+    orders,
+    Math.max(0, left),
   )
-  const names = namesOf(shared.map(({ lot }) => lot)).join(', ')
-  return `lô ${names} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(Math.max(0, left))} tấn`
 }
 
 const failsGrade = (judge: ReturnType<typeof judgeLots>['judge'], lot: SvrLot | undefined, grade: string) =>
@@ -232,8 +265,9 @@ type Certified = Reader & Pick<Ask, 'find'>
 
 /** Why an order gets no certificate of this day, behind "Lỗi cấp chứng chỉ: "; '' if it may. */
 export function issueFault(from: Certified, order: Order, certDate: string): string {
-  const { selectedLots, grade, productType, quantity } = order
+  const { selectedLots, lotTons, grade, productType, quantity } = order
   if (!selectedLots?.length) return 'chỉ thị chưa chọn lô nào.'
+  if (lotTons?.length && lotTons.length !== selectedLots.length) return 'chỉ thị chưa ghi đủ số tấn của từng lô.'
   // The paper would name the kind of rubber in its place, and no limit that a lot could fail.
   if (!grade) return 'chỉ thị chưa chọn hạng.'
   // It would use nothing of its lots, and the next one could sell them again.
@@ -293,14 +327,17 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
     const { sampleOf, statusOfLot, judge, lackOf, allResults } = judgeLots(from, new Set(keys))
     const every = allResults()
     const fails = (lot: SvrLot | undefined) => failsGrade(judge, lot, grade)
-    for (const key of keys) {
+    for (const [at, key] of keys.entries()) {
       const sample = sampleOf(key)
       if (!sample || sample.deletedAt) {
         failed.push(`${numberOf(key)} không có trong sổ mẫu`)
         continue
       }
       know(sample)
-      weigh(inBook(from, sample) || undefined, sample)
+      const [tonnes, part] = [inBook(from, sample) || undefined, lotTons?.[at]]
+      if (part === undefined) weigh(tonnes, sample)
+      else if (part > 0 && part <= (tonnes ?? heaviestOf(sample)) + 0.01 + 1e-9) weigh(part)
+      else failed.push(`${numberOf(key)} không có ${showNumber(part)} tấn`)
       const { lot, status } = statusOfLot(key)
       const later = laterLot(from, sample)
       if (later)

@@ -20,6 +20,8 @@ export interface ShippingOrder {
   shippingType: 'withCert' | 'noCert'
   /** Lots by year and number, "2026/57"; latex by its number. */
   selectedLots: string[]
+  /** Of block rubber: tonnes that the delivery takes of each of them. Older orders have none: they take whole lots. */
+  lotTons?: number[]
   lotNamePallet: string
   lotNameLoose: string
   note: string
@@ -73,6 +75,7 @@ interface CertificateRow {
   shippingOrderId: string
   /** The order's lots at that time: it may be changed later, the certificate not. Older lines have none. */
   selectedLots?: string[]
+  lotTons?: number[]
   /** Written by the server: later readings, numbers and limits do not change an issued certificate. */
   printed?: PrintedCertificate
   createdAt?: StoredDate
@@ -94,7 +97,9 @@ export interface LatexCertificate extends CertificateRow {
   note: string
 }
 
+const lotTons = { is: 'number', label: 'Số tấn của lô', unit: 'tấn', min: 0, max: 1000, many: true } as const
 const issued = {
+  lotTons,
   certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000 },
 } as const
@@ -118,6 +123,7 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
   holds: {
     orderDate: { is: 'day', label: 'Ngày', from: '2000-01-01', ahead: 366, usual: 31 },
     quantity: { is: 'number', label: 'Số lượng', unit: 'tấn', min: 0, max: 20_000, usual: [0, 2000] },
+    lotTons,
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   },
   server: ['certifiedLots', 'correctedLots', 'failedLots'],

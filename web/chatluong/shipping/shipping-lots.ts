@@ -1,7 +1,9 @@
 // Lots that may be delivered: those that have passed, with what they weigh.
 import { sameFactory } from '#records/factories'
+import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import type { LabSample, SvrSample } from '#records/laboratory-samples'
+import { type Instruction, INSTRUCTIONS } from '#records/orders'
 import type { ShippingOrder } from '#records/quality-shipping'
 import { latexLots, latexVerdict } from '#chatluong/sheets/core/latex'
 import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
@@ -11,11 +13,13 @@ import { testsLatex } from '#chatluong/sheets/sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
 import { numberedOn } from '#sanxuat/lots/core/finished-lots'
-import { numbersOf } from '#sanxuat/lots/core/lot-ranges'
-import { collection, db } from '#utils/db'
+import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
+import { collection, db, doc, getDoc } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
+import { round } from '#utils/numbers'
+import { spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
-import { weightOf } from './core/lot-weight'
+import { lotOf, weightOf } from './core/lot-weight'
 import { orders } from './shipping-store'
 import { resultsLoaded } from './shipping-summary'
 
@@ -26,6 +30,9 @@ export interface ShippableLot {
   day: string
   /** Tonnes; 0 when the factory's lot is not found. */
   weight: number
+  /** Tonnes of it that lie in the containers of this delivery, and its id in the factory's book. */
+  loaded?: number
+  bookId?: string
   /** Number of another order that has the lot already. */
   taken?: string
   /** Of the order that is edited, as it is stored. */
@@ -37,23 +44,52 @@ export interface ShippableLot {
 /** A lot waits this long at most. */
 const MONTHS = 12
 
-/** Tonnes of lots that were made since a day. */
-async function packed(from: string) {
+/** Kilograms of the factory's lots in the containers of a delivery; none where traceability does not know its number. */
+export async function loadedFor(orderNo: string): Promise<Map<string, number>> {
+  const found = new Map<string, number>()
+  const number = orderNo.trim()
+  if (!number) return found
+  for (const { id } of await readMany<Instruction>(collection(db, INSTRUCTIONS), [['diCode', 'in', spellings(number)]]))
+    for (const { data } of await readMany<Container>(collection(db, CONTAINERS), [['diId', '==', id]]))
+      for (const { lotId, weight = 0 } of data.lotEntries ?? []) found.set(lotId, (found.get(lotId) ?? 0) + weight)
+  return found
+}
+
+/** Lots that lie in the containers, but are not among those that may be delivered: their numbers. */
+export async function notShippable(loaded: ReadonlyMap<string, number>, lots: readonly ShippableLot[]) {
+  const known = new Set(lots.map(({ bookId }) => bookId))
+  const others = [...loaded.keys()].filter((id) => !known.has(id))
+  const stored = await Promise.all(others.map((id) => getDoc(doc(db, FINISHED_LOTS, id))))
+  return stored.map((one, at) => String((one.data() as FinishedLot | undefined)?.code ?? others[at]))
+}
+
+/** What is known of the factory's lots that were made since a day: their tonnes, and those in the containers. */
+async function packed(from: string, loaded: ReadonlyMap<string, number>) {
   const found = new Map<string, FinishedLot[]>()
-  for (const { data } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [['productionDate', '>=', from]]))
+  for (const { id, data: lot } of await readMany<FinishedLot>(collection(db, FINISHED_LOTS), [
+    ['productionDate', '>=', from],
+  ])) {
+    const data = { ...lot, id }
     for (const key of [numberedOn(data), ...numbersOf(data).map((number) => `lot ${number}`)])
       found.set(key, [...(found.get(key) ?? []), data])
-  return (sample: SvrSample) =>
-    weightOf(
-      sample,
-      [sample.sampleDate ?? '', `lot ${sample.batchNM}`].flatMap((key) => found.get(key) ?? []),
-    )
+  }
+  return (sample: SvrSample) => {
+    const lots = [sample.sampleDate ?? '', `lot ${sample.batchNM}`].flatMap((key) => found.get(key) ?? [])
+    const lot = lotOf(sample, lots)
+    const weight = weightOf(sample, lots, lot)
+    const kg = lot && loaded.get(lot.id)
+    return {
+      weight,
+      ...(kg && { bookId: lot.id, loaded: Math.min(round(kg / lotRange(lot).count / 1000, 3), weight) }),
+    }
+  }
 }
 
 /** `stored`: the order that is edited. Its lots come first, however old they are. */
 export async function shippableLots(
   { productType, grade, factory }: Pick<ShippingOrder, 'productType' | 'grade' | 'factory'>,
   stored?: ShippingOrder,
+  loaded: ReadonlyMap<string, number> = new Map(),
 ): Promise<ShippableLot[]> {
   const latex = productType === 'Latex'
   await Promise.all([resultsLoaded(latex), orders.load()]) // which lots colleagues have promised by now
@@ -80,6 +116,7 @@ export async function shippableLots(
   return found.sort(
     (a, b) =>
       Number(b.own) - Number(a.own) ||
+      Number(!!b.loaded) - Number(!!a.loaded) ||
       (a.day < b.day ? 1 : a.day > b.day ? -1 : a.name.localeCompare(b.name, 'vi', { numeric: true })),
   )
 
@@ -96,9 +133,10 @@ export async function shippableLots(
     const verdicts = new Map(reportLots(wanted).map((lot) => [lot.key, _getLotStatus(lot)]))
     const passed = (one: SvrSample) => ['A', 'B'].includes(verdicts.get(lotKey(one)) ?? '')
     const days = wanted.map(({ sampleDate = '' }) => sampleDate).sort()
-    const tonnes = await packed(days[0] ?? from)
+    const tonnes = await packed(days[0] ?? from, loaded)
     return wanted.filter(passed).map((one) => ({
-      ...shown(one, lotKey(one), tonnes(one)),
+      ...shown(one, lotKey(one), 0),
+      ...tonnes(one),
       ...(verdicts.get(lotKey(one)) === 'B' && { warned: true }),
     }))
   }

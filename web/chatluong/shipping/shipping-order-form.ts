@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askOnce, openDialog } from '#components/dialog'
+import { numberField } from '#components/number-field'
 import { reasonOf } from '#utils/reason'
 
 import { redraw } from '#components/screens'
@@ -14,7 +15,7 @@ import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { showDay, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
-import { shippableLots, type ShippableLot } from './shipping-lots'
+import { loadedFor, notShippable, shippableLots, type ShippableLot } from './shipping-lots'
 import { correct, orders } from './shipping-store'
 
 type Form = Omit<
@@ -45,6 +46,11 @@ export function openShippingOrderModal(id?: string) {
   }
   row.grade ||= gradesOf(row.productType)[0] ?? ''
   let lots: ShippableLot[] | undefined
+  /** In the containers, but not among the lots. */
+  let unfit: string[] = []
+  /** Tonnes that the delivery takes of a lot, where that is not what its containers hold, or all of it. */
+  const parts = new Map(stored?.lotTons?.map((tonnes, at) => [stored.selectedLots[at], tonnes]))
+  const takes = ({ id, loaded, weight }: ShippableLot) => parts.get(id) ?? loaded ?? weight
   const form = draft('ctgh', row, (field) => {
     if (!['productType', 'grade', 'factory'].includes(field)) return
     if (field === 'productType') row.grade = gradesOf(row.productType)[0] ?? ''
@@ -53,7 +59,7 @@ export function openShippingOrderModal(id?: string) {
   })
 
   const ticked = () => (lots ?? []).filter((lot) => row.selectedLots.includes(lot.id))
-  const total = () => round(sum(ticked().map(({ weight }) => weight)), 2)
+  const total = () => round(sum(ticked().map(takes)), 2)
   /** Lots that no book weighs yet are in the delivery, but not in the sum. */
   const unweighed = () => (row.productType === 'Latex' ? [] : ticked().filter(({ weight }) => !weight))
   const notCounted = () =>
@@ -61,9 +67,10 @@ export function openShippingOrderModal(id?: string) {
       .map(({ name }) => name)
       .join(', ')} (chưa rõ khối lượng)`
   function tick(lot: ShippableLot, on: boolean) {
-    row.selectedLots = (lots ?? [])
-      .map((one) => one.id)
-      .filter((one) => (one === lot.id ? on : row.selectedLots.includes(one)))
+    choose((id) => (id === lot.id ? on : row.selectedLots.includes(id)))
+  }
+  function choose(isChosen: (id: string) => boolean) {
+    row.selectedLots = (lots ?? []).map(({ id }) => id).filter(isChosen)
     row.lotNamePallet = namesOf(row.selectedLots)
       .map((name) => `Lô ${name}`)
       .join(', ')
@@ -72,12 +79,33 @@ export function openShippingOrderModal(id?: string) {
   }
   async function loadLots() {
     const asked = JSON.stringify([row.productType, row.grade, row.factory])
-    const found = await shippableLots(row, stored)
+    const loaded = row.productType === 'Latex' ? new Map<string, number>() : await loadedFor(row.orderNo)
+    const found = await shippableLots(row, stored, loaded)
+    const others = await notShippable(loaded, found)
     if (asked !== JSON.stringify([row.productType, row.grade, row.factory])) return // others were chosen meanwhile
-    lots = found
+    ;[lots, unfit] = [found, others]
     row.selectedLots = row.selectedLots.filter((id) => found.some((one) => one.id === id))
+    const inContainers = new Set(found.flatMap(({ id, loaded: tonnes }) => (tonnes ? id : [])))
+    if (!row.selectedLots.length && inContainers.size) choose((id) => inContainers.has(id))
     redraw()
   }
+
+  /** A container rarely ends with a whole lot. */
+  const partField = (lot: ShippableLot) =>
+    html`<span style="width:5rem"
+      >${numberField({
+        id: `ctgh-part-${lot.id}`,
+        label: `Số tấn giao của lô ${lot.name}`,
+        value: takes(lot),
+        max: lot.weight,
+        change(value) {
+          if (value) parts.set(lot.id, value)
+          else parts.delete(lot.id)
+          row.quantity = total() || null
+          redraw()
+        },
+      })}</span
+    >`
 
   const lotList = () => {
     if (!lots) return html`<p class="text-secondary">Bấm "Tải lô đạt" để xem danh sách lô</p>`
@@ -86,20 +114,24 @@ export function openShippingOrderModal(id?: string) {
       <div class="row row-cols-1 row-cols-sm-2 row-cols-lg-3 g-1">
         ${lots.map(
           (lot) =>
-            html`<label class="col d-flex gap-2">
-              <input
-                class="form-check-input"
-                type="checkbox"
-                .checked=${row.selectedLots.includes(lot.id)}
-                @change=${({ target }: Event) => tick(lot, (target as HTMLInputElement).checked)}
-              />
-              <span
-                ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)} ·
-                ${lot.weight ? `${showNumber(lot.weight)} tấn` : 'chưa rõ khối lượng'}
-                ${lot.warned ? html`<span class="k-st warn">Đạt, cần theo dõi (B)</span>` : nothing}
-                ${lot.own ? html`<i>· trong chỉ thị này</i>` : lot.taken ? html`<i>· đã ở CTGH ${lot.taken}</i>` : nothing}</span
-              >
-            </label>`,
+            html`<div class="col d-flex gap-2 align-items-start">
+              <label class="d-flex gap-2 flex-grow-1">
+                <input
+                  class="form-check-input"
+                  type="checkbox"
+                  .checked=${row.selectedLots.includes(lot.id)}
+                  @change=${({ target }: Event) => tick(lot, (target as HTMLInputElement).checked)}
+                />
+                <span
+                  ><b>${lot.name}</b> ${lot.nm && `(${lot.nm})`} · ${showDay(lot.day)} ·
+                  ${lot.weight ? `${showNumber(lot.weight)} tấn` : 'chưa rõ khối lượng'}
+                  ${lot.warned ? html`<span class="k-st warn">Đạt, cần theo dõi (B)</span>` : nothing}
+                  ${lot.own ? html`<i>· trong chỉ thị này</i>` : lot.taken ? html`<i>· đã ở CTGH ${lot.taken}</i>` : nothing}
+                  ${lot.loaded ? html`<span class="k-st ok">trong container</span>` : nothing}</span
+                >
+              </label>
+              ${lot.weight && row.selectedLots.includes(lot.id) ? partField(lot) : nothing}
+            </div>`,
         )}
       </div>
     </div>`
@@ -149,6 +181,14 @@ export function openShippingOrderModal(id?: string) {
               : nothing
           }
         </div>
+        ${
+          lots && unfit.length
+            ? html`<p class="text-danger">
+                ⚠ Container của chỉ thị này còn lô ${unfit.join(', ')}: chưa đạt, hoặc khác hạng, khác nhà máy đang
+                chọn.
+              </p>`
+            : nothing
+        }
         ${lotList()}
         <div class="mt-3">
           ${registerFields(form, [
@@ -182,7 +222,15 @@ export function openShippingOrderModal(id?: string) {
           if (!(await askOnce([doubt], row))) return false
         }
         const texts = ['orderNo', 'customer', 'contract', 'lotNamePallet', 'lotNameLoose', 'note'] as const
-        const record = { ...row, quantity, ...Object.fromEntries(texts.map((key) => [key, row[key].trim()])) }
+        // Where a lot has no weight on record, nobody knows what a part of it is.
+        const isWeighed = row.productType !== 'Latex' && !unweighed().length
+        const lotTons = isWeighed ? { lotTons: ticked().map(takes) } : stored?.lotTons && { lotTons: [] }
+        const record = {
+          ...row,
+          ...lotTons,
+          quantity,
+          ...Object.fromEntries(texts.map((key) => [key, row[key].trim()])),
+        }
         const first = { status: 'pending', certNo: '', certDate: '', certRecipient: '' }
         const changed = Object.entries(record).filter(
           ([field, value]) => JSON.stringify(value) !== JSON.stringify(stored?.[field as keyof ShippingOrder]),

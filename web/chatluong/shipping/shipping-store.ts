@@ -57,10 +57,10 @@ async function change(id: string, decide: (stored: ShippingOrder) => Partial<Shi
 /** What was changed of an order since it was `shown`. Its lots and their weight belong together: they are never put together. */
 export async function correct(shown: ShippingOrder, changes: Partial<ShippingOrder>) {
   const said = 'Đã cập nhật chỉ thị giao hàng'
-  const others = ({ selectedLots }: ShippingOrder) => JSON.stringify(selectedLots ?? [])
+  const others = ({ selectedLots, lotTons }: ShippingOrder) => JSON.stringify([selectedLots ?? [], lotTons ?? []])
   try {
     await change(shown.id, (stored) => {
-      if ('selectedLots' in changes && others(stored) !== others(shown))
+      if (('selectedLots' in changes || 'lotTons' in changes) && others(stored) !== others(shown))
         throw new Error('người khác vừa đổi các lô của chỉ thị này. Đóng rồi mở lại để chọn tiếp.')
       return mergedChanges({ shown, mine: changes, stored })
     })

@@ -84,6 +84,32 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
   expect([documents.list(CERTIFICATES_SVR), documents.list(SHIPPING_ORDERS)]).toEqual([[], []])
 })
 
+test('deliveries that share a lot get their parts of it certified, and no more than there is', async () => {
+  const sampled = { grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03', lotWeightTon: 4.8 }
+  const { documents } = await withBackend({
+    [`${SAMPLES}/a`]: { ...sampled, batchPKN: '1' },
+    [`${SAMPLES}/b`]: { ...sampled, batchPKN: '2' },
+    [`${TESTS_SVR}/s`]: {
+      indicator: 'CB',
+      testDate: '2026-10-03',
+      rows: ['1', '2'].map((lot) => ({ lot, sampleNo: 1, result: 0.01 })),
+    },
+    [`${SHIPPING_ORDERS}/a`]: order('CT-1', { selectedLots: ['2026/1', '2026/2'], lotTons: [4.8, 1.3], quantity: 6.1 }),
+    [`${SHIPPING_ORDERS}/b`]: order('CT-2', { selectedLots: ['2026/2'], lotTons: [4.8] }),
+    [`${SHIPPING_ORDERS}/c`]: order('CT-3', { selectedLots: ['2026/2'], lotTons: [0.5], quantity: 0.5 }),
+    [`${SHIPPING_ORDERS}/d`]: order('CT-4', { lotTons: [9.6], quantity: 9.6 }),
+  })
+  await orders.load()
+  await expect(issue('d', typed)).rejects.toThrow('lô 1 không có 9,6 tấn')
+  await issue('a', typed)
+  await expect(issue('b', { ...typed, certNo: '8' })).rejects.toThrow(
+    'lô 2 đã có chứng chỉ theo CTGH CT-1, chỉ còn 3,5 tấn',
+  )
+  documents.update(`${SHIPPING_ORDERS}/b`, { lotTons: [3.5], quantity: 3.5 })
+  await issue('b', { ...typed, certNo: '8' })
+  await expect(issue('c', { ...typed, certNo: '9' })).rejects.toThrow('chỉ còn 0 tấn')
+})
+
 test('past the page an order goes its way step by step, and a line of the book comes back from the trash alone', async () => {
   const lab = {
     'appPermissions/chatluong_department_access': { allowAll: false, departments: ['lab'] },
@@ -162,6 +188,8 @@ test('lots are offered with the weight of their own factory, and say which order
     [key(1), 3.333, false, 'CT-1'],
     [key(3), 5.04, false, undefined],
   ])
+  const inContainers = await shippableLots(goods, undefined, new Map([['A3', 1333]]))
+  expect(inContainers.map(({ id, loaded }) => [id, loaded])[0]).toEqual([key(1), 1.333])
   expect((await shippableLots({ ...goods, factory: 'NMVALT' })).map(({ id }) => id)).toEqual([key(2), key(3)])
 })
 

@@ -21,8 +21,9 @@ export function bookLine(
   shippingOrderId: string,
   { certNo, certDate, certRecipient, contractRef, lotNM }: Issue,
 ): [book: string, line: Omit<SvrCertificate, 'id'> | Omit<LatexCertificate, 'id'>] {
-  const { customer, orderNo, grade, quantity, note, lotNamePallet, lotNameLoose, selectedLots } = order
-  const common = { certDate, quantity: quantity || 0, customer, certRecipient, shippingOrderId, selectedLots }
+  const { customer, orderNo, grade, quantity, note, lotNamePallet, lotNameLoose, selectedLots, lotTons } = order
+  const lots = { selectedLots, ...(lotTons && { lotTons }) }
+  const common = { certDate, quantity: quantity || 0, customer, certRecipient, shippingOrderId, ...lots }
   return order.productType === 'Latex'
     ? [
         CERTIFICATES_LATEX,

@@ -22,18 +22,9 @@ type Named = Pick<
   'factory' | 'grade' | 'testedAs' | 'sampleDate' | 'batchNM' | 'materialSource' | 'materialSuffix' | 'lotWeightTon'
 >
 
-/** Tonnes; 0 when it is not known. `lots`: those of its production day, and those of its number. */
-export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
-  const {
-    factory,
-    grade,
-    testedAs = [],
-    sampleDate = '',
-    batchNM,
-    materialSource,
-    materialSuffix,
-    lotWeightTon,
-  } = sample
+/** The factory's lot that was sampled. `lots`: those of its production day, and those of its number. */
+export function lotOf(sample: Named, lots: readonly FinishedLot[]): FinishedLot | undefined {
+  const { factory, grade, testedAs = [], sampleDate = '', batchNM, materialSource, materialSuffix } = sample
   const alike = lots.filter(
     (one) =>
       !one.deletedAt &&
@@ -65,5 +56,9 @@ export function weightOf(sample: Named, lots: readonly FinishedLot[]): number {
       ),
     ),
   )
-  return round((lot ? lotRange(lot).weightEach : 0) / 1000, 3) || Number(lotWeightTon) || 0
+  return lot
 }
+
+/** Tonnes of a sampled lot; 0 when it is not known. */
+export const weightOf = (sample: Named, lots: readonly FinishedLot[], lot = lotOf(sample, lots)): number =>
+  round((lot ? lotRange(lot).weightEach : 0) / 1000, 3) || Number(sample.lotWeightTon) || 0
