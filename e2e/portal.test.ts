@@ -151,6 +151,16 @@ test('a network that takes questions and never answers does not keep the known p
   await page.locator('#me', { hasText: accounts.doitruong!.hoTen }).waitFor({ timeout: 20_000 }) // the SDK waits for 30
 })
 
+test('a page begins with the person whom the device knows, and sends away whose account the server has no more', async () => {
+  const page = await suite.open('/app-vpp', { as: 'vanphong' })
+  await page.locator('main').first().waitFor()
+  await page.route(/accounts:lookup/, (route) =>
+    route.fulfill({ status: 400, json: { error: { code: 400, message: 'USER_NOT_FOUND' } } }),
+  )
+  await page.reload()
+  await page.locator('#u').waitFor()
+})
+
 test('without a network the menu opens, and other pages say what is wrong', async () => {
   const page = await suite.open('/', { as: 'doitruong', phone: true })
   await page.evaluate(async () => {

@@ -27,27 +27,47 @@ export const app = initializeApp(hosted ? (JSON.parse(hosted) as FirebaseOptions
 
 export const auth = initializeAuth(app, { persistence: [indexedDBLocalPersistence, browserLocalPersistence] })
 
-/** At its start the SDK asks the server about the person whom it knows, and says nobody's name until it has an answer or
- * half a minute is over. A network that does not answer is as good as none: then the person stays as he is stored. */
+/** A network that does not answer is as good as none: then the person stays as he is stored, ms. */
 const PATIENCE = 2500
 
-function askBriefly() {
+/**
+ * At its start the SDK asks the server about the person whom it knows, and says nobody's name until it has an answer or
+ * half a minute is over. The page does not wait for it: the server looks at the account with every question anyway. Only
+ * what it says of an account that is closed, or named otherwise, is taken up behind that. A sign-in that has run out is
+ * renewed first, but not for long.
+ */
+function knowAtOnce() {
   const { fetch } = globalThis
   const limit = new AbortController()
-  const brief: typeof fetch = (target, options) =>
-    /\/accounts:lookup\?|\/v1\/token\?/.test(String(target))
-      ? fetch(target, { ...options, signal: limit.signal })
-      : fetch(target, options)
+  let asked: Promise<Response | undefined> | undefined
+  const brief: typeof fetch = (target, options) => {
+    const isLook = /\/accounts:lookup\?/.test(String(target))
+    const answer = fetch(target, /\/v1\/token\?/.test(String(target)) ? { ...options, signal: limit.signal } : options)
+    if (!isLook) return answer
+    asked = answer.catch(() => undefined)
+    return Promise.reject(new TypeError('Nobody waits for it.')) // as without a network: the person stays as he is stored
+  }
   globalThis.fetch = brief
   const giveUp = () => limit.abort()
   setTimeout(giveUp, PATIENCE)
   // Where nothing else comes through either, all that follows begins from what the device knows.
   const late = setTimeout(() => void doubtLine(1500).then(() => lineIsAway() && giveUp()), 500)
-  void auth.authStateReady().then(() => {
-    clearTimeout(late)
-    if (globalThis.fetch === brief) globalThis.fetch = fetch
-  })
+  void auth
+    .authStateReady()
+    .then(async () => {
+      if (globalThis.fetch === brief) globalThis.fetch = fetch
+      const known = auth.currentUser
+      const answer = await asked
+      if (answer || !asked) clearTimeout(late)
+      if (auth.currentUser !== known) return // signed in anew meanwhile
+      if (answer?.status === 400) await auth.signOut() // nobody's any more
+      if (answer?.ok && !isAsStored(await answer.json())) await known?.reload()
+    })
+    .catch((error: unknown) => console.warn('[account]', error))
 }
+const isAsStored = ({ users: [now] = [] }: { users?: { displayName?: string; photoUrl?: string }[] }) =>
+  (now?.displayName ?? '') === (auth.currentUser?.displayName ?? '') &&
+  (now?.photoUrl ?? '') === (auth.currentUser?.photoURL ?? '')
 
 let address: URL | undefined
 const waiting: ((address: URL) => void)[] = []
@@ -68,5 +88,5 @@ export function connect(url: string) {
 
 whenEmbedded(({ origin }) => connectAuthEmulator(auth, origin, { disableWarnings: true }))
 
-if (onPage) askBriefly()
+if (onPage) knowAtOnce()
 if (onPage && !hosted) connect(location.origin)

@@ -31,7 +31,7 @@ import {
 } from './db'
 import { fieldAt } from './field-at'
 import { publish } from './modules'
-import { lineIsAway } from './line'
+import { lineIsAway, whileLine } from './line'
 import { rightNow } from './server-clock'
 import { parseStored } from './stored-json'
 import { readDocuments, readWhole } from './whole-collection'
@@ -178,7 +178,7 @@ async function readVersions(store: Firestore): Promise<Versions> {
 function currentVersions(store: Firestore) {
   if (!versions || rightNow() - versions.at >= recheck) {
     const late = new Promise<Versions>((resolve) => setTimeout(() => resolve({}), patience))
-    const whole = readVersions(store).catch(() => ({}))
+    const whole = whileLine(readVersions(store)).catch(() => ({}))
     versions = { at: rightNow(), whole, soon: Promise.race([whole, late]) }
   }
   return versions
