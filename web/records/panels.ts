@@ -66,6 +66,18 @@ export interface Panel {
   prevFields?: Partial<Panel>
 }
 
+/** What says whose a panel is on a day. */
+export const PLACE_FIELDS = [
+  'idvc_phancao',
+  'idphongban',
+  'idbophan',
+  'idphiencao',
+  'ngay_hieuluc',
+  'ngay_hethieuluc',
+  'la_archived',
+] as const satisfies readonly (keyof Panel)[]
+export type PanelPlace = Pick<Panel, (typeof PLACE_FIELDS)[number]>
+
 export const PANELS: Declaration<Panel> = {
   name: 'cansanluong_phancao',
   holds: {

@@ -4,19 +4,22 @@ import { redraw } from '#components/screens'
 import { COL, type ManagerMap } from '#records/garden'
 import type { CatalogName } from '#records/catalogs'
 import type { Lot } from '#records/lots'
-import type { Panel } from '#records/panels'
+import { type Panel, type PanelPlace, PLACE_FIELDS } from '#records/panels'
 import type { ReceptionPoint, Unit } from '#records/units'
 import type { TappingSession, Worker } from '#records/workers'
 import { CatalogCache } from '#utils/catalog-cache'
 import { dayOf, today } from '#utils/dates'
-import { db, doc } from '#utils/db'
+import { copyNames } from '#utils/catalog-store'
+import { collection, db, doc } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { getDataSoon } from '#utils/read-soon'
+import { readWhole } from '#utils/whole-collection'
 import { _isSXDoi } from './core/names'
 import {
   ALLDOIS,
   DOIS,
+  isUnread,
   LOS,
   PCS,
   PCS_ARCHIVED,
@@ -129,6 +132,27 @@ export async function loadPc() {
     )
   })
   show()
+}
+
+let places: Promise<PanelPlace[]> | undefined
+async function readPlaces() {
+  const fields = PLACE_FIELDS.map((fieldPath) => ({ fieldPath }))
+  const found = await readWhole(collection(db, COL.phancao), [], { select: { fields } })
+  return found.map(({ id, data }): PanelPlace => ({
+    ...data,
+    idvc_phancao: (data as Partial<Panel>).idvc_phancao || id,
+  }))
+}
+
+/**
+ * For who only places people by their panels, at a first visit on a slow line: of every panel, also of other teams, a
+ * third of what `loadPc` brings. A device that has the panels reads them instead: undefined.
+ */
+export async function panelPlaces(): Promise<readonly PanelPlace[] | undefined> {
+  if (!isUnread('phancao', PCS) || (await copyNames()).includes(COL.phancao)) return undefined
+  places ??= readPlaces()
+  places.catch(() => (places = undefined))
+  return places
 }
 
 /** Every period that is not in the trash. */

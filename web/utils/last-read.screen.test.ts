@@ -6,12 +6,13 @@ interface Year extends Reading {
 }
 const none = { rows: [], problem: 'kế hoạch: unavailable' }
 
-async function shown(found: Year) {
+async function shown(found: Year, of?: string) {
   const seen: [rows: number[], old: boolean][] = []
   await lastRead(
     'test/2026',
     async () => found,
     ({ rows }, asOf) => seen.push([rows, !!asOf]),
+    of,
   )
   return seen
 }
@@ -24,6 +25,7 @@ test('without an answer the last whole reading serves, never half a one and neve
   await vi.waitFor(async () => expect(await hasRead('test/2026', 60_000)).toBe(true), 3000)
   expect(await shown(none)).toEqual([[[1], true]])
   expect(await shown({ ...none, rows: [2] })).toEqual([[[1], true]])
+  expect(await shown(none, 'another day in its place')).toEqual([[[], false]])
   expect(await shown({ ...none, refused: true })).toEqual([[[], false]])
   expect(await shown(none)).toEqual([[[], false]])
 })

@@ -2,6 +2,7 @@
 // with its time. A copy is only ever a whole reading, and goes when the server refuses some of it.
 //
 //   await lastRead('bonphan/2026', () => readYear(2026), (found, asOf) => Object.assign(year, found, { asOf }))
+//   await lastRead('giaoxe/5', () => readDay(day), show, day) // in the place of the Friday before
 import { auth } from './backend'
 import { claimCopies, dropCopy, readPieces, writePieces } from './catalog-store'
 import { db } from './db'
@@ -20,6 +21,7 @@ const PIECE = 50
 /** Each member as JSON, long lists in pieces. */
 interface Kept {
   at: number
+  of?: string
   members: Record<string, string | string[]>
 }
 
@@ -27,9 +29,10 @@ const account = () => auth.currentUser?.uid ?? ''
 /** Each account finds only its own copies. */
 const mine = () => claimCopies(account())
 
-async function copyOf(name: string) {
+async function copyOf(name: string, of?: string) {
   await mine()
-  return readPieces<Kept>(name)
+  const held = await readPieces<Kept>(name)
+  return held?.of === of ? held : undefined
 }
 async function parsed<Found>({ members = {} }: Partial<Kept> = {}): Promise<Found | undefined> {
   const found: Record<string, unknown> = {}
@@ -46,9 +49,9 @@ async function parsed<Found>({ members = {} }: Partial<Kept> = {}): Promise<Foun
 }
 
 /** Answers how to keep it: once that is there, the page may change the rows. */
-async function copied(name: string, found: object) {
+async function copied(name: string, found: object, of?: string) {
   const owner = account()
-  const copy: Kept = { at: rightNow(), members: {} }
+  const copy: Kept = { at: rightNow(), of, members: {} }
   for (const [member, value] of Object.entries(found) as [string, unknown][])
     if (Array.isArray(value)) {
       const starts = Array.from({ length: Math.ceil(value.length / PIECE) }, (_, at) => at * PIECE)
@@ -78,19 +81,21 @@ export interface Reading {
 
 /**
  * `read` answers all that the screen needs as the server has it now. `show` gets it; before it, where the server is late or
- * away, the last whole reading with its time. Ends with the first of them.
+ * away, the last whole reading with its time. Ends with the first of them. Where places are few, several questions share
+ * one: `of` says which is asked, and only its own answer serves.
  */
 export async function lastRead<Found extends Reading>(
   name: string,
   read: () => Promise<Found>,
   show: (found: Found, asOf?: number) => unknown,
+  of?: string,
 ): Promise<void> {
-  const copy = copyOf(name)
+  const copy = copyOf(name, of)
   let isShown = false
   const fresh = read().then(async (found) => {
     if (found.refused) await dropCopy(name)
     else if (found.problem && (await parsed(await copy))) return // the old whole goes before a new half
-    const keep = found.problem ? undefined : await copied(name, found)
+    const keep = found.problem ? undefined : await copied(name, found, of)
     isShown = true
     old.delete(name)
     keep?.().catch((error: unknown) => console.warn(`[${name}]`, error)) // no room on the device
@@ -105,7 +110,7 @@ export async function lastRead<Found extends Reading>(
   const kept = await parsed<Found>(held) // thousands of records, for nothing where the server answers
   if (!kept) return fresh
   if (isShown) return
-  old.set(name, () => lastRead(name, read, show))
+  old.set(name, () => lastRead(name, read, show, of))
   fresh.catch((error: unknown) => console.warn(`[${name}]`, error))
   await show(kept, held.at)
 }

@@ -39,4 +39,5 @@ export const view = () =>
         : html`<section class="card">${empty(unreadManagers.size ? noScope() : NO_SCOPE, nothing, '')}</section>`
     }`
 
+export { prepare } from './day-view'
 export const open = initChamCong

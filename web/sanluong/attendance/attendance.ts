@@ -1,43 +1,61 @@
 // "Chấm công": what its four views share. Each keeps what it has read while the others are shown.
+import type { PanelPlace } from '#records/panels'
 import { showAlert, showConfirm } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { doiName, toName } from '#sanluong/core/names'
+import { panelPlaces } from '#sanluong/catalogs'
 import { generation, PCS, PCS_ARCHIVED, PCS_ENDED, WORKERS } from '#sanluong/page'
 import { _canViewScope, _isSlAdmin, mayWrite, scopeTest } from '#sanluong/rights'
 import { thisMonth, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { fetchFunction } from '#utils/functions'
+import { lastRead, type Reading } from '#utils/last-read'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
-import { readMany, type Where } from '#utils/whole-collection'
+import { isRefused, readMany, type Where } from '#utils/whole-collection'
 import type { Attending } from './core/day'
 import { leavers, panelPeriods, type Place } from './core/placement'
 
 export type Mode = 'day' | 'kh' | 'month' | 'year'
 export const tab = { mode: 'day' as Mode, day: '', month: '', year: 0 }
 
+/** Below figures of the device. */
+export const NEWER = 'Có mạng sẽ tự tải số mới.'
 export const NO_SCOPE = '🔒 Bạn chưa được phân đội/điểm tiếp nhận.'
 
-/** What a view has read. Of several questions the last one counts. */
+/**
+ * What a view has read. Of several questions the last one counts. In each `place` the device keeps the latest answer, for
+ * who looks without a line: `of` says for which question.
+ */
 export function found<Found>() {
   let asked = 0
   const state = {
     data: undefined as Found | undefined,
     loading: false,
     problem: '',
-    async load(read: () => Promise<Found>) {
+    /** The device read it then. */
+    asOf: undefined as number | undefined,
+    async load(place: string, of: string, read: () => Promise<Found>) {
       const mine = ++asked
       if (!_canViewScope()) return redraw()
-      Object.assign(state, { data: undefined, loading: true, problem: '' })
+      Object.assign(state, { data: undefined, loading: true, problem: '', asOf: undefined })
       redraw()
-      const answer = await read().then(
-        (data) => ({ data }),
-        (error: unknown) => ({ problem: `Lỗi tải: ${reasonOf(error)}` }),
+      const answer = (): Promise<Reading & { data?: Found }> =>
+        read().then(
+          (data) => ({ data, problem: '' }),
+          (error: unknown) => ({ problem: `Lỗi tải: ${reasonOf(error)}`, refused: isRefused(error) }),
+        )
+      await lastRead(
+        place,
+        answer,
+        ({ data, problem }, asOf) => {
+          if (mine !== asked) return
+          Object.assign(state, { data, problem, asOf, loading: false })
+          redraw()
+        },
+        of,
       )
-      if (mine !== asked) return
-      Object.assign(state, answer, { loading: false })
-      redraw()
     },
   }
   return state
@@ -46,17 +64,22 @@ export function found<Found>() {
 export const rowsOf = async <Row>(name: string, where: Where) =>
   (await readMany<Row>(collection(db, name), where)).map(({ data }) => data)
 
+/** Is somebody of this place this person's? */
+export function inOwnScope() {
+  const mine = scopeTest()
+  return ({ doi, to }: Place) => mine({ idphongban: doi, idbophan: to })
+}
+
 let state = 0
 let periods: Attending['periods'] = new Map()
 /** How people are placed on a day, and who of them this person may see. */
-export function attending(): Attending {
+export async function attending(): Promise<Attending & { panels: readonly PanelPlace[] }> {
+  const panels = (await panelPlaces()) ?? [...PCS, ...PCS_ENDED, ...PCS_ARCHIVED]
   if (state !== generation) {
     state = generation
-    periods = panelPeriods([...PCS, ...PCS_ENDED, ...PCS_ARCHIVED])
+    periods = panelPeriods(panels)
   }
-  const mine = scopeTest()
-  const inScope = ({ doi, to }: Place) => mine({ idphongban: doi, idbophan: to })
-  return { periods, resigned: leavers(WORKERS), inScope, doiName, toName }
+  return { panels, periods, resigned: leavers(WORKERS), inScope: inOwnScope(), doiName, toName }
 }
 
 type Loader = () => unknown

@@ -1,14 +1,17 @@
 // One day: from the company down to a reception point, who is at work and who on leave.
 import { html, nothing } from 'lit-html'
 import { dateField } from '#components/date-field'
+import { fromDevice } from '#components/offline-bar'
 import { kept } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
-import { showDay } from '#utils/dates'
+import { _canViewScope, _hasTeamScope } from '#sanluong/rights'
+import { showDay, today, weekdayNumber } from '#utils/dates'
+import { hasRead, TODAYS } from '#utils/last-read'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
-import { attending, firstLoads, found, rowsOf, tab } from './attendance'
+import { attending, firstLoads, found, NEWER, rowsOf, tab } from './attendance'
 import { type Counters, type DayPoint, type DaySummary, daySummary, type DayTeam, percent } from './core/day'
 
 const day = found<DaySummary>()
@@ -22,16 +25,32 @@ const ccDayOpenDoi = (team: string) => go(team)
 const ccDayOpenTo = (to: string) => go(open.doi, to)
 const ccDayBack = () => go(open.to ? open.doi : '')
 
+/** A week of days stays on the device. */
+const keptAt = (day: string) => `chamcong/ngay/${weekdayNumber(day)}`
 function loadCcDay() {
   const { day: ngay } = tab
   if (!ngay) return
   Object.assign(open, { doi: '', to: '' })
-  return day.load(async () => daySummary(await rowsOf<TappingPlan>(TAPPING_PLANS, [['ngay', '==', ngay]]), attending()))
+  return day.load(keptAt(ngay), ngay, async () => {
+    const [plans, context] = await Promise.all([
+      rowsOf<TappingPlan>(TAPPING_PLANS, [['ngay', '==', ngay]]),
+      attending(),
+    ])
+    return daySummary(plans, context)
+  })
 }
 firstLoads.day = loadCcDay
 
+/** Leaders look in the garden, too, who is there today. */
+export async function prepare() {
+  const now = today()
+  if (!_hasTeamScope() || !_canViewScope() || (await hasRead(keptAt(now), TODAYS))) return
+  tab.day ||= now
+  if (tab.day === now && !day.loading) await loadCcDay()
+}
+
 export function dayView() {
-  const { data, loading, problem } = day
+  const { data, loading, problem, asOf } = day
   return html`<div class="k-bar align-items-end">
       <div>
         <label class="form-label" for="ccDay">Ngày</label>
@@ -51,7 +70,7 @@ export function dayView() {
         >${data ? `Ngày ${showDay(tab.day)}${data.total ? '' : ' — chưa có kế hoạch cạo'}` : nothing}</span
       >
     </div>
-    ${problem ? failure(problem, '', () => void loadCcDay()) : nothing}
+    ${problem ? failure(problem, '', () => void loadCcDay()) : nothing} ${fromDevice(asOf, NEWER)}
     ${loading ? html`<section class="card">${skeleton()}</section>` : data ? level(data) : nothing}`
 }
 

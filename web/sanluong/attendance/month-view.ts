@@ -7,7 +7,7 @@ import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-mon
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
 import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { attending, firstLoads, found, reloads, rowsOf, tab } from './attendance'
+import { attending, firstLoads, found, inOwnScope, reloads, rowsOf, tab } from './attendance'
 import { daysOf, liveMonth, MANY, type MonthWorker } from './core/month'
 import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
@@ -25,7 +25,6 @@ const _ccMonthFiltered = () => filters.chosen(month.data?.workers ?? [])
 export const monthOnPaper = () => inPaperOrder(_ccMonthFiltered())
 
 async function read(month: string): Promise<MonthSheet> {
-  const context = attending()
   const stored = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['thang', '==', month]])
   const [first] = stored
   if (!first) {
@@ -33,20 +32,19 @@ async function read(month: string): Promise<MonthSheet> {
       ['ngay', '>=', `${month}-01`],
       ['ngay', '<=', `${month}-31`],
     ])
-    return { thang: month, dim: daysOf(month), workers: liveMonth(plans, context), live: true }
+    return { thang: month, dim: daysOf(month), workers: liveMonth(plans, await attending()), live: true }
   }
+  const inScope = inOwnScope()
   const workers = stored.flatMap((one): MonthWorker[] => {
     const { idnhanvien: id = '', ten, doiId: doi = '', toId: to = '', cells = {}, cong = 0, nghi = 0 } = one
-    return context.inScope({ doi, to })
-      ? [{ id, ten: ten || id, doi, to, cells, cong, nghi, canhBao: nghi >= MANY }]
-      : []
+    return inScope({ doi, to }) ? [{ id, ten: ten || id, doi, to, cells, cong, nghi, canhBao: nghi >= MANY }] : []
   })
   return { thang: month, dim: first.dim || daysOf(month), workers, live: false, computedAt: first.tinhLuc }
 }
 
 function loadCcMonth() {
   const { month: thang } = tab
-  if (thang) return month.load(() => read(thang))
+  if (thang) return month.load(`chamcong/thang/${Number(thang.slice(5)) % 2}`, thang, () => read(thang)) // and the month before
 }
 firstLoads.month = reloads.month = loadCcMonth
 

@@ -3,11 +3,11 @@ import { redraw } from '#components/screens'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
 import { WEIGHINGS, type Weighing } from '#records/weighings'
 import { toName, workerName } from '#sanluong/core/names'
-import { DOIS, PCS, PCS_ENDED } from '#sanluong/page'
+import { DOIS } from '#sanluong/page'
 import { panelKey } from '#sanluong/panels/core/panel-code'
 import { _hasTeamScope, _scopeDoiIds } from '#sanluong/rights'
 import { unitFilters } from '#sanluong/unit-filters'
-import { today } from '#utils/dates'
+import { today, weekdayNumber } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { keepPresent } from '#utils/present'
 import { byText } from '#utils/text'
@@ -31,17 +31,18 @@ export function loadCcKh() {
   const { day } = chosen
   if (!day) return
   const { team } = units
-  return check.load(async () => {
+  return check.load(`chamcong/phieu/${weekdayNumber(day)}`, `${day} ${team}`, async () => {
     const where = [['ngay', '==', day], ...(team ? [['idphongban', '==', team] as const] : [])] as const
-    const [plans, weighings] = await Promise.all([
+    const [plans, weighings, context] = await Promise.all([
       rowsOf<TappingPlan>(TAPPING_PLANS, where),
       rowsOf<Weighing>(WEIGHINGS, where),
+      attending(),
     ])
-    const sessions = new Map(
-      [...PCS_ENDED, ...PCS].map(({ idvc_phancao, idphiencao = '' }) => [panelKey(idvc_phancao), idphiencao]),
-    )
+    const sessions = new Map<string, string>()
+    for (const { idvc_phancao, idphiencao = '', la_archived } of context.panels)
+      if (!la_archived && !sessions.has(panelKey(idvc_phancao))) sessions.set(panelKey(idvc_phancao), idphiencao)
     const sessionOf = (panel: string) => sessions.get(panelKey(panel)) ?? ''
-    return planCheck(plans, weighings, { ...attending(), day, today: today(), nameOf: workerName, sessionOf })
+    return planCheck(plans, weighings, { ...context, day, today: today(), nameOf: workerName, sessionOf })
   })
 }
 

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import { busyButton } from '#components/busy-button'
+import { fromDevice } from '#components/offline-bar'
 import { kept } from '#components/place'
 import { empty, failure, skeleton } from '#components/screens'
 import { searchField } from '#components/search-field'
@@ -14,6 +15,7 @@ import { today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { notesOf, type PlanCheck, type PlanRow, type Status, STATUSES, statusName } from './core/plan-check'
+import { NEWER } from './attendance'
 import { check, chosen, loadCcKh, mayAll, pointName, shownRows, textsOf, units } from './plan-state'
 
 const more = unroll()
@@ -25,7 +27,7 @@ export const planOrder = (one: PlanRow, other: PlanRow) =>
   compareText(one.ten, other.ten)
 
 export function planView() {
-  const { data, loading, problem } = check
+  const { data, loading, problem, asOf } = check
   return html`<div class="k-bar align-items-end" role="search">
       <div>
         <label class="form-label" for="ccKhDay">Ngày</label>
@@ -62,7 +64,7 @@ export function planView() {
         busy: 'Đang xuất…',
       })}
     </div>
-    ${problem ? failure(problem, '', () => void loadCcKh()) : nothing}
+    ${problem ? failure(problem, '', () => void loadCcKh()) : nothing} ${fromDevice(asOf, NEWER)}
     ${
       loading
         ? html`<section class="card">${skeleton('Đang tải kế hoạch cạo và phiếu cân…')}</section>`

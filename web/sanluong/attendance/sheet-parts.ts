@@ -2,12 +2,14 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, skeleton } from '#components/screens'
+import { fromDevice } from '#components/offline-bar'
 import { searchField } from '#components/search-field'
 import { capped } from '#components/unroll'
 import { paper } from '#components/paper'
 import { toName } from '#sanluong/core/names'
 import { unitFilters } from '#sanluong/unit-filters'
 import { byText, compareText, fold } from '#utils/text'
+import { NEWER } from './attendance'
 
 const MAX_ROWS = 300
 const moreRows = (rest: number) => `… và ${rest} CN nữa — lọc đội/điểm tiếp nhận để xem.`
@@ -54,7 +56,7 @@ interface SheetPage<Sheet> {
   /** The field that chooses the month or year. */
   period: unknown
   filters: ReturnType<typeof sheetFilters>
-  found: { data: Sheet | undefined; loading: boolean; problem: string }
+  found: { data: Sheet | undefined; loading: boolean; problem: string; asOf?: number }
   load: () => unknown
   save: () => Promise<unknown>
   sheet: (found: Sheet) => unknown
@@ -63,13 +65,13 @@ interface SheetPage<Sheet> {
 }
 
 export const sheetPage = <Sheet>({ period, filters, found, load, save, sheet, hint }: SheetPage<Sheet>) => {
-  const { data, loading, problem } = found
+  const { data, loading, problem, asOf } = found
   return html`<div class="k-bar align-items-end" role="search">
       ${period}
       <button type="button" class="btn btn-primary" @click=${load}>🔄 Tải</button>
       ${filters.view()} ${busyButton('📥 Xuất Excel', save, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
     </div>
-    ${problem ? failure(problem, '', () => void load()) : nothing}
+    ${problem ? failure(problem, '', () => void load()) : nothing} ${fromDevice(asOf, NEWER)}
     ${
       loading
         ? html`<section class="card">${skeleton()}</section>`

@@ -6,7 +6,7 @@ import { unlessTyped } from '#components/unless-typed'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { thisMonth } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { attending, firstLoads, found, reloads, rowsOf, tab } from './attendance'
+import { firstLoads, found, inOwnScope, reloads, rowsOf, tab } from './attendance'
 import { yearSheet, yearSum, type YearWorker } from './core/year'
 import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
@@ -24,14 +24,14 @@ export const yearOnPaper = () => inPaperOrder(_ccYearFiltered())
 function loadCcYear() {
   const { year: nam } = tab
   if (!nam) return
-  return year.load(async () => {
+  return year.load('chamcong/nam', String(nam), async () => {
     const months = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['nam', '==', nam]])
     const computed = new Set(months.map(({ thang = '' }) => thang))
     const missing = MONTHS.filter((one) => {
       const month = `${nam}-${String(one).padStart(2, '0')}`
       return month <= thisMonth() && !computed.has(month)
     })
-    return { nam, workers: yearSheet(months, attending().inScope), missing }
+    return { nam, workers: yearSheet(months, inOwnScope()), missing }
   })
 }
 firstLoads.year = reloads.year = loadCcYear

@@ -45,10 +45,10 @@ async function readDay(day: string) {
     ])
     const rows = handoverRows({ handovers, harvest, confirmations: confirmations ?? [] })
     rows.sort((a, b) => compareText(a.plate, b.plate) || a.trip - b.trip || compareText(a.idbophan, b.idbophan))
-    return { day, rows, unanswered: !confirmations, problem: '' }
+    return { rows, unanswered: !confirmations, problem: '' }
   } catch (error) {
     const refused = (error as { code?: string }).code === 'permission-denied'
-    return { day, problem: NOT_READ + reasonOf(error), refused }
+    return { problem: NOT_READ + reasonOf(error), refused }
   }
 }
 const NOT_READ = 'Không tải được phiếu giao xe: '
@@ -66,11 +66,10 @@ export async function loadDay(day = tab.day) {
     () => readDay(day),
     ({ refused: _refused, ...found }, asOf) => {
       if (mine !== reading) return
-      const isThisDay = found.day === day
-      const shown = isThisDay ? { ...found, asOf } : { problem: `${NOT_READ}máy chủ không trả lời.` }
-      Object.assign(tab, shown, { loading: false })
+      Object.assign(tab, found, { asOf, loading: false })
       redraw()
     },
+    day,
   )
 }
 

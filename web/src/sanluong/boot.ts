@@ -1,7 +1,7 @@
 // What the page reads at its start: first what the tab in front rests on, then all the rest, which other tabs wait for.
 import { linkedTab } from '#components/place'
 import { redraw } from '#components/screens'
-import { _seedEudrAux, loadCatalog, loadLo, loadMaster, loadPc } from '#sanluong/catalogs'
+import { _seedEudrAux, loadCatalog, loadLo, loadMaster, loadPc, panelPlaces } from '#sanluong/catalogs'
 import { frame } from '#sanluong/frame'
 import { unread } from '#sanluong/page'
 import { whenIdle } from '#utils/idle'
@@ -13,9 +13,10 @@ const background = import.meta.glob(['./background/*.ts', '!**/*.test.ts'])
 const failed = (what: string) => (error: unknown) => console.error(`[${what}]`, error)
 
 const begun = new Map<Reading, Promise<unknown>>()
-const load = async (what: Reading) => {
+const load = async (what: Reading): Promise<unknown> => {
   if (what === 'cycle') return (await import('#sanluong/yield/cycle-start')).loadCycleStart()
   if (what === 'access') return (await import('#sanluong/workforce/hr-access')).loadHrAccess()
+  if (what === 'places') return (await panelPlaces()) ?? readings(['phancao'])
   return loadCatalog(what)
 }
 /** Each is read once, whoever needs it first. Never rejects: `unread` names the catalogs that are missing. */

@@ -2,8 +2,11 @@
 import { tabFiles } from '#components/tab-files'
 import type { Catalog } from '#sanluong/page'
 
-/** What is read at the start of the page: catalogs, the first day of the yield cycle, rights in workforce mode. */
-export type Reading = Catalog | 'cycle' | 'access'
+/**
+ * What is read at the start of the page: catalogs, whose each panel is (of the panels no more than that), the first day of
+ * the yield cycle, rights in workforce mode.
+ */
+export type Reading = Catalog | 'places' | 'cycle' | 'access'
 
 export interface SubTab {
   key: string
@@ -95,7 +98,7 @@ export const GS_TABS: readonly string[] = ['dienbien']
 /** The tabs of workforce mode: files `tabs/hr-KEY.ts`, sections `hr-KEY`. */
 export const HR_TABS: readonly SubTab[] = [
   { key: 'workers', icon: '👥', label: 'Danh sách công nhân', needs: ['doi', 'to', 'workers', 'access'] },
-  { key: 'chamcong', icon: '📅', label: 'Chấm công', needs: PANELS },
+  { key: 'chamcong', icon: '📅', label: 'Chấm công', needs: ['doi', 'to', 'workers', 'places'] },
   { key: 'luong', icon: '💰', label: 'Tiền lương' },
   { key: 'data', icon: '🗄', label: 'Dữ liệu nhân sự' },
 ]

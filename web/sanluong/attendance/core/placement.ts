@@ -1,5 +1,5 @@
 // Where a tapper stood on a day: the panel's assignment of that day decides, not what the reception point wrote down.
-import type { Panel } from '#records/panels'
+import type { PanelPlace } from '#records/panels'
 import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import type { Worker } from '#records/workers'
@@ -16,7 +16,7 @@ export interface PanelPeriod {
 /** By the panel's key, the newest first. */
 export type PanelPeriods = ReadonlyMap<string, PanelPeriod[]>
 
-export function panelPeriods(panels: readonly Panel[]): PanelPeriods {
+export function panelPeriods(panels: readonly PanelPlace[]): PanelPeriods {
   const periods = new Map<string, PanelPeriod[]>()
   const all = panels.map((panel) => ({ panel, tu: _pcDateStr(panel.ngay_hieuluc), gone: Number(!!panel.la_archived) }))
   // Those in the trash come last: the panel may have been made anew for the same days.

@@ -1,2 +1,2 @@
 // "Chấm công": the attendance of tappers.
-export { open, view } from '#sanluong/attendance/attendance-tab'
+export { open, prepare, view } from '#sanluong/attendance/attendance-tab'
