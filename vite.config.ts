@@ -53,7 +53,9 @@ const behindOf = loadedBy(behind)
  * not wait for files that hold all of that, or the start of other pages.
  */
 const first = {
-  list: ['sanluong/lots/lot-tab', 'sanluong/workers/worker-tab', 'sanluong/handovers/handover-tab'],
+  list: ['lots/lot-tab', 'workers/worker-tab', 'handovers/handover-tab', 'map/map-kpis'].map(
+    (file) => `sanluong/${file}`,
+  ),
   attendance: ['sanluong/attendance/attendance-tab'],
   checkin: ['checkin', 'faces', 'offline'].map((file) => `src/diemdanh/background/${file}`),
 }

@@ -12,7 +12,6 @@ import type { Plot } from '#records/plots'
 import { modules, publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { codeOf, lotsOnMap, slStatusKey, unmatchedPlots } from './map-plots'
-import { goLoMap } from '#sanluong/ways'
 
 interface Figures {
   lots: number
@@ -91,6 +90,7 @@ export function renderMapKpis() {
   )
 }
 
+const goTo = async (code: string) => (await import('#sanluong/ways')).goLoMap(code)
 const teamOf = (plot: Plot) => doiName(plot.idphongban) || plot.team
 
 function showUnmatchedLots() {
@@ -99,7 +99,7 @@ function showUnmatchedLots() {
     title: '⚪ Lô chưa khớp danh mục',
     size: 'lg',
     guard: false,
-    body: () => html`<div id="unmatchedBody">${unmatchedTable((code) => (dialog.close(), void goLoMap(code)))}</div>`,
+    body: () => html`<div id="unmatchedBody">${unmatchedTable((code) => (dialog.close(), void goTo(code)))}</div>`,
     buttons: () =>
       html`<button type="button" class="btn btn-outline-secondary" @click=${exportUnmatched}>📥 Xuất Excel</button>`,
   })

@@ -1,5 +1,4 @@
-// What the page knows about a piece of the garden map: its state, its alerts.
-import { SanluongAlerts } from '#sanluong/alerts/alerts'
+// What the page knows about a piece of the garden map, and its state.
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { getPlots, generation, LOS, PCS, type Row, unread } from '#sanluong/page'
 import type { Lot } from '#records/lots'
@@ -34,14 +33,6 @@ export function slStatusKey(plot: Plot): StatusKey {
   if (!known.has(key)) return 'unknown'
   return tapped.has(key) || (unread.has('phancao') && plot.hientrang === 'KD') ? 'active' : 'ktcb'
 }
-
-/** The open alerts of a lot, whichever of its codes they name. */
-export function plotAlerts(plot?: Pick<Plot, 'loCode' | 'code' | 'id'> | null) {
-  const keys = new Set([plot?.loCode, plot?.code, plot?.id].map(_loKeyOf).filter(Boolean))
-  if (!keys.size) return []
-  return SanluongAlerts.getActive().filter(({ lotId }) => keys.has(_loKeyOf(lotId)))
-}
-export const slHasAlert = (plot: Plot) => plotAlerts(plot).length > 0
 
 /** The first piece of each lot on the map. */
 export function lotsOnMap(plots = getPlots()) {

@@ -1,4 +1,4 @@
-// The map tab: key figures, the map with its tool bar, and what other layers add to them.
+// The map of the map tab with its tool bar, and what other layers add to them.
 import { html, nothing } from 'lit-html'
 import { classMap } from 'lit-html/directives/class-map.js'
 import { narrow } from '#components/narrow'
@@ -69,8 +69,7 @@ const onMap = (id: string, icon: string, name: string, press: () => unknown, on 
   </button>`
 
 export const view = () =>
-  html`<div id="mapKpis"></div>
-    ${mapTrouble() ? failure(mapTrouble(), 'Kiểm tra mạng rồi thử lại.', () => void SanluongMap.render()) : nothing}
+  html`${mapTrouble() ? failure(mapTrouble(), 'Kiểm tra mạng rồi thử lại.', () => void SanluongMap.render()) : nothing}
     <div class=${classMap({ card: true, 'map-gon': folded })} id="slMapBox">
       <div class="card-header k-bar">
         ${mapParts.search?.()}

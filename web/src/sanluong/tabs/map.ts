@@ -1,3 +1,18 @@
-// "Bản đồ vườn cây", with what lies on the map beside the lots.
-export { view } from '#sanluong/map/map-tab'
-export { openMap as open } from '#src/sanluong/garden'
+// "Bản đồ vườn cây": its key figures first; the map, with what lies on it beside the lots, is ten times as heavy.
+import { html } from 'lit-html'
+import { redraw, skeleton } from '#components/screens'
+import { renderMapKpis } from '#sanluong/map/map-kpis'
+
+let map: typeof import('#sanluong/map/map-tab') | undefined
+
+export const view = () =>
+  html`<div id="mapKpis"></div>
+    ${map ? map.view() : html`<section class="card">${skeleton()}</section>`}`
+
+export async function open() {
+  renderMapKpis()
+  const [tab, garden] = await Promise.all([import('#sanluong/map/map-tab'), import('#src/sanluong/garden')])
+  map = tab
+  redraw()
+  garden.openMap()
+}
