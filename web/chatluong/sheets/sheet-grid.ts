@@ -65,7 +65,7 @@ const comma = (text: string) => text.replace('.', ',')
 const decimalsOf = ({ step }: SheetColumn) => (step === undefined ? 2 : Math.max(1, stepDecimals(step)))
 
 /** The lot stays in sight beside the readings; phones have no room for its grade. */
-const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-md-table-cell' }
+const looks: Record<string, string> = { lot: 'k-fix fw-bold', grade: 'd-none d-lg-table-cell' }
 
 /** Who chooses a sheet by keyboard goes on at its first empty cell: the buttons above would take twenty presses of Tab. */
 export function enterSheet(body: string) {
@@ -197,7 +197,7 @@ export function sheetGrid(options: GridOptions) {
     if ((name === 'lot' || name === 'grade') && (isKnown(row) || locked))
       return html`<td data-col=${name} class=${looks[name]!}>${row[name]}</td>`
     if (name === 'grade')
-      return html`<td class="k-in d-none d-md-table-cell" data-col="grade">
+      return html`<td class="k-in d-none d-lg-table-cell" data-col="grade">
         <select
           class="spreadsheet-input"
           aria-label="Hạng"
