@@ -23,11 +23,12 @@ function keepPaper({ documents }: Backend, path: string, row: Row) {
   if (order) documents.update(path, { printed: paperOf(reader(documents), row, order) })
 }
 /** Its order may get other lots afterwards; one that is taken out of the book certifies none. */
-function tellOrder({ documents }: Backend, { shippingOrderId, selectedLots }: Row, isThere = true) {
+function tellOrder({ documents }: Backend, row: Row, isThere = true) {
+  const { shippingOrderId, selectedLots, quantity: certifiedQuantity, customer: certifiedCustomer } = row
   const path = `${SHIPPING_ORDERS}/${shippingOrderId}`
   const order = documents.get<ShippingOrder>(path)
   if (selectedLots && order && !order.certifiedLots?.length === isThere)
-    documents.update(path, { certifiedLots: isThere ? selectedLots : [] })
+    documents.update(path, { certifiedLots: isThere ? selectedLots : [], certifiedQuantity, certifiedCustomer })
 }
 
 /** Older lines have no lots: those of their order are meant, and would be sold again, or exchanged for others with it. */

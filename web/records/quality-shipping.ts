@@ -31,6 +31,9 @@ export interface ShippingOrder {
   certRecipient?: string
   /** The lots that its certificate names: the order may have others by now. Written by the server. */
   certifiedLots?: string[]
+  /** What it says of the delivery, in tonnes, and of its customer. */
+  certifiedQuantity?: number
+  certifiedCustomer?: string
   /**
    * Lots of the paper that have other results by now, and lots of the delivery that fail by now, also without a certificate.
    * Written by the server.
@@ -126,7 +129,7 @@ export const SHIPPING_ORDER_HELD: Declaration<ShippingOrder> = {
     lotTons,
     certDate: { is: 'day', label: 'Ngày cấp', from: '2000-01-01', ahead: 31 },
   },
-  server: ['certifiedLots', 'correctedLots', 'failedLots'],
+  server: ['certifiedLots', 'certifiedQuantity', 'certifiedCustomer', 'correctedLots', 'failedLots'],
   lists: ['selectedLots'],
   others: 'text',
 }

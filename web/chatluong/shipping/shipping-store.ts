@@ -108,7 +108,7 @@ export async function issue(id: string, typed: Issue, shown?: ShippingOrder) {
   const place = doc(db, SHIPPING_ORDERS, id)
   const { certNo, certDate, certRecipient } = typed
   const fields = { status: 'certified', certNo, certDate, certRecipient } as const
-  const certifiedLots = await runTransaction(
+  const certified = await runTransaction(
     db,
     async (transaction) => {
       const order = (await transaction.get(place)).data() as ShippingOrder | undefined
@@ -118,11 +118,12 @@ export async function issue(id: string, typed: Issue, shown?: ShippingOrder) {
       const [book, line] = bookLine(order, id, typed)
       transaction.update(place, { ...fields, updatedAt: serverTimestamp() })
       transaction.set(doc(collection(db, book)), { ...line, createdAt: serverTimestamp() })
-      return order.selectedLots
+      const { selectedLots, quantity, customer } = order
+      return { certifiedLots: selectedLots, certifiedQuantity: quantity || 0, certifiedCustomer: customer }
     },
     { entered: { id, ...typed } },
   )
-  orders.put(id, { ...fields, certifiedLots }) // as the server has it now, too
+  orders.put(id, { ...fields, ...certified }) // as the server has it now, too
   redraw()
 }
 

@@ -345,7 +345,9 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.set(`${SHIPPING_ORDERS}/again`, order('CT-12'))
   documents.update(`${SAMPLES}/a`, { lotWeightTon: 4.8 })
   await expect(issue('again', { ...typed, certNo: '8' })).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
-  documents.update(`${SHIPPING_ORDERS}/good`, { selectedLots: ['2026/2'] })
+  documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 9.6 })
+  expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/good`)!)).toEqual(['Chứng chỉ ghi 4,8 tấn'])
+  documents.update(`${SHIPPING_ORDERS}/good`, { quantity: 4.8, selectedLots: ['2026/2'] })
   expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/good`)!)).toEqual([
     'Chứng chỉ không có lô 2',
     'Chứng chỉ còn ghi lô 1',

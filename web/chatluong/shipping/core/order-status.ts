@@ -1,13 +1,18 @@
 // The way of a delivery instruction: its certificate, its signature, its delivery.
 import type { ShippingOrder, ShippingStatus } from '#records/quality-shipping'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
+import { showNumber } from '#utils/numbers'
 
 export const statusOf = ({ status }: Pick<ShippingOrder, 'status'>): ShippingStatus => status || 'pending'
 
 /** The paper stays as it was issued: what it does not say of the order's lots, what it says of others, and what is no longer so. */
 export function offCertificate({
+  quantity,
+  customer,
   selectedLots,
   certifiedLots,
+  certifiedQuantity = quantity || 0,
+  certifiedCustomer = customer,
   correctedLots = [],
   failedLots = [],
 }: ShippingOrder): string[] {
@@ -20,6 +25,8 @@ export function offCertificate({
   const left = certifiedLots.filter((lot) => !selectedLots.includes(lot))
   const corrected = correctedLots.filter((lot) => !failedLots.includes(lot))
   return [
+    ...(certifiedQuantity === (quantity || 0) ? [] : [`Chứng chỉ ghi ${showNumber(certifiedQuantity)} tấn`]),
+    ...(certifiedCustomer === customer ? [] : [`Chứng chỉ ghi khách hàng ${certifiedCustomer}`]),
     ...(missing.length ? [`Chứng chỉ không có lô ${namesOf(missing).join(', ')}`] : []),
     ...(left.length ? [`Chứng chỉ còn ghi lô ${namesOf(left).join(', ')}`] : []),
     ...(failedLots.length ? [`Sau khi cấp chứng chỉ, lô ${namesOf(failedLots).join(', ')} không đạt`] : []),
