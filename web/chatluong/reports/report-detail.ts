@@ -106,7 +106,7 @@ const files = (report: QualityReport) => {
   return there.length
     ? there.map(
         ([address, label]) =>
-          html`<a class="btn btn-outline-secondary btn-sm me-2" target="_blank" rel="noopener" href=${safeUrl(address)}
+          html`<a class="btn btn-outline-secondary btn-sm" target="_blank" rel="noopener" href=${safeUrl(address)}
             >${label}</a
           >`,
       )
@@ -147,7 +147,7 @@ function body(report: QualityReport) {
           </div>`,
       )}
     </dl>
-    <p>${files(report)}</p>
+    <p class="d-flex flex-wrap gap-2">${files(report)}</p>
     <h3 class="h6">Các lô (${lotsSnapshot.length})</h3>
     ${lotTable(report)}
     <h3 class="h6 mt-3">Lịch sử</h3>
