@@ -11,6 +11,7 @@ import { rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { batchDay, latexDay, laterStep, rolledBy, troughsOf } from '#sanxuat/rolling/core/troughs'
 import { put } from '#utils/field-at'
 import type { Ask } from './index'
+import { changed } from './people'
 import { insist, noted } from './refusal'
 
 export const live = (found: readonly Data[]) => found.filter(({ deletedAt }) => !deletedAt)
@@ -18,6 +19,14 @@ const named = (found: readonly Data[], ...fields: string[]) =>
   [...new Set(found.map((one) => String(fields.map((field) => one[field]).find(Boolean) ?? one.id)))]
     .slice(0, 3)
     .join(', ')
+
+const ofBin = /^(deleted|updated)(At|By)$/
+/** What lies in the bin comes back as it was: whoever restores it sees no more of it than its name. */
+export const staysAsBinned = (ask: Ask) =>
+  insist(
+    !ask.doc?.deletedAt || !ask.next?.deletedAt || changed(ask).every((name) => ofBin.test(name)),
+    'Mục này đang ở Thùng rác: khôi phục trước khi sửa.',
+  )
 
 /** Into the bin, or deleted at once. What lies in the bin already is only purged. */
 const goes = ({ doc, next }: Ask) => !!doc && !doc.deletedAt && (!next || !!next.deletedAt)

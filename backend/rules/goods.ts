@@ -47,7 +47,7 @@ import { isNextLot, mayMakeLots, mayWriteLot, mayWriteTank, onlyPacks, tellsCont
 import { isStampedByCaller } from './authors'
 import { isRenamed, withCode } from './codes'
 import { isFactoryAdmin } from './factory-rights'
-import { keepsUsedTank } from './factory-uses'
+import { keepsUsedTank, staysAsBinned } from './factory-uses'
 import { channelRuleOf, mayHold, saleOf } from './garden-gate'
 import type { Ask, Rules } from './index'
 import { failedLatex } from './latex-lots'
@@ -270,6 +270,7 @@ function saysTheSame({ id, doc, next, earlier }: Ask) {
 
 const keepsLot = (ask: Ask) =>
   keepsCopy(ask) &&
+  staysAsBinned(ask) &&
   noted(tellsContainers(ask) || isFactoryAdmin(ask), 'shipped otherwise than in containers') &&
   isOwnStamp(ask) &&
   keepsMaker(ask) &&

@@ -37,7 +37,7 @@ import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs } from './factory-rights'
 import { signs, signsLastChange } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
-import { live, rollsOnce, rollsOwnBatches } from './factory-uses'
+import { live, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
 import { isSigned } from './garden'
 import { rubberOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
@@ -220,7 +220,8 @@ const record = (mayChange: (ask: Ask, field: string) => boolean, keeps: (ask: As
   write(ask) {
     const { doc, next } = ask
     if (!isSigned(ask)) return false
-    const isSound = () => isPlaced(ask) && isPossible(ask) && countsBales(ask) && isOpen(ask) && keeps(ask)
+    const isSound = () =>
+      staysAsBinned(ask) && isPlaced(ask) && isPossible(ask) && countsBales(ask) && isOpen(ask) && keeps(ask)
     if (isFactoryAdmin(ask)) return isSound()
     if (!next || (doc?.deletedAt && !next.deletedAt)) return false
     const works = (['edit', 'create', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'mes', 'donggoi'))
