@@ -4,8 +4,10 @@ import { html, nothing, render } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { showDay, type StoredDate } from '#utils/dates'
 import { fieldAt } from '#utils/field-at'
+import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { readNumber, showNumber } from '#utils/numbers'
+import { mapInSlices } from '#utils/slices'
 import { alone } from './alone'
 import { choices, type Choice } from './choices'
 import { dateField } from './date-field'
@@ -93,6 +95,9 @@ export interface Table<Row> {
   readonly filtered: readonly Row[]
 }
 
+/** Rows whose texts are folded in less than a tap takes. */
+const MANY = 300
+
 export function dataTable<Row extends object>(config: TableConfig<Row>): Table<Row> {
   const { filters = [], dateFilter, pageSize = 25, toolbar = {}, emptyIcon = '📭' } = config
   let { columns } = config
@@ -117,6 +122,13 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   function choose() {
     filtered = chosenRows(rows ?? [], choice, columns, { filters, dateKey: dateFilter?.key, found })
     page = pageOf(filtered, page, pageSize).page
+  }
+  /** Or the first letter of a search would fold the texts of thousands of rows at once. */
+  async function foldLater(list: readonly Row[]) {
+    if (config.showSearch === false || list.length < MANY) return
+    const mine = found
+    await whenIdle(2000)
+    await mapInSlices(list, (row) => mine === found && mine(row, ''))
   }
   /** Views hand over the rows while they are drawn, and draw the table behind that: it needs no second time. */
   function renew() {
@@ -386,6 +398,7 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       rows = list
       found = searchIn(columns)
       renew()
+      void foldLater(list)
     },
     updateColumns(list) {
       columns = list

@@ -11,6 +11,9 @@ export const pct = (value: unknown): number | null =>
 /** Whole dong. */
 export const lamTron = (value: number) => round(value)
 
-const format = new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 6 })
+let format: Intl.NumberFormat | undefined
 /** 1234567.5 → "1.234.567,5"; `so` reads it back. */
-export const dinhDangSo = (value: unknown) => format.format(so(value) || 0)
+export function dinhDangSo(value: unknown) {
+  format ??= new Intl.NumberFormat('vi-VN', { maximumFractionDigits: 6 }) // takes a phone longer than all else at the start
+  return format.format(so(value) || 0)
+}

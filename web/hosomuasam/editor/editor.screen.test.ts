@@ -45,6 +45,7 @@ async function begin(more: Partial<Goi> = {}) {
   show('chinh', () => S.goi && veGoi())
   await moGoi('a')
   drawNow()
+  await vi.waitFor(() => expect(document.querySelector('#thanTab [data-k]')).toBeTruthy())
   return documents
 }
 const field = (path: string) => document.querySelector<HTMLInputElement>(`[data-k="${path}"]`)!

@@ -1,6 +1,7 @@
 // The open package: its name and state, figures, steps, and the tabs with its content.
 import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
+import { behind } from '#components/behind'
 import { partInAddress } from '#components/place'
 import { redraw } from '#components/screens'
 import { vietHoaDau } from '#hosomuasam/core/names'
@@ -75,7 +76,7 @@ export function veGoi() {
         )}
       </nav>
       ${vePopBuoc(pack)}
-      <section class="card card-body" id="thanTab">${veTab(pack)}</section>`,
+      <section class="card card-body" id="thanTab">${tabContent(pack)}</section>`,
   )
 }
 
@@ -91,7 +92,14 @@ const linked = partInAddress({
   open: turnTo,
 })
 if (linked) S.tab = linked
-const veTab = (pack: Goi) => keyed(shownTab(), tabViews[shownTab()]!(pack))
+/** The package whose fields stand there. */
+let drawn = ''
+const veTab = (pack: Goi) => {
+  drawn = S.goiId
+  return keyed(shownTab(), tabViews[shownTab()]!(pack))
+}
+/** A frame after the head of a package that is opened; one that is read anew stays where it is. */
+const tabContent = (pack: Goi) => (drawn === S.goiId ? veTab(pack) : behind(() => veTab(pack)))
 
 const copyButton = html`<button
   type="button"

@@ -7,16 +7,28 @@ import { collection, db } from '#utils/db'
 import { instantOf } from '#utils/dates'
 import { whenIdle } from '#utils/idle'
 import { modules } from '#utils/modules'
+import { mapInSlices } from '#utils/slices'
 import { readInPieces, readMany, readWhole, type Where } from '#utils/whole-collection'
 
 /** Straight from the server: a company has hundreds of packages. */
 const rowsOf = async <Row>(name: string, conditions?: Where) =>
   (await readMany<Row>(collection(db, name), conditions)).map(({ id, data }) => ({ ...data, id }))
 
-const changed = ({ sua_luc }: Goi) => instantOf(sua_luc)?.getTime() ?? 0
-export const byChange = (a: Goi, b: Goi) => changed(b) - changed(a)
-
 type Row = (typeof S.dsGoi)[number]
+/** Each time is read once: thousands of packages are compared with each other. */
+export function lastChangedFirst(packs: readonly Row[]): Row[] {
+  const changed = new Map(packs.map((pack) => [pack, instantOf(pack.sua_luc)?.getTime() ?? 0]))
+  return [...packs].sort((a, b) => changed.get(b)! - changed.get(a)!)
+}
+
+/** One package without a part of its own would stop the page for everybody. */
+const whole = new WeakSet<Row>()
+function completed(row: Row): Row {
+  if (whole.has(row)) return row
+  const pack = duTruong(row, goiMoi(undefined))
+  whole.add(pack)
+  return pack
+}
 const NEWEST = 60
 const PIECE = 500
 const seen = (): Where => (xemHet() ? [] : [['tao_boi', '==', modules.currentUser?.uid ?? '']])
@@ -26,11 +38,7 @@ function take(...answers: Row[][]) {
   const latest = new Map<string, Row>()
   for (const row of answers.flat())
     if (!latest.has(row.id) || (row._ver ?? 0) > (latest.get(row.id)!._ver ?? 0)) latest.set(row.id, row)
-  const whole = goiMoi(undefined) // one package without a part of its own would stop the page for everybody
-  S.dsGoi = [...latest.values()]
-    .filter(({ da_xoa }) => !da_xoa)
-    .map((row) => duTruong(row, whole))
-    .sort(byChange)
+  S.dsGoi = lastChangedFirst([...latest.values()].filter(({ da_xoa }) => !da_xoa).map(completed))
 }
 async function newest(): Promise<Row[]> {
   const order = { orderBy: [{ field: { fieldPath: 'sua_luc' }, direction: 'DESCENDING' }], limit: NEWEST }
@@ -47,8 +55,8 @@ export async function taiDsGoi() {
   try {
     const all: Row[] = []
     await readInPieces<Goi>(collection(db, C_GOI), seen(), PIECE, async (piece) => {
-      for (const { id, data } of piece) all.push({ ...data, id })
       await whenIdle(200)
+      all.push(...(await mapInSlices(piece, ({ id, data }) => completed({ ...data, id }))))
     })
     const known = new Set(S.dsGoi)
     const changedMeanwhile = await newest()

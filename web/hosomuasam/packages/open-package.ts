@@ -13,7 +13,7 @@ import { db, doc, getDocFromServer, serverTimestamp } from '#utils/db'
 import { userName } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { NewerVersion } from '#utils/versioned-save'
-import { byChange, coChiMuc, taiGoiMoiSua } from './lists'
+import { lastChangedFirst, coChiMuc, taiGoiMoiSua } from './lists'
 
 const texts = {
   saved: '✓ Đã lưu',
@@ -34,7 +34,7 @@ openGoi.events = {
   state: redraw,
   saved(id, stored) {
     const row = { ...stored, id, sua_luc: thisMoment() }
-    S.dsGoi = [...S.dsGoi.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])].sort(byChange)
+    S.dsGoi = lastChangedFirst([...S.dsGoi.filter((one) => one.id !== id), ...(row.da_xoa ? [] : [row])])
     if (!row.tap) S.chiMuc = [...S.chiMuc.filter((one) => one.id !== id), { ...chiMucCuaGoi(row, today()), id }]
     redraw()
     // A colleague may be about to pay the same invoice.

@@ -5,6 +5,8 @@ import { vietHoaDau } from '#hosomuasam/core/names'
 import { quyTrinhGoi } from '#hosomuasam/core/procedure'
 import type { Progress } from '#hosomuasam/core/progress'
 import { S } from '#hosomuasam/page'
+import { today } from '#utils/dates'
+import { mapInSlices } from '#utils/slices'
 import { giaGoi } from './sidebar'
 import { moGoi } from './open-package'
 import { tienDo } from './progress'
@@ -60,12 +62,27 @@ const rowOf = (pack: (typeof S.dsGoi)[number], progress = tienDo(pack)) => ({
 })
 type Row = ReturnType<typeof rowOf>
 
+/** Packages of the list do not change: each save brings a new one. What is next changes with the day. */
+const known = new WeakMap<(typeof S.dsGoi)[number], { day: string; row: Row }>()
+function knownRow(pack: (typeof S.dsGoi)[number]) {
+  const [kept, day] = [known.get(pack), today()]
+  if (kept?.day === day) return kept.row
+  const row = rowOf(pack)
+  known.set(pack, { day, row })
+  return row
+}
+
 let shown: typeof S.dsGoi | undefined
+/** So many at once; the rows of thousands come in slices, and those from before stand until then. */
+const AT_ONCE = 100
+
+async function fill(packs: typeof S.dsGoi) {
+  const few = packs.filter((pack) => !known.has(pack)).length <= AT_ONCE
+  const rows = few ? packs.map(knownRow) : await mapInSlices(packs, knownRow)
+  if (shown === packs) table.setData(rows)
+}
 
 export function veTheoDoi() {
-  if (shown !== S.dsGoi) {
-    shown = S.dsGoi
-    table.setData(shown.map((pack) => rowOf(pack)))
-  }
+  if (shown !== S.dsGoi) void fill((shown = S.dsGoi))
   return table.view()
 }

@@ -18,13 +18,22 @@ export const giaGoi = (pack: Goi) =>
   duGiaNhaThau(pack) ? tinhHopDong(pack.items, pack.vat_pct).gia : tinhDuToan(pack.items ?? [], pack.vat_pct).tc
 
 const more = unroll(30)
-const lower = (text: string) => text.toLocaleLowerCase('vi')
+type Row = (typeof S.dsGoi)[number]
+/** Looked through at every letter. */
+const texts = new WeakMap<Row, string>()
+function textOf(pack: Row) {
+  const known = texts.get(pack)
+  if (known !== undefined) return known
+  const text = `${pack.ten_goi} ${pack.ncc?.ten ?? ''}`.toLowerCase()
+  texts.set(pack, text)
+  return text
+}
 
 export function veBen() {
-  const sought = lower(S.loc.trim())
+  const sought = S.loc.trim().toLowerCase()
   // The open one as it is typed, not as it was stored.
   const all = S.dsGoi.map((one) => (one.id === S.goiId && S.goi ? { ...S.goi, id: one.id } : one))
-  const found = all.filter(({ ten_goi, ncc }) => lower(`${ten_goi} ${ncc?.ten ?? ''}`).includes(sought))
+  const found = sought ? all.filter((pack) => textOf(pack).includes(sought)) : all
   return html`${
       chiXem()
         ? nothing

@@ -5,6 +5,7 @@ import { dsNhanSu, dsPhongBan, tenCd } from '#hosomuasam/core/people'
 import { S } from '#hosomuasam/page'
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { EMPLOYEE_POSITIONS, type EmployeePosition, type Personnel, PERSONNEL } from '#records/personnel'
+import { CatalogCache } from '#utils/catalog-cache'
 import { answered, collection, db, getDocs } from '#utils/db'
 import { modules } from '#utils/modules'
 
@@ -33,9 +34,9 @@ export function nhanSuNgam() {
 async function read() {
   const orNone = <Row>(rows: Promise<Row[]>) => rows.catch((error: unknown) => (console.warn(error), [] as Row[]))
   const [people, positions, departments] = await Promise.all([
-    rowsOf<Personnel>(PERSONNEL),
+    CatalogCache.list<Personnel>(db, PERSONNEL),
     orNone(rowsOf<EmployeePosition>(EMPLOYEE_POSITIONS)),
-    orNone(rowsOf<Department>(DEPARTMENTS)),
+    orNone(CatalogCache.list<Department>(db, DEPARTMENTS)),
   ])
   S.phongBan = dsPhongBan(departments)
   S.nhanSu = dsNhanSu(people, positions)
