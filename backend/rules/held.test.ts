@@ -38,6 +38,7 @@ test('only the server writes its fields; what stood there, also in the bin, is n
   const lot = (kg: number) => ({ lot: kg > 5 ? 7 : '7', kg })
   const steps = (by: string, byName: string) => ({ steps: [{ by, byName }] })
   const borrowed = '"Bình" là tên của người khác, không phải của người được chọn: chọn lại.'
+  const unboxed = 'Thùng: không có "gone". Khôi phục mục đó trước; nếu đã xóa hẳn thì lập lại từ đầu.'
   const ways: [what: string, before: Data | null, after: Data, bin: Data[], offence?: string][] = [
     ['an old value stays', passed, { ...passed, note: 'x' }, []],
     ['an impossible one', { kg: 5 }, { kg: 101 }, [], 'Khối lượng: từ 0 đến 100'],
@@ -53,7 +54,7 @@ test('only the server writes its fields; what stood there, also in the bin, is n
     ['a box to come', null, { boxes: ['x', 'later'] }, [], 'Thùng: không có "later"'],
     ['one that is gone by now', { boxes: ['gone'] }, { boxes: ['gone', 'x'] }, []],
     ['a box in the bin', { boxes: ['old'] }, { boxes: ['old', 'old2'] }, [], 'Thùng: "H7" đã xóa'],
-    ['back, without its box', { boxes: ['gone'], deletedAt: 'x' }, { boxes: ['gone'] }, [], 'Thùng: không có "gone"'],
+    ['back, without its box', { boxes: ['gone'], deletedAt: 'x' }, { boxes: ['gone'] }, [], unboxed],
     ['a box to come, in a row', null, { rows: [{ kg: 5, box: 'x' }, { box: 'a/b' }] }, [], 'thùng: không có "a/b"'],
     ['a colleague’s name beside his own account', null, steps('an', 'Bình'), [], borrowed],
     ['as it stood there', steps('an', 'Bình'), { ...steps('an', 'Bình'), kg: 5 }, []],

@@ -206,7 +206,8 @@ export class Holdings {
     for (const name in isBack ? held : values) {
       const [value, before] = isBack ? [plain(now[name])] : [values[name], plain(old?.[name])]
       const lost = held[name] && this.lostIn(held[name], value, before)
-      if (lost) return { text: lost }
+      const first = isBack ? '. Khôi phục mục đó trước; nếu đã xóa hẳn thì lập lại từ đầu.' : ''
+      if (lost) return { text: lost + first }
     }
     // People as the commit leaves them: it may correct a name, and say it anew wherever it stands.
     const { after: get, earlier } = this.at
