@@ -20,7 +20,8 @@ const named = (found: readonly Data[], ...fields: string[]) =>
     .slice(0, 3)
     .join(', ')
 
-const ofBin = /^(deleted|updated)(At|By)$/
+/** Older containers still hold some of them, and give them back. */
+const ofBin = /^(deleted|updated)(At|By)$|^packVersion$|^shipments$|shipped(Bales|Weight)$/i
 /** What lies in the bin comes back as it was: whoever restores it sees no more of it than its name. */
 export const staysAsBinned = (ask: Ask) =>
   insist(
