@@ -15,6 +15,7 @@ import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { lotBales, lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
 import { lotRange } from '#sanxuat/lots/core/lot-ranges'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
+import { batchDay } from '#sanxuat/rolling/core/troughs'
 import { outByVouchers, weightOf } from '#sanxuat/warehouse/core/stock'
 import { addDays, isDay, showDay } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -266,13 +267,29 @@ export function isMadeAfterItsLatex({ doc, next, after }: Ask): boolean {
     return insist(stood.includes(tank) || !isTooEarly(is, came), madeTooEarly(is, came))
   })
 }
-/** Nor does a tank of latex move behind the day of its lots. */
+/** The balance looks for what became of a tank on its day and after it. `came`: the day of the latex. */
+const coagulatedAfter = (batch: Partial<ProductionBatch>, came: string) => {
+  const day = batchDay(batch)
+  const words = `Lô chế biến ${batch.batchNo ?? ''} ngày ${showDay(day)} không thể làm từ mủ nhận ngày ${showDay(came)}: xem lại ngày.`
+  return insist(!isDay(day) || addDays(day, 1) >= came, words)
+}
+export function isMadeOfItsLatex({ doc, next, after }: Ask): boolean {
+  const [was, is] = [doc, next] as (Partial<ProductionBatch> | null)[]
+  const isSame = !!was && !was.deletedAt && batchDay(was) === batchDay(is!)
+  if (!is?.sourceTankId || is.deletedAt || isSame) return true
+  return coagulatedAfter(is, cameOn(after(`${BLENDING}/${is.sourceTankId}`) ?? {}))
+}
+/** Nor does a tank of latex move behind the day of its batch and its lots. */
 export function cameBeforeItsLots({ id, doc, next, find }: Ask): boolean {
   const [was, is] = [doc, next].map((tank) => cameOn(tank ?? {})) as [string, string]
   if (!doc || !next || next.materialType === 'coagulum' || is <= was) return true
   const lots = find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id) as unknown as FinishedLot[]
   const early = lots.find((lot) => !lot.deletedAt && isTooEarly(lot, is))
-  return insist(!early, madeTooEarly(early ?? ({} as FinishedLot), is))
+  const batches = find(PRODUCTION_BATCHES, 'sourceTankId', '==', id) as unknown as ProductionBatch[]
+  return (
+    insist(!early, madeTooEarly(early ?? ({} as FinishedLot), is)) &&
+    batches.every((batch) => batch.deletedAt || coagulatedAfter(batch, is))
+  )
 }
 
 type Fills = [was: BlendingTank['fills'], is: BlendingTank['fills']]

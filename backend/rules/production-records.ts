@@ -39,7 +39,7 @@ import { signs, signsLastChange } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
 import { live, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
 import { isSigned } from './garden'
-import { rubberOf } from './lot-stock'
+import { isMadeOfItsLatex, rubberOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
 import { isNameOf } from './names'
 import { changed, staff } from './people'
@@ -249,7 +249,7 @@ const batch = record(
     // Older batches went on to rolling and drying themselves.
     return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
   },
-  (ask) => comesOutOfLatex(ask) && keepsRolledBatch(ask) && hasOwnTank(ask),
+  (ask) => comesOutOfLatex(ask) && keepsRolledBatch(ask) && hasOwnTank(ask) && isMadeOfItsLatex(ask),
 )
 
 // ---- line records
