@@ -32,9 +32,11 @@ export const staysAsBinned = (ask: Ask) =>
 /** Into the bin, or deleted at once. What lies in the bin already is only purged. */
 const goes = ({ doc, next }: Ask) => !!doc && !doc.deletedAt && (!next || !!next.deletedAt)
 
-/** Its trucks would be free for another tank. A compartment is corrected intake by intake. */
-const isEmptied = ({ doc, next }: Ask) =>
-  !!doc?.totalWeight && doc.materialType !== 'coagulum' && !!next && !next.totalWeight
+/** Its trucks would be free for another one, and of what is empty nobody knows how much it gave. */
+const isEmptied = ({ doc, next }: Ask) => !!doc?.totalWeight && !!next && !next.totalWeight
+/** A compartment that waits for its first trolley is corrected intake by intake. */
+const hasWorked = (sheet: Data) =>
+  !!dryingTrolleys(sheet as Partial<LineRecord> as LineRecord).length || !!sheet.soBanhByCa || !!sheet.banhExtra
 
 /** Its batches, sheets and lots would lose the origin of their rubber; another factory would have its latex, and no product. */
 export function keepsUsedTank(ask: Ask): boolean {
@@ -42,7 +44,8 @@ export function keepsUsedTank(ask: Ask): boolean {
   if (!goes(ask) && !isEmptied(ask) && !moves) return true
   const { id, find } = ask
   const batches = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id))
-  const sheets = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
+  const campaigns = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
+  const sheets = goes(ask) || moves ? campaigns : campaigns.filter(hasWorked)
   const lots = live(find(FINISHED_LOTS, 'blendingRefs', 'array-contains', id))
   const users = [named(batches, 'batchNo'), named(sheets, 'recordCode', 'recordNo'), named(lots, 'code')]
   const what = moves ? 'Không đổi được nhà máy' : 'Không xóa được'
