@@ -64,7 +64,7 @@ async function saveAcceptance(vehicle: CompanyVehicle) {
   const doubts = [...faults, ...(more ? [more] : []), ...slips].map(({ text }) => text)
   if (!(await askOnce(doubts, vehicle))) return undefined
   await saving(async () => {
-    await _acceptVehicle(vehicle.id, kg, drc, vehicle.vehicleNo)
+    await _acceptVehicle(vehicle.id, kg, drc, vehicle)
     for (const name of names) {
       const key = `${vehicle.id} ${name}`
       if (typing.get(key) === sent.get(key)) typing.delete(key)

@@ -124,13 +124,17 @@ test('who saves a form that somebody else has overtaken is told, and weights nev
   await updateDoc(doc(db, 'eudrTollDeliveries/a'), { freshKg: 110 })
   await expect(saveReceipt('p1', receipt('2026-05-03', 100, 'GC-001'), 'a', shown)).rejects.toThrow('Người khác')
 
-  await _acceptVehicle('t#0', 70, 50, '93H-1')
+  await _acceptVehicle('t#0', 70, null, { vehicleNo: '93H-1' })
+  // Another page, which had a weight from before, sends it with the DRC.
+  const late = { vehicleNo: '93H-1', weighedKg: 77, drc: null }
+  await expect(_acceptVehicle('t#0', 77, 50, late)).rejects.toThrow('sản lượng (70)')
+  await _acceptVehicle('t#0', 70, 50, late)
   const form = { ngay: '2026-05-06', category: 'dong', inputShipmentIds: ['s'] } as const
   const save = (vehicles: string[]) =>
     saveTransshipment('p1', { ...form, inputShipmentIds: ['s'], vehicles }, 't', trips)
   await save(['93H-1', '93H-3']) // what the factory has weighed meanwhile is no other form
   await expect(save(['93H-1'])).rejects.toThrow('Người khác')
-  await expect(_acceptVehicle('t#1', 48, null, '93H-2')).rejects.toThrow('93H-3')
+  await expect(_acceptVehicle('t#1', 48, null, { vehicleNo: '93H-2' })).rejects.toThrow('93H-3')
   expect(documents.get('eudrTollTransship/t')!.outputs).toMatchObject([{ weighedKg: 70 }, { vehicleNo: '93H-3' }])
 })
 

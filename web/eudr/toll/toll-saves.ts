@@ -2,6 +2,7 @@
 import { BLENDING, type BlendingTank } from '#records/blending'
 import {
   CATEGORY,
+  type CompanyVehicle,
   TOLL_RECEIPTS,
   TOLL_SHIPMENTS,
   TOLL_TRANSSHIPMENTS,
@@ -27,6 +28,7 @@ import { type BatchOperation, FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { refuseUnread } from '#utils/unread'
 import { whenSaved } from '#utils/when-saved'
 
 type Fields<Type> = Omit<Type, 'id' | 'tollPartnerId' | 'createdAt' | 'createdBy' | 'updatedAt' | 'updatedBy'>
@@ -260,16 +262,27 @@ export const removeTransshipment = (partner: string, id: string) =>
     return [{ type: 'delete', collection: TOLL_TRANSSHIPMENTS, docId: id }]
   })
 
-/** What the factory weighed and measured. The last one counts. `vehicleNo`: the vehicle that stood on the scales. */
-export async function _acceptVehicle(vehicleId: string, weighedKg: number, drc: number | null, vehicleNo?: string) {
+type Weighed = Pick<CompanyVehicle, 'weighedKg' | 'drc'>
+const WEIGHED = { weighedKg: 'sản lượng', drc: 'DRC' }
+/**
+ * What the factory weighed and measured. The last one counts. `shown`: the vehicle that stood on the scales, with what the
+ * person had before him: one may weigh it while another measures its DRC.
+ */
+export async function _acceptVehicle(
+  vehicleId: string,
+  weighedKg: number,
+  drc: number | null,
+  shown?: Partial<Weighed> & Pick<CompanyVehicle, 'vehicleNo'>,
+) {
   if (modules.eudrIsPartner) throw new Error('Chỉ nhà máy được nghiệm thu')
   const [id = '', at = ''] = vehicleId.split('#')
   const partner = stored(EudrTollDelivery.getTransshipById(id)).tollPartnerId
   return saveBy(partner, () => {
     const { outputs } = stored(EudrTollDelivery.getTransshipById(id))
     const vehicle = stored(outputs[Number(at)])
-    if (vehicleNo && vehicle.vehicleNo !== vehicleNo)
+    if (shown && vehicle.vehicleNo !== shown.vehicleNo)
       throw new Error(`Chuyến sang xe vừa được sửa: vị trí này nay là xe ${vehicle.vehicleNo}. Xem lại rồi nhập lại.`)
+    if (shown) refuseUnread(shown, vehicle, WEIGHED)
     const accepted = { ...vehicle, weighedKg, drc, dryKg: dryKgOf(weighedKg, drc) }
     const data = { outputs: outputs.map((output) => (output === vehicle ? accepted : output)) }
     return [{ type: 'update', collection: TOLL_TRANSSHIPMENTS, docId: id, data }]
