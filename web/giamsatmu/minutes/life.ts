@@ -1,5 +1,5 @@
 // From draft over signing to completion and back: confirming the minutes, building their PDF anew, reopening, deleting.
-import { html } from 'lit-html'
+import { html, nothing } from 'lit-html'
 import { ask, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { isAdmin, toast } from '#giamsatmu/page'
@@ -68,8 +68,8 @@ async function store(
 
 // ---- confirming
 
-/** Asks for the number of the minutes; null when the leader leaves. */
-export function bbHoiSoBB(code: string) {
+/** Asks for the number of the minutes; null when the leader leaves. `news`: blocks that he may not have read yet. */
+export function bbHoiSoBB(code: string, news: readonly string[] = []) {
   return new Promise<string | null>((answer) => {
     let number: string | null = null
     openDialog({
@@ -78,7 +78,14 @@ export function bbHoiSoBB(code: string) {
       body: () =>
         html`<label class="form-label k-req" for="bbSoBB">Số ghi trên biên bản</label>
           <input class="form-control" id="bbSoBB" autocomplete="off" .defaultValue=${code} />
-          <p class="form-text m-0">Để nguyên mã của biên bản, hoặc ghi số theo sổ của đơn vị.</p>`,
+          <p class="form-text m-0">Để nguyên mã của biên bản, hoặc ghi số theo sổ của đơn vị.</p>
+          ${
+            news.length
+              ? html`<div class="alert alert-warning mt-3 mb-0">
+                  Có người vừa lưu mục ${news.join(', ')}. Nếu chưa đọc, đóng hộp này để xem lại trước.
+                </div>`
+              : nothing
+          }`,
       save: {
         label: 'Xác nhận biên bản',
         run(dialog) {
@@ -96,9 +103,14 @@ export function bbHoiSoBB(code: string) {
 
 export async function bbXacNhan() {
   if (!bbLaToTruong(form.data, _uid())) return toast('Chỉ tổ trưởng được xác nhận', 'err')
+  const shown = form.data
   if (!form.id || !(await settleTyped())) return
   try {
     const data = await readAgain()
+    // Members go on filling in their blocks.
+    const isNews = (block: string) =>
+      blockOf(data, block)._boi !== _uid() && blockOf(data, block)._luc !== blockOf(shown, block)._luc
+    const news = Object.entries(BB_KHOI).flatMap(([block, [label]]) => (isNews(block) ? label : []))
     if (!data.thanhVien?.length) return toast('Lập tổ giám sát trước (chọn tổ trưởng và tổ viên)', 'err')
     const missing = Object.entries(BB_KHOI).filter(([block, [, required]]) => required && !blockOf(data, block)._luc)
     const text = `Còn ${missing.length} mục bắt buộc chưa nhập:${missing.map(([, [label]]) => `\n  • ${label}`).join('')}
@@ -106,7 +118,7 @@ export async function bbXacNhan() {
 Vẫn xác nhận để chuyển sang bước ký?`
     if (missing.length && !(await question('Xác nhận biên bản', text, 'Vẫn xác nhận'))) return
     const minutesCode = data.maBienBan || (await newCode(data))
-    const minutesNumber = await bbHoiSoBB(minutesCode)
+    const minutesNumber = await bbHoiSoBB(minutesCode, news)
     if (!minutesNumber || bbDangBan()) return
     await confirm(minutesCode, minutesNumber)
   } catch (error) {

@@ -158,8 +158,10 @@ function detail(row: RiskRound) {
 /** Approves the stored round by the person who is signed in, once everything is there. */
 async function pheDuyet(id: string) {
   if (!register.may()) return showToast('Cần quyền Phê duyệt hoặc Quản lý NS', 'error')
-  const shown = register.open === id && register.row ? copyOf(register.row) : undefined
-  if (shown && !(await register.luu(true))) return
+  const isOpen = register.open === id && !!register.row
+  const read = isOpen ? register.row : book.byId(id)
+  const shown = read && copyOf(read)
+  if (isOpen && !(await register.luu(true))) return
   if (!(await book.load())) return showToast(`Chưa đọc được đợt này từ máy chủ. ${book.problem}`, 'error')
   const row = book.byId(id)
   if (!row) return showToast('Không tìm thấy', 'error')
