@@ -4,10 +4,10 @@ import { inWords } from './both-told'
 import { saySame } from './merge'
 
 /** The fields that he goes by, as people call them. */
-export type Names<Read> = { readonly [Field in keyof Read]?: string }
+type Names<Read> = { readonly [Field in keyof Read]?: string }
 
 /** Which of them say something else by now, with what stands there where that is short. */
-export const unreadOf = <Read extends object>(shown: Read, stored: object, names: Names<Read>): string[] =>
+const unreadOf = <Read extends object>(shown: Read, stored: object, names: Names<Read>): string[] =>
   Object.entries(names as Record<string, string>).flatMap(([field, name]) => {
     const [before, now] = [shown, stored].map((one) => (one as Record<string, unknown>)[field])
     if (saySame({ [field]: before }, { [field]: now })) return []
