@@ -894,7 +894,7 @@ test('a lot that was tested keeps the number by which its results are found', as
     'made after what its number was tested with': 'ok',
     'which says nothing of its bales': 'ok',
     'bought under the name of a lot of the factory': expect.stringContaining('Nhà máy đã có lô 3 '),
-      'untested bales for it': 'Mục này đang ở Thùng rác: khôi phục trước khi sửa.',
+    'untested bales for it': 'Mục này đang ở Thùng rác: khôi phục trước khi sửa.',
     'the number of a sampled lot that is in the bin': expect.stringContaining('Lô 13 đã lấy mẫu đang ở Thùng rác'),
     'untested bales beside bought ones': expect.stringContaining('Lô 20–23 đã có kết quả kiểm nghiệm: không nhận thêm'),
     'the number and grade of its sample for another lot': 'Đã có lô 4 năm 2026.',
