@@ -91,3 +91,28 @@ export function lotCompliance(lot: FinishedLot): LotCompliance {
   known.set(lot.id, judged)
   return judged.verdict
 }
+
+const NAMED = 5
+/** Which of its garden plots speak against the lot, and what is to be done about them; '' for a good one. */
+export function whyNot(lot: FinishedLot): string {
+  const { ok, blank, total } = lotCompliance(lot)
+  if (ok) return ''
+  const place = placesOf(lot)
+  const found: Record<'bad' | 'open' | 'lost', string[]> = { bad: [], open: [], lost: [] }
+  for (const code of codesOf(lot)) {
+    const plot = place(code)
+    const kind = !plot ? 'lost' : plot.status === 'non_compliant' ? 'bad' : plot.status === 'compliant' ? '' : 'open'
+    if (kind) found[kind].push(plot?.code || code)
+  }
+  const say = (codes: readonly string[], what: string) =>
+    codes.length ? `${codes.slice(0, NAMED).join(', ')}${codes.length > NAMED ? '…' : ''} ${what}` : ''
+  return [
+    !total && 'chưa khai lô vườn nguồn',
+    !!blank && `${blank} hồ nguồn chưa rõ lô vườn`,
+    say(found.bad, 'không tuân thủ'),
+    say(found.open, 'cần xác minh: bấm “Kiểm mất rừng” ở tab Nguồn gốc'),
+    say(found.lost, 'thiếu tọa độ'),
+  ]
+    .filter(Boolean)
+    .join('; ')
+}

@@ -25,7 +25,7 @@ import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
-import { lotCompliance } from './container-compliance'
+import { lotCompliance, whyNot } from './container-compliance'
 import {
   declaredFault,
   type Draft,
@@ -167,10 +167,11 @@ function pill(lot: FinishedLot) {
       title="Đủ điều kiện EUDR — mọi lô vườn nguồn đều có tọa độ và ở trạng thái tuân thủ"
       >✓</span
     >`
-  if (total && blank) return html`<span class="badge text-bg-danger">⚠ ${blank} hồ nguồn chưa rõ lô vườn</span>`
+  if (total && blank)
+    return html`<span class="badge text-bg-danger" title=${whyNot(lot)}>⚠ ${blank} hồ nguồn chưa rõ lô vườn</span>`
   return missing
-    ? html`<span class="badge text-bg-danger">⚠ ${missing} lô thiếu tọa độ</span>`
-    : html`<span class="badge bg-warning-subtle text-warning-emphasis">⚠ chưa tuân thủ</span>`
+    ? html`<span class="badge text-bg-danger" title=${whyNot(lot)}>⚠ ${missing} lô thiếu tọa độ</span>`
+    : html`<span class="badge bg-warning-subtle text-warning-emphasis" title=${whyNot(lot)}>⚠ chưa tuân thủ</span>`
 }
 
 const byPapers = (lot: FinishedLot) => (lot.latexStorage ? 'phiếu xuất khác đã lấy' : 'phiếu kho đã xuất')

@@ -28,7 +28,7 @@ import { type Settled, unsettled } from '#utils/settled'
 import { settledNow } from '#utils/settled-now'
 import { compareText, fold } from '#utils/text'
 import { reasonOf } from '#utils/reason'
-import { lotCompliance, readSources } from './container-compliance'
+import { lotCompliance, readSources, whyNot } from './container-compliance'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { type Job, NotPacked, writeContainers } from './container-write'
 
@@ -289,6 +289,13 @@ function jobOf(draft: Draft, instruction: Instruction): Job & { bad: string[]; l
   }
 }
 
+/** Of the first of them: the person may mend it, and the others with it. */
+function reasons(refused: readonly Pick<Job, 'data'>[]) {
+  const lots = refused.flatMap(({ data }) => data.lotEntries.flatMap(({ lotId }) => lotById(lotId) ?? []))
+  const first = lots.find((lot) => whyNot(lot))
+  return first ? ` Lô ${first.code}: ${whyNot(first)}.` : ''
+}
+
 /** The delivery's grade is declared of all that lies in its containers. */
 function otherGrades(drafts: readonly Draft[], product = ''): string[] {
   const picked = drafts.flatMap(({ settled, entries }) => (settled ? [] : [...entries.keys()]))
@@ -413,7 +420,7 @@ export const packing = {
       if (refused.length)
         return `Kênh này chặn container có lô chưa đủ điều kiện EUDR: ${refused
           .map(({ data, bad }) => `${data.containerCode} (lô ${bad.join(', ')})`)
-          .join('; ')}. Bỏ các lô đó rồi lưu lại.`
+          .join('; ')}. Bỏ các lô đó rồi lưu lại.${reasons(refused)}`
     }
     const doubts = [...otherGrades(drafts, instruction.product), ...overloaded(drafts)]
     if (!(await askOnce(doubts, form!))) return 'Xem lại các lô đã chọn.'
