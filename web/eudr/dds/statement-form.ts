@@ -102,6 +102,12 @@ async function examine() {
   redraw()
 }
 
+/** The contract stays as it is from the first draft on. */
+function lacksEori(instruction: string) {
+  const order = orderBook.byId(instructionBook.byId(instruction)?.orderId)
+  return !form?.stored && !!order && !order.buyerEori?.trim()
+}
+
 const some = (list: readonly string[]) =>
   list.slice(0, 12).join(', ') + (list.length > 12 ? ` … và ${list.length - 12} lô nữa` : '')
 
@@ -128,6 +134,13 @@ function assessment({ found, problem, instruction }: StatementForm) {
       containerCount
         ? nothing
         : html`<p class="text-danger mt-2 mb-0">⚠ Chỉ thị này chưa có container: DDS sẽ không khai được lô nguồn.</p>`
+    }
+    ${
+      lacksEori(instruction)
+        ? html`<p class="text-danger mt-2 mb-0">
+            ⚠ Khách hàng chưa có số EORI. Ghi vào hợp đồng trước: có DDS rồi thì hợp đồng khoá lại.
+          </p>`
+        : nothing
     }
     ${
       missingPlots.length
