@@ -1,5 +1,6 @@
 // The trace speaks English to buyers and inspectors and Vietnamese to the company, whatever the page around it does.
 import { redraw } from '#components/screens'
+import { dayOf, showDay, type StoredDate } from '#utils/dates'
 import { deviceText, keepOnDevice } from '#utils/device-store'
 import { showNumber } from '#utils/numbers'
 
@@ -22,6 +23,9 @@ export function _figure(value: unknown, decimals?: number) {
     text.replace(/[.,]/g, (sign) => (sign === '.' ? ',' : '.')),
   )
 }
+
+/** "01/09/2026" would be a day in January to many buyers: in English it reads "2026-09-01", as on that paper, too. */
+export const _day = (day: StoredDate) => _t(showDay(day), dayOf(day))
 
 /** Kinds of organisation in a name without accents, and how they are called in English. */
 const _ORG_RULES: readonly (readonly [RegExp, string])[] = [

@@ -16,10 +16,9 @@ import type {
   TracedTrip,
 } from '#eudr/trace/core/way-back'
 import { EudrFactories } from '#eudr/factories'
-import { showDay } from '#utils/dates'
 import { safeUrl } from '#utils/html'
 import { compareText } from '#utils/text'
-import { _enName, _figure, _t, language } from './trace-language'
+import { _day, _enName, _figure, _t, language } from './trace-language'
 
 /** Above so many vehicles a list is folded. */
 const FOLD = 25
@@ -119,7 +118,7 @@ function containerBlock(one: TracedContainer, order: TraceAnswer['order']) {
                   ${lot.partial ? html`<span class="badge text-bg-secondary">${_t('lẻ', 'partial')}</span>` : nothing}
                   ${
                     lot.productionDate
-                      ? html`<small class="text-secondary">${_t('SX', 'Prod.')} ${showDay(lot.productionDate)}</small>`
+                      ? html`<small class="text-secondary">${_t('SX', 'Prod.')} ${_day(lot.productionDate)}</small>`
                       : nothing
                   }</span
                 >
@@ -138,8 +137,8 @@ function lotCard(lot: NonNullable<TraceAnswer['lot']>, quality: unknown) {
   return html`${card(`🏷️ ${_t('Lô', 'Lot')}: ${lot.code}`, [
     [_t('Nhà máy', 'Factory'), lot.factory && _enName(EudrFactories.shortName(lot.factory))],
     [_t('Cấp hạng', 'Grade'), lot.product],
-    [_t('Ngày sản xuất', 'Production date'), showDay(lot.productionDate)],
-    [_t('Ngày tiếp nhận', 'Reception date'), lot.receptionDate.split(' → ').map(showDay).join(' → ')],
+    [_t('Ngày sản xuất', 'Production date'), _day(lot.productionDate)],
+    [_t('Ngày tiếp nhận', 'Reception date'), lot.receptionDate.split(' → ').map(_day).join(' → ')],
     !lot.latex && [_t('Số bành', 'Bales'), _figure(lot.totalBales)],
     [_t('Khối lượng', 'Weight'), `${_figure(lot.totalWeight)} kg`],
   ])}
@@ -394,8 +393,8 @@ function resultCard(one: TracedResult, open: boolean) {
       ${one.labelled ? html`<span class="k-st warn">${_t('Nhãn ghi', 'Labelled')} ${one.labelled}</span>` : nothing}
     </summary>
     <p class="text-secondary my-1">
-      ${_t('Sản xuất', 'Produced')} ${showDay(one.productionDate)} · ${_t('kiểm nghiệm', 'tested')}
-      ${showDay(one.testDate)} · ${one.standard} · ${_t('phiếu', 'report')} <b>${one.certNumber || '—'}</b>
+      ${_t('Sản xuất', 'Produced')} ${_day(one.productionDate)} · ${_t('kiểm nghiệm', 'tested')} ${_day(one.testDate)} ·
+      ${one.standard} · ${_t('phiếu', 'report')} <b>${one.certNumber || '—'}</b>
     </p>
     <div class="k-scroll">
       <table class="table k-table mb-0">
@@ -464,7 +463,7 @@ export function chooser(code: string, lots: readonly Choice[], choose: (id: stri
                 ><b>${lot.factory ? EudrFactories.shortName(lot.factory) : '—'} · ${lot.product || '—'}</b><br /><span
                   class="fw-normal"
                   >${_t('Lô', 'Lot')}
-                  ${lot.code}${lot.productionDate ? ` · ${_t('SX', 'Prod.')} ${showDay(lot.productionDate)}` : ''}</span
+                  ${lot.code}${lot.productionDate ? ` · ${_t('SX', 'Prod.')} ${_day(lot.productionDate)}` : ''}</span
                 ></span
               >
               <span class="fw-normal text-end"
