@@ -2,7 +2,7 @@
 // stays through every reading of the day, and while another day is looked at.
 import { redraw } from '#components/screens'
 import type { LabSample } from '#records/laboratory-samples'
-import type { EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
+import type { Reading, EquipmentRun, TestRow, TestSheet } from '#records/laboratory-sheets'
 import { showToast } from '#components/toast'
 import { userName } from '#utils/current-user'
 import { showDay } from '#utils/dates'
@@ -472,6 +472,10 @@ export function sheetDay(
       return {
         offline,
         disputed: conflicts.length,
+        theirs: conflicts.map(
+          ({ lot, sampleNo, theirs }) =>
+            `lô ${lot}, mẫu ${sampleNo ?? ''}: ${String((theirs as Reading) ?? '(trống)').replace('.', ',')}`,
+        ),
         unknown: [...unknown],
         moved: left.map((row) => ({ lot: String(row.lot), day: moved.get(row)! })),
       }

@@ -10,20 +10,28 @@ export interface SavedDay {
   offline?: boolean
   /** Cells where another tester's value stands; the own one waits for another save. */
   disputed: number
+  /** These values, in words: a finger has no way to the hint of a cell. */
+  theirs?: string[]
   /** Lots that the sample book does not have on this day: their rows are not saved. */
   unknown: string[]
   /** Rows that were saved to another day, and left this one. */
   moved: { lot: string; day: string }[]
 }
 
+const MOST = 4
+const shortened = (texts: string[]) => [...texts.slice(0, MOST), ...(texts.length > MOST ? ['…'] : [])].join(' · ')
+
 /** Says what became of it; fails with words for people when it was refused. */
-export function tellSaved({ idle, abandoned, offline, disputed, unknown, moved }: SavedDay, label: string) {
+export function tellSaved(
+  { idle, abandoned, offline, disputed, theirs = [], unknown, moved }: SavedDay,
+  label: string,
+) {
   if (abandoned) return
   if (unknown.length)
     showToast(`Chưa lưu các dòng của lô ${unknown.join(', ')}: sổ soạn mẫu ngày này không có lô đó.`, 'warning')
   else if (disputed)
     showToast(
-      `${disputed} ô vừa có người khác nhập số khác. Xem các ô màu vàng, lưu lần nữa để thay số của họ.`,
+      `${disputed} ô vừa có người khác nhập số khác (${shortened(theirs)}). Xem các ô màu vàng, lưu lần nữa để thay số của họ.`,
       'warning',
     )
   else if (offline) showToast('Đã lưu offline!', 'warning')
