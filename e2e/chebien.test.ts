@@ -362,6 +362,8 @@ test('latex pumped into an empty tank without a line opens its lot on the device
   await page.locator('[data-tab=lytam]').click()
   await page.locator('[data-k=tc]').click()
   await page.getByText('✓ đã đồng bộ').waitFor()
+  // The page itself is kept for days without a line behind its first rows.
+  await page.waitForFunction(() => caches.match(location.href, { ignoreSearch: true, ignoreVary: true }))
   await page.context().setOffline(true)
   await page.getByText('+ Thêm bồn trung chuyển').click()
   await page.locator('#tLit').fill('1.000')

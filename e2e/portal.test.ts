@@ -152,7 +152,7 @@ test('a network that takes questions and never answers does not keep the known p
 })
 
 test('a page begins with the person whom the device knows, and sends away whose account the server has no more', async () => {
-  const page = await suite.open('/app-vpp', { as: 'vanphong' })
+  const page = await suite.open('/app-vpp', { as: 'kiemnghiem' })
   await page.locator('main').first().waitFor()
   await page.route(/accounts:lookup/, (route) =>
     route.fulfill({ status: 400, json: { error: { code: 400, message: 'USER_NOT_FOUND' } } }),
