@@ -78,6 +78,7 @@ test.each([
   ['no answer', () => Promise.reject(new TypeError('Failed to fetch'))],
   ['the page of a proxy', () => Promise.resolve(new Response('<h1>502 Bad Gateway</h1>', { status: 502 }))],
   ['the sign-in of a guest network', () => Promise.resolve(new Response('<h1>Welcome</h1>'))],
+  ['a request that the server gave up', () => Promise.resolve(new Response('', { status: 408 }))],
 ])('a transaction that was stored is not done again: %s', async (_, answer) => {
   const { documents } = await withBackend({ 'appConfig/a': { n: 1 } })
   const { fetch } = globalThis
