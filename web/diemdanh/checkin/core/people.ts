@@ -2,6 +2,7 @@
 // without one: whoever refuses the use of his face has no enrolment.
 import type { FaceEnrolment } from '#records/faces'
 import { isEmployed, type Personnel } from '#records/personnel'
+import { matches } from '#utils/text'
 import type { Person } from './record'
 
 export interface Listed extends Person {
@@ -48,8 +49,6 @@ export function peopleOf(
 }
 
 const ROWS = 30
-export function findPeople(people: readonly Listed[], text: string) {
-  const part = text.trim().toLowerCase()
-  const has = (value: string) => value.toLowerCase().includes(part)
-  return people.filter(({ name, employeeCode }) => has(name) || has(employeeCode)).slice(0, ROWS)
-}
+/** At dawn, with gloves, nobody types accents. */
+export const findPeople = (people: readonly Listed[], text: string) =>
+  people.filter(({ name, employeeCode }) => matches(text, name, employeeCode)).slice(0, ROWS)

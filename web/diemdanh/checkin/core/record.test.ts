@@ -48,7 +48,7 @@ test('by hand: enrolled people first, nobody twice, nobody who has left', () => 
       { id: 'nv_CN9', name: 'Lê Từ Chối', code: 'CN9' },
     ],
   )
-  expect(findPeople(people, ' lê ').map(({ id, employeeCode }) => [id, employeeCode])).toEqual([
+  expect(findPeople(people, ' le ').map(({ id, employeeCode }) => [id, employeeCode])).toEqual([
     ['a', 'CN1'],
     ['b', 'CN2'],
     ['nv_CN9', 'CN9'],
