@@ -16,6 +16,7 @@ import { showDayTime } from '#utils/dates'
 import { byText } from '#utils/text'
 import { chiTiet, chot, dienGoiY, doi, inBC, luu, xuatExcel } from './actions'
 import { APPENDICES, SIGNER, USUAL } from './constants'
+import { changedSince } from './core/figures'
 import { amountText, reportRows, type ReportRow } from './core/sheet'
 import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet } from './state'
 
@@ -315,7 +316,8 @@ function bar() {
 }
 
 function state() {
-  const { stored, problems } = sheet
+  const { stored, problems, figures } = sheet
+  const late = isLocked() && stored?.soLieu && figures && !problems.length ? changedSince(stored.soLieu, figures) : []
   return html`${
     problems.length
       ? failure(
@@ -335,6 +337,14 @@ function state() {
       ? html`<div class="alert alert-light border" role="status">
           🔒 Đã chốt ${showDayTime(stored?.chotAt)} · ${stored?.chotByName}. Số tự lấy giữ như lúc chốt; chỉ admin sửa
           được.
+        </div>`
+      : nothing
+  }
+  ${
+    late.length
+      ? html`<div class="alert alert-warning" role="status">
+          ⚠ Sau khi chốt có số liệu đến thêm hoặc được sửa (${late.join(', ')}): KHÔNG có trong báo cáo này. Muốn tính
+          vào thì admin mở chốt, rồi chốt lại.
         </div>`
       : nothing
   }

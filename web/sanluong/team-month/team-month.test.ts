@@ -7,7 +7,7 @@ import { join } from '#sanluong/minutes/host'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { figuresOf, gradesOf, outputOf, workLines } from './core/figures'
+import { changedSince, figuresOf, gradesOf, outputOf, workLines } from './core/figures'
 import { entriesOf, faultsOf, mergedEntries, newsIn, planBasis, proposedMonth, remarks, reportRows } from './core/sheet'
 import { choose, load, sheet, store } from './state'
 
@@ -106,6 +106,16 @@ const figures: TeamFigures = {
   soChuyen: 0,
   nguon: 'server',
 }
+
+test('what has come since a month was locked is named', () => {
+  const line = { nd: 'Gãy đổ', dvt: 'Cây', kl: 3, gc: '' }
+  const near = { ...figures, sl: { ...figures.sl, tong: figures.sl.tong + 0.01 } } // added up in another order
+  expect(changedSince(figures, near)).toEqual([])
+  expect(changedSince(figures, { ...near, cv: [line], quiTra: 5 })).toEqual([
+    'qui trả bổ sung',
+    'công việc theo biên bản',
+  ])
+})
 
 test('rows, remarks, and what is refused', () => {
   const entries = entriesOf({ kh: { thang: 50 } })
