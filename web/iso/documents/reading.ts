@@ -82,9 +82,15 @@ export async function ackReadDocument(id: string) {
 }
 
 export async function ackReadAll() {
+  const shown = new Set(unreadDocs().map((document) => ackId(document, me())))
   await whenAllListed()
-  const documents = unreadDocs()
-  if (!documents.length) return showToast('Không còn tài liệu nào cần xác nhận', 'info')
+  const unread = unreadDocs()
+  if (!unread.length) return showToast('Không còn tài liệu nào cần xác nhận', 'info')
+  // What was issued or revised since the list was drawn nobody has read yet.
+  const documents = unread.filter((document) => shown.has(ackId(document, me())))
+  const news = unread.length - documents.length
+  if (news) showToast(`${news} tài liệu vừa ban hành hoặc soát xét: đọc rồi xác nhận sau.`, 'warning')
+  if (!documents.length) return
   const title = `Xác nhận bạn ĐÃ ĐỌC VÀ HIỂU ${documents.length} tài liệu đang chờ?`
   const text = 'Đây là bằng chứng đào tạo/phổ biến tài liệu — chỉ bấm khi thực sự đã đọc.'
   if (!(await ask({ title, text }))) return
