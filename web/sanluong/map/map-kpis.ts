@@ -59,10 +59,14 @@ function view() {
       { label: '🟠 KTCB / chưa cạo', ...ofPanels(now.ktcb, share(now.ktcb)) },
       {
         label: '⚪ Chưa khớp danh mục',
-        value: now.unknown,
-        note: `${share(now.unknown)} · bấm xem`,
-        title: 'Bấm xem danh sách lô chưa khớp danh mục',
-        onClick: showUnmatchedLots,
+        ...(plots.length
+          ? {
+              value: now.unknown,
+              note: `${share(now.unknown)} · bấm xem`,
+              title: 'Bấm xem danh sách lô chưa khớp danh mục',
+              onClick: showUnmatchedLots,
+            }
+          : { value: null }), // the map's own lots are still on their way
       },
       { label: 'Tổng phần cạo', ...ofPanels(PCS.length) },
     ],
