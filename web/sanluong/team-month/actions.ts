@@ -20,7 +20,7 @@ import { choose, inForce, isChanged, isLocked, load, mayEdit, sheet, store, tidi
 
 /** More days or lines than these are only counted. */
 const NAMED_DAYS = 5
-const NAMED_LINES = 8
+export const NAMED_LINES = 8
 
 const monthText = () => sheet.month.split('-').reverse().join('/')
 const named = () => `${monthText()} — ${teamName(sheet.team)}`

@@ -14,10 +14,9 @@ import type { ExtraRow, TeamEntries } from '#records/team-months'
 import { host } from '#sanluong/minutes/host'
 import { showDayTime } from '#utils/dates'
 import { byText } from '#utils/text'
-import { chiTiet, chot, dienGoiY, doi, inBC, luu, xuatExcel } from './actions'
+import { chiTiet, chot, dienGoiY, doi, inBC, luu, NAMED_LINES, xuatExcel } from './actions'
 import { APPENDICES, SIGNER, USUAL } from './constants'
-import { changedSince } from './core/figures'
-import { amountText, reportRows, type ReportRow } from './core/sheet'
+import { amountText, newsSince, reportRows, type ReportRow } from './core/sheet'
 import { inForce, isChanged, isLocked, isOwnMonth, load, mayEdit, sheet } from './state'
 
 // ---- fields
@@ -316,8 +315,9 @@ function bar() {
 }
 
 function state() {
-  const { stored, problems, figures } = sheet
-  const late = isLocked() && stored?.soLieu && figures && !problems.length ? changedSince(stored.soLieu, figures) : []
+  const { stored, problems, figures, entries, month } = sheet
+  const late =
+    isLocked() && stored?.soLieu && figures && !problems.length ? newsSince(stored.soLieu, figures, entries, month) : []
   return html`${
     problems.length
       ? failure(
@@ -343,8 +343,12 @@ function state() {
   ${
     late.length
       ? html`<div class="alert alert-warning" role="status">
-          ⚠ Sau khi chốt có số liệu đến thêm hoặc được sửa (${late.join(', ')}): KHÔNG có trong báo cáo này. Muốn tính
-          vào thì admin mở chốt, rồi chốt lại.
+          ⚠ Sau khi chốt có số liệu đến thêm hoặc được sửa, KHÔNG có trong báo cáo này. Muốn tính vào thì admin mở chốt,
+          rồi chốt lại.
+          <ul class="m-0">
+            ${late.slice(0, NAMED_LINES).map((line) => html`<li>${line}</li>`)}
+            ${late.length > NAMED_LINES ? html`<li>… và ${late.length - NAMED_LINES} dòng khác</li>` : nothing}
+          </ul>
         </div>`
       : nothing
   }

@@ -7,8 +7,18 @@ import { join } from '#sanluong/minutes/host'
 import type { HarvestDays } from '#sanluong/yield/core/harvest-days'
 import { db, doc, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
-import { changedSince, figuresOf, gradesOf, outputOf, workLines } from './core/figures'
-import { entriesOf, faultsOf, mergedEntries, newsIn, planBasis, proposedMonth, remarks, reportRows } from './core/sheet'
+import { figuresOf, gradesOf, outputOf, workLines } from './core/figures'
+import {
+  entriesOf,
+  faultsOf,
+  mergedEntries,
+  newsIn,
+  newsSince,
+  planBasis,
+  proposedMonth,
+  remarks,
+  reportRows,
+} from './core/sheet'
 import { choose, load, sheet, store } from './state'
 
 const teams = [
@@ -110,11 +120,9 @@ const figures: TeamFigures = {
 test('what has come since a month was locked is named', () => {
   const line = { nd: 'Gãy đổ', dvt: 'Cây', kl: 3, gc: '' }
   const near = { ...figures, sl: { ...figures.sl, tong: figures.sl.tong + 0.01 } } // added up in another order
-  expect(changedSince(figures, near)).toEqual([])
-  expect(changedSince(figures, { ...near, cv: [line], quiTra: 5 })).toEqual([
-    'qui trả bổ sung',
-    'công việc theo biên bản',
-  ])
+  const since = (now: TeamFigures) => newsSince(figures, now, entriesOf(), '2026-11')
+  expect(since(near)).toEqual([])
+  expect(since({ ...figures, cv: [line] })).toEqual(['Gãy đổ: trống → 3'])
 })
 
 test('rows, remarks, and what is refused', () => {

@@ -244,17 +244,3 @@ export function sameFigures(locked: Partial<TeamFigures> | null | undefined, now
   }
   return !!locked && alike(amounts(locked), amounts(now))
 }
-
-const PARTS = {
-  sl: 'sản lượng nghiệm thu',
-  quiTra: 'qui trả bổ sung',
-  cv: 'công việc theo biên bản',
-  tn: 'tay nghề công nhân',
-} satisfies Partial<Record<keyof TeamFigures, string>>
-
-/** Where the records say something else by now: minutes may have waited on a phone while the month was locked. */
-export const changedSince = (locked: Partial<TeamFigures>, now: Omit<TeamFigures, 'nguon'>): string[] =>
-  Object.entries(PARTS).flatMap(([part, name]) => {
-    const then = locked[part as keyof typeof PARTS]
-    return then === undefined || sameFigures({ ...now, [part]: then }, now) ? [] : name
-  })

@@ -3,6 +3,7 @@ import { merge } from '#utils/merge'
 import type { ExtraRow, Score, TeamEntries, TeamFigures } from '#records/team-months'
 import { showNumber } from '#utils/numbers'
 import { APPENDICES, GRADES, ITEMS } from '#sanluong/team-month/constants'
+import { sameFigures } from './figures'
 
 export interface ReportRow {
   /** '' : without a number. */
@@ -98,6 +99,19 @@ export function newsIn(read: Read, now: Read): string[] {
     if (old !== fresh) return `${name}: ${old} → ${fresh}`
     return was.gc === is.gc ? [] : `${name}: ${is.gc ? `“${is.gc}”` : 'bỏ ghi chú'}`
   })
+}
+
+/**
+ * What the records say by now otherwise than the locked figures: minutes may have waited on a phone while the month was
+ * locked. Remarks name the same lots in any order.
+ */
+export function newsSince(locked: TeamFigures, now: TeamFigures, entries: TeamEntries, month: string): string[] {
+  if (sameFigures(locked, now)) return []
+  const amounts = (figures: TeamFigures) => ({
+    rows: reportRows(figures, entries, month).map((row) => ({ ...row, gc: '' })),
+    cd: entries.cd,
+  })
+  return newsIn(amounts(locked), amounts(now))
 }
 
 // ---- what is wrong; NaN is what was typed and is no number
