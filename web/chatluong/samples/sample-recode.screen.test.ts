@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { FINISHED_LOTS } from '#records/finished-lots'
 import { LAB_ASSIGNMENTS, SAMPLES, SAMPLING_TRACKING, TESTS_SVR } from '#records/laboratory'
 import { TRASH_COLLECTION, type TrashEntry } from '#records/lab-trash'
 import { TEST_CHANGES } from '#records/laboratory-audit'
@@ -134,9 +135,21 @@ test('results, instruments and history follow a lot to its new number; a day goe
   await restoreFromTrash(trash.find(({ data }) => data.originalCollection === TESTS_SVR)!.id)
   expect(rows(day)[0]).toBe('106:105,107:106')
 
+  // Its lot was deleted meanwhile, and the number given again: only people know whether it is the same rubber.
+  const [hidden] = samples
+  const { factory, batchNM, sampleDate: productionDate } = hidden!
+  hidden!.deletedAt = '2026-03-09T01:00:00Z'
+  backend.documents.update(`${SAMPLES}/${hidden!.id}`, { deletedAt: hidden!.deletedAt })
+  const again = { factory, batchNM, product: 'SVR 3L', productionDate, createdAt: new Date('2026-03-09T02:00:00Z') }
+  backend.documents.set(`${FINISHED_LOTS}/again`, again)
+  const restoring = restoreSample(hidden!.id)
+  await vi.waitFor(() => expect(document.querySelector('[role=alertdialog]')?.textContent).toContain('nhập lại'))
+  document.querySelector<HTMLElement>('[role=alertdialog] .btn-outline-secondary')!.click()
+  await restoring
+  expect(backend.documents.get(`${SAMPLES}/${hidden!.id}`)!.deletedAt).toBeTruthy()
+
   // What the server refuses stays as it was.
   vi.spyOn(console, 'error').mockReturnValue()
-  const [hidden] = samples
   hidden!.deletedAt = 'x'
   backend.documents.delete(`${SAMPLES}/${hidden!.id}`)
   await restoreSample(hidden!.id)

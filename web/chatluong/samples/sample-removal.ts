@@ -3,9 +3,11 @@
 import { ask, showAlert } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
+import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, SAMPLING_TRACKING } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
+import type { StoredDate } from '#records/values'
 import { actor } from '#chatluong/trash/action-log'
 import { type LotKey, lotKey } from '#chatluong/terms/core/lot-identity'
 import { keyOfTracking } from '#chatluong/sampling/core/sampling-chain'
@@ -15,8 +17,10 @@ import { loadSampTracking, sampTrackingData } from '#chatluong/sampling/sampling
 import { changeIn } from '#chatluong/sheets/sheet-changes'
 import { loadTestsSVR, readDay, sheetLists } from '#chatluong/sheets/sheets'
 import { keepInTrash, restoreOperational, softDeleteBatch, softDeleteOperational } from '#chatluong/trash/trash'
-import { showDay, thisMoment } from '#utils/dates'
-import { db, doc, runTransaction } from '#utils/db'
+import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { isSampleOf } from '#sanxuat/lots/core/known-by'
+import { instantOf, showDay, thisMoment } from '#utils/dates'
+import { answered, collection, db, doc, getDocs, query, runTransaction, where } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
@@ -57,8 +61,36 @@ export async function deleteSample(id: string) {
   }
 }
 
+/** The factory's lot under the number of a hidden sample, if it was entered since: its rubber may be another. */
+async function enteredSince(sample: SvrSample) {
+  const named = query(collection(db, FINISHED_LOTS), where('batchNM', '==', sample.batchNM ?? ''))
+  const { docs } = answered(await getDocs(named))
+  const lots = docs
+    .map((one) => ({ ...one.data(), id: one.id }) as FinishedLot)
+    .filter((lot) => !lot.latexStorage && isSampleOf(lot)(sample))
+  const hidden = instantOf(sample.deletedAt)
+  const isSince = (time: StoredDate) => !!hidden && (instantOf(time) ?? hidden) > hidden
+  const lot = lots.find(({ deletedAt }) => !deletedAt)
+  return lot && (isSince(lot.createdAt) || lots.some(({ deletedAt }) => isSince(deletedAt))) ? lot : undefined
+}
+
+async function isStillItsLot(sample: SvrSample) {
+  const lot = await enteredSince(sample)
+  if (!lot) return true
+  const title = `Lô ${lotCode(lot)} đã được nhập lại sau khi ẩn mẫu P.KN ${sample.batchPKN ?? ''}`
+  const text =
+    'Khôi phục thì kết quả của mẫu là kết quả của lô nhập lại. Nếu đó là hàng khác, hãy để mẫu ẩn và lấy mẫu mới.'
+  return ask({ title, text, yes: 'Cùng một hàng, khôi phục', no: 'Để mẫu ẩn' })
+}
+
 export async function restoreSample(id: string) {
-  if (!sampleList.byId(id)) return
+  const sample = sampleList.byId(id)
+  if (!sample) return
+  try {
+    if (!isLocal(id) && !(await isStillItsLot(sample))) return
+  } catch (error) {
+    return showToast(`Chưa khôi phục được mẫu: ${reasonOf(error)}`, 'error')
+  }
   const marks = { deletedAt: undefined, deletedBy: undefined, deletedByName: undefined, deleteReason: undefined }
   const restored = { ...marks, restoredAt: thisMoment().toISOString(), restoredBy: actor().id }
   if (isLocal(id)) await sampleList.save(restored, id)
