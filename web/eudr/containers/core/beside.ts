@@ -28,7 +28,7 @@ export const takenBeside = (rows: readonly Beside[] | undefined, delivery?: stri
 
 /** Older copies of latex say only what all slips took together. */
 export const leftBeside = ({ leftBeside: rows, kgDaXuatLyTam: kg }: FinishedLot, delivery?: string | null) =>
-  takenBeside(rows ?? (kg ? [{ units: kg }] : []), delivery)
+  rows || kg ? takenBeside(rows ?? [{ units: kg! }], delivery) : 0
 
 const LEGAL_FORMS = new Set(
   'cong ty cty tnhh cp co phan mtv tm dv sx xnk company corp inc co ltd llc gmbh sas bv pte jsc'.split(' '),
