@@ -147,6 +147,7 @@ test('results, instruments and history follow a lot to its new number; a day goe
   document.querySelector<HTMLElement>('[role=alertdialog] .btn-outline-secondary')!.click()
   await restoring
   expect(backend.documents.get(`${SAMPLES}/${hidden!.id}`)!.deletedAt).toBeTruthy()
+  backend.documents.delete(`${FINISHED_LOTS}/again`)
 
   // What the server refuses stays as it was.
   vi.spyOn(console, 'error').mockReturnValue()
