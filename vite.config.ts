@@ -49,14 +49,19 @@ const startOf = loadedBy(pages)
 const everOf = loadedBy(pages, true)
 const behindOf = loadedBy(behind)
 /**
- * What people open first in the garden, on a slow line. It needs little of what its page loads behind itself, and does
- * not wait for files that hold all of that, or the start of other pages.
+ * What people open first on a slow line, in the garden, at the factory and in the laboratory. Each needs little of what its
+ * page loads behind itself, and does not wait for files that hold all of that, or the start of other pages.
  */
 const first = {
   list: ['lots/lot-tab', 'workers/worker-tab', 'handovers/handover-tab', 'map/map-kpis'].map(
     (file) => `sanluong/${file}`,
   ),
   attendance: ['sanluong/attendance/attendance-tab'],
+  laboratory: ['chatluong/samples/samples-tab'],
+  processing: ['sanxuat/processing/processing-tab'],
+  reception: ['sanxuat/reception/reception-tab'],
+  map: ['sanluong/map/map-tab'],
+  minutes: ['src/giamsatmu/tabs/bb'],
   checkin: ['checkin', 'faces', 'offline'].map((file) => `src/diemdanh/background/${file}`),
 }
 const firstOf = loadedBy(
@@ -131,7 +136,7 @@ export default defineConfig(({ command }) => ({
                 if (!needed) return null
                 const pages = startOf(id, graph) ?? []
                 if (pages.includes('app-sanluong')) return null
-                return pages.length > 3 ? null : [...needed, ...pages].join('-')
+                return pages.length > 3 ? null : `${[...needed, ...pages].join('-')}${othersOf(id, graph, pages)}`
               },
               debugName: 'first',
               minShareCount: 2,
