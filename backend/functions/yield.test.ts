@@ -23,6 +23,7 @@ import {
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
+import { SCRAP_ENTRIES } from '#records/scrap-storage'
 import { SanluongYield } from '#sanluong/yield/yield'
 import {
   harvestSummary,
@@ -179,7 +180,8 @@ test('days are computed on request as on a page; what is missing waits for its T
 })
 
 test('an import makes the days equal to the weighbridge, once and again, and leaves what people entered', async () => {
-  const { documents } = await start()
+  const backend = await start()
+  const { documents } = backend
   const stored = () => documents.list<HarvestRecord>(HARVEST)
   const day = { importDate: '2026-10-05', month: '2026-10' }
   const excel = { ...day, source: 'EXCEL', donVi: 'Đội sản xuất J', tongQKho: 5 }
@@ -201,12 +203,29 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   documents.update(tickets[2]!.path, { tongQKho: 1234 })
   documents.delete(tickets[3]!.path)
   documents.set(`${WEX_TICKETS}/new`, { ...tickets[0]!.data, soCt: '261005999', soXe: '1-99A' })
-  expect((await importHarvest(all)).message).toContain('1 phiếu mới, 2 phiếu sửa, 1 phiếu xóa')
+  // Weighed wrongly, one was issued again under another number: its scrap lies in a compartment.
+  const [next] = documents.list<HarvestRecord>(WEX_TICKETS, { where: [['importDate', '==', '2026-10-06']] })
+  const { id: anew, path: ticket, data } = next!
+  documents.update(ticket, { soCt: '261005998', tongQKho: 4321 })
+  documents.set(`${SCRAP_ENTRIES}/a`, { factory: data.wexDvcs === 'A02' ? 'A3' : 'A1', sourceReceipts: [data.soCt] })
+  expect((await importHarvest(all)).message).toContain('1 phiếu mới, 3 phiếu sửa, 1 phiếu xóa')
+  expect(documents.get(`${HARVEST}/${anew}`)).toMatchObject({ soCt: '261005998', tongQKho: 4321 })
+  await backend.settled()
+  expect(documents.get(`${SCRAP_ENTRIES}/a`)).toMatchObject({ sourceReceipts: ['261005998'] })
   expect(documents.get(edited!)).toMatchObject({ tongQKho: 1234 })
   expect(documents.get(gone!)).not.toBeNull()
   expect((await importHarvest({ ...all, clearExisting: true })).message).toContain('xong: 1 phiếu xóa')
   expect(documents.get(gone!)).toBeNull()
   expect([documents.get(`${HARVEST}/excel`), documents.get(`${HARVEST}/typed`)]).toEqual([excel, typed])
+
+  // By itself the server forgets what was taken back there, of days that the weighbridge still knows.
+  const today = documents.list(WEX_TICKETS, { where: [['importDate', '==', to]] })
+  for (const { path } of documents.list(WEX_TICKETS, { where: [['importDate', '==', '2026-10-09']] }))
+    documents.delete(path)
+  const known = stored().length
+  documents.delete(today[0]!.path)
+  await backend.runJob('wex')
+  expect(stored()).toHaveLength(known - 1)
 
   // A weighbridge that has lost its season takes ours along only for a day.
   const kept = stored().length

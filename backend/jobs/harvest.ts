@@ -2,25 +2,29 @@
 import { newId, type Operation } from '#backend/documents/admin'
 import { wexTickets } from '#backend/outside/wex'
 import type { Backend } from '#backend/services'
+import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
 import { addDays, timeNow, today } from '#utils/dates'
-import { every } from './index'
+import { every, onWrite } from './index'
 
 export interface ImportRange {
   from: string
   to: string
   /** "A01" or "A02"; empty: both. */
   area?: string
-  /** Also remove what Wex has no ticket for any more. */
-  clear?: boolean
+  /** Also remove what Wex has no ticket for any more; 'answered': only of days for which it has others. */
+  clear?: boolean | 'answered'
 }
 
 type Stored = { id: string; data: HarvestRecord }
 
 const isImported = ({ source, manual }: HarvestRecord) => (source === 'WEX' || source === 'WEX_PURCHASE') && !manual
 const areaOf = ({ wexDvcs }: Pick<HarvestRecord, 'wexDvcs'>) => (wexDvcs ?? '').toUpperCase()
-const ticketOf = (record: HarvestRecord) =>
-  record.soCt && [record.source, record.importDate, areaOf(record), record.soCt].join('|')
+/** The weighbridge's list of one day. */
+const bookOf = (record: HarvestRecord) => [record.source, record.importDate, areaOf(record)].join('|')
+const ticketOf = (record: HarvestRecord) => record.soCt && `${bookOf(record)}|${record.soCt}`
+const truckOf = (record: HarvestRecord) => record.soXe && [bookOf(record), record.soXe, record.donVi].join('|')
 /** What older records without a ticket number are known by. */
 const loadOf = ({ source, importDate, soXe, donVi, tongQKho }: HarvestRecord) =>
   [source, importDate, soXe, donVi, tongQKho].join('|')
@@ -46,7 +50,7 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
     .list<HarvestRecord>(HARVEST, { where: days })
     .filter(({ data }) => isImported(data) && (!area || areaOf(data) === area))
   // One day may have been taken back there. Of several it has lost its tickets, and pay of former months goes by ours.
-  if (clear && !records.length && new Set(stored.map(({ data }) => data.importDate)).size > 1)
+  if (clear === true && !records.length && new Set(stored.map(({ data }) => data.importDate)).size > 1)
     throw new Error(`Wex has no ticket at all from ${from} to ${to}`)
   const known = new Map<string, Stored[]>()
   for (const one of stored)
@@ -64,15 +68,25 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
   }
   // Equal ones first: a ticket may have several lines.
   const others = records.filter((record) => !find(record, (data) => same(record, data)))
+  const answered = new Set(records.map(ticketOf))
+  /** A truck whose ticket was issued again under another number is still one truck: its latex would be there twice. */
+  const issuedAnew = (record: HarvestRecord) => {
+    const isGone = (data: HarvestRecord) => !!data.soCt && !answered.has(ticketOf(data))
+    const truck = truckOf(record)
+    const found = truck && stored.find(({ id, data }) => !kept.has(id) && isGone(data) && truckOf(data) === truck)
+    if (found) kept.add(found.id)
+    return found || undefined
+  }
   for (const record of others) {
-    const old = find(record, () => true)
+    const old = find(record, () => true) ?? issuedAnew(record)
     counts[old ? 'changed' : 'added']++
     operations.push({ set: `${HARVEST}/${old?.id ?? newId()}`, data: record, merge: true })
   }
-  const answered = new Set(records.map(ticketOf))
+  const books = new Set(records.map(bookOf))
   for (const { id, data } of stored) {
+    const isCleared = clear === 'answered' ? books.has(bookOf(data)) : clear
     // A further record of a ticket is a duplicate, whether the days are cleared or not.
-    if (kept.has(id) || !(clear || (data.soCt && answered.has(ticketOf(data))))) continue
+    if (kept.has(id) || !(isCleared || (data.soCt && answered.has(ticketOf(data))))) continue
     counts.removed++
     operations.push({ delete: `${HARVEST}/${id}` })
   }
@@ -84,6 +98,19 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
 every('wex', 30, (backend) => {
   const time = timeNow()
   if (time < '10:00' || time > '17:15') return undefined
-  // Tickets of yesterday's last trucks get their DRC today.
-  return importHarvest(backend, { from: addDays(today(), -1), to: today() })
+  // Tickets of yesterday's last trucks get their DRC today. Those that were taken back there would count on here.
+  return importHarvest(backend, { from: addDays(today(), -1), to: today(), clear: 'answered' })
+})
+
+/** Scrap compartments know their trucks by ticket: under a new number its rubber would be free once more. */
+onWrite(HARVEST, ({ backend: { documents }, id, before, after }) => {
+  const [was, is] = [before, after].map((one) => one && String(one.soCt || id))
+  if (!was || !is || was === is) return
+  const stored = documents.list<ScrapEntry>(SCRAP_ENTRIES, { where: [['sourceReceipts', 'array-contains', was]] })
+  const area = areaOf(after as unknown as HarvestRecord)
+  for (const { path, data } of stored) {
+    if (areaConflict(area, areaAt('', data.factory))) continue
+    const sourceReceipts = data.sourceReceipts!.map((ticket) => (ticket === was ? is : ticket))
+    documents.update(path, { sourceReceipts, sourceReceipt: sourceReceipts.join(', ') })
+  }
 })
