@@ -178,12 +178,20 @@ function failedSince(from: Reader, order: Order, sample: LatexSample, tank: Stor
   return numbers.find((one) => everFailed(one))
 }
 
+interface Stock {
+  id: string
+  tonnes: number
+  /** Of block rubber: by the factory's book. */
+  isWeighed?: boolean
+  names: string[]
+}
 /** What is sold of a lot comes out of one stock: a tank may have been sampled more than once. In tonnes, at most. */
-function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonnes: number; names: string[] } {
+function stockOf(from: Reader, latex: boolean, lot: string): Stock {
   if (!latex) {
     const number = numberOf(lot)
     const sample = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).get(lot)
-    return { id: lot, tonnes: (sample && inBook(from, sample)) || heaviestOf(sample), names: [lot, number] }
+    const weighed = (sample && inBook(from, sample)) || 0
+    return { id: lot, tonnes: weighed || heaviestOf(sample), isWeighed: !!weighed, names: [lot, number] }
   }
   const [sample] = from.earlier(LATEX_SAMPLES, 'batchPKN', '==', lot) as unknown as LatexSample[]
   const tank = tankOf(from, sample)
@@ -191,7 +199,7 @@ function stockOf(from: Reader, latex: boolean, lot: string): { id: string; tonne
   return { id: tank?.id ?? names[0]!, tonnes: tankWeight(tank) ?? heaviestOf(), names }
 }
 
-type Sold = Pick<Order, 'productType' | 'quantity' | 'lotTons'>
+type Sold = Pick<Order, 'productType' | 'quantity' | 'lotTons'> & { certDate: string }
 
 const soldAlready = (lots: readonly string[], orders: readonly string[], left: number) =>
   `lô ${namesOf(lots).join(', ')} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(left)} tấn`
@@ -200,24 +208,34 @@ const orderOf = (from: Reader, { shippingOrderId: id }: SvrCertificate) =>
   String(from.get(`${SHIPPING_ORDERS}/${id}`)?.orderNo ?? id)
 
 /** Each lot of block rubber by itself: what is left of another one does not make up for it. */
-function rubberSoldTwice(from: Certified, order: Omit<Sold, 'productType'>, lots: readonly string[]): string {
-  const tonnesOf = (lot: string) => stockOf(from, false, lot).tonnes
-  /** Older orders do not say how much they take of each lot: then all give their share. */
+function rubberSoldTwice(from: Certified, order: Pick<Sold, 'quantity' | 'lotTons'>, lots: readonly string[]): string {
+  const stocks = new Map<string, Stock>()
+  function stock(lot: string): Stock {
+    const found = stocks.get(lot) ?? stockOf(from, false, lot)
+    stocks.set(lot, found)
+    return found
+  }
+  /** Older orders do not say how much they take of each lot: all of those that are weighed, and the rest of the others. */
   const takes = ({ lotTons, quantity }: typeof order, of: readonly string[], at: number) => {
     if (lotTons?.length) return lotTons[at]!
-    const all = sum(of.map(tonnesOf))
-    return all ? (tonnesOf(of[at]!) * Math.min(quantity, all)) / all : 0
+    const all = of.map(stock)
+    const { tonnes, isWeighed } = stock(of[at]!)
+    const tonnesOf = (weighed: boolean) => sum(all.map((one) => (one.isWeighed === weighed ? one.tonnes : 0)))
+    const share = isWeighed ? quantity : quantity - tonnesOf(true)
+    const alike = tonnesOf(!!isWeighed)
+    return (tonnes * Math.max(0, Math.min(share, alike))) / alike
   }
   const holding = new Map<string, SvrCertificate>()
   const short = lots.flatMap((lot, at) => {
-    const { tonnes, names } = stockOf(from, false, lot)
+    const { tonnes, names } = stock(lot)
     const rows = names.flatMap((name) => from.find(CERTIFICATES_SVR, 'selectedLots', 'array-contains', name) as never[])
     const taken = (rows as SvrCertificate[]).flatMap((row) => {
       const theirs = keysOf(from, row.selectedLots ?? [], row.certDate)
       const place = theirs.indexOf(lot as LotKey)
       return place < 0 ? [] : [{ row, tonnes: takes(row, theirs, place) }]
     })
-    const left = round(Math.max(0, tonnes - sum(taken.map((one) => one.tonnes))), 2)
+    // Below nothing, too: who may be off by 10 kg may be so once.
+    const left = round(tonnes - sum(taken.map((one) => one.tonnes)), 2)
     if (!taken.length || takes(order, lots, at) <= left + 0.01 + 1e-9) return []
     for (const { row } of taken) holding.set(row.id, row)
     return [{ lot, left }]
@@ -227,7 +245,7 @@ function rubberSoldTwice(from: Certified, order: Omit<Sold, 'productType'>, lots
   return soldAlready(
     short.map(({ lot }) => lot),
     orders,
-    round(sum(short.map(({ left }) => left)), 2),
+    round(sum(short.map(({ left }) => Math.max(0, left))), 2),
   )
 }
 
@@ -236,7 +254,7 @@ function rubberSoldTwice(from: Certified, order: Omit<Sold, 'productType'>, lots
  * what is left where it is not enough.
  */
 export function soldTwice(from: Certified, order: Sold, lots: readonly string[]): string {
-  if (order.productType !== 'Latex') return rubberSoldTwice(from, order, lots)
+  if (order.productType !== 'Latex') return rubberSoldTwice(from, order, keysOf(from, lots, order.certDate))
   const others = new Map<string, SvrCertificate>()
   const own = lots.map((lot) => ({ ...stockOf(from, true, lot), lot }))
   const shared = own.filter(({ names }) => {
@@ -358,7 +376,7 @@ export function issueFault(from: Certified, order: Order, certDate: string): str
   const isPart = !isKnown || productType === 'Latex' // a tank is delivered in parts
   const [off, words] = isPart ? [quantity - most, 'không quá'] : [Math.abs(most - quantity), 'nặng']
   if (off > 0.01 + 1e-9) return `chỉ thị ghi ${showNumber(quantity)} tấn, các lô ${words} ${showNumber(most)} tấn.`
-  const twiceSold = soldTwice(from, order, named)
+  const twiceSold = soldTwice(from, { ...order, certDate }, named)
   if (twiceSold) return `${twiceSold} cho chỉ thị này.`
   if (certDate < made) return `Ngày cấp ${showDay(certDate)} trước ngày sản xuất của lô (${showDay(made)}).`
   return certDate < prepared ? `Ngày cấp ${showDay(certDate)} trước ngày soạn mẫu của lô (${showDay(prepared)}).` : ''

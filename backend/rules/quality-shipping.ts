@@ -27,9 +27,9 @@ const comesBack = (name: string, ask: Ask) => binned(ask, name).some((one) => is
 
 /** Its lots may have got another certificate while it lay there. */
 function stillHolds(name: string, ask: Ask) {
-  const { selectedLots = [], quantity = 0, lotTons } = ask.next as Partial<LatexCertificate>
+  const { selectedLots = [], quantity = 0, lotTons, certDate = '' } = ask.next as Partial<LatexCertificate>
   const productType = name === CERTIFICATES_LATEX ? 'Latex' : 'SVR'
-  const fault = soldTwice(ask, { productType, quantity, lotTons }, selectedLots)
+  const fault = soldTwice(ask, { productType, quantity, lotTons, certDate }, selectedLots)
   return insist(!fault, `Không khôi phục được chứng chỉ: ${fault}.`)
 }
 

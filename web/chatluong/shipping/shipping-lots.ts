@@ -17,7 +17,7 @@ import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
 import { round } from '#utils/numbers'
-import { spellings } from '#utils/text'
+import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { lotOf, weightOf } from './core/lot-weight'
 import { orders } from './shipping-store'
@@ -44,15 +44,28 @@ export interface ShippableLot {
 /** A lot waits this long at most. */
 const MONTHS = 12
 
-/** Kilograms of the factory's lots in the containers of a delivery; none where traceability does not know its number. */
-export async function loadedFor(orderNo: string): Promise<Map<string, number>> {
-  const found = new Map<string, number>()
+/** What traceability knows of a delivery: kilograms of the factory's lots in its containers, and whose it is. */
+export interface Delivery {
+  loaded: ReadonlyMap<string, number>
+  buyerName?: string
+  orderCode?: string
+}
+export async function deliveryOf(orderNo: string, customer: string): Promise<Delivery> {
+  const loaded = new Map<string, number>()
   const number = orderNo.trim()
-  if (!number) return found
-  for (const { id } of await readMany<Instruction>(collection(db, INSTRUCTIONS), [['diCode', 'in', spellings(number)]]))
+  if (!number) return { loaded }
+  const named = await readMany<Instruction>(collection(db, INSTRUCTIONS), [['diCode', 'in', spellings(number)]])
+  const live = named.filter(({ data }) => data.status !== 'cancelled')
+  // Partners have numbers of their own.
+  const own = live.filter(({ data }) => !data.tollPartnerId)
+  const meant = (own.length ? own : live).filter(
+    ({ data }, _, all) => all.length === 1 || codeKey(data.buyerName) === codeKey(customer),
+  )
+  for (const { id } of meant)
     for (const { data } of await readMany<Container>(collection(db, CONTAINERS), [['diId', '==', id]]))
-      for (const { lotId, weight = 0 } of data.lotEntries ?? []) found.set(lotId, (found.get(lotId) ?? 0) + weight)
-  return found
+      for (const { lotId, weight = 0 } of data.lotEntries ?? []) loaded.set(lotId, (loaded.get(lotId) ?? 0) + weight)
+  const { buyerName, orderCode } = meant[0]?.data ?? {}
+  return { loaded, buyerName, orderCode }
 }
 
 /** Lots that lie in the containers, but are not among those that may be delivered: their numbers. */

@@ -15,7 +15,8 @@ import { draft, registerFields } from '#chatluong/register-frame/register-form'
 import { getLatexSpecs, gradeTable } from '#chatluong/verdicts/standards'
 import { showDay, today } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
-import { loadedFor, notShippable, shippableLots, type ShippableLot } from './shipping-lots'
+import { codeKey } from '#utils/text'
+import { deliveryOf, notShippable, shippableLots, type ShippableLot } from './shipping-lots'
 import { correct, orders } from './shipping-store'
 
 type Form = Omit<
@@ -48,9 +49,11 @@ export function openShippingOrderModal(id?: string) {
   let lots: ShippableLot[] | undefined
   /** In the containers, but not among the lots. */
   let unfit: string[] = []
+  /** Whose delivery bears this number. */
+  let buyer = ''
   /** Tonnes that the delivery takes of a lot, where that is not what its containers hold, or all of it. */
   const parts = new Map(stored?.lotTons?.map((tonnes, at) => [stored.selectedLots[at], tonnes]))
-  const takes = ({ id, loaded, weight }: ShippableLot) => parts.get(id) ?? loaded ?? weight
+  const takes = ({ id, loaded, weight }: ShippableLot) => weight && (parts.get(id) ?? loaded ?? weight)
   const form = draft('ctgh', row, (field) => {
     if (!['productType', 'grade', 'factory'].includes(field)) return
     if (field === 'productType') row.grade = gradesOf(row.productType)[0] ?? ''
@@ -79,11 +82,15 @@ export function openShippingOrderModal(id?: string) {
   }
   async function loadLots() {
     const asked = JSON.stringify([row.productType, row.grade, row.factory])
-    const loaded = row.productType === 'Latex' ? new Map<string, number>() : await loadedFor(row.orderNo)
+    const delivery = await deliveryOf(row.orderNo, row.customer)
+    const loaded = row.productType === 'Latex' ? new Map<string, number>() : delivery.loaded
     const found = await shippableLots(row, stored, loaded)
     const others = await notShippable(loaded, found)
     if (asked !== JSON.stringify([row.productType, row.grade, row.factory])) return // others were chosen meanwhile
     ;[lots, unfit] = [found, others]
+    buyer = delivery.buyerName ?? ''
+    row.customer ||= buyer
+    row.contract ||= delivery.orderCode ?? ''
     row.selectedLots = row.selectedLots.filter((id) => found.some((one) => one.id === id))
     const inContainers = new Set(found.flatMap(({ id, loaded: tonnes }) => (tonnes ? id : [])))
     if (!row.selectedLots.length && inContainers.size) choose((id) => inContainers.has(id))
@@ -182,6 +189,11 @@ export function openShippingOrderModal(id?: string) {
           }
         </div>
         ${
+          lots && buyer && codeKey(buyer) !== codeKey(row.customer)
+            ? html`<p class="text-danger">⚠ Chỉ thị số này giao cho ${buyer}: xem lại số CTGH, khách hàng.</p>`
+            : nothing
+        }
+        ${
           lots && unfit.length
             ? html`<p class="text-danger">
                 ⚠ Container của chỉ thị này còn lô ${unfit.join(', ')}: chưa đạt, hoặc khác hạng, khác nhà máy đang
@@ -222,9 +234,12 @@ export function openShippingOrderModal(id?: string) {
           if (!(await askOnce([doubt], row))) return false
         }
         const texts = ['orderNo', 'customer', 'contract', 'lotNamePallet', 'lotNameLoose', 'note'] as const
-        // Where a lot has no weight on record, nobody knows what a part of it is.
-        const isWeighed = row.productType !== 'Latex' && !unweighed().length
-        const lotTons = isWeighed ? { lotTons: ticked().map(takes) } : stored?.lotTons && { lotTons: [] }
+        // Lots that no book weighs yet give what the others leave.
+        const rest = (quantity - weight) / (unweighed().length || 1)
+        const isShared = row.productType !== 'Latex' && (!unweighed().length || rest > 0.01)
+        const lotTons = isShared
+          ? { lotTons: ticked().map((lot) => (lot.weight ? takes(lot) : rest)) }
+          : stored?.lotTons && { lotTons: [] }
         const record = {
           ...row,
           ...lotTons,

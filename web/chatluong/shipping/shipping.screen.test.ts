@@ -89,15 +89,19 @@ test('deliveries that share a lot get their parts of it certified, and no more t
   const { documents } = await withBackend({
     [`${SAMPLES}/a`]: { ...sampled, batchPKN: '1' },
     [`${SAMPLES}/b`]: { ...sampled, batchPKN: '2' },
+    [`${SAMPLES}/c`]: { ...sampled, batchPKN: '3' },
+    [`${SAMPLES}/d`]: { ...sampled, batchPKN: '4', lotWeightTon: 0 },
     [`${TESTS_SVR}/s`]: {
       indicator: 'CB',
       testDate: '2026-10-03',
-      rows: ['1', '2'].map((lot) => ({ lot, sampleNo: 1, result: 0.01 })),
+      rows: ['1', '2', '3', '4'].map((lot) => ({ lot, sampleNo: 1, result: 0.01 })),
     },
     [`${SHIPPING_ORDERS}/a`]: order('CT-1', { selectedLots: ['2026/1', '2026/2'], lotTons: [4.8, 1.3], quantity: 6.1 }),
     [`${SHIPPING_ORDERS}/b`]: order('CT-2', { selectedLots: ['2026/2'], lotTons: [4.8] }),
     [`${SHIPPING_ORDERS}/c`]: order('CT-3', { selectedLots: ['2026/2'], lotTons: [0.5], quantity: 0.5 }),
     [`${SHIPPING_ORDERS}/d`]: order('CT-4', { lotTons: [9.6], quantity: 9.6 }),
+    // From before orders said so, with a lot that nobody has weighed.
+    [`${SHIPPING_ORDERS}/e`]: order('CT-5', { selectedLots: ['2026/3', '2026/4'], quantity: 8 }),
   })
   await orders.load()
   await expect(issue('d', typed)).rejects.toThrow('lô 1 không có 9,6 tấn')
@@ -108,6 +112,9 @@ test('deliveries that share a lot get their parts of it certified, and no more t
   documents.update(`${SHIPPING_ORDERS}/b`, { lotTons: [3.5], quantity: 3.5 })
   await issue('b', { ...typed, certNo: '8' })
   await expect(issue('c', { ...typed, certNo: '9' })).rejects.toThrow('chỉ còn 0 tấn')
+  await issue('e', { ...typed, certNo: '10' })
+  documents.update(`${SHIPPING_ORDERS}/c`, { selectedLots: ['2026/3'] })
+  await expect(issue('c', { ...typed, certNo: '11' })).rejects.toThrow('theo CTGH CT-5, chỉ còn 0 tấn')
 })
 
 test('past the page an order goes its way step by step, and a line of the book comes back from the trash alone', async () => {
