@@ -43,6 +43,7 @@ import {
   unit,
 } from './container-form'
 import { containers, containerStore } from './container-store'
+import { failedMark } from './failed-lots'
 
 const isPicked = (lot: FinishedLot) => (state!.open.entries.get(lot.id) ?? 0) > 0
 
@@ -193,7 +194,7 @@ const row = (lot: FinishedLot, free: number) => {
         ?hidden=${!shown}
       >
         <span class="flex-grow-1" style="flex-basis:14rem">
-          ${lot.code} ${pill(lot)} ${whoBadge(lot)}
+          ${lot.code} ${pill(lot)} ${whoBadge(lot)} ${failedMark([lot])}
           <small class="text-secondary fw-normal">
             ${[
               lot.product,

@@ -16,7 +16,7 @@ import { linesOf } from '#eudr/containers/core/shipped'
 import { EudrToll } from '#eudr/toll/toll'
 import { book as lotBook, lotById, lots } from '#eudr/lots/lot-store'
 import { inScope } from '#eudr/scope'
-import { containerSettled } from '#eudr/settled'
+import { containerSettled, hasLeft } from '#eudr/settled'
 import { EudrAccess } from '#eudr/access'
 import { book as instructionBook, channelOf, factoryOf } from '#eudr/delivery/instruction-store'
 import { book as orderBook, syncOrderContainers } from '#eudr/orders/contract-store'
@@ -29,6 +29,7 @@ import { readSources } from './container-compliance'
 import { channelOfContainer, factoryNow, unit } from './container-form'
 import { book, containers, containerStore, shippedStock } from './container-store'
 import { deleteContainer } from './container-write'
+import { failedMark, readFailedLots } from './failed-lots'
 
 const looks = { packing: 'k-st', sealed: 'k-st info', shipped: 'k-st warn', delivered: 'k-st ok' }
 
@@ -42,7 +43,7 @@ async function initContainers() {
   void Promise.all([lotBook.ensureLoaded(), EudrPlots.ensureLoaded()])
     .then(() => {
       redraw()
-      return readSources(lots)
+      return Promise.all([readSources(lots), readFailedLots()])
     })
     .then(redraw)
     .catch((error: Error) => console.warn('[EUDR] containers nạp nền:', error.message))
@@ -140,7 +141,9 @@ function nameCell(container: Container) {
 function lotsCell(container: Container) {
   const lots = linesOf(container, lotById)
   const codes = lots.flatMap(({ lotId }) => lotById(lotId)?.code ?? [])
-  return html`<span title=${codes.join(', ')}>${lots.length} lô${codes.length ? `: ${firstOf(codes, 4)}` : ''}</span>`
+  return html`<span title=${codes.join(', ')}>${lots.length} lô${codes.length ? `: ${firstOf(codes, 4)}` : ''}</span>${
+      hasLeft(container) ? nothing : failedMark(lots.map(({ lotId }) => lotById(lotId)))
+    }`
 }
 
 function statusCell(container: Container) {

@@ -3,7 +3,11 @@ import { withBackend } from '#backend/testing'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { INSTRUCTIONS } from '#records/orders'
+import { LOT_RESULTS } from '#records/quality-reports'
+import { book as lotBook, lots } from '#eudr/lots/lot-store'
 import { suggestions } from './core/container-suggestions'
+import { book as containerBook } from './container-store'
+import { failedAmong, readFailedLots } from './failed-lots'
 import { fewerThanShipped } from './xuat-kho'
 import { deleteContainer, type Job, NotPacked, writeContainers, writeShipments } from './container-write'
 
@@ -63,6 +67,23 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   expect(stored()).toMatchObject({ sealCode: 'S2' })
   await expect(writeContainers([{ ...job('C', 40), before }])).rejects.toThrow('vừa được sửa trên máy khác')
   expect(backend.documents.list(CONTAINERS)).toHaveLength(1)
+})
+
+test('who ships a container reads which of its lots buyers know to have failed', async () => {
+  const made = { factory: 'A1', product: 'SVR3L', totalBales: 144, baleWeight: 35 }
+  const packed = (status: string) => ({ containerCode: status, status, lotIds: ['bad', 'good', 'lower', 'gone'] })
+  await withBackend({
+    [`${FINISHED_LOTS}/bad`]: { ...made, code: '7' },
+    [`${FINISHED_LOTS}/good`]: { ...made, code: '8' },
+    [`${FINISHED_LOTS}/lower`]: { ...made, code: '9', product: 'SVR10' }, // sold as what it is by now
+    [`${CONTAINERS}/here`]: packed('sealed'),
+    [`${LOT_RESULTS}/1`]: { lotId: 'bad', grade: 'SVR 3L', status: 'RH' },
+    [`${LOT_RESULTS}/2`]: { lotId: 'good', grade: 'SVR 3L', status: 'A' },
+    [`${LOT_RESULTS}/3`]: { lotId: 'lower', grade: 'SVR 3L', status: 'RH' },
+  })
+  await Promise.all([lotBook.refresh(), containerBook.refresh()])
+  await readFailedLots()
+  expect(failedAmong(lots)).toEqual(['7'])
 })
 
 test('an instruction is suggested for good reasons only', () => {
