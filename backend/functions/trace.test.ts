@@ -269,7 +269,8 @@ test('a partner’s lot shows neither what the company weighed nor plots that th
   expect(plots).toMatchObject([{ code: 'VA-2', geometry: { coordinates: square(50) } }])
   expect(trace(documents, ask('VA-1')).kind).toBe('none')
   documents.update('eudrTollPartners/p1', { name: 'Hai' })
-  expect(trace(documents, ask('C-P')).containers[0]!.partner, 'as it was declared').toBe('Một')
+  const declared = trace(documents, ask('C-P'))
+  expect([declared.containers[0]!.partner, declared.plots![0]!.team], 'as it was declared').toEqual(['Một', '🤝 Một'])
 })
 
 test('nothing takes the place of a container, a lot or a statement that buyers ask for', async () => {

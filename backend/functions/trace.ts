@@ -29,12 +29,13 @@ import { everybody, FunctionError, plain, text } from './registry'
 
 const same = (code: unknown, asked: string) => !!codeKey(asked) && codeKey(code) === codeKey(asked)
 
-function tracedPlot({ documents }: Source, asked: string, pieces: readonly Plot[] | undefined): TracedPlot {
+function tracedPlot({ documents, partners }: Source, asked: string, pieces: readonly Plot[] | undefined): TracedPlot {
   const [plot] = pieces ?? []
   if (!plot) return { code: asked, team: '', area: 0, year: null, status: 'pending', unknown: true }
   const { area, year, certificate, status = 'pending' } = plot
-  const partner = one<TollPartner>(documents, TOLL_PARTNERS, plot.tollPartnerId)
-  const team = plot.team || (partner ? `🤝 ${partner.name}` : '')
+  const { tollPartnerId = '' } = plot
+  const partner = partners.get(tollPartnerId) || one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name
+  const team = plot.team || (partner ? `🤝 ${partner}` : '')
   const geometry: Plot['geometry'] =
     pieces!.length > 1
       ? { type: 'MultiPolygon', coordinates: pieces!.flatMap((piece) => partsOf(piece.geometry)) }
@@ -101,7 +102,8 @@ function containerOf(container: Container, source: Source, own: boolean, filed: 
   const left = departureOf(documents, container.id)
   return {
     containerCode: container.containerCode,
-    company: left?.company || operator?.operatorName || (own ? settings.operatorName : settings.brandName),
+    company:
+      (left ?? { company: operator?.operatorName }).company || (own ? settings.operatorName : settings.brandName),
     partner: (container.tollPartnerId && (declared?.tollPartnerName || left?.partner)) || (partner?.name ?? ''),
     billNo: container.billNo ?? '',
     containerNo: container.containerNo ?? '',
@@ -164,10 +166,16 @@ const filedAbout = ({ documents }: Source, containers: readonly Container[]) =>
  */
 function keepTo(source: Source, statements: readonly (Filed & { id: string })[], containers: readonly Container[]) {
   const { documents, plots } = source
-  const left = containers.flatMap(({ id }) => {
+  const left = containers.flatMap(({ id, tollPartnerId }) => {
     const departure = departureOf(documents, id)
-    return departure ? { ...departure, id } : []
+    return departure ? { ...departure, id, tollPartnerId } : []
   })
+  source.partners = new Map(
+    [
+      ...left.map(({ tollPartnerId = '', partner }) => [tollPartnerId, partner] as const),
+      ...statements.map(({ tollPartnerId = '', tollPartnerName = '' }) => [tollPartnerId, tollPartnerName] as const),
+    ].filter(([id, name]) => id && name),
+  )
   const known = new Map<string, Plot[] | undefined>()
   const keep = (codes: readonly string[], kept: readonly FiledPlot[]) => {
     for (const code of codes) if (!known.has(code)) known.set(code, undefined)

@@ -15,6 +15,8 @@ export interface Source {
   plots: ReturnType<typeof plotFinder>
   /** Of the containers that the answer is about. */
   departures: readonly Departure[]
+  /** What partners were called when these were declared or left, by id. */
+  partners: ReadonlyMap<string, string>
   lotById: (id: string) => FinishedLot | undefined
   tankById: (id: string) => Tank | undefined
 }
@@ -31,6 +33,7 @@ export function sourceOf(documents: Documents): Source {
     containers: all<Container>(documents, CONTAINERS),
     plots: plotFinder(documents),
     departures: [],
+    partners: new Map(),
     lotById: (id) =>
       kept(lots, id, () => {
         const lot = one<Omit<FinishedLot, 'id'>>(documents, FINISHED_LOTS, id)
