@@ -1,35 +1,36 @@
 // Latex that was bought and that the weighbridge did not record: its truck is typed in. It has no garden lots.
-import { ask } from '#components/dialog'
+import { ask, askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
-import { HARVEST, type HarvestRecord } from '#records/harvest'
+import { HARVEST, type HarvestRecord, TYPED_TRUCKS } from '#records/harvest'
 import { EudrFactories } from '#eudr/factories'
 import { typedTwice } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
+import { faultOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
 import { readAmount, readNumber, showNumber } from '#utils/numbers'
+import { reasonOf } from '#utils/reason'
 import { form, heldKg } from './tank-form'
 
-/** What is typed; undefined while the row is closed. */
-export let typedTruck: Record<'mvBienSo' | 'mvKH' | 'mvKL' | 'mvDRC', string> | undefined
 const blank = () => ({ mvBienSo: '', mvKH: '', mvKL: '', mvDRC: '' })
 
 /** No truck brings more, kg. */
 const MOST = 60_000
 
 export const manualTrucks = {
-  toggleManualForm(show = !typedTruck) {
-    typedTruck = show ? (typedTruck ?? blank()) : undefined
+  toggleManualForm(show = !form?.typed) {
+    if (form) form.typed = show ? (form.typed ?? blank()) : undefined
     redraw()
     if (show) requestAnimationFrame(() => document.getElementById('mvBienSo')?.focus())
   },
 
   async saveManualVehicle() {
-    if (!typedTruck) return
+    const typedTruck = form?.typed
+    if (!form || !typedTruck) return
     const [plate, name] = [typedTruck.mvBienSo.trim(), typedTruck.mvKH.trim()]
     const kg = readAmount(typedTruck.mvKL) ?? 0
     const drc = readNumber(typedTruck.mvDRC) ?? 0
@@ -41,11 +42,13 @@ export const manualTrucks = {
       const hint = drc > 100 ? ' Có thể thiếu dấu phẩy — vd 22385 phải là 22,385.' : ''
       return notify(`DRC ${typedTruck.mvDRC.trim()} % không hợp lệ (mủ nước thường 20–40 %).${hint}`, 'error')
     }
-    const day = form?.date || today()
+    const day = form.date || today()
     const twice = typedTwice(EudrSanLuongXe.getItems(), { ngay: day, soXe: plate, donVi: name, muNuoc: kg })
     if (twice) return notify(twice, 'error')
+    const doubt = faultOf(TYPED_TRUCKS, 'muNuoc', kg)
+    if (doubt && !(await askOnce([doubt.text], typedTruck))) return document.getElementById('mvKL')?.focus()
     const dry = dryRubber(kg, drc)
-    const factory = form?.factory || modules.getEudrFactory?.() || ''
+    const factory = form.factory || modules.getEudrFactory?.() || ''
     const record: HarvestRecord = {
       source: 'WEX_PURCHASE',
       manual: true,
@@ -67,14 +70,19 @@ export const manualTrucks = {
       qkMuDong: 0,
       createdBy: modules.currentUser?.uid ?? (FirestoreService.getCurrentUserId() || null),
     }
+    const at = doc(collection(db, HARVEST))
     try {
-      await setDoc(doc(collection(db, HARVEST)), { ...record, createdAt: FirestoreService.serverTimestamp() })
+      await setDoc(at, { ...record, createdAt: FirestoreService.serverTimestamp() })
     } catch (error) {
       return notify(`Lỗi thêm xe: ${(error as Error).message}`, 'error')
     }
-    typedTruck = undefined
+    if (form?.typed === typedTruck) form.typed = undefined
     notify(`Đã thêm xe thu mua ${plate} · ${showNumber(kg)} kg`, 'success')
     await readAgain()
+    // Whoever works by keyboard ticks it with the next key.
+    requestAnimationFrame(() =>
+      document.querySelector<HTMLElement>(`#blendingModal [data-id="${at.id}"] input`)?.focus(),
+    )
   },
 
   async deleteManualVehicle(id: string, event?: Event) {
@@ -86,6 +94,12 @@ export const manualTrucks = {
     try {
       if ((await heldKg(truck)) > 0)
         return notify(`Xe ${plate} đã phân bổ vào hồ — bỏ chọn / gỡ khỏi hồ trước khi xóa.`, 'error')
+      // The server lets no truck go that lies in a tank, and a tank needs one.
+      if (form?.loaded?.allocations?.some(({ deliveryId }) => deliveryId === id))
+        return notify(
+          `Xe ${plate} còn trong hồ đã lưu. Chọn xe đúng thay vào, bấm "Lưu hồ", rồi mở lại hồ để xóa xe này.`,
+          'error',
+        )
       const sure = await ask({
         title: `Xóa xe Thu mua NT "${plate}"?`,
         text: 'Thao tác này xóa hẳn dữ liệu thu mua đã nhập tay.',
@@ -98,9 +112,9 @@ export const manualTrucks = {
     } catch (error) {
       const { message = '', code = '' } = error as { message?: string; code?: string }
       return notify(
-        /permission|insufficient/i.test(`${code} ${message}`)
+        /permission|insufficient/i.test(`${code} ${message}`) && !/[à-ỹ]/i.test(message)
           ? 'Chỉ xóa được xe Thu mua NT do CHÍNH BẠN nhập. Xe do người khác nhập — nhờ họ hoặc admin xóa giúp.'
-          : `Lỗi xóa xe: ${message}`,
+          : `Lỗi xóa xe: ${reasonOf(error)}`,
         'error',
       )
     }

@@ -13,7 +13,7 @@ import { dryOf } from '#eudr/blending/core/allocations'
 import { EudrFactories } from '#eudr/factories'
 import { showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
-import { manualTrucks, typedTruck } from './manual-truck'
+import { manualTrucks } from './manual-truck'
 import { latexSources } from './tank-sources'
 import {
   allRows,
@@ -195,8 +195,15 @@ const manualFields = [
   ['mvDRC', 'DRC (%)', 'decimal'],
 ] as const
 
-const manual = () =>
-  typedTruck
+/** Adds the truck, as its button does. */
+const enterAdds = (event: KeyboardEvent) => {
+  noEnter(event)
+  if (event.key === 'Enter')
+    (event.currentTarget as Element).closest('#blendingManualForm')!.querySelector<HTMLElement>('.btn-primary')!.click()
+}
+
+const manual = ({ typed }: TankForm) =>
+  typed
     ? html`<div class="k-bar border rounded p-2 mb-2 align-items-end" id="blendingManualForm">
         ${manualFields.map(
           ([id, label, mode]) =>
@@ -207,9 +214,9 @@ const manual = () =>
                 id=${id}
                 inputmode=${mode}
                 autocomplete="off"
-                .value=${live(typedTruck![id])}
-                @input=${(event: Event) => (typedTruck![id] = valueOf(event))}
-                @keydown=${noEnter}
+                .value=${live(typed[id])}
+                @input=${(event: Event) => (typed[id] = valueOf(event))}
+                @keydown=${enterAdds}
               />
             </div>`,
         )}
@@ -343,7 +350,7 @@ function vehicles(form: TankForm) {
     'Lấy vào hồ (kg)',
     '',
   ]
-  return html`${tools(form, numbered)}${manual()}
+  return html`${tools(form, numbered)}${manual(form)}
     <div id="blendingVehicleList" class="card">
       ${trouble}
       ${

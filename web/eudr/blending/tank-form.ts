@@ -53,6 +53,8 @@ export interface TankForm {
   lines: Lines
   /** Amounts as they are being typed, by truck. */
   typing: Map<string, string>
+  /** A bought truck that is being typed in; undefined while its row is closed. */
+  typed?: Record<'mvBienSo' | 'mvKH' | 'mvKL' | 'mvDRC', string>
   search: string
   type: '' | 'company' | 'purchase'
   from: string
@@ -352,7 +354,9 @@ async function save(): Promise<boolean> {
           ? 'Chưa tải được danh sách xe của ngày này. Bấm "Nạp lại danh sách xe" rồi lưu.'
           : [...open.typing.values()].some((text) => text.trim() && readAmount(text) === null)
             ? 'Có ô khối lượng chưa phải là số.'
-            : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
+            : Object.values(open.typed ?? {}).some((text) => text.trim())
+              ? 'Xe thu mua đang nhập chưa vào danh sách: bấm "Thêm xe", hoặc "Đóng" nếu không cần.'
+              : ![...open.lines.values()].some(({ kg }) => kg > 0) && 'Chọn ít nhất một xe.'
   if (problem) throw new NotSaved(problem)
   const { id, loaded, date, factory, tankNo, grade, source, status, lines } = open
   const { stored, theirs } = await saveTank({

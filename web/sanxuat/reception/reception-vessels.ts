@@ -44,6 +44,7 @@ const none = (vessel: string) =>
 
 export function vesselsPanel() {
   const { name, short } = vesselWords()
+  const corrects = SxPerm.can('mes', 'edit', 'xulymu')
   const tanks = EudrBlending.getItems().filter(
     (tank) => !isCompartment(tank) && tank.date === reception.day && ofFactory(tank, modules.currentFactory ?? ''),
   )
@@ -100,7 +101,21 @@ export function vesselsPanel() {
                     (tank) => {
                       const { code, tankNo, grade, vehicleRefs = [], totalWeight, drc, inputDryKg } = tank
                       return html`<tr>
-                        <td><strong>${code}</strong></td>
+                        <td>
+                          ${
+                            corrects
+                              ? html`<button
+                                  type="button"
+                                  class="btn btn-link fw-bold"
+                                  title="Sửa ${name.toLowerCase()}"
+                                  data-write
+                                  @click=${() => EudrBlending.openModal(tank.id)}
+                                >
+                                  ${code}
+                                </button>`
+                              : html`<strong>${code}</strong>`
+                          }
+                        </td>
                         <td data-label=${short}>${tankNo}</td>
                         <td>${grade}</td>
                         <td class="k-num" data-label="Số xe">${vehicleRefs.length || ''}</td>
