@@ -365,14 +365,15 @@ export async function askOnce(doubts: readonly string[], owner: object) {
   return sure
 }
 
-/** The same for the unlikely values in the fields of an element. */
+/** The same for the unlikely values in the fields of an element; who looks again begins at the first of them. */
 export async function areMeant(box: Element, owner: object = {}) {
   const doubts = doubtsIn(box)
   const sure = await askOnce(
-    doubts.map(({ text }) => text),
+    doubts.map(({ note }) => note.text),
     owner,
   )
-  if (sure) for (const doubt of doubts) doubt.sure = true
+  if (sure) for (const { note } of doubts) note.sure = true
+  else if (doubts[0]) goTo(doubts[0].input)
   return sure
 }
 

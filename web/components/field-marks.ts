@@ -88,9 +88,9 @@ export function goTo(input: Field) {
 export const refusedIn = (box: Element) =>
   notesIn(box).flatMap(({ input, note }) => (note.unlikely || note.again ? [] : [input]))
 
-/** Unlikely values that nobody has confirmed yet. */
+/** Unlikely values that nobody has confirmed yet, with their fields. */
 export const doubtsIn = (box: Element) =>
-  notesIn(box).flatMap(({ note }) => (note.unlikely && !note.sure ? [note as Note] : []))
+  notesIn(box).flatMap(({ input, note }) => (note.unlikely && !note.sure ? [{ input, note: note as Note }] : []))
 
 /** The fields that a button saves: those of its form or card, or of the tab around a bar that has none. */
 export function formAround(button: Element) {

@@ -73,6 +73,9 @@ test('what cannot be read, or cannot be, is said at its field and stops every sa
   type('kg', '185.200')
   await press('Lưu phiếu')
   expect(document.querySelector('[role=alertdialog]')!.textContent).toContain('Khối lượng: 185.200, thường từ 1')
+  await press('Xem lại')
+  expect(document.activeElement).toBe(field('kg'))
+  await press('Lưu phiếu')
   await press('Đúng, lưu')
   await press('Lưu phiếu') // was confirmed
   expect(saved.length).toBe(3)

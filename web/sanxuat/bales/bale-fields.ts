@@ -39,6 +39,8 @@ export function countField({ value, label, title, disabled, isOpen, save }: Coun
     const saved = await save(field.value)
     field.classList.toggle('is-invalid', saved === false)
     if (saved === null) field.value = String(value ?? '')
+    // Back to it, unless the next count is being typed by now.
+    if (saved === false && !touched.has(document.activeElement as HTMLInputElement)) field.focus()
   }
   return html`<input
     class=${isOpen ? 'form-control form-control-sm text-end is-invalid' : 'form-control form-control-sm text-end'}
