@@ -9,6 +9,7 @@ import { nextNumber, planLots, suggestedNumber } from './core/lot-plan'
 import { nextCycle, sumFills, tooEarly } from '#eudr/latex-storage/core/storage-tanks'
 import { shipmentFields, shippedOf, unitsByHand, unitsInContainers } from '#eudr/containers/core/shipped'
 import { EudrBlending } from '#eudr/blending/blending'
+import { book as containerBook } from '#eudr/containers/container-store'
 import { EudrLots } from './lots'
 import '#eudr/toll/toll'
 import { form, lotForm } from './lot-form'
@@ -163,7 +164,7 @@ test('a new grade of a tank passes to its lots, but for those in containers', as
     [`${FINISHED_LOTS}/free`]: made,
     'eudrContainers/c': { lotIds: ['packed'] },
   })
-  await Promise.all([book.refresh(), EudrBlending.taiMayChu()])
+  await Promise.all([book.refresh(), containerBook.refresh(), EudrBlending.taiMayChu()])
   expect(await EudrLots.cascadeGradeFromBlend('h1')).toEqual({ updated: 1, skipped: 1 })
   const grade = (id: string) => (backend.documents.get(`${FINISHED_LOTS}/${id}`) as FinishedLot).product
   expect([grade('packed'), grade('free')]).toEqual(['SVR10', 'SVR3L'])
