@@ -205,6 +205,17 @@ test('a stored result counts until somebody says why not: no mark, second row, s
   backend.documents.set(`${TRASH_COLLECTION}/t`, binned)
   await expect(other('svr_CB_20260513', '2026-05-12', row(1, 20.001))).rejects.toEqual(refused)
   await expect(other('svr_CB_20260513', '2026-05-13', row(1, 20.001))).rejects.toThrow('ở phiếu ngày 12/05/2026')
+  // Its number was given to another lot since.
+  const lot = (batchNM: string) => ({ batchPKN: '95', batchNM, factory: 'A1', sampleDate: '2026-05-12' })
+  const ofLot = row(1, 20.001, { lot: '95' })
+  const [deletedAt, createdAt] = [new Date('2026-05-14T01:00:00Z'), new Date('2026-05-14T02:00:00Z')]
+  const sheet95 = { ...binned, originalId: 'svr_CB_20260514', originalData: { rows: [ofLot] }, deletedAt }
+  backend.documents.set(`${TRASH_COLLECTION}/sheet`, sheet95)
+  backend.documents.set(`${TRASH_COLLECTION}/sample`, { originalCollection: SAMPLES, originalData: lot('5') })
+  backend.documents.set(`${SAMPLES}/again`, { ...lot('7'), createdAt })
+  await expect(other('svr_CB_20260514', '2026-05-14', ofLot)).rejects.toThrow('nay là của lô NM 7')
+  backend.documents.set(`${SAMPLES}/again`, { ...lot('5'), createdAt })
+  await other('svr_CB_20260514', '2026-05-14', ofLot)
   // The same, when its sample was prepared anew, and one more that was tested the day after.
   await other('svr_CB_20260513', '2026-05-13', row(1, 20.05), row(4, 20.001))
   await say([failed, good, { ...empty, archived: true }])

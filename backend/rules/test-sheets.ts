@@ -14,9 +14,11 @@ import {
 } from '#records/laboratory'
 import { type CellEdit, TEST_CHANGES } from '#records/laboratory-audit'
 import { TEST_SHEET_HELD } from '#records/laboratory-held'
+import { TRASH_COLLECTION } from '#records/lab-trash'
 import type { LabSample, SvrSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestRow } from '#records/laboratory-sheets'
 import { PUBLISHED_LOTS, type PublishedLots } from '#records/quality-reports'
+import type { StoredDate } from '#records/values'
 import { assignmentOn, mayEnter } from '#chatluong/frame/core/assignments'
 import { _auditDiffRows, editKey, removedRows } from '#chatluong/sheets/core/edits'
 import { filedAs } from '#chatluong/sheets/core/latex'
@@ -26,7 +28,7 @@ import { sheetName } from '#chatluong/sheets/core/sheet-name'
 import { isMeasured, isPractice } from '#chatluong/sheets/core/typing'
 import { definitionOf, hasValue, type IndicatorDefinition } from '#chatluong/terms/core/indicators'
 import { LotBook, productionYear } from '#chatluong/terms/core/lot-identity'
-import { isDay, showDay, today } from '#utils/dates'
+import { instantOf, isDay, showDay, today } from '#utils/dates'
 import { signs } from './authors'
 import { binned } from './bin'
 import type { Ask, Rule, Rules } from './index'
@@ -412,6 +414,34 @@ function isFirst(ask: Ask) {
   return true
 }
 
+/** Numbers are given again once a day's samples are deleted: what comes back from the bin would be the results of other lots. */
+function findsItsLots({ id, doc, next, earlier, find }: Ask, kind: Kind) {
+  const there = new Set(live(doc).map(readings))
+  const coming = live(next).filter((one) => hasValue(one.result) && !there.has(readings(one)))
+  if (!coming.length) return true
+  const leftAt = new Map<string, Date | undefined>()
+  for (const { originalCollection, originalData, deletedAt } of earlier(TRASH_COLLECTION, 'originalId', '==', id))
+    if (originalCollection === nameOf[kind])
+      for (const one of rowsOf(originalData as Data)) leftAt.set(readings(one), instantOf(deletedAt as StoredDate))
+  const back = new Map(coming.flatMap((one) => (leftAt.has(readings(one)) ? [[String(one.lot), one]] : [])))
+  for (const [lot, one] of back) {
+    const samples = find(samplesOf[kind], 'batchPKN', '==', lot) as unknown as SvrSample[]
+    const now = new LotBook(samples).ofRow(String(next?.testDate), lot)
+    const left = leftAt.get(readings(one))
+    if (!now || !left || !((instantOf(now.createdAt) ?? left) > left)) continue
+    const before = earlier(TRASH_COLLECTION, 'originalData.batchPKN', '==', lot)
+      .filter(({ originalCollection }) => originalCollection === samplesOf[kind])
+      .map(({ originalData }) => originalData as SvrSample)
+      .filter((was) => productionYear(was) === productionYear(now))
+    const isSame = (was: SvrSample) => was.batchNM === now.batchNM && (was.factory ?? '') === (now.factory ?? '')
+    insist(
+      !before.length || before.some(isSame),
+      `Số P.KN ${lot} nay là của lô NM ${now.batchNM}, phiếu này ghi kết quả của lô NM ${before[0]?.batchNM}: đổi số P.KN của mẫu mới rồi khôi phục lại.`,
+    )
+  }
+  return true
+}
+
 const sheets = (kind: Kind): Rule => ({
   holds: TEST_SHEET_HELD,
   read: (ask) => !!staff(ask),
@@ -433,6 +463,7 @@ const sheets = (kind: Kind): Rule => ({
       )
     if (kind === 'svr' && !(keepsPublished(ask) && keepsInstruments(ask))) return false
     if (isBackup(ask)) return true
+    if (!findsItsLots(ask, kind)) return false
     if (!standsOnce(ask) || !isMeasurable(ask, kind) || !noted(isSigned(ask, kind), 'readings in another name'))
       return false
     if (!noted(keepsTester(ask, kind), 'a sheet in another name')) return false
