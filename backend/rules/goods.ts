@@ -68,6 +68,7 @@ import {
 } from './lot-stock'
 import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf, takenFor } from './lot-verdicts'
 import { isOwn, ofBoth, shared } from './partner-records'
+import { holdsItsBales } from './production-records'
 import { takesFromItsPartner } from './partner-vehicles'
 import { changed, partnerOf } from './people'
 import { insist, noted } from './refusal'
@@ -598,6 +599,7 @@ export const rules: Rules = {
         runsOn(ask, fillings) &&
         takesWhatCame(ask) &&
         feedsItsLots(ask) &&
+        holdsItsBales(ask) &&
         cameBeforeItsLots(ask) &&
         feedsStorage(ask) &&
         takesFromItsPartner(ask),

@@ -395,6 +395,11 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
   const batch = { factory: 'A1', batchNo: 'H1', processStage: 'taodong', date: new Date(day), sourceTankId: 't' }
   const truck = { deliveryId: 'w', soXe: '1-10A', ngay: day, allocatedKg: 600 }
   const tank = { factory: 'A1', date: day, totalWeight: 600, allocations: [truck] }
+  const latex = (allocatedKg: number) => ({
+    ...tank,
+    totalWeight: allocatedKg,
+    allocations: [{ ...truck, deliveryId: 'late', soXe: '1-13A', allocatedKg }],
+  })
   const chen = {
     date: day,
     subtype: 'chen',
@@ -454,6 +459,9 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'productionLineRecords/c': { ...campaign, soBanhByCa: { [`${day}|SX-1`]: 400 } },
       'eudrBlending/p': { ...compartment, fills: [{ date: day, vehicleRefs: [{ deliveryId: 'typed' }] }] },
       'eudrBlending/t': tank,
+      'harvestData/late': { importDate: day, soXe: '1-13A', donVi: 'Veloa', muNuoc: 4000, source: 'WEX' },
+      'eudrBlending/pressed': latex(4000),
+      'productionBatches/pressed': { ...batch, sourceTankId: 'pressed', soBanhByCa: { x: 60 } },
       'eudrBlending/n': { ...compartment, totalWeight: 5, fills: [chen] },
       'eudrTollTransship/v': {
         tollPartnerId: 'p1',
@@ -585,6 +593,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'one whose record is gone, of which nobody knows the weight': change('eudrBlending/mixed', mixed('found', 'few')),
       'a typed truck that lies in a compartment': () => deleteDoc(at('harvestData/typed')),
       'a tank that is being worked': () => deleteDoc(at('eudrBlending/t')),
+      'a tank smaller than the bales that were pressed out of it': change('eudrBlending/pressed', latex(1000)),
+      'a little smaller': change('eudrBlending/pressed', latex(3900)),
       'a compartment emptied whose bales are counted': change('eudrBlending/lumps', {
         fills: [],
         totalWeight: 0,
@@ -710,6 +720,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'the same given to another factory': 'Không đổi được nhà máy: đã dùng cho H1.',
     'a second batch of it': 'Hồ này đã có lô H1.',
     'a batch that is being rolled': 'Không xóa được: phiếu MN1 còn liên kết.',
+    'a tank smaller than the bales that were pressed out of it': expect.stringContaining('Đã ép 1.200 kg'),
+    'a little smaller': 'ok',
     'a compartment emptied whose bales are counted': expect.stringContaining('Không xóa được: đã dùng cho '),
     'another day for it': 'Không đổi được ngày, nhà máy: phiếu MN1 còn liên kết.',
     'its latex three days after it coagulated': expect.stringContaining('không thể làm từ mủ nhận ngày 04/12/2026'),

@@ -86,7 +86,7 @@ export const mostOf = (dry: number) => Math.max(dry * DIFFERS, dry + Math.min(TR
 const isTold = ({ allocations, fills, totalWeight }: Partial<BlendingTank>) =>
   !!allocations?.length || !!fills?.length || !!totalWeight
 /** The most rubber that a tank or compartment gives, kg; 0 where nothing tells. */
-function rubberIn(ask: Ask, tank: Partial<BlendingTank>) {
+export function rubberIn(ask: Ask, tank: Partial<BlendingTank>) {
   const { materialType, inputDryKg, fills = [] } = tank
   const { totalWeight = sum(fills.map(({ dryKg, freshKg }: Partial<Fill>) => dryKg || freshKg || 0)) } = tank
   return mostOf(materialType === 'coagulum' ? inputDryKg || totalWeight : dryIn(ask, tank))

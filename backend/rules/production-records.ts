@@ -39,7 +39,7 @@ import { signs, signsLastChange } from './authors'
 import { hasOwnTank, keepsPackedSheet, keepsRolledBatch, keepsUsedTroughs } from './factory-uses'
 import { live, rollsOnce, rollsOwnBatches, staysAsBinned } from './factory-uses'
 import { isSigned } from './garden'
-import { isMadeOfItsLatex, rubberOf } from './lot-stock'
+import { isMadeOfItsLatex, rubberIn, rubberOf } from './lot-stock'
 import type { Ask, Rule, Rules } from './index'
 import { isNameOf } from './names'
 import { changed, staff } from './people'
@@ -145,32 +145,48 @@ function signsStages(ask: Ask) {
 /** For bale types that nobody finds any more, kg. */
 const LIGHT_BALE = 20
 type Pressed = Partial<Omit<ProductionBatch, 'id'>> & Pick<LineRecord, 'storageCompartment' | 'banhExtra'>
+/** Bales of a batch, or of all campaigns of a compartment: every one may have counted some. */
+function balesPressed(pressed: Pressed | null | undefined, campaigns: readonly Data[]) {
+  const { ca: soBanhByCa, extra } = compartmentBales(campaigns as unknown as LineRecord[])
+  const { hoBanhExtra = [], soBanhThucTe } = pressed ?? {}
+  return balesOf({ soBanhByCa, soBanhThucTe }) + sum([...hoBanhExtra, ...extra].map(({ count }) => wholeNumber(count)))
+}
+const baleOf = ({ get }: Ask, pressed: Pick<Pressed, 'baleTypeId'> | null | undefined) =>
+  Number(get(`${BALE_TYPES}/${pressed?.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE
+
 /** No more rubber is pressed out of a tank or compartment than it can hold. */
 function comesOutOfLatex(ask: Ask) {
-  const { doc, next, get } = ask
+  const { id, doc, next } = ask
   const [was, is] = [doc, next] as (Pressed | null)[]
-  // Every campaign of a compartment may count some.
   const compartment = is?.storageCompartment
-  const others = compartment ? live(ask.find(LINE_RECORDS, 'storageCompartment', '==', compartment)) : []
-  const bales = (pressed: typeof is) => {
-    const { ca: soBanhByCa, extra } = compartmentBales([
-      ...others,
-      { ...pressed, id: ask.id },
-    ] as unknown as LineRecord[])
-    const { hoBanhExtra = [], soBanhThucTe } = pressed ?? {}
-    return (
-      balesOf({ soBanhByCa, soBanhThucTe }) + sum([...hoBanhExtra, ...extra].map(({ count }) => wholeNumber(count)))
-    )
-  }
-  const [before, bale] = [was, is].map(
-    (pressed) => Number(get(`${BALE_TYPES}/${pressed?.baleTypeId || '-'}`)?.baleWeight) || LIGHT_BALE,
-  ) as [number, number]
+  const campaigns = compartment ? live(ask.find(LINE_RECORDS, 'storageCompartment', '==', compartment)) : []
+  const others = campaigns.filter((one) => one.id !== id)
+  const bales = (pressed: typeof is) => balesPressed(pressed, [...others, { ...pressed, id }])
+  const [before, bale] = [was, is].map((pressed) => baleOf(ask, pressed)) as [number, number]
   if (!is || bales(is) * bale <= bales(was) * before) return true
   const { sourceTankId = is.storageCompartment, inputWeight } = is
   const most = Math.floor(rubberOf(ask, { sourceTankId, inputWeight }) / bale)
   return insist(
     !most || bales(is) <= most,
     `${showNumber(bales(is))} bành, mà mủ của hồ / ngăn chỉ đủ ${showNumber(most)}: xem lại số bành và DRC.`,
+  )
+}
+/** Nor does it become smaller than what was pressed out of it: its trucks would give the same bales once more elsewhere. */
+export function holdsItsBales(ask: Ask) {
+  const { id, doc, next, find } = ask
+  if (!doc || !next || next.deletedAt) return true
+  const [had, has] = [doc, next].map((tank) => rubberIn(ask, tank)) as [number, number]
+  if (has >= had) return true
+  const batches = live(find(PRODUCTION_BATCHES, 'sourceTankId', '==', id)) as Pressed[]
+  const campaigns = live(find(LINE_RECORDS, 'storageCompartment', '==', id))
+  const { bt: baleTypeId } = compartmentBales(campaigns as unknown as LineRecord[])
+  const pressed = sum([
+    ...batches.map((batch) => balesPressed(batch, [batch as Data]) * baleOf(ask, batch)),
+    balesPressed(null, campaigns) * baleOf(ask, { baleTypeId }),
+  ])
+  return insist(
+    pressed <= has || pressed > had,
+    `Đã ép ${showNumber(pressed, 0)} kg thành phẩm từ hồ / ngăn này, mủ còn lại chỉ đủ ${showNumber(has, 0)} kg: ghi xe đúng cùng lúc, hoặc sửa số bành trước.`,
   )
 }
 
