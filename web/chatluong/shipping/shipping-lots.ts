@@ -16,7 +16,7 @@ import { numberedOn } from '#sanxuat/lots/core/finished-lots'
 import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { lotOf, weightOf } from './core/lot-weight'
@@ -153,4 +153,30 @@ export async function shippableLots(
       ...(verdicts.get(lotKey(one)) === 'B' && { warned: true }),
     }))
   }
+}
+
+/**
+ * What the containers of a delivery hold beside what its order says: lots are exchanged after they were ticked here, and the
+ * paper would name others. Nothing while they are still being packed.
+ */
+export async function packedOtherwise(order: ShippingOrder): Promise<string[]> {
+  if (order.productType === 'Latex') return []
+  const { loaded } = await deliveryOf(order.orderNo, order.customer)
+  if (!loaded.size) return []
+  const { certifiedLots, selectedLots, lotTons } = order
+  const named = certifiedLots?.length ? certifiedLots : selectedLots
+  const lots = await shippableLots({ ...order, factory: '' }, { ...order, selectedLots: named }, loaded)
+  const more = lots.filter((lot) => {
+    const said = lotTons?.[selectedLots.indexOf(lot.id)] ?? lot.weight
+    return lot.loaded && (!lot.own || lot.loaded > said + 0.05)
+  })
+  const unfit = await notShippable(loaded, lots)
+  if (!more.length && !unfit.length) return []
+  const called = ({ name, nm }: ShippableLot) => `${name} (lô NM ${nm})`
+  const holds = [
+    ...more.map((lot) => `${showNumber(lot.loaded!)} tấn lô ${called(lot)}`),
+    ...unfit.map((code) => `lô NM ${code} chưa đạt hoặc khác hạng`),
+  ]
+  const missing = lots.flatMap((lot) => (lot.own && !lot.loaded ? `không có lô ${called(lot)}` : []))
+  return [`Container của chỉ thị này nay có ${[...holds, ...missing].join(', ')}.`]
 }

@@ -16,6 +16,7 @@ import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { openShippingOrderModal } from './shipping-order-form'
 import { nextStatus, offCertificate, statusOf, wayOut } from '#chatluong/shipping/core/order-status'
+import { packedOtherwise } from './shipping-lots'
 import { issue, moveOn, orders, removeOrder, statuses } from './shipping-store'
 
 const filter = { text: '', status: '' }
@@ -138,10 +139,11 @@ function row(one: ShippingOrder, at: number, may: boolean) {
 async function advance(one: ShippingOrder, next: NonNullable<ReturnType<typeof nextStatus>>) {
   const shown = { ...one }
   const title = `Chuyển trạng thái sang "${statuses[next].done}"?`
-  const faults = offCertificate(one).map((fault) => `⚠️ ${fault}.`)
-  const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...faults, wayOut(one)].filter(Boolean)
-  if (!(await ask({ title, text: text.join('\n'), yes: 'Chuyển' }))) return
   try {
+    const packed = await packedOtherwise(one)
+    const faults = [...offCertificate(one).map((fault) => `${fault}.`), ...packed].map((fault) => `⚠️ ${fault}`)
+    const text = [`CTGH ${one.orderNo} — ${one.customer}`, ...faults, wayOut(one)].filter(Boolean)
+    if (!(await ask({ title, text: text.join('\n'), yes: 'Chuyển' }))) return
     await moveOn(one.id, next, shown)
     showToast('Đã cập nhật trạng thái')
   } catch (error) {
@@ -222,7 +224,11 @@ function openIssueCertModal(one: ShippingOrder) {
         const { certDate } = typed
         const early = certDate < order.orderDate && `trước ngày chỉ thị (${showDay(order.orderDate)})`
         const when = early || (certDate > today() && 'sau hôm nay')
-        if (!(await askOnce(when ? [`Ngày cấp ${showDay(certDate)} là ${when}.`] : [], dialog))) return false
+        const doubts = [
+          ...(when ? [`Ngày cấp ${showDay(certDate)} là ${when}.`] : []),
+          ...(await packedOtherwise(order)),
+        ]
+        if (!(await askOnce(doubts, dialog))) return false
         await issue(order.id, typed, order).catch((error: unknown) => {
           throw new Error(`Lỗi cấp chứng chỉ: ${reasonOf(error)}`)
         })

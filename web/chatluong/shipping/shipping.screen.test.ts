@@ -1,7 +1,9 @@
 import { afterAll, expect, test } from 'vitest'
 import { laboratoryOf } from '#backend/seed/wet-lab'
 import { withBackend } from '#backend/testing'
+import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
+import { INSTRUCTIONS } from '#records/orders'
 import { LAB_ASSIGNMENTS, LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import { STORAGE_LOTS } from '#records/latex-workbook'
 import {
@@ -22,7 +24,7 @@ import { addDays, today } from '#utils/dates'
 import { db, deleteField, doc, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { modules } from '#utils/modules'
 import { offCertificate } from '#chatluong/shipping/core/order-status'
-import { shippableLots } from './shipping-lots'
+import { deliveryOf, packedOtherwise, shippableLots } from './shipping-lots'
 import { issue, moveOn, orders, removeOrder } from './shipping-store'
 
 const before = modules.currentUser
@@ -179,7 +181,7 @@ test('lots are offered with the weight of their own factory, and say which order
   const key = (number: number) => `${day.slice(0, 4)}/${number}`
   const laboratory = laboratoryOf([...made, { ...run, batchNM: '22' }], today())
   Object.assign(laboratory[`${SAMPLES}/mau-${day.slice(0, 4)}-3`]!, { testedAs: ['SVR L'] })
-  await withBackend({
+  const { documents } = await withBackend({
     ...laboratory,
     ...Object.fromEntries(made.map((one) => [`${FINISHED_LOTS}/${one.factory}`, one])),
     [`${FINISHED_LOTS}/0`]: { ...made[1], materialSource: 'khac', totalWeight: 9 },
@@ -198,6 +200,18 @@ test('lots are offered with the weight of their own factory, and say which order
   const inContainers = await shippableLots(goods, undefined, new Map([['A3', 1333]]))
   expect(inContainers.map(({ id, loaded }) => [id, loaded])[0]).toEqual([key(1), 1.333])
   expect((await shippableLots({ ...goods, factory: 'NMVALT' })).map(({ id }) => id)).toEqual([key(2), key(3)])
+
+  const pack = (lotId: string, weight: number) =>
+    documents.set(`${CONTAINERS}/c`, { containerCode: 'C', diId: 'd', lotEntries: [{ lotId, weight }] })
+  documents.set(`${INSTRUCTIONS}/d`, { diCode: 'ct-2', buyerName: 'Lốp Bình Tân' })
+  pack('A1', 4799.52)
+  const ofContainer = await deliveryOf('CT-2', '')
+  expect([ofContainer.buyerName, ...ofContainer.loaded]).toEqual(['Lốp Bình Tân', ['A1', 4799.52]])
+  expect(await packedOtherwise(orders.byId('b')!)).toEqual([])
+  pack('A3', 3333)
+  expect(await packedOtherwise(orders.byId('b')!)).toEqual([
+    'Container của chỉ thị này nay có 3,333 tấn lô 1 (lô NM 12), không có lô 2 (lô NM 12).',
+  ])
 })
 
 test('a certificate keeps what it was issued with; a lot that has failed since the order gets none', async () => {
