@@ -22,8 +22,12 @@ export function _soGiaTri(a: unknown, b: unknown): number {
 export function ordered<One extends object>(rows: One[], field: string, ascending = false) {
   if (!field) return rows
   const sign = ascending ? 1 : -1
-  const valueOf = (row: One) => row[field as keyof One]
-  return rows.filter((row) => valueOf(row) != null).sort((a, b) => sign * _soGiaTri(valueOf(a), valueOf(b)))
+  const sorted = rows.flatMap((row) => {
+    const value: unknown = row[field as keyof One]
+    return value == null ? [] : [{ row, value, at: isTime(value) ? value.seconds : NaN }]
+  })
+  // Most times differ by their seconds: ten years of samples are compared some 300,000 times.
+  return sorted.sort((a, b) => sign * (a.at - b.at || _soGiaTri(a.value, b.value))).map(({ row }) => row)
 }
 
 async function whole<One extends Row>(name: string): Promise<One[]> {

@@ -22,6 +22,7 @@ import {
 import { merge } from '#utils/merge'
 import { modules } from '#utils/modules'
 import { isOffline, whenSaved } from '#utils/when-saved'
+import { allSent, readMany, type Where } from '#utils/whole-collection'
 import { forgetAction } from '#chatluong/registers/complaints/complaint-actions'
 import { thisMoment } from '#utils/dates'
 import { copyOf, DELETED, listChange, placeFor, type RecordBook, type Stored } from './register-book'
@@ -121,12 +122,21 @@ export function sharedBook<Row extends RegisterRecord>(options: SharedBook<Row>)
   }
 
   async function read() {
-    const own = [where('domain', '==', 'lab17025'), where('labKind', '==', labKind)]
-    const ask = () => getDocsFromServer(query(collection(db, ISO_NCRS), ...own))
+    const all = collection(db, ISO_NCRS)
+    const own: Where = [
+      ['domain', '==', 'lab17025'],
+      ['labKind', '==', labKind],
+    ]
+    const asSdk = async () => {
+      const { docs } = await getDocsFromServer(query(all, ...own.map((one) => where(...one))))
+      return docs.map((one) => ({ id: one.id, data: one.data() as Stored<Row> }))
+    }
+    // The SDK would store hundreds of them in one go, but it alone knows what still waits here.
+    const ask = () => allSent().then(() => readMany<Stored<Row>>(all, own), asSdk)
     const before = writesTo(ISO_NCRS)
-    let { docs } = await ask()
-    if (writesTo(ISO_NCRS) !== before) ({ docs } = await ask()) // saved on this page meanwhile
-    const found = docs.map((one) => fromShared({ ...one.data(), id: one.id } as Stored<Row>))
+    let records = await ask()
+    if (writesTo(ISO_NCRS) !== before) records = await ask() // saved on this page meanwhile
+    const found = records.map(({ id, data }) => fromShared({ ...data, id } as Stored<Row>))
     const moved = await moveOlder(new Set(found.map(({ id }) => id))).catch((error: Error) => {
       console.warn(`[${older}]`, error.message)
       return []

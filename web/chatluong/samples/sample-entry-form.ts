@@ -318,7 +318,7 @@ async function confirmSaveSampleBatch() {
   changed('sheets', { kind: 'SVR', days: [prepDate, before.prepDate] })
   if (edited) {
     const days = [prepDate, sampleDate, before.prepDate, before.sampleDate]
-    _dongBoHangTestsSVR()
+    void _dongBoHangTestsSVR()
     const [{ grade }] = runs as [GradeRow]
     if (grade !== before.grade) void _ghiHangXuongPhieuSVR(String(edited.batchPKN), grade, days)
   }

@@ -21,6 +21,7 @@ import { _isStraightReducedSource } from '#chatluong/samples/sources'
 import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { mapInSlices } from '#utils/slices'
 
 const renewed = () => _invalidateQualifiesLiveCache()
 export const trackingList = labList<Tracking>(SAMPLING_TRACKING, { order: 'date', renewed, followed: true })
@@ -119,13 +120,17 @@ export function getCurrentInspectionMode(
   return modeOf(chain(factory, grade, source, day, before))
 }
 
+/** The console shows the first; the answer has all. */
+const SHOWN = 50
+const livingRecords = () => sampTrackingData.filter(({ deletedAt }) => !deletedAt)
 /** Two records of one lot: readers take one of them, but somebody must find out where the other came from. */
-function validateSamplingTrackingIntegrity({ silent = false } = {}) {
-  const groups = new Map<string, Tracking[]>()
-  for (const record of sampTrackingData) {
-    if (record.deletedAt) continue
-    const key = lotOfTracking(record)
-    groups.set(key, [...(groups.get(key) ?? []), record])
+function validateSamplingTrackingIntegrity({ silent = false } = {}, records = livingRecords(), keys?: LotKey[]) {
+  const groups = new Map<LotKey, Tracking[]>()
+  for (const [at, record] of records.entries()) {
+    const key = keys?.[at] ?? lotOfTracking(record)
+    const same = groups.get(key)
+    if (same) same.push(record)
+    else groups.set(key, [record])
   }
   const dupGroups = [...groups]
     .filter(([, records]) => records.length > 1)
@@ -139,7 +144,9 @@ function validateSamplingTrackingIntegrity({ silent = false } = {}) {
   else {
     console.error(`🚨 [integrity] ${dupGroups.length} lô có nhiều bản ghi theo dõi — báo bộ phận IT.`)
     console.table(
-      dupGroups.map(({ key, docs }) => ({ key, count: docs.length, ids: docs.map((one) => one.id).join(' | ') })),
+      dupGroups
+        .slice(0, SHOWN)
+        .map(({ key, docs }) => ({ key, count: docs.length, ids: docs.map((one) => one.id).join(' | ') })),
     )
     showToast(`⚠️ Data tracking phát hiện ${dupGroups.length} lô trùng — liên hệ IT`, 'error')
   }
@@ -149,7 +156,8 @@ function validateSamplingTrackingIntegrity({ silent = false } = {}) {
 export async function loadSampTracking() {
   void trackingList.showCopy()
   await trackingList.load()
-  validateSamplingTrackingIntegrity()
+  const records = livingRecords()
+  validateSamplingTrackingIntegrity({}, records, await mapInSlices(records, lotOfTracking))
 }
 export const loadSampTrackingFromStorage = () => trackingList.showCopy()
 export const loadSamplingSeasons = () => seasonList.load()

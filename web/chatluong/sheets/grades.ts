@@ -1,8 +1,10 @@
 // A lot has the grade that the sample book gives it. Rows of test sheets carry a copy, which follows the book.
+import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { TestRow } from '#records/laboratory-sheets'
 import { publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
+import { inTurns } from '#utils/slices'
 import { _isAdminUser } from '#chatluong/frame/rights'
 import { bookGrade, gradeOfLot, lots, samples } from '#chatluong/samples/samples'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
@@ -18,8 +20,11 @@ function _gradeTheoSoMau(lot: string) {
 /** Answers how many rows of this day's sheet had another grade. They are changed in memory only. */
 function _dongBoHangDongPhieu(rows: readonly TestRow[], testDate: string) {
   let count = 0
+  let lot: unknown
+  let grade: string | undefined
   for (const row of rows) {
-    const grade = bookGrade(testDate, row.lot)
+    // The rows of a lot stand together.
+    if (row.lot !== lot) grade = bookGrade(testDate, (lot = row.lot))
     if (!grade || row.grade === grade) continue
     row.grade = grade
     count++
@@ -27,11 +32,22 @@ function _dongBoHangDongPhieu(rows: readonly TestRow[], testDate: string) {
   return count
 }
 
-export function _dongBoHangTestsSVR() {
+let turn = 0
+/** In slices: ten years of sheets have half a million rows. */
+export async function _dongBoHangTestsSVR() {
+  const mine = ++turn
   if (!samples.length) return 0
+  const pause = inTurns()
   let sum = 0
-  for (const { rows = [], testDate } of testsSVR) sum += _dongBoHangDongPhieu(rows, testDate)
-  if (sum) console.info(`[Hạng lô] Đã chỉnh ${sum} dòng phiếu SVR theo hạng ở Sổ soạn mẫu.`)
+  for (const { rows = [], testDate } of [...testsSVR]) {
+    sum += _dongBoHangDongPhieu(rows, testDate)
+    await pause()
+    if (mine !== turn) break // the later run goes through all of them
+  }
+  if (sum) {
+    console.info(`[Hạng lô] Đã chỉnh ${sum} dòng phiếu SVR theo hạng ở Sổ soạn mẫu.`)
+    redraw()
+  }
   return sum
 }
 for (const topic of ['samplesRead', 'sheetsRead'] as const)

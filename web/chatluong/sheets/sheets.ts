@@ -83,7 +83,9 @@ function validateTestsSVRIntegrity({ silent = false } = {}) {
   for (const { id, indicator, testDate, updatedAt, createdAt } of testsSVR) {
     if (!indicator || !testDate) continue
     const key = `${indicator}|${testDate}`
-    groups.set(key, [...(groups.get(key) ?? []), { id, updatedAt: updatedAt ?? createdAt }])
+    const same = groups.get(key)
+    if (same) same.push({ id, updatedAt: updatedAt ?? createdAt })
+    else groups.set(key, [{ id, updatedAt: updatedAt ?? createdAt }])
   }
   const dupGroups = [...groups].filter(([, docs]) => docs.length > 1).map(([key, docs]) => ({ key, docs }))
   if (!silent && !dupGroups.length) console.warn(`[integrity] qualityTestsSVR sạch — ${groups.size} combo unique.`)

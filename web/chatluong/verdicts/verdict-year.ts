@@ -47,15 +47,15 @@ export function updateSVRStats(sheets?: readonly TestSheet[]) {
 /** What the verdict of a lot takes from the book, by lot, as it was judged last. */
 let grounds = new Map<LotKey, string>()
 /** The lots whose samples are others now: entered, corrected, hidden or back. */
-function touchBySamples() {
+async function touchBySamples() {
   const now = new Map<LotKey, string>()
-  for (const sample of samples) {
+  await mapInSlices([...samples], (sample) => {
     const { deletedAt, factory, grade, materialSource, sampleDate, prepDate, batchNM } = sample
     const own = [!deletedAt, factory, grade, materialSource, sampleDate, prepDate, batchNM]
     for (const flag of INDICATOR_KEYS) own.push(sample[flag] && String(sample[quantityOf(flag)]))
     const key = lotKey(sample)
     now.set(key, `${now.get(key) ?? ''}${own.join('|')}\n`)
-  }
+  })
   for (const key of new Set([...now.keys(), ...grounds.keys()]))
     if (now.get(key) !== grounds.get(key)) touched?.add(key)
   grounds = now
@@ -105,7 +105,7 @@ async function reckonNow() {
   if (!sheetLists.SVR.rows.length) return changed('verdicts')
   const own = turn
   await settingsLoaded()
-  touchBySamples()
+  await touchBySamples()
   const keys = [...(touched ?? new Set(samples.filter(({ deletedAt }) => !deletedAt).map(lotKey)))]
   if (keys.length) await whenIdle(1000)
   const sheetsOf = keys.length > CHUNK ? await sheetsByNumber() : () => testsSVR

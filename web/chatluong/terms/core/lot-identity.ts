@@ -30,25 +30,29 @@ const FARTHEST = 183 * 86_400_000
 /** The rows of a year ask for the same few hundred days; ms. */
 const times = new Map<string, number>()
 function timeOf(day: string) {
-  const known = times.get(day) ?? Date.parse(day)
-  times.set(day, known)
+  let known = times.get(day)
+  if (known === undefined) times.set(day, (known = Date.parse(day)))
   return known
 }
 
-function distance(sample: Numbered, day: string) {
-  if (!day) return Infinity
+/** `at`: of the sample's preparation; `time`: of the day. */
+function distance(sample: Numbered, at: number, day: string, time: number) {
   if (sample.prepDate === day) {
     // Of two that were prepared on this day it is the younger one; one of last year has the rows only if nobody else has.
-    const made = Math.abs(timeOf(sample.sampleDate || day) - timeOf(day)) || 0
+    const made = Math.abs(timeOf(sample.sampleDate || day) - time) || 0
     return made > FARTHEST ? FARTHEST : made / (2 * FARTHEST)
   }
   if (sample.sampleDate === day) return 1
-  const apart = Math.abs(timeOf(sample.prepDate || sample.sampleDate || '') - timeOf(day))
+  const apart = Math.abs(at - time)
   return apart <= FARTHEST ? apart : Infinity
 }
 
 export class LotBook<Sample extends Numbered> {
   private readonly byNumber = new Map<string, Sample[]>()
+  /** When the samples of a number were prepared: ten years of rows ask for it a million times. */
+  private readonly prepared = new Map<string, number[]>()
+  /** Rows of one lot stand together on a sheet. */
+  private last: { day: string; lot: unknown; sample?: Sample; key?: LotKey } = { day: '', lot: undefined }
 
   /** Hidden samples belong to it: their rows are still theirs. */
   constructor(samples: Iterable<Sample>) {
@@ -71,19 +75,31 @@ export class LotBook<Sample extends Numbered> {
 
   /** The lot to which a row belongs that names this number on the sheet of this day. */
   ofRow(testDate: string, lot: unknown): Sample | undefined {
+    if (!testDate) return undefined
+    if (this.last.day === testDate && this.last.lot === lot) return this.last.sample
+    const number = String(lot ?? '')
+    const same = this.byNumber.get(number) ?? []
+    let prepared = this.prepared.get(number)
+    if (!prepared) {
+      prepared = same.map(({ prepDate, sampleDate }) => timeOf(prepDate || sampleDate || ''))
+      this.prepared.set(number, prepared)
+    }
+    const time = timeOf(testDate)
     let nearest: Sample | undefined
     let least = Infinity
-    for (const sample of this.byNumber.get(String(lot ?? '')) ?? []) {
-      const apart = distance(sample, testDate)
-      if (apart < least) [nearest, least] = [sample, apart]
+    for (let at = 0; at < same.length; at++) {
+      const apart = distance(same[at]!, prepared[at]!, testDate, time)
+      if (apart < least) [nearest, least] = [same[at], apart]
     }
+    this.last = { day: testDate, lot, sample: nearest }
     return nearest
   }
 
   /** The same as a key. Rows whose sample is gone count in the year of their sheet. */
   keyOfRow(testDate: string, lot: unknown): LotKey {
     const sample = this.ofRow(testDate, lot)
-    return sample ? lotKey(sample) : `${(testDate || '').slice(0, 4)}/${String(lot ?? '')}`
+    if (!sample) return `${(testDate || '').slice(0, 4)}/${String(lot ?? '')}`
+    return (this.last.key ??= lotKey(sample))
   }
 
   /** For a number that comes without a year: its latest lot. What was said on a day (`by`) is about a lot made until then. */
