@@ -39,7 +39,8 @@ export async function _dongBoHangTestsSVR() {
   if (!samples.length) return 0
   const pause = inTurns()
   let sum = 0
-  for (const { rows = [], testDate } of [...testsSVR]) {
+  const sheets = testsSVR.slice() // the list may be read anew meanwhile
+  for (const { rows = [], testDate } of sheets) {
     sum += _dongBoHangDongPhieu(rows, testDate)
     await pause()
     if (mine !== turn) break // the later run goes through all of them
