@@ -2,7 +2,7 @@
 // where the laboratory has found something else since.
 import { isDeepStrictEqual } from 'node:util'
 import { foundSince, paperOf, sameLatex } from '#backend/rules/issued-certificates'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'

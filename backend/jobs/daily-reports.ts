@@ -1,5 +1,6 @@
 // The daily quality reports, drawn up from all samples and reports, which takes too long beside people's requests.
-import { judgeLots, reader } from '#backend/rules/lot-verdicts'
+import { judgeLots } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import { beside, type Reader } from '#backend/threads/index'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'

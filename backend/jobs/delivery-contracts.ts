@@ -1,7 +1,7 @@
 // A delivery that gets another contract takes its containers along, as long as they have not left: buyers read the
 // containers of their contract, and strangers see the gardens as its sales channel has it.
 import { isDeepStrictEqual } from 'node:util'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import { one } from '#backend/trace/records'
 import { profileOf } from '#eudr/channel-profiles'
 import { containerSettled } from '#eudr/settled'

@@ -3,7 +3,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { originIn } from '#backend/rules/latex-lots'
 import { unexplained } from '#backend/rules/latex-fed'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import { type Documents, one } from '#backend/trace/records'
 import { latexDeclared, lotSettled } from '#eudr/settled'
 import { type FinishedLot, FINISHED_LOTS } from '#records/finished-lots'

@@ -1,7 +1,7 @@
 // Trucks are moved between tanks after lots were made of these: until it leaves, a lot declares the gardens of what its tanks
 // hold by now, and no better certificate. What it declares too much, people take out: the tanks may not know of it.
 import { isDeepStrictEqual } from 'node:util'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import { one } from '#backend/trace/records'
 import { union } from '#eudr/blending/core/tanks'
 import { EudrCompliance } from '#eudr/compliance'

@@ -1,7 +1,7 @@
 // A lot says how many of its tanks name no gardens: what it declares are those of the others alone.
 import { isDeepStrictEqual } from 'node:util'
 import { namesItsGardens, tanksOf, tracingOf } from '#backend/rules/lot-gardens'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'

@@ -2,7 +2,7 @@
 // left the store in containers, and a container that is still being packed weighs what its lots weigh. What was declared or
 // has left keeps its kilograms, and so do its lots.
 import { isDeepStrictEqual } from 'node:util'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { one } from '#backend/trace/records'
 import { linesOf, shipmentFields, unitWeight } from '#eudr/containers/core/shipped'

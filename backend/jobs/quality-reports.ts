@@ -1,7 +1,8 @@
 // Quality reports: daily ones are drawn up at night. The lots of published ones are kept by their numbers, by which test
 // sheets are locked, and buyers see their results.
 import { newId } from '#backend/documents/admin'
-import { judgeLots, reader } from '#backend/rules/lot-verdicts'
+import { judgeLots } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import type { Backend, Data } from '#backend/services'
 import { lotOfResult } from '#backend/trace/journey'
 import {

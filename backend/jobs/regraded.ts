@@ -1,6 +1,7 @@
 // A lot that failed one grade may get another. That it was tested under the first one stays known: no other sample takes its
 // place there.
-import { isTested, type Reader, reader } from '#backend/rules/lot-verdicts'
+import { isTested } from '#backend/rules/lot-verdicts'
+import { type Reader, reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'

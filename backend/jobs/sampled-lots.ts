@@ -2,7 +2,9 @@
 // is corrected again and again is held against what there was at first.
 import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
-import { lotsIn, lotsNumbered, type Reader, reader, sampledOf } from '#backend/rules/lot-verdicts'
+import { lotsIn } from '#backend/rules/lot-verdicts'
+import { type Reader, reader } from '#backend/rules/reader'
+import { lotsNumbered, sampledOf } from '#backend/rules/sampled-lots'
 import type { Backend } from '#backend/services'
 import { sameFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'

@@ -2,7 +2,7 @@
 // by which it may not leave comes into its lot by itself.
 import { tankOf } from '#backend/rules/issued-certificates'
 import { failedIn, limitsOf } from '#backend/rules/latex-lots'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'

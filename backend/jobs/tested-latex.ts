@@ -1,7 +1,7 @@
 // Storage lots note what they held when they were tested: what joins a full tank later, whatever day it is written under, has not
 // been.
 import { tankOf } from '#backend/rules/issued-certificates'
-import { reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
 import type { Backend } from '#backend/services'

@@ -66,7 +66,7 @@ import {
   namesItsTrucks,
   weighsLessThanTanks,
 } from './lot-stock'
-import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf, takenFor } from './lot-verdicts'
+import { hasFailed, keepsSampledBales, keepsTestedName, samplesBinding, samplesOf, takenFor } from './sampled-lots'
 import { isOwn, ofBoth, shared } from './partner-records'
 import { holdsItsBales } from './production-records'
 import { takesFromItsPartner } from './partner-vehicles'

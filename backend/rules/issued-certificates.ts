@@ -40,7 +40,9 @@ import { daysBetween, showDay } from '#utils/dates'
 import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
 import type { Ask } from './index'
-import { judgeLots, lotsNumbered, type Reader } from './lot-verdicts'
+import { judgeLots } from './lot-verdicts'
+import type { Reader } from './reader'
+import { lotsNumbered } from './sampled-lots'
 
 type Order = Omit<ShippingOrder, 'id'>
 

@@ -1,15 +1,15 @@
-// The samples of the laboratory: their numbers, their lots, and what these are tested for.
+// The samples of block rubber: their numbers, their lots, and what these are tested for. What lot and sample keep of each other
+// stands in `sampled-lots`.
 import { isDeepStrictEqual } from 'node:util'
 import type { Data } from '#backend/contract'
 import type { SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEPARTMENTS } from '#records/departments'
 import { type Container, CONTAINERS } from '#records/containers'
 import { factoriesOf, gradeKey, sameFactory } from '#records/factories'
-import { TRASH_COLLECTION } from '#records/lab-trash'
-import { LATEX_RECEIVE_LOG, LATEX_SAMPLES, RECEIVE_LOG, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
-import { LATEX_RECEIPT_HELD, LATEX_SAMPLE_HELD, RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
+import { RECEIVE_LOG, SAMPLES, TESTS_SVR } from '#records/laboratory'
+import { RECEIPT_OF_DAY_HELD, SAMPLE_HELD } from '#records/laboratory-held'
 import { MATERIAL_SOURCES, type MaterialSource } from '#records/material-sources'
-import type { LatexSample, SvrFlag, SvrSample } from '#records/laboratory-samples'
+import type { SvrFlag, SvrSample } from '#records/laboratory-samples'
 import type { TestSheet } from '#records/laboratory-sheets'
 import { productionNumber, RuleBook } from '#chatluong/sampling/core/quantity-rules'
 import { getSampSizeTCVN } from '#chatluong/sampling/core/sampling-sizes'
@@ -24,7 +24,6 @@ import { hasValue, INDICATOR_KEYS, quantityOf } from '#chatluong/terms/core/indi
 import { LotBook, lotKey, type Numbered, productionYear } from '#chatluong/terms/core/lot-identity'
 import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import { HEAVIEST_LOT } from '#chatluong/shipping/core/lot-weight'
-import { type FiledAs, filedAs, latexTests } from '#chatluong/sheets/core/latex'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { hasLeft } from '#eudr/settled'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
@@ -34,16 +33,15 @@ import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
 import { signs } from './authors'
 import { binned } from './bin'
-import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
-import { hasFailedLatex, namesTanks, tankOf } from './issued-certificates'
-import { sendsSample } from './latex-lots'
-import { hasLimits, isTested, judgeLots, lotsNumbered, type Reader, testDays, testedOn } from './lot-verdicts'
+import { hasLimits, isTested, judgeLots, testDays, testedOn } from './lot-verdicts'
+import type { Reader } from './reader'
+import { lotsNumbered } from './sampled-lots'
 import { isAdmin } from './people'
 import { perCommit } from './per-commit'
 import { insist, noted } from './refusal'
 import { type NumberBook, runsOn } from './running-numbers'
-import { latexSettled, sampleSettled } from '#chatluong/samples/core/settled'
+import { sampleSettled } from '#chatluong/samples/core/settled'
 import { keepsSettled } from './settled'
 import { hidesAsHimself, intoTrash, mayInLaboratory, record, WITH_LISTS, worksInLab } from './laboratory'
 
@@ -78,7 +76,7 @@ function asksEnough(ask: Ask) {
 }
 
 /** Who answers for it corrects samples that have results, and takes them out. */
-const mayCorrect = (ask: Ask) => mayInLaboratory(ask, 'canDelete') || mayInLaboratory(ask, 'canApprove')
+export const mayCorrect = (ask: Ask) => mayInLaboratory(ask, 'canDelete') || mayInLaboratory(ask, 'canApprove')
 
 /** By these the quantity table says how many samples a lot needs. */
 const BY_TABLE = ['grade', 'factory', 'materialSource', 'sampleDate', 'batchNM'] as const
@@ -205,7 +203,7 @@ function isNear(ask: Ask, sample: SvrSample) {
 }
 
 /** Days by which somebody may have been wrong; a sample further away has lost its results. */
-const MOST_MOVED = 31
+export const MOST_MOVED = 31
 /** Other results would be those of a lot that gets another's name, hidden for a while or not. */
 function keepsItsLot(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
@@ -393,136 +391,9 @@ const sample: Rule = {
     keepsSettled(ask, sampleSettled),
 }
 
-/** "LTX261224-179". A day begins where all days before have ended, in the laboratory's own book. */
-const latexBook: NumberBook = {
-  name: LATEX_SAMPLES,
-  placeOf(one) {
-    const [, day, number] = /^(LTX\d{6}-)(\d+)/.exec(String(one.batchPKN)) ?? []
-    return day ? [day, Number(number)] : undefined
-  },
-  ofSeries: (day) => ['batchPKN', '>=', day],
-  skips: 10_000,
-}
-
-/** Has anybody measured something of this sample of latex? */
-const isMeasured = ({ find }: Pick<Ask, 'find'>, { lot, day }: FiledAs) =>
-  (find(TESTS_LATEX, 'testDate', '==', day) as unknown as TestSheet[]).some(({ deletedAt, rows = [] }) =>
-    rows.some((row) => !deletedAt && String(row.lot) === lot && hasValue(row.result)),
-  )
-
-/** A test that is under way could fail: the certificate waits for it until somebody who answers for it drops it. */
-function keepsTests(ask: Ask) {
-  const { doc, next } = ask
-  const dropped = doc && next ? latexTests.filter(([flag]) => doc[flag] === true && !next[flag]) : []
-  return (
-    !dropped.length ||
-    mayInLaboratory(ask, 'canApprove') ||
-    insist(
-      !isMeasured(ask, filedAs(doc as Partial<LatexSample>)),
-      `Mẫu đã có kết quả: nhờ người có quyền phê duyệt bỏ chỉ tiêu ${dropped.map(([, label]) => label).join(', ')}.`,
-    )
-  )
-}
-
-/** The sample as it stood; deleted and entered anew it is the same one. */
-const formerly = ({ doc, next, earlier }: Ask): Data[] =>
-  doc
-    ? [doc]
-    : earlier(TRASH_COLLECTION, 'originalData.batchPKN', '==', next?.batchPKN ?? '').flatMap(
-        ({ originalCollection, originalData }) => (originalCollection === LATEX_SAMPLES ? [originalData as Data] : []),
-      )
-
-/** With another number or day a sample would leave its results behind, for better ones: they go along in the same commit. */
-function takesResultsAlong(ask: Ask) {
-  const to = ask.next && filedAs(ask.next as Partial<LatexSample>)
-  if (!to) return true
-  const left = formerly(ask).some((one) => {
-    const from = filedAs(one as Partial<LatexSample>)
-    const isSame = !from.lot || (from.lot === to.lot && from.day === to.day)
-    return !isSame && isMeasured(ask, from)
-  })
-  return insist(!left, 'Mẫu đã có kết quả thử nghiệm: đổi ngày hoặc số P.KN cùng với kết quả.')
-}
-
-/** Under the factory's number of another lot its good results would be that one's, which may have failed. */
-function keepsFactoryLot(ask: Ask) {
-  const { next, earlier } = ask
-  if (!next || mayCorrect(ask)) return true
-  const isOther = ({ batchNM }: Partial<LatexSample>) => codeKey(batchNM) !== codeKey(next.batchNM)
-  const before = formerly(ask) as Partial<LatexSample>[]
-  return insist(
-    !before.some((one) => isOther(one) && isMeasured({ find: earlier }, filedAs(one))),
-    'Mẫu đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô NM.',
-  )
-}
-
-/** Nearly a tank's number is none: what is found in "Bồn 12,1" would keep no latex of 12.1 from leaving. */
-function namesItsTank(ask: Ask) {
-  const sample = (ask.next ?? {}) as unknown as LatexSample
-  const { batchNM = '', lyTamLoId } = sample
-  const isPlain = () =>
-    /^[1-9]\d?\.\d+$/.test(batchNM) || !!tankOf(ask, sample) || formerly(ask).some((one) => one.batchNM === batchNM)
-  return insist(
-    !!lyTamLoId || !namesTanks(batchNM) || isPlain(),
-    `Số lô NM "${batchNM}": ghi số của một bồn như sổ nhà máy, ví dụ 12.1.`,
-  )
-}
-
-/** Without the sample that failed, an earlier one would speak for the same latex. */
-function showsFailedLatex(ask: Ask) {
-  const { doc, next } = ask
-  if (!doc || (next && (!next.deletedAt || doc.deletedAt)) || mayCorrect(ask)) return true
-  return insist(
-    !hasFailedLatex(ask, doc as Partial<LatexSample>),
-    'Mẫu có kết quả không đạt: nhờ người có quyền xóa hoặc phê duyệt xóa mẫu.',
-  )
-}
-
-/** Pages write one day for both. By the one its tank is found, by the other its results. */
-function isOfOneDay({ doc, next }: Ask) {
-  const { sampleDate = '', prepDate = '' } = (next ?? {}) as Partial<LatexSample>
-  const isSame = doc?.sampleDate === sampleDate && (doc.prepDate ?? '') === prepDate
-  const isFar = !!sampleDate && !!prepDate && !(Math.abs(daysBetween(sampleDate, prepDate)) <= MOST_MOVED)
-  return noted(isSame || !isFar, 'a sample that was prepared in another season')
-}
-
-/** Which tank it came from the factory says: certificates promise no more than that held. */
-function keepsTank(ask: Ask) {
-  const { doc, next } = ask
-  if (!next || isAdmin(ask) || sendsSample(ask)) return true
-  const before = doc ? [doc] : binned(ask, LATEX_SAMPLES)
-  const tanks = before.length ? before.map(({ lyTamLoId }) => lyTamLoId ?? '') : ['']
-  return noted(tanks.includes(next.lyTamLoId ?? ''), 'the latex of another tank')
-}
-
-/** Results of centrifuged latex are filed by the sample's number: no other sample gets it. */
-const latexSample: Rule = {
-  holds: LATEX_SAMPLE_HELD,
-  read: record.read,
-  write: (ask) => {
-    const number = ask.next?.batchPKN
-    const isFree = () => !isRenamed(ask, 'batchPKN') || !withCode(ask, LATEX_SAMPLES, 'batchPKN', number).length
-    return (
-      (worksInLab(ask) || sendsSample(ask)) &&
-      insist(isFree(), `Số P.KN ${String(number)} đã có mẫu khác.`) &&
-      runsOn(ask, latexBook) &&
-      keepsTank(ask) &&
-      takesResultsAlong(ask) &&
-      namesItsTank(ask) &&
-      keepsFactoryLot(ask) &&
-      isOfOneDay(ask) &&
-      showsFailedLatex(ask) &&
-      keepsTests(ask) &&
-      keepsSettled(ask, latexSettled)
-    )
-  },
-}
-
 export const rules: Rules = {
   [SAMPLES]: intoTrash(SAMPLES, sample),
   [RECEIVE_LOG]: intoTrash(RECEIVE_LOG, { ...record, holds: RECEIPT_OF_DAY_HELD }),
-  [LATEX_SAMPLES]: intoTrash(LATEX_SAMPLES, latexSample),
-  [LATEX_RECEIVE_LOG]: intoTrash(LATEX_RECEIVE_LOG, { ...record, holds: LATEX_RECEIPT_HELD }),
   // The server counts the samples itself; who works here tells which lots wait.
   [LAB_STATS]: { read: record.read, write: (ask) => worksInLab(ask, WITH_LISTS) && !!ask.next && ask.id !== 'summary' },
 }

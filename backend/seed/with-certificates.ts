@@ -1,6 +1,7 @@
 // What left, or is about to leave, with a quality certificate: the laboratory's delivery instructions of the last weeks and
 // its two books of certificates. Only lots that have passed are in them. The factories' containers come before.
-import { judgeLots, reader } from '#backend/rules/lot-verdicts'
+import { judgeLots } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'

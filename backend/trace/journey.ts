@@ -1,5 +1,6 @@
 // The way of the rubber in some lots: tanks and compartments, trucks, reception points, and what the laboratory found.
-import { lotsNumbered, reader } from '#backend/rules/lot-verdicts'
+import { reader } from '#backend/rules/reader'
+import { lotsNumbered } from '#backend/rules/sampled-lots'
 import { kindsFor } from '#eudr/blending/core/fills'
 import { aggregate, isCompartment } from '#eudr/blending/core/tanks'
 import {

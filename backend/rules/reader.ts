@@ -1,0 +1,24 @@
+// Documents as rules, jobs and server functions read them alike.
+import type { Backend, Data } from '#backend/services'
+import type { Ask } from './index'
+
+/** Rules read through `ask`, jobs through `reader(documents)`. */
+export type Reader = Pick<Ask, 'get' | 'earlier'>
+export const reader = (documents: Pick<Backend['documents'], 'get' | 'list'>): Reader => ({
+  get: (path) => documents.get<Data>(path),
+  earlier: (name, ...where) => documents.list(name, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
+})
+
+const AT_ONCE = 30 // values of one `in`
+/** Documents whose field has one of these values, however many there are. */
+export function oneOf<Row>(
+  { earlier }: Pick<Reader, 'earlier'>,
+  name: string,
+  field: string,
+  values: readonly string[],
+) {
+  const found: Row[] = []
+  for (let at = 0; at < values.length; at += AT_ONCE)
+    found.push(...(earlier(name, field, 'in', values.slice(at, at + AT_ONCE)) as Row[]))
+  return found
+}
