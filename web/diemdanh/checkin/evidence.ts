@@ -53,7 +53,7 @@ export async function sendCheckin(id: string, record: Checkin, photo: Blob | und
       const times = { checkinTime: now ? momentOf(at) : at, createdAt: serverTimestamp() as unknown as Date }
       return { ...record, evidencePhotoUrl, adminVerifiedStatus, ...(why && { offlineSyncNote: why }), ...times }
     }
-    return storeOnce(CHECKINS, id, made, 'teamLeaderId')
+    return storeEvidence(CHECKINS, id, made, 'teamLeaderId')
   }
   try {
     await store()
@@ -72,7 +72,7 @@ const sendNow = (place: DocumentReference, record: () => object) =>
   sentAgain(() => runTransaction(db, async (transaction) => void transaction.set(place, record())))
 
 /** Nobody replaces a record either: refused, and there under the same name in the field `by`, it has arrived before. */
-export async function storeOnce<Stored extends object>(
+export async function storeEvidence<Stored extends object>(
   collection: string,
   id: string,
   record: () => Stored,

@@ -1,6 +1,6 @@
 // Every scan leaves a patrol with its photo: in the company's store, or on the device until the network is back. About
 // somebody whom nobody knows the managers hear at once.
-import { momentOf, PATIENCE, sendOrKeep, storeOnce, upload } from '#diemdanh/checkin/evidence'
+import { momentOf, PATIENCE, sendOrKeep, storeEvidence, upload } from '#diemdanh/checkin/evidence'
 import type { Person } from '#diemdanh/checkin/core/record'
 import { whenOnline } from '#diemdanh/network'
 import { dataAddress, pictureOf, updateOfflineBadge } from '#diemdanh/offline/queue'
@@ -61,7 +61,7 @@ export async function savePatrolLog(
         const times = { patrolTime: momentOf(new Date(patrol.patrolTime)), createdAt: now() }
         return { ...patrol, ...times, imageBase64: null, syncStatus: 'synced' }
       }
-      await storeOnce(PATROLS, id, made, 'patrolBy')
+      await storeEvidence(PATROLS, id, made, 'patrolBy')
     },
     async () => {
       key = await savePatrolToIndexedDB({ ...patrol, documentId: id, imageBase64, syncStatus: 'pending' })
@@ -87,7 +87,7 @@ export function sendStrangerAlert({ id, patrol }: SavedPatrol): Promise<boolean>
   const before = told.get(id)
   if (before) return before
   const alert: StrangerAlert = { ...strangerAlert(patrol, me() ?? {}), createdAt: now() }
-  const later = storeOnce(
+  const later = storeEvidence(
     STRANGER_ALERTS,
     id,
     () => alert,
@@ -109,7 +109,7 @@ export async function syncOfflinePatrols() {
       const evidencePhotoUrl = imageBase64 ? await uploadPhoto(documentId, pictureOf(imageBase64), patrolTime) : ''
       const times = { patrolTime: new Date(patrolTime), createdAt: now() }
       const record: Patrol = { ...patrol, ...times, evidencePhotoUrl, syncedFromOffline: true }
-      await storeOnce(PATROLS, documentId, () => record, 'patrolBy')
+      await storeEvidence(PATROLS, documentId, () => record, 'patrolBy')
     },
     { starts },
   )
