@@ -26,5 +26,6 @@ export function mayWrite(tank: Where, action: Action = 'edit') {
       EudrAccess.keeps(`blending:${action}`, 'mes', stageOf(tank)) &&
       EudrAccess.canAt(`blending:${action}`, tank.factory || factoryNow())
     )
-  return !SxPerm || SxPerm.can('mes', action, stageOf(tank))
+  if (!SxPerm) return true
+  return action === 'delete' ? SxPerm.offersDeletion('mes', stageOf(tank)) : SxPerm.can('mes', action, stageOf(tank))
 }

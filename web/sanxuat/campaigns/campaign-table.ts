@@ -37,7 +37,7 @@ import { openNewCampaign } from './new-campaign'
 import { parameterTable } from './campaign-parameters'
 import { isChanged, saveCampaigns, troubles } from './campaign-save'
 import { addTrolley, chooseTarget, moveTrolley, reckon, removeTrolley, targetOf } from './campaign-steps'
-import { mayAt } from '#sanxuat/processing/card-items'
+import { SxPerm } from '#sanxuat/perm'
 import { deleteLineRecord } from '#sanxuat/processing/record-removal'
 import { showStage } from '#sanxuat/processing/stage-in-view'
 import { tool } from '#sanxuat/processing/table-tool'
@@ -76,7 +76,7 @@ function campaignCard(record: LineRecord) {
                   : nothing
               }
               ${
-                mayAt('say')('delete')
+                SxPerm.offersDeletion('mes', 'say')
                   ? tool('_mtDelDot', 'Xóa phiếu', () => deleteCampaign(id), undefined, 'btn-outline-danger')
                   : nothing
               }

@@ -17,6 +17,7 @@ import { openSheets, sheetsProblem, sheetsRead, takeOthers } from '#sanxuat/proc
 import { book, getLots, loadFinishedLots, productLabel } from '#sanxuat/lots/factory-lots'
 import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
+import { SxPerm } from '#sanxuat/perm'
 import { mayAt } from '#sanxuat/processing/card-items'
 import { modules, publish } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -48,7 +49,7 @@ const gradesInLots = (compartment: string) =>
 function more(key: string, closed: boolean) {
   const bin = key.startsWith('?') ? '' : key
   const edit = mayAt('say')('edit')
-  const remove = mayAt('say')('delete')
+  const remove = SxPerm.offersDeletion('mes', 'say')
   const items = [
     !!bin && edit && !closed && { label: '✓ Đóng ngăn', run: () => closeCompartment(bin) },
     !!bin && edit && closed && { label: '↩ Mở lại ngăn', run: () => reopenCompartment(bin) },

@@ -123,6 +123,7 @@ export async function reopenCompartment(compartment: string): Promise<void> {
 /** One after the other, each with its own question: a lot may rest on one of them. */
 export async function deleteCampaigns(compartment: string): Promise<void> {
   if (!compartment) return notify('Ngăn không xác định', 'warning')
+  if (!SxPerm.guard('mes', 'delete', 'say')) return
   try {
     const line = firstLine()
     const found = (await campaignsOf(compartment)).filter(({ productionLine }) => !line || productionLine === line)

@@ -80,7 +80,7 @@ const columns: PlainColumn<Garden>[] = [
     end: true,
     show: (garden) => [
       SxPerm.can('vuon', 'edit') ? button('✏️', 'Sửa', 'edit', garden, openGardenModal) : nothing,
-      SxPerm.can('vuon', 'delete') ? button('🗑️', 'Xóa', 'delete', garden, deleteGarden) : nothing,
+      SxPerm.offersDeletion('vuon') ? button('🗑️', 'Xóa', 'delete', garden, deleteGarden) : nothing,
     ],
   },
 ]

@@ -331,7 +331,7 @@ function moreButtons() {
       🔍 Truy xuất
     </button>
     ${
-      daySheets().some((one) => one.id === id) && SxPerm.can('mes', 'delete', stage())
+      daySheets().some((one) => one.id === id) && SxPerm.offersDeletion('mes', stage())
         ? html`<span data-write
             >${busyButton('🗑️ Xóa phiếu', remove, { look: 'btn btn-outline-secondary', busy: 'Đang xóa…' })}</span
           >`

@@ -227,7 +227,7 @@ const row = (lot: FinishedLot) => {
               title="Xóa lô dở đầu kỳ"
               aria-label="Xóa lô dở đầu kỳ ${lotCode(lot)}"
               data-write
-              ?hidden=${!SxPerm.can('donggoi', 'delete')}
+              ?hidden=${!SxPerm.offersDeletion('donggoi')}
               @click=${() => deleteOpeningLot(lot.id)}
             >
               🗑️
@@ -260,7 +260,7 @@ function list() {
 
 export async function openIncompleteLotsModal() {
   typed = { ...typed, day: follow(typed.day || today()) }
-  const may = SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
+  const may = SxPerm.can('donggoi', 'create')
   dialog = openDialog({
     id: 'openingLotsModal',
     title: 'Lô dở & khai báo đầu kỳ',

@@ -175,7 +175,8 @@ function tankGrid() {
   </div>`
 }
 
-const may = (action: 'edit' | 'delete', { processStage }: ProductionBatch) => SxPerm.can('mes', action, processStage)
+const mayEdit = ({ processStage }: ProductionBatch) => SxPerm.can('mes', 'edit', processStage)
+const offersDeletion = ({ processStage }: ProductionBatch) => SxPerm.offersDeletion('mes', processStage)
 
 const button = (label: string, title: string, run: () => unknown) =>
   html`<button type="button" class="btn btn-link px-1" data-write title=${title} aria-label=${title} @click=${run}>
@@ -202,9 +203,9 @@ const columns: PlainColumn<ProductionBatch>[] = [
     label: html`<span class="visually-hidden">Thao tác</span>`,
     end: true,
     show: (batch) => [
-      may('edit', batch) ? button('✏️', 'Sửa', () => forms.editBatch(batch.id)) : nothing,
-      may('delete', batch) ? button('🗑️', 'Xóa', () => deleteBatch(batch.id)) : nothing,
-      may('edit', batch) || may('delete', batch) ? nothing : html`<span title="Không có quyền sửa/xóa">—</span>`,
+      mayEdit(batch) ? button('✏️', 'Sửa', () => forms.editBatch(batch.id)) : nothing,
+      offersDeletion(batch) ? button('🗑️', 'Xóa', () => deleteBatch(batch.id)) : nothing,
+      offersDeletion(batch) ? nothing : html`<span title="Không có quyền sửa/xóa">—</span>`,
     ],
   },
 ]

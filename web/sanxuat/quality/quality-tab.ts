@@ -95,7 +95,7 @@ function columnsOf(found: readonly Test[]): PlainColumn<Test>[] {
       end: true,
       show: (test) => [
         SxPerm.can('kcs', 'edit') ? button('✏️', 'Sửa', 'edit', test, openTestModal) : nothing,
-        SxPerm.can('kcs', 'delete') ? button('🗑️', 'Xóa', 'delete', test, deleteTest) : nothing,
+        SxPerm.offersDeletion('kcs') ? button('🗑️', 'Xóa', 'delete', test, deleteTest) : nothing,
       ],
     },
   ]

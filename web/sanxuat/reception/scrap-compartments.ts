@@ -6,6 +6,7 @@ import { type PlainColumn, table } from '#components/plain-table'
 import { failure, redraw, skeleton } from '#components/screens'
 import { unroll } from '#components/unroll'
 import type { ScrapCompartment } from '#records/scrap-storage'
+import { SxPerm } from '#sanxuat/perm'
 import { showDay } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -77,7 +78,7 @@ function card({ id, status, startDate, fullDate, totalWeight, totalDry }: Compar
           : nothing
       }
       ${
-        may('delete')
+        SxPerm.offersDeletion('tiepnhan')
           ? html`<button
               type="button"
               class="btn btn-sm btn-link text-danger"
@@ -135,7 +136,7 @@ const columns: PlainColumn<Entry>[] = [
     label: '',
     end: true,
     show: ({ id }) =>
-      may('delete')
+      SxPerm.offersDeletion('tiepnhan')
         ? html`<button
             type="button"
             class="btn btn-link text-danger"

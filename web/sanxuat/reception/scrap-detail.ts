@@ -158,7 +158,7 @@ const detailRow = (entry: Entry) =>
               : nothing
           }
           ${
-            may('delete')
+            SxPerm.offersDeletion('tiepnhan')
               ? html`<button
                   type="button"
                   class="action-btn delete btn btn-link text-danger"

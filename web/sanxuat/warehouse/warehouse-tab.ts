@@ -84,7 +84,7 @@ const table = dataTable<Voucher>({
           icon: '🗑️',
           title: 'Xóa',
           cls: 'delete',
-          visible: () => may('delete'),
+          visible: () => SxPerm.offersDeletion('kho'),
           onClick: ({ id }) => deleteWarehouse(id),
         },
       ],
