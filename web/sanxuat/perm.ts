@@ -1,4 +1,4 @@
-// What the signed-in person may do on the factory page, answered from memory; and the store of these rights.
+// Who may do what on the factory page: answered from memory, which follows the stored rights.
 import { FACTORY_RIGHTS, FACTORY_RIGHTS_ID, type FactoryRights } from '#records/factory-rights'
 import type { FactoryRightsDocument } from '#records/factory-rights'
 import type { Personnel } from '#records/personnel'
@@ -16,12 +16,11 @@ import {
   identifiers,
   isListed,
   mayChange,
-  presets,
   presetTabs,
   type TabKey,
   tabFallback,
-  tabLabels,
 } from './core/rights'
+import { flagInWords, refusalInWords, type Users } from './core/rights-in-words'
 
 /** Tabs of the page by their position. */
 const INDEX_TAB: Record<string, TabKey> = {
@@ -37,17 +36,6 @@ const INDEX_TAB: Record<string, TabKey> = {
   9: 'lytam',
   10: 'vattu',
 }
-const words: Record<string, string> = { view: 'xem', create: 'nhập', edit: 'sửa', delete: 'xóa' }
-
-/** "tabs.mes.e": "sửa Chế biến". */
-function flagInWords(path: string) {
-  const [, key = '', flag] = path.split('.')
-  const action = actions.find(([one]) => one === flag)?.[1].toLowerCase()
-  const labels: Record<string, string> = { ...tabLabels, ...bookLabels }
-  return action ? `quyền ${action} ${labels[key] ?? key}` : 'vai trò'
-}
-
-type Users = Record<string, FactoryRights>
 let users: Users = {}
 let superAdmins: string[] = []
 let loaded = false
@@ -60,17 +48,6 @@ function take(data: FactoryRightsDocument | undefined) {
 
 const rightsDocument = () => doc(db, FACTORY_RIGHTS, FACTORY_RIGHTS_ID)
 const uid = () => modules.currentUser?.id ?? ''
-
-/** In words: "quản đốc", "quản trị nhà máy". */
-const rolesWith = (tab: string, action: string, stage?: string | null) => [
-  ...new Set(
-    Object.values(users).flatMap((rights) => {
-      const role = Object.hasOwn(presets, rights.role ?? '') ? presets[rights.role!]!.label : ''
-      return role && allows(rights, tab, action, stage) ? role.toLowerCase() : []
-    }),
-  ),
-  'quản trị nhà máy',
-]
 
 export const SxPerm = {
   INDEX_TAB,
@@ -154,9 +131,7 @@ export const SxPerm = {
   /** The same, and says so when the answer is no, and who can help. */
   guard(tab: string, action: string, stage?: string | null, message?: string) {
     if (SxPerm.can(tab, action, stage)) return true
-    const label = tabLabels[tab as TabKey] ?? tab
-    const said = message || `Bạn không có quyền ${words[action] ?? action} ở ${label}`
-    notify(`${said}. Nhờ ${rolesWith(tab, action, stage).join(' hoặc ')}.`, 'error')
+    notify(refusalInWords(users, { tab, action, stage, message }), 'error')
     return false
   },
 

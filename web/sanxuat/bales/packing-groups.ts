@@ -38,7 +38,7 @@ import { groupsOf, tankName, tankOf, tanksOfWeek } from './day-tanks'
 import { readEarlier, sheetOfWeek } from './week-sheets'
 import { selectStage } from '#sanxuat/processing/process-chain-bar'
 
-export const mayPack = () => SxPerm.can('donggoi', 'create') && !modules.__RO_ACTIVE__
+export const mayPack = () => SxPerm.can('donggoi', 'create')
 
 function tanksInWork(): TankInWork[] {
   return Object.entries(tanksOfWeek()).flatMap(([id, tank]) => {

@@ -32,7 +32,6 @@ import {
 } from './factory-lots'
 import { TabFinishedLots } from './lot-book-module'
 import { showDay } from '#utils/dates'
-import { modules } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
 import { whenIdle } from '#utils/idle'
 import { mapInSlices } from '#utils/slices'
@@ -50,7 +49,7 @@ const fills: Record<Fill, readonly [label: string, look: string]> = {
   unknown: ['Không rõ', 'k-st'],
 }
 
-const may = (action: string) => SxPerm.can('donggoi', action) && !modules.__RO_ACTIVE__
+const may = (action: string) => SxPerm.can('donggoi', action)
 
 // ---- filters
 

@@ -6,11 +6,8 @@ import { dryTonnes, isWithin, leadingNumber, type Limit, limitText, type StageLi
 import { parameterLabel } from '#sanxuat/core/parameters'
 import { SxPerm } from '#sanxuat/perm'
 import { shownValue } from './form-fields'
-import { modules } from '#utils/modules'
 
-/** Auditors may do all and change nothing. */
-export const mayAt = (stage: string) => (action: 'create' | 'edit' | 'delete') =>
-  SxPerm.can('mes', action, stage) && !modules.__RO_ACTIVE__
+export const mayAt = (stage: string) => (action: 'create' | 'edit') => SxPerm.can('mes', action, stage)
 
 export interface ParameterItem {
   id: string

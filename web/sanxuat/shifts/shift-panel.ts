@@ -261,7 +261,7 @@ function line(row: PlanRow, mayEdit: boolean) {
 }
 
 function table() {
-  const mayEdit = SxPerm.can('quanlyca', 'edit') && !modules.__RO_ACTIVE__
+  const mayEdit = SxPerm.can('quanlyca', 'edit')
   const groups = groupsOf(panel.factory)
   return html`<div class="k-scroll">
     <table class="table table-sm k-table k-edit k-stack k-fields m-0">
