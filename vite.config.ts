@@ -64,8 +64,13 @@ const first = {
   minutes: ['src/giamsatmu/tabs/bb'],
   checkin: ['checkin', 'faces', 'offline'].map((file) => `src/diemdanh/background/${file}`),
 }
+function placeOf(file: string) {
+  const place = resolve('web', `${file}.ts`)
+  if (!existsSync(place)) throw new Error(`vite.config.ts names a file that is gone: ${file}`) // its tab would be slow, without a word
+  return place
+}
 const firstOf = loadedBy(
-  Object.entries(first).flatMap(([name, files]) => files.map((file) => [name, resolve('web', `${file}.ts`)] as const)),
+  Object.entries(first).flatMap(([name, files]) => files.map((file) => [name, placeOf(file)] as const)),
 )
 /** What more pages than this begin with is one file for all of them. */
 const MANY = 10

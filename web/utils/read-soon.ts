@@ -1,3 +1,4 @@
+// Single documents that a page's start waits for: a weak line does not hold it up for long.
 import { lineIsAway } from './line'
 import { onPage } from './backend'
 import { getDoc, getDocFromCache, type DocumentReference, type DocumentSnapshot } from './db'
