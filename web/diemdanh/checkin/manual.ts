@@ -64,9 +64,9 @@ async function knownPeople() {
     CatalogCache.list<Personnel & { id: string }>(db, PERSONNEL).catch(() => []),
   ])
   const own = new Set(allowedUnits().map(({ id }) => id))
-  const workers = [...(catalogue?.workers ?? [])]
-    .sort((a, b) => Number(own.has(b.unit)) - Number(own.has(a.unit)))
-    .map(({ code, name }) => ({ id: enrolmentId(catalogue!, code), name, code }))
+  const workers = (catalogue?.workers ?? []).map(({ code, name, unit }) => {
+    return { id: enrolmentId(catalogue!, code), name, code, own: own.has(unit) }
+  })
   const list = peopleOf(
     faces,
     staff.map((person) => [person.id, person]),
@@ -114,9 +114,11 @@ const row = (person: Listed) => {
   </button>`
 }
 
+const ROWS = 30
 export const renderManualEmployeeList = () =>
   found?.length
-    ? html`<div class="list-group">${repeat(found, ({ id }) => id, row)}</div>`
+    ? html`<div class="list-group">${repeat(found.slice(0, ROWS), ({ id }) => id, row)}</div>
+        ${found.length > ROWS ? html`<p class="text-secondary my-2">… còn ${found.length - ROWS} người: gõ thêm tên hoặc mã.</p>` : nothing}`
     : found
       ? html`<p class="text-center text-secondary">Không tìm thấy</p>`
       : nothing

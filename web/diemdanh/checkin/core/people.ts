@@ -16,11 +16,11 @@ type Staff = Personnel & { displayName?: string; maNV?: string; maNhanVien?: str
 /** Older imports have left numbers there: one of them would stop the whole list. */
 const plainText = (value: unknown) => String(value ?? '')
 
-/** `workers` are those of the gardens, under the ids that their enrolments would have. */
+/** `workers` are those of the gardens, under the ids that their enrolments would have; a leader's `own` are met each day. */
 export function peopleOf(
   faces: [id: string, face: FaceEnrolment][],
   staff: [id: string, person: Staff][],
-  workers: readonly { id: string; name: string; code: string }[] = [],
+  workers: readonly { id: string; name: string; code: string; own?: boolean }[] = [],
 ): Listed[] {
   const gone = new Set(staff.filter(([, person]) => !isEmployed(person)).map(([id]) => id))
   const enrolled = faces
@@ -42,13 +42,13 @@ export function peopleOf(
     return [{ id, name: plainText(name), employeeCode: plainText(code), assignedLot: '' }]
   })
   const listed = new Set([...known, ...staff.map(([id]) => id)])
-  const withoutAccount = workers
-    .filter(({ id, name }) => name && !listed.has(id))
-    .map(({ id, name, code: employeeCode }) => ({ id, name, employeeCode, assignedLot: '' }))
-  return [...enrolled, ...others, ...withoutAccount]
+  const withoutAccount = (isOwn: boolean) =>
+    workers
+      .filter(({ id, name, own = false }) => name && !listed.has(id) && own === isOwn)
+      .map(({ id, name, code: employeeCode }) => ({ id, name, employeeCode, assignedLot: '' }))
+  return [...enrolled, ...withoutAccount(true), ...others, ...withoutAccount(false)]
 }
 
-const ROWS = 30
 /** At dawn, with gloves, nobody types accents. */
 export const findPeople = (people: readonly Listed[], text: string) =>
-  people.filter(({ name, employeeCode }) => matches(text, name, employeeCode)).slice(0, ROWS)
+  people.filter(({ name, employeeCode }) => matches(text, name, employeeCode))

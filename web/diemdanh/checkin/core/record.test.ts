@@ -46,10 +46,12 @@ test('by hand: enrolled people first, nobody twice, nobody who has left', () => 
     [
       { id: 'a', name: 'Lê An', code: 'CN1' },
       { id: 'nv_CN9', name: 'Lê Từ Chối', code: 'CN9' },
+      { id: 'nv_CN8', name: 'Lê Đội Mình', code: 'CN8', own: true },
     ],
   )
   expect(findPeople(people, ' le ').map(({ id, employeeCode }) => [id, employeeCode])).toEqual([
     ['a', 'CN1'],
+    ['nv_CN8', 'CN8'],
     ['b', 'CN2'],
     ['nv_CN9', 'CN9'],
   ])
