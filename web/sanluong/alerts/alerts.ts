@@ -112,6 +112,11 @@ async function load(): Promise<Alert[]> {
   } catch (error) {
     console.warn('[alerts]', error) // what was there before still holds
   }
+  return list()
+}
+
+/** What was read last, and what waits on this device. */
+async function list(): Promise<Alert[]> {
   const unsent = (await alertEntry.waiting()).filter(({ id }) => !stored.some((one) => one.id === id))
   open.splice(0, open.length, ...unsent.map(asAlert), ...stored)
   byLot = {}
@@ -160,8 +165,12 @@ async function create({ lotId, lotName, team = '', doiId = '', toId = '', type, 
       notify(NO_PHOTO, 'warning')
       return alertEntry.save(report, { title, says: [note] })
     })
-  if (!arrived) notify('Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.', 'warning')
-  await afterChange()
+  if (arrived) await afterChange()
+  else {
+    notify('Chưa có mạng: cảnh báo được lưu trên máy và sẽ tự gửi.', 'warning')
+    await list() // nobody waits for the line once more
+    changed()
+  }
   return report.id
 }
 
