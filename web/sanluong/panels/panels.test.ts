@@ -101,6 +101,10 @@ test('who saves an older view of a panel keeps what others have changed since', 
   expect(panel(id)).toMatchObject({ idnhanvien: 'CN2', dien_tich: 2, so_cay_cao: 310 })
   expect(ledger('VA1_A01')).toHaveLength(2)
   await expect(changePanel(id, { ...change, worker: 'CN3' }, first)).rejects.toThrow('Người khác vừa đổi')
+  // Pressed again, because the answer got lost: nobody else has changed anything.
+  const stands = panel(id)!
+  await changePanel(id, { ...change, worker: 'CN2', from: stands.assignedAt! }, first)
+  expect([panel(id)?.idnhanvien, ledger('VA1_A01').length]).toEqual(['CN2', 2])
 
   await expect(purgePanel(id)).rejects.toThrow('vừa được khôi phục')
   backend.documents.update(`cansanluong_phancao/${id}`, { la_archived: true })

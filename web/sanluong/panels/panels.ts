@@ -173,11 +173,19 @@ export const shownOf = (panel: Panel): Omit<PanelChange, 'kind'> & { kind: Panel
   trees: panel.so_cay_cao ?? null,
 })
 
-/** What was left as the form first showed it stays as others have made it since. */
-function merged(change: PanelChange, shown: ReturnType<typeof shownOf>, now: ReturnType<typeof shownOf>) {
+/**
+ * What was left as the form first showed it stays as others have made it since. `isThatDay`: whoever has the panel has it
+ * since the wanted day. Then what stands there as wanted came by an earlier press, whose answer got lost.
+ */
+function merged(
+  change: PanelChange,
+  shown: ReturnType<typeof shownOf>,
+  now: ReturnType<typeof shownOf>,
+  isThatDay: boolean,
+) {
   const isOwn = (name: keyof PanelChange) => change[name] !== shown[name]
-  const crossed = (...names: (keyof PanelChange)[]) =>
-    names.some(isOwn) && names.some((name) => now[name] !== shown[name])
+  const isOthers = (name: keyof PanelChange) => now[name] !== shown[name] && !(isThatDay && now[name] === change[name])
+  const crossed = (...names: (keyof PanelChange)[]) => names.some(isOwn) && names.some(isOthers)
   if (crossed('worker') || crossed('team', 'point'))
     refuse('Người khác vừa đổi công nhân hoặc điểm tiếp nhận của phần cạo này. Đóng lại rồi mở lại để xem.')
   const own = Object.fromEntries(
@@ -203,6 +211,7 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
     change,
     first ? shownOf(first) : before,
     before,
+    heldSince(panel) === day,
   )
   const { idvc_phancao: code, idvc_danhmuc_lo: lot = '', nhom = '' } = panel
   const handedOver = worker !== before.worker

@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { markField } from '#components/field-marks'
-import { redraw } from '#components/screens'
+import { drawNow, redraw } from '#components/screens'
 import { workerName } from '#sanluong/core/names'
 import { WORKERS, type Row } from '#sanluong/page'
 import { hasLeft, type Worker } from '#records/workers'
@@ -98,6 +98,8 @@ export function workerPicker(
         if (typing !== undefined) return
         ;(target as HTMLInputElement).select()
         type(shown(chosen))
+        drawNow()
+        ;(target as HTMLInputElement).scrollIntoView({ block: 'start' }) // on a phone the list would lie below the edge
       }}
       @input=${({ target }: Event) => type((target as HTMLInputElement).value)}
       @keydown=${press}
