@@ -9,6 +9,7 @@ import { redraw, show, typed } from '#components/screens'
 import { COL, type CycleStart } from '#records/garden'
 import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
+import { whenLineReturns } from '#utils/line'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
 import { notify } from '#utils/notify'
@@ -20,20 +21,32 @@ import { SanluongYield } from './yield'
 export let cycleStart = ''
 const ref = () => doc(db, COL.config, 'cycle_reset')
 
-/** Never rejects: what cannot be read is the default. */
+let unread = false
+
+/** Never rejects: what cannot be read is the default, and is read again when the line is back. */
 export async function loadCycleStart() {
   try {
     const stored = (await getDoc(ref())).data() as CycleStart | undefined
     cycleStart = stored ? (stored.date ?? '') : DEFAULT_CYCLE_START
+    unread = false
   } catch (error) {
     console.warn('[cycle_reset]', error)
     cycleStart = DEFAULT_CYCLE_START
+    const from = showDay(cycleStart)
+    if (!unread) notify(`Chưa đọc được ngày bắt đầu chu kỳ sản lượng: đang tạm tính từ ${from}.`, 'warning')
+    unread = true
   }
   publish({ _cycleStart: cycleStart })
   SanluongYield.setCutoff(cycleStart)
   redraw()
   return cycleStart
 }
+
+whenLineReturns(async () => {
+  if (!unread) return
+  const assumed = cycleStart
+  if ((await loadCycleStart()) !== assumed) changed('yield')
+})
 
 async function saveCycleStart() {
   if (!_isSlAdmin()) return notify('Chỉ admin.', 'warning')
