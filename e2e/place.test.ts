@@ -43,3 +43,18 @@ test('F5, Back and a sent link keep tab, part and factory; Back closes a form fi
   await purchase.reload()
   await purchase.getByLabel('Số lượng, dòng 1').waitFor()
 })
+
+test('what somebody was typing comes back after F5, and says nothing of others who changed nothing', async () => {
+  const page = await suite.open('/app-sanluong?tab=alert', { as: 'doitruong', phone: true })
+  const begin = () => page.getByRole('button', { name: 'Báo cảnh báo' }).click()
+  await begin()
+  await page.keyboard.type('VA1.1') // the first field has the focus
+  await page.getByRole('option').first().click()
+  await page.locator('#al_note').fill('Gãy 15 cây')
+  await page.waitForTimeout(800)
+  await page.reload()
+  await begin()
+  const note = page.getByRole('dialog').getByText('Đây là nội dung bạn đang nhập dở lúc')
+  expect(await note.textContent()).not.toContain('người khác')
+  expect(await page.locator('#al_note').inputValue()).toBe('Gãy 15 cây')
+})

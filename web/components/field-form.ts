@@ -144,10 +144,12 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
     },
   })
   here.dialog = dialog
-  dialog.element.addEventListener('focusin', ({ target }) => {
+  const see = (target: EventTarget | null) => {
     const name = target instanceof HTMLElement && 'value' in target && calledOf(target as Field)
     if (name) seen[name] ??= textIn(target as Field)
-  })
+  }
+  dialog.element.addEventListener('focusin', ({ target }) => see(target))
+  if (dialog.element.contains(document.activeElement)) see(document.activeElement) // the first field has it already
   for (const type of ['input', 'change']) dialog.element.addEventListener(type, () => keepSoon(dialog))
   void kept
     .takeBack(() => dialog.changed || closed)
