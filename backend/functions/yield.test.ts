@@ -227,6 +227,21 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   await backend.runJob('wex')
   expect(stored()).toHaveLength(known - 1)
 
+  // A day that it could not supply came from a spreadsheet; a day late its own tickets arrive, and count alone.
+  const late = '2026-10-07'
+  for (const { path, data } of documents.list<HarvestRecord>(HARVEST))
+    if (data.importDate === late) documents.delete(path)
+  const sheet = { importDate: late, month: '2026-10', source: 'EXCEL', donVi: 'ĐỘI SẢN XUẤT J', tongQKho: 5000 }
+  documents.set(`${HARVEST}/late`, sheet)
+  documents.set(`${HARVEST}/other`, { ...sheet, donVi: 'Đội 9' })
+  expect((await importHarvest(all)).message).toContain('1 dòng Excel thôi tính')
+  expect([documents.get(`${HARVEST}/late`), documents.get(`${HARVEST}/other`)]).toEqual([
+    { ...sheet, replaced: true },
+    { ...sheet, donVi: 'Đội 9' },
+  ])
+  const counted = harvestDays(stored().map(({ data }) => data))[late]!
+  expect([counted['ĐỘI SẢN XUẤT J'], counted['Đội 9']!.t]).toEqual([undefined, 5000])
+
   // A weighbridge that has lost its season takes ours along only for a day.
   const kept = stored().length
   for (const { path } of documents.list(WEX_TICKETS)) documents.delete(path)

@@ -55,11 +55,12 @@ callable('syncWexHarvestData', importersOnly, async (call) => {
   const area = areaOf(text(dvcs).toUpperCase())
   const range = { ...period(ngay1, ngay2), area, clear: clearExisting === true }
   try {
-    const { added, changed, removed, harvest, purchases } = await importHarvest(call.backend, range)
+    const { added, changed, removed, replaced, harvest, purchases } = await importHarvest(call.backend, range)
     const parts = [
       added && `${added} phiếu mới`,
       changed && `${changed} phiếu sửa`,
       removed && `${removed} phiếu xóa`,
+      replaced && `${replaced} dòng Excel thôi tính vì WEX đã có`,
     ].filter(Boolean)
     return {
       success: true,

@@ -3,8 +3,11 @@ import { newId, type Operation } from '#backend/documents/admin'
 import { wexTickets } from '#backend/outside/wex'
 import type { Backend } from '#backend/services'
 import { areaConflict, areaOf as areaAt } from '#eudr/blending/core/tanks'
+import { COL } from '#records/garden'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
+import { isProductionTeam, type Unit } from '#records/units'
+import { unitFinder } from '#sanluong/yield/core/acceptance-sheet'
 import { addDays, timeNow, today } from '#utils/dates'
 import { every, onWrite } from './index'
 
@@ -32,6 +35,30 @@ const same = (record: HarvestRecord, stored: HarvestRecord) =>
   Object.entries(record).every(([name, value]) => (stored[name as keyof HarvestRecord] || '') === (value || ''))
 
 /**
+ * A spreadsheet stands in for days that Wex cannot supply. Once it has, a day late, both would count; rows that somebody
+ * added knowingly to what Wex had already go on counting.
+ */
+function replaceSheets(documents: Backend['documents'], before: readonly Stored[], now: readonly Stored[]) {
+  const sheets = before.filter(({ data }) => data.source === 'EXCEL')
+  if (!sheets.length) return 0
+  const units = documents.list<Unit>(COL.doi).filter(({ data }) => isProductionTeam(data))
+  const unitOf = unitFinder(units.map(({ id, data }) => ({ ...data, idphongban: data.idphongban || id })))
+  const unitDay = (record: HarvestRecord) => `${record.importDate}|${unitOf(record)}`
+  const [had, has] = [before, now].map(
+    (some) => new Set(some.flatMap(({ data }) => (data.source === 'WEX' && data.tongQKho ? unitDay(data) : []))),
+  ) as [Set<string>, Set<string>]
+  let count = 0
+  for (const { id, data } of sheets) {
+    const key = unitDay(data)
+    const replaced = has.has(key) && (!!data.replaced || !had.has(key))
+    if (replaced === !!data.replaced) continue
+    documents.update(`${HARVEST}/${id}`, { replaced })
+    if (replaced) count++
+  }
+  return count
+}
+
+/**
  * Makes the days hold what Wex holds. Records keep their ids, so that nothing changes the second time; rows of
  * spreadsheets and purchases that were typed in stay.
  */
@@ -46,9 +73,8 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
     ['importDate', '>=', from],
     ['importDate', '<=', to],
   ]
-  const stored = documents
-    .list<HarvestRecord>(HARVEST, { where: days })
-    .filter(({ data }) => isImported(data) && (!area || areaOf(data) === area))
+  const all = documents.list<HarvestRecord>(HARVEST, { where: days })
+  const stored = all.filter(({ data }) => isImported(data) && (!area || areaOf(data) === area))
   // One day may have been taken back there. Of several it has lost its tickets, and pay of former months goes by ours.
   if (clear === true && !records.length && new Set(stored.map(({ data }) => data.importDate)).size > 1)
     throw new Error(`Wex has no ticket at all from ${from} to ${to}`)
@@ -91,8 +117,9 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
     operations.push({ delete: `${HARVEST}/${id}` })
   }
   if (operations.length) documents.commit(operations)
+  const replaced = replaceSheets(documents, all, documents.list<HarvestRecord>(HARVEST, { where: days }))
   const purchases = records.filter(({ source }) => source === 'WEX_PURCHASE').length
-  return { ...counts, harvest: records.length - purchases, purchases }
+  return { ...counts, replaced, harvest: records.length - purchases, purchases }
 }
 
 every('wex', 30, (backend) => {

@@ -35,6 +35,8 @@ export interface HarvestRecord {
   tongQKho?: number
   /** A purchase truck that was typed in. */
   manual?: boolean
+  /** A spreadsheet's row whose day the weighbridge has supplied since: it counts no more. */
+  replaced?: boolean
   importedAt?: StoredDate
   importedBy?: string
   createdAt?: StoredDate

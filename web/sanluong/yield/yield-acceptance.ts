@@ -8,6 +8,7 @@ import { reasonOf } from '#utils/reason'
 import { redraw, show } from '#components/screens'
 import { HARVEST, type HarvestRecord } from '#records/harvest'
 import { countedBefore, readAcceptanceSheet, SheetError, type SheetRecord } from '#sanluong/yield/core/acceptance-sheet'
+import { DOIS } from '#sanluong/page'
 import { _isAdminRole, mayWrite } from '#sanluong/rights'
 import { changed } from '#utils/news'
 import { importHarvest as importFromWex } from './yield-server'
@@ -86,6 +87,7 @@ async function mayCount(rows: readonly SheetRecord[], day: string) {
   const { units, whole } = countedBefore(
     rows,
     docs.map((one) => one.data() as HarvestRecord),
+    DOIS,
   )
   if (!units.length) return true
   const what = whole

@@ -4,6 +4,7 @@ import type { HarvestRecord } from '#records/harvest'
 import { amountsOf, readNumber, round, showNumber } from '#utils/numbers'
 import { belowHeading, isHeadAgain } from '#utils/excel'
 import { fold, normCode } from '#utils/text'
+import { type Team, teamFinder } from './yield-allocate'
 
 export type SheetRecord = Required<
   Pick<
@@ -85,14 +86,25 @@ export function readAcceptanceSheet(rows: readonly (readonly unknown[])[], day: 
   })
 }
 
+/** The weighbridge and people write one team in several ways. */
+export function unitFinder(teams: readonly Team[]) {
+  const teamOf = teamFinder(teams)
+  return (one: Partial<HarvestRecord>) => teamOf(one) || normCode(one.donVi)
+}
+
 /** What of the sheet the day holds already: the same lines, or other figures of the same units. */
-export function countedBefore(sheet: readonly SheetRecord[], stored: readonly Partial<HarvestRecord>[]) {
-  const own = stored.filter(({ source }) => source !== 'WEX_PURCHASE')
-  const units = new Set(own.map(({ donVi }) => normCode(donVi)))
-  const line = ({ donVi, muNuoc, tongQKho }: Partial<HarvestRecord>) => [normCode(donVi), muNuoc, tongQKho].join('|')
+export function countedBefore(
+  sheet: readonly SheetRecord[],
+  stored: readonly Partial<HarvestRecord>[],
+  teams: readonly Team[] = [],
+) {
+  const own = stored.filter(({ source, replaced }) => source !== 'WEX_PURCHASE' && !replaced)
+  const unitOf = unitFinder(teams)
+  const units = new Set(own.map(unitOf))
+  const line = (one: Partial<HarvestRecord>) => [unitOf(one), one.muNuoc, one.tongQKho].join('|')
   const lines = new Set(own.filter(({ source }) => source === 'EXCEL').map(line))
   return {
-    units: [...new Set(sheet.map(({ donVi }) => donVi))].filter((unit) => units.has(normCode(unit))),
+    units: [...new Set(sheet.filter((one) => units.has(unitOf(one))).map(({ donVi }) => donVi))],
     whole: sheet.every((record) => lines.has(line(record))),
   }
 }

@@ -148,13 +148,13 @@ const leftOver = (record: HarvestRecord, doi: string, loai: Loai | '', kg: numbe
 })
 
 /** The first team whose name, or earlier one, holds the unit's name or stands in it; "Đội 1" is never "Đội 10". */
-function teamFinder(teams: Team[]) {
+export function teamFinder(teams: readonly Team[]) {
   const named = (of: (team: Team) => readonly (string | undefined)[]) =>
     teams.flatMap((team) => of(team).map((name) => ({ idphongban: team.idphongban, name: normCode(name) })))
   const names = [...named(({ ten_doi }) => [ten_doi]), ...named(({ tenCu }) => tenCu ?? [])]
   const numbers = (name: string) => name.match(/\d+/g)?.join() ?? ''
   const known = new Map<string, string>()
-  return ({ donVi, maKH }: HarvestRecord) => {
+  return ({ donVi, maKH }: Pick<HarvestRecord, 'donVi' | 'maKH'>) => {
     const unit = normCode(donVi || maKH)
     if (!unit) return ''
     let team = known.get(unit)

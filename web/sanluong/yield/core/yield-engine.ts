@@ -111,8 +111,10 @@ export function createYieldEngine() {
     const first = from > cutoff ? from : cutoff
     return [...(first ? [[field, '>=', first] as Condition] : []), ...(to ? [[field, '<=', to] as Condition] : [])]
   }
-  const readHarvest = (from: string, to: string) =>
-    records<HarvestRecord>('nghiệm thu của nhà máy', HARVEST, bounds('importDate', from, to))
+  const readHarvest = async (from: string, to: string) => {
+    const found = await records<HarvestRecord>('nghiệm thu của nhà máy', HARVEST, bounds('importDate', from, to))
+    return found.filter(({ replaced }) => !replaced)
+  }
 
   const keyOf = (from: string, to: string) => `${from}~${to}~${cutoff}`
   async function fetchPeriod(from = '', to = ''): Promise<{ period: Period; rules: FieldRules }> {
