@@ -124,7 +124,7 @@ const readers: Record<Grouping, Reader> = {
     if (!seesTeam('')) throw new FunctionError('PERMISSION_DENIED', 'Anh/chị không có quyền xem số liệu thu mua.')
     const bought = backend.documents
       .list<HarvestRecord>(HARVEST, { where: within('importDate', period) })
-      .flatMap(({ data }) => (data.source === 'WEX_PURCHASE' ? data : []))
+      .flatMap(({ data }) => (data.source === 'WEX_PURCHASE' && !data.replaced ? data : []))
     return added(
       bought,
       ({ donVi }) => donVi || 'Chưa rõ',

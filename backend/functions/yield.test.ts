@@ -20,6 +20,7 @@ import {
   type WorkerYear,
   type YieldState,
 } from '#records/yield-tables'
+import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { lotIndexOf } from '#sanluong/yield/core/yield-tables'
@@ -234,7 +235,18 @@ test('an import makes the days equal to the weighbridge, once and again, and lea
   const sheet = { importDate: late, month: '2026-10', source: 'EXCEL', donVi: 'ĐỘI SẢN XUẤT J', tongQKho: 5000 }
   documents.set(`${HARVEST}/late`, sheet)
   documents.set(`${HARVEST}/other`, { ...sheet, donVi: 'Đội 9' })
+  // So does the ticket of a purchase that was typed in before it came.
+  const bought = { importDate: late, source: 'WEX_PURCHASE', wexDvcs: 'A01', donVi: 'Lê Văn An', muNuoc: 812 }
+  documents.set(`${HARVEST}/bought`, { ...bought, manual: true, soXe: '61C', donVi: 'LÊ VĂN AN' })
+  for (const soCt of ['261007801', '261007802'])
+    documents.set(`${WEX_TICKETS}/${soCt}`, { ...bought, soXe: 'K9', soCt })
   expect((await importHarvest(all)).message).toContain('1 dòng Excel thôi tính')
+  await importHarvest(all)
+  const { rows } = truckList(
+    { harvest: stored().map(({ id, data }) => ({ ...data, id })), handovers: [] },
+    teamCatalog([]),
+  )
+  expect(rows.flatMap(({ muNuoc, soXe }) => (muNuoc === 812 ? soXe : [])).sort()).toEqual(['61C', 'K9'])
   expect([documents.get(`${HARVEST}/late`), documents.get(`${HARVEST}/other`)]).toEqual([
     { ...sheet, replaced: true },
     { ...sheet, donVi: 'Đội 9' },

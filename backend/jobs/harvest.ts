@@ -9,6 +9,7 @@ import { SCRAP_ENTRIES, type ScrapEntry } from '#records/scrap-storage'
 import { isProductionTeam, type Unit } from '#records/units'
 import { unitFinder } from '#sanluong/yield/core/acceptance-sheet'
 import { addDays, timeNow, today } from '#utils/dates'
+import { normCode } from '#utils/text'
 import { every, onWrite } from './index'
 
 export interface ImportRange {
@@ -56,6 +57,25 @@ function replaceSheets(documents: Backend['documents'], before: readonly Stored[
     if (replaced) count++
   }
   return count
+}
+
+/** Kg by which two weighings of one load differ. */
+const SAME_LOAD = 0.05
+/** A purchase that was typed in before its ticket came is one truck: tanks have the typed one. */
+function replacePurchases(documents: Backend['documents'], before: readonly Stored[], now: readonly Stored[]) {
+  const typed = now.filter(({ data }) => data.manual)
+  const known = new Set(before.map(({ id }) => id))
+  const isLoadOf = (one: HarvestRecord, ticket: HarvestRecord) =>
+    one.importDate === ticket.importDate &&
+    areaOf(one) === areaOf(ticket) &&
+    normCode(one.donVi) === normCode(ticket.donVi) &&
+    Math.abs((one.muNuoc ?? 0) - (ticket.muNuoc ?? 0)) < SAME_LOAD
+  for (const { id, data } of now) {
+    if (data.source !== 'WEX_PURCHASE' || data.manual || !data.muNuoc || (known.has(id) && !data.replaced)) continue
+    const at = typed.findIndex((one) => isLoadOf(one.data, data))
+    if (at >= 0) typed.splice(at, 1) // the seller may come again
+    if (at >= 0 !== !!data.replaced) documents.update(`${HARVEST}/${id}`, { replaced: at >= 0 })
+  }
 }
 
 /**
@@ -117,7 +137,9 @@ export async function importHarvest(backend: Backend, { from, to, area = '', cle
     operations.push({ delete: `${HARVEST}/${id}` })
   }
   if (operations.length) documents.commit(operations)
-  const replaced = replaceSheets(documents, all, documents.list<HarvestRecord>(HARVEST, { where: days }))
+  const now = documents.list<HarvestRecord>(HARVEST, { where: days })
+  replacePurchases(documents, all, now)
+  const replaced = replaceSheets(documents, all, now)
   const purchases = records.filter(({ source }) => source === 'WEX_PURCHASE').length
   return { ...counts, replaced, harvest: records.length - purchases, purchases }
 }

@@ -35,7 +35,7 @@ export interface HarvestRecord {
   tongQKho?: number
   /** A purchase truck that was typed in. */
   manual?: boolean
-  /** A spreadsheet's row whose day the weighbridge has supplied since: it counts no more. */
+  /** Counts no more: a spreadsheet's row whose day the weighbridge has supplied since, or the ticket of a truck that was typed in. */
   replaced?: boolean
   importedAt?: StoredDate
   importedBy?: string

@@ -23,7 +23,8 @@ export const EudrWex = {
         ][]
         for (const record of await FirestoreService.getDocs(name, { where })) found.set(record.id, record)
       }
-      if (found.size) return [...found.values()].filter(({ wexDvcs }) => belongs(wexDvcs, factory))
+      if (found.size)
+        return [...found.values()].filter(({ wexDvcs, replaced }) => !replaced && belongs(wexDvcs, factory))
     }
     return []
   },

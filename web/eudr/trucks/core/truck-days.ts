@@ -137,6 +137,7 @@ export function truckList({ harvest, handovers }: DayRecords, teams: TeamCatalog
   const carried = handoversOf(harvest, handovers)
 
   for (const record of harvest) {
+    if (record.replaced) continue
     const truck = readTruck(record)
     if (truck.source === 'WEX_PURCHASE') {
       const seller = truck.soXe.toUpperCase()
