@@ -52,7 +52,7 @@ import { channelRuleOf, mayHold, saleOf } from './garden-gate'
 import type { Ask, Rules } from './index'
 import { failedLatex } from './latex-lots'
 import { declaresItsTanks } from './lot-gardens'
-import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, storageOf, unitsThere } from './left-once'
+import { afterCommit, deliveryOf, isFilling, leavesOnce, leftBeside, slipsOf, storageOf, unitsThere } from './left-once'
 import {
   cameBeforeItsLots,
   comesOutOfTanks,
@@ -525,6 +525,9 @@ const keepsContainer = (ask: Ask) =>
 function keepsNumber(ask: Ask) {
   const { id, doc, next, find } = ask
   if (!doc || (codeKey(doc.diCode) === codeKey(next?.diCode) && doc.orderId === next?.orderId)) return true
+  // The next delivery would get its number, and what left by them would lie in the containers of that one.
+  const [slip] = next ? [] : slipsOf(afterCommit(ask), doc)
+  insist(!slip, `Phiếu xuất ${slip?.so} ghi số chỉ thị ${String(doc.diCode)}: sửa hoặc xóa phiếu xuất trước.`)
   const lots = (find(CONTAINERS, 'diId', '==', id) as unknown as Container[]).flatMap(({ lotIds = [] }) => lotIds)
   return [...new Set(lots)].map(storageOf).every((lot) => !lot || leavesOnce(ask, lot))
 }

@@ -6,7 +6,7 @@ import { FINISHED_LOTS } from '#records/finished-lots'
 import { EXPORT_SLIPS, STORAGE_LOTS, WORKBOOK_DAYS } from '#records/latex-workbook'
 import { INSTRUCTIONS } from '#records/orders'
 import { flagsOf } from '#sanxuat/core/rights'
-import { db, deleteField, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
+import { db, deleteDoc, deleteField, doc, FieldPath, setDoc, updateDoc, writeBatch } from '#utils/db'
 
 const date = '2026-03-02'
 const loId = 'A2_2026_B03_1'
@@ -107,6 +107,7 @@ test('latex leaves a tank once, by slips and in containers, which are the same t
     ['that of the slip', pack('c1', 'd1', 20_000)],
     ['it goes to another delivery', () => updateDoc(at(`${CONTAINERS}/c1`), { diId: 'd2' }), 'chỉ còn 5.000'],
     ['so does its slip', () => updateDoc(at(`${EXPORT_SLIPS}/S1`), { chiThi: null }), 'đã lấy 40.000 kg'],
+    ['its number becomes free for the next one', () => deleteDoc(at(`${INSTRUCTIONS}/d1`)), 'ghi số chỉ thị CT-1'],
     ['the delivery gets another number', () => updateDoc(at(`${INSTRUCTIONS}/d1`), { diCode: 'CT-9' }), '40.000 kg'],
     ['the rest twice in one write', both, 'chỉ còn 0 trong kho (5.000 đã xuất'],
     ['the rest in a container', pack('c2', 'd2', 5000)],

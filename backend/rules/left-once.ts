@@ -27,14 +27,19 @@ export const deliveryOf = ({ get }: Books, { diId }: Pick<Container, 'diId'>) =>
   diId && isDocumentId(diId) ? codeKey((get(`${INSTRUCTIONS}/${diId}`) as Instruction | null)?.diCode) : ''
 
 /** Numbers are typed, and begin again: a slip for somebody else than the delivery's buyer tells of other trucks. */
-function deliveryOfSlip(books: Books, { chiThi, khachHang }: Partial<ExportSlip>) {
-  const named = withCode(books, INSTRUCTIONS, 'diCode', chiThi) as Partial<Instruction>[]
-  const isOther = ({ orderId, buyerName }: Partial<Instruction>) => {
-    const order = orderId ? (books.get(`${ORDERS}/${orderId}`) as Partial<Order> | null) : null
-    return isOtherCustomer(khachHang, order?.buyerName ?? buyerName)
-  }
-  return named.length && named.every(isOther) ? '' : codeKey(chiThi)
+function isForOther({ get }: Books, { khachHang }: Partial<ExportSlip>, { orderId, buyerName }: Partial<Instruction>) {
+  const order = orderId ? (get(`${ORDERS}/${orderId}`) as Partial<Order> | null) : null
+  return isOtherCustomer(khachHang, order?.buyerName ?? buyerName)
 }
+function deliveryOfSlip(books: Books, slip: Partial<ExportSlip>) {
+  const named = withCode(books, INSTRUCTIONS, 'diCode', slip.chiThi) as Partial<Instruction>[]
+  return named.length && named.every((one) => isForOther(books, slip, one)) ? '' : codeKey(slip.chiThi)
+}
+/** The slips by which latex of a delivery left. */
+export const slipsOf = (books: Books, instruction: Partial<Instruction>) =>
+  (withCode(books, EXPORT_SLIPS, 'chiThi', instruction.diCode) as Partial<ExportSlip>[]).filter(
+    (slip) => !isForOther(books, slip, instruction),
+  )
 
 const holding = ({ find }: Books, lot: string) =>
   find(CONTAINERS, 'lotIds', 'array-contains', lot) as unknown as Container[]
