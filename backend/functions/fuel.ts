@@ -21,7 +21,7 @@ import {
   type WalletCall,
 } from '#records/fuel'
 import { isEmployed } from '#records/personnel'
-import { instantOf, today } from '#utils/dates'
+import { addDays, instantOf, timeNow, today } from '#utils/dates'
 import { faultOf } from '#utils/declared'
 import { round, showNumber } from '#utils/numbers'
 import { chargePending, holderOf, litres, post, walletOf, withHistory } from './fuel-ledger'
@@ -218,6 +218,21 @@ function differences(was: Form, is: Form) {
   ].filter(Boolean)
 }
 
+/** Days for which fills may still arrive, or be corrected. */
+const LATE = 92
+/** Since when a wallet holds its cards, and until when it held those that are taken off now. */
+function held({ giuThe = [] }: FuelWallet, was: readonly string[], is: readonly string[]): FuelWallet['giuThe'] {
+  const now = `${today()} ${timeNow()}`
+  const gone = was.filter((code) => !is.includes(code))
+  const known = giuThe.filter(({ den }) => !den || den >= addDays(today(), -LATE))
+  const older = gone.filter((code) => !known.some(({ the, den }) => the === code && !den))
+  return [
+    ...known.map((one) => (!one.den && gone.includes(one.the) ? { ...one, den: now } : one)),
+    ...older.map((the) => ({ the, tu: '', den: now })),
+    ...is.filter((code) => !was.includes(code)).map((the) => ({ the, tu: now })),
+  ]
+}
+
 callable('nhienLieuViLuu', managers, (call) => {
   const { documents } = call.backend
   const uid = idOf(call.data.uid)
@@ -257,7 +272,7 @@ callable('nhienLieuViLuu', managers, (call) => {
   }
   const said = differences(now, next).join('; ')
   const { hoTen, maNV, phongTen } = holderOf(documents, uid) ?? wallet
-  const changed: FuelWallet = { ...wallet, hoTen, maNV, phongTen, ...next }
+  const changed: FuelWallet = { ...wallet, hoTen, maNV, phongTen, ...next, giuThe: held(wallet, now.the, next.the) }
   return {
     daTruChoGan: chargePending(documents, uid, said ? withHistory(changed, boi, said) : changed, added),
     khac: before ? replaced(now, sent, before) : [],

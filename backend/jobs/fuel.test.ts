@@ -144,9 +144,10 @@ test('who has paid a fill pays its correction, and a card is the same in any let
   at(FIRST, '21:30')
   const fill = { ngay: FIRST, g: '21:00:00', cot: '1', loaiId: 1, lit: 30, tien: 0, the: 'A1' }
   const other = { ...fill, cot: '2', lit: 5, the: 'a1' }
+  const luot = [fill, other]
   const dsLoai = [{ id: 1, ten: 'Dầu' }]
   const station = createServer((_, answer) =>
-    answer.end(JSON.stringify({ luot: [fill, other], dsLoai, dsThe: [{ rfid: 'A1' }], tonKho: [], phieu: [] })),
+    answer.end(JSON.stringify({ luot, dsLoai, dsThe: [{ rfid: 'A1' }], tonKho: [], phieu: [] })),
   )
   await new Promise<void>((done) => station.listen(0, '127.0.0.1', done))
   onTestFinished(() => void station.close())
@@ -167,6 +168,18 @@ test('who has paid a fill pays its correction, and a card is the same in any let
   await syncStation(backend)
   expect(balances()).toEqual([-5, undefined])
   expect(books(backend).waiting).toBe(28_000)
+
+  // A card goes on to a colleague; what its former holder drew arrives only then.
+  at(FIRST, '21:50')
+  await save({ uid: 'binh', the: [] })
+  await save({ uid: 'an', the: ['A1'] })
+  luot.push(
+    { ...fill, cot: '3', the: 'A1', g: '21:45:00', lit: 7 },
+    { ...fill, cot: '4', the: 'A1', g: '21:55:00', lit: 1 },
+  )
+  at(FIRST, '22:05')
+  await syncStation(backend)
+  expect(balances()).toEqual([-6, -7])
 })
 
 test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {

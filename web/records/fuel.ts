@@ -47,6 +47,8 @@ export interface FuelWallet {
   phongTen?: string
   /** Cards whose fills the wallet pays; a card belongs to one wallet at most. */
   the?: string[]
+  /** From when to when it held its cards, `YYYY-MM-DD HH:MM`: the station tells of fills hours or days later. */
+  giuThe?: { the: string; tu: string; den?: string }[]
   /** Litres by fuel type id; below zero: drawn ahead of an allocation. */
   soDu?: Record<string, number>
   /** Litres that may be drawn ahead; null: as the settings say. */
