@@ -28,9 +28,10 @@ function next() {
 class Behind extends AsyncDirective {
   private stands = false
   private view: View = () => nothing
-  render(view: View) {
+  /** `atOnce`: it stood there before, and is drawn anew. The same call in both cases keeps its fields. */
+  render(view: View, atOnce = false) {
     this.view = view
-    this.stands ||= paper.matches
+    this.stands ||= atOnce || paper.matches
     if (this.stands) return view()
     waiting.add(this)
     next()

@@ -69,6 +69,7 @@ const press = (label: string) =>
 
 test('days, numbers and terms go into the package as they are typed', async () => {
   const documents = await begin({ ngay: { dn: `${year}-10-01`, tm: `${year}-10-02`, hd: `${year}-10-20` } })
+  expect(type('ten_goi', 'mua máy in màu').isConnected).toBe(true) // the first letter leaves the cursor where it is
   denO('vb', 'ngay.dn')
   expect(type('ngay.dn', '31/02').classList).toContain('is-invalid')
   expect(S.goi!.ngay.dn).toBe(`${year}-10-01`)

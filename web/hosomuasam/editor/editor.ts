@@ -99,7 +99,7 @@ const veTab = (pack: Goi) => {
   return keyed(shownTab(), tabViews[shownTab()]!(pack))
 }
 /** A frame after the head of a package that is opened; one that is read anew stays where it is. */
-const tabContent = (pack: Goi) => (drawn === S.goiId ? veTab(pack) : behind(() => veTab(pack)))
+const tabContent = (pack: Goi) => behind(() => veTab(pack), drawn === S.goiId)
 
 const copyButton = html`<button
   type="button"
