@@ -42,6 +42,13 @@ test('F5, Back and a sent link keep tab, part and factory; Back closes a form fi
   await expect.poll(() => purchase.url()).toContain('phan=hang')
   await purchase.reload()
   await purchase.getByLabel('Số lượng, dòng 1').waitFor()
+  // A question on the way to the next field leads on to it.
+  await purchase.getByLabel('Giá báo giá 1, dòng 1').fill('149000000')
+  await purchase.keyboard.press('Tab')
+  await purchase.getByRole('button', { name: 'Đúng, lưu' }).click()
+  await expect
+    .poll(() => purchase.getByLabel('Giá báo giá 2, dòng 1').evaluate((field) => field.matches(':focus')))
+    .toBe(true)
 })
 
 test('what somebody was typing comes back after F5, and says nothing of others who changed nothing', async () => {

@@ -415,6 +415,7 @@ const backdrop = ({ level, element }: Open) =>
 function open(dialog: Open, view: () => unknown) {
   document.addEventListener('keydown', escape)
   document.addEventListener('focusin', hold)
+  document.addEventListener('blur', goOn, true)
   // The page under them was replaced: nobody can close those any more.
   for (const gone of stack.filter(({ element }) => !element.isConnected)) {
     stack.splice(stack.indexOf(gone), 1)
@@ -503,6 +504,13 @@ function hold({ target, relatedTarget: from }: FocusEvent) {
   if (!top || top.element.contains(target as Node) || !(target as Element).closest('#page, #dialogs')) return
   if (top.element.contains(from as Node | null)) (from as HTMLElement).focus()
   else focusIn(top)
+}
+
+/** While a field that is left tells its `change`, nothing has the focus: a question then leads back to where the person was going. */
+function goOn({ target, relatedTarget }: FocusEvent) {
+  const top = stack.at(-1)
+  if (top?.opener !== document.body || top.element.contains(target as Node)) return
+  top.opener = (relatedTarget ?? target) as Element
 }
 
 publish({ showConfirm, showAlert })
