@@ -36,9 +36,14 @@ export function amountSoFar(field: Field, stored: unknown) {
 
 /**
  * When the field is left: as it was understood, or as it was typed, marked. What looks like a slip of the amount before is
- * asked about, and `putBack` stores that one again.
+ * asked about, and `putBack` stores that one again. Who comes nearer to all of the `alike` (prices of the same goods) has
+ * corrected the slip, and is not asked.
  */
-export function settleAmount(field: HTMLInputElement, putBack: (stored: unknown) => void) {
+export function settleAmount(
+  field: HTMLInputElement,
+  putBack: (stored: unknown) => void,
+  alike: readonly number[] = [],
+) {
   const stored = before.get(field)
   before.delete(field)
   const amount = typedAmount(field)
@@ -54,8 +59,11 @@ export function settleAmount(field: HTMLInputElement, putBack: (stored: unknown)
   const slip =
     IN_PERCENT.test(pathOf(field)) && Number(amount) > MOST_VAT
       ? objectionTo(Number(amount), { unit: '%', usual: [0, MOST_VAT] }, name)
-      : amount && stored
+      : amount && stored && !comesNearer(Number(stored), Number(amount), alike)
         ? slipFrom(dinhDangSo(stored), field.value, { amount: true }, name)
         : undefined
   if (slip) void askOnce([slip.text], field).then((sure) => sure || putBack(stored ?? ''))
 }
+
+const comesNearer = (before: number, now: number, alike: readonly number[]) =>
+  alike.length > 0 && alike.every((one) => Math.abs(Math.log(now / one)) < Math.abs(Math.log(before / one)))

@@ -13,6 +13,7 @@ import { on } from '#hosomuasam/events'
 import { amountSoFar, settleAmount } from '#hosomuasam/typed-amounts'
 import { toast } from '#hosomuasam/messages'
 import { chiXem, henLuu, S } from '#hosomuasam/page'
+import type { Goi } from '#records/procurement'
 import { PAPER_DAY } from '#records/procurement-held'
 import { faultOf } from '#utils/declared'
 import { fieldAt } from '#utils/field-at'
@@ -175,12 +176,18 @@ on<Field | HTMLSelectElement>('change', '[data-k]', (field) => {
       henLuu()
       redraw()
     }
-    if (t === 'so') settleAmount(field as HTMLInputElement, putBack)
+    if (t === 'so') settleAmount(field as HTMLInputElement, putBack, pricesBeside(pack, k!))
     return // what was typed is there already
   }
   henLuu()
   redraw()
 })
+
+/** What others ask for the same goods. */
+function pricesBeside({ items }: Goi, path: string) {
+  const [, line, own] = /^items\.(\d+)\.g\.(\d)$/.exec(path) ?? []
+  return line ? items[Number(line)]!.g.map(so).filter((price, at) => price > 0 && at !== Number(own)) : []
+}
 
 async function takeDay(field: Field, path: string) {
   const day = docNgayGanNhat(field.value)

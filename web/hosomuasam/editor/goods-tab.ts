@@ -37,7 +37,7 @@ export function veTabHang(pack: Goi) {
           </div>`
     }
     <div class="k-scroll">
-      <table class="table k-table k-edit align-top mb-2">
+      <table class="table k-table k-edit align-top mb-2" @sheetend=${toNextLine}>
         <thead>
           <tr>
             <th>STT</th>
@@ -165,6 +165,13 @@ on('click', '#btnThemDong', () => {
   drawNow()
   document.getElementById(fieldId(`items.${S.goi.items.length - 1}.ten`))?.focus()
 })
+/** Enter in the last field of all leads to the button for a further line. */
+function toNextLine(event: Event) {
+  const button = document.getElementById('btnThemDong')
+  if (!button || !(event.target as Element).matches('[data-k$=".vat"]')) return
+  event.preventDefault()
+  button.focus()
+}
 on('click', '#btnCotNT', () => {
   S.hienNT = !showsContractor(S.goi!)
   redraw()
