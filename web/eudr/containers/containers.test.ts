@@ -4,6 +4,9 @@ import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { INSTRUCTIONS } from '#records/orders'
 import { LOT_RESULTS } from '#records/quality-reports'
+import { SAMPLES } from '#records/laboratory'
+import { SHIPPING_ORDERS } from '#records/quality-shipping'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as lotBook, lots } from '#eudr/lots/lot-store'
 import { suggestions } from './core/container-suggestions'
 import { book as containerBook } from './container-store'
@@ -69,21 +72,26 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   expect(backend.documents.list(CONTAINERS)).toHaveLength(1)
 })
 
-test('who ships a container reads which of its lots buyers know to have failed', async () => {
+test('who ships a container reads which of its lots have failed in the laboratory', async () => {
   const made = { factory: 'A1', product: 'SVR3L', totalBales: 144, baleWeight: 35 }
-  const packed = (status: string) => ({ containerCode: status, status, lotIds: ['bad', 'good', 'lower', 'gone'] })
+  const packed = (status: string) => ({ containerCode: status, status, lotIds: ['bad', 'good', 'lower', 'late'] })
   await withBackend({
     [`${FINISHED_LOTS}/bad`]: { ...made, code: '7' },
     [`${FINISHED_LOTS}/good`]: { ...made, code: '8' },
     [`${FINISHED_LOTS}/lower`]: { ...made, code: '9', product: 'SVR10' }, // sold as what it is by now
-    [`${CONTAINERS}/here`]: packed('sealed'),
+    [`${FINISHED_LOTS}/late`]: { ...made, code: '10', batchNM: '10', productionDate: '2026-03-01' },
+    [`${CONTAINERS}/here`]: { ...packed('sealed'), diId: 'd' },
+    [`${INSTRUCTIONS}/d`]: { diCode: 'CT-1' },
+    // Found after its certificate was issued, and not published yet.
+    [`${SHIPPING_ORDERS}/o`]: { orderNo: 'ct-1', selectedLots: ['2026/90'], failedLots: ['2026/90'] },
+    [`${SAMPLES}/s`]: { batchPKN: '90', batchNM: '10', factory: 'A1', grade: 'SVR 3L', sampleDate: '2026-03-01' },
     [`${LOT_RESULTS}/1`]: { lotId: 'bad', grade: 'SVR 3L', status: 'RH' },
     [`${LOT_RESULTS}/2`]: { lotId: 'good', grade: 'SVR 3L', status: 'A' },
     [`${LOT_RESULTS}/3`]: { lotId: 'lower', grade: 'SVR 3L', status: 'RH' },
   })
-  await Promise.all([lotBook.refresh(), containerBook.refresh()])
+  await Promise.all([lotBook.refresh(), containerBook.refresh(), instructionBook.refresh()])
   await readFailedLots()
-  expect(failedAmong(lots)).toEqual(['7'])
+  expect(failedAmong(lots).sort()).toEqual(['10', '7'])
 })
 
 test('an instruction is suggested for good reasons only', () => {

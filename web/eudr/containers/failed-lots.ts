@@ -3,17 +3,37 @@
 import { html, nothing } from 'lit-html'
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
+import { SAMPLES } from '#records/laboratory'
+import type { SvrSample } from '#records/laboratory-samples'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
+import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
+import { lotOf } from '#chatluong/shipping/core/lot-weight'
+import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { linesOf } from '#eudr/containers/core/shipped'
-import { lotById } from '#eudr/lots/lot-store'
+import { book as instructionBook } from '#eudr/delivery/instruction-store'
+import { lotById, lots } from '#eudr/lots/lot-store'
 import { hasLeft } from '#eudr/settled'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
 import { collection, db } from '#utils/db'
 import { modules } from '#utils/modules'
+import { spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { containers } from './container-store'
 
 const AT_ONCE = 30 // values of one `in`
+/** The records whose field is one of these values; all have `only`, too. */
+async function oneOf<Row>(name: string, field: string, values: Iterable<string>, only: [string, '==', string][] = []) {
+  const all = [...new Set(values)].filter(Boolean)
+  const found: Row[] = []
+  for (let at = 0; at < all.length; at += AT_ONCE)
+    for (const { data } of await readMany<Row>(collection(db, name), [
+      ...only,
+      [field, 'in', all.slice(at, at + AT_ONCE)],
+    ]))
+      found.push(data as Row)
+  return found
+}
+
 /** By lot, the grade for which its rubber is not good enough. */
 let failed = new Map<string, string>()
 
@@ -21,28 +41,29 @@ let failed = new Map<string, string>()
 export async function readFailedLots() {
   if (modules.eudrIsPartner) return
   const here = containers.filter((one) => !hasLeft(one))
-  const ids = [...new Set(here.flatMap((one) => linesOf(one, lotById).map(({ lotId }) => lotId)))]
-  const found = new Map<string, string>()
-  for (let at = 0; at < ids.length; at += AT_ONCE)
-    for (const { data } of await readMany<LotResult>(collection(db, LOT_RESULTS), [
-      ['status', '==', 'RH'],
-      ['lotId', 'in', ids.slice(at, at + AT_ONCE)],
-    ]))
-      found.set(data.lotId!, data.grade)
+  const packed = here.flatMap((one) => linesOf(one, lotById).map(({ lotId }) => lotId))
+  const published = await oneOf<LotResult>(LOT_RESULTS, 'lotId', packed, [['status', '==', 'RH']])
+  const found = new Map(published.map(({ lotId = '', grade }) => [lotId, grade]))
+  // Of the lots of its deliveries the laboratory knows earlier.
+  const numbers = here.flatMap(({ diId }) => spellings(instructionBook.byId(diId)?.diCode ?? ''))
+  const deliveries = await oneOf<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', numbers)
+  const keys = new Set(deliveries.flatMap(({ failedLots = [] }) => failedLots))
+  for (const sample of await oneOf<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(numberOf))) {
+    const lot = keys.has(lotKey(sample)) && !sample.deletedAt && lotOf(sample, lots)
+    if (lot) found.set(lot.id, sample.grade ?? '')
+  }
   failed = found
 }
 
 /** Their codes, without those that have their lower grade by now. */
-export const failedAmong = (lots: readonly (FinishedLot | undefined)[]) =>
-  lots.flatMap((lot) =>
+export const failedAmong = (some: readonly (FinishedLot | undefined)[]) =>
+  some.flatMap((lot) =>
     lot && failed.has(lot.id) && gradeKey(failed.get(lot.id)!) === gradeKey(lotGrade(lot)) ? (lot.code ?? lot.id) : [],
   )
 
-export function failedMark(lots: readonly (FinishedLot | undefined)[]) {
-  const codes = failedAmong(lots)
+export function failedMark(some: readonly (FinishedLot | undefined)[]) {
+  const codes = failedAmong(some)
   return codes.length
-    ? html`<div class="text-danger" title="Theo kết quả kiểm nghiệm đã công bố">
-        ⚠ Rớt hạng: lô ${codes.join(', ')}
-      </div>`
+    ? html`<div class="text-danger" title="Theo kết quả kiểm nghiệm">⚠ Rớt hạng: lô ${codes.join(', ')}</div>`
     : nothing
 }
