@@ -49,7 +49,7 @@ export interface TypedForm {
 
 declare module './news' {
   interface News {
-    /** Entries began to wait, `arrived`, or were `refused`: then lists that showed them read again. `left`: they still wait. */
+    /** Entries began to wait, `arrived`, or were `refused`: then lists that showed them read again. `left` still go by themselves. */
     outbox: { arrived: number; refused: number; left: number }
   }
 }
@@ -70,7 +70,7 @@ export async function look(arrived = 0, refused = 0) {
   const all = await queue.all()
   waiting.splice(0, waiting.length, ...all.filter(isMine))
   keepOnDevice(SOMETHING_WAITS, all.length || undefined)
-  changed('outbox', { arrived, refused, left: waiting.length })
+  changed('outbox', { arrived, refused, left: waiting.filter(({ problem }) => !problem).length })
 }
 
 const underWay = <Result>(send: () => Promise<Result>) => sentAgain(() => whileLine(send()))
