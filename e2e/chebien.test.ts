@@ -15,15 +15,16 @@ const stage = (page: Page, name: string) => page.locator('#mesProcessChain').get
 const inDialog = (page: Page, name: string) => page.locator('[role=dialog]').last().getByText(name).click()
 const agree = (page: Page) => page.locator('[role=alertdialog] .btn-primary').click()
 const told = (page: Page, text: string) => page.locator('.toast').getByText(text).waitFor()
-/** A page that still scrolls closes the menu again. */
+/**
+ * A page that still scrolls closes the menu again. The entry is pressed inside the page, which knows whether it was
+ * there: a click that a busy machine reports too late would look like a missed one, and be done twice.
+ */
 async function menu(row: Locator, item: string) {
   const entry = row.page().getByRole('menuitem', { name: item })
+  const press = (button: HTMLElement) => button.isConnected && (button.click(), true)
   for (let chosen = false; !chosen;) {
     await row.getByText('⋯').click()
-    chosen = await entry.click({ timeout: 2000 }).then(
-      () => true,
-      () => false,
-    )
+    chosen = await entry.evaluate(press, undefined, { timeout: 2000 }).catch(() => false)
   }
 }
 async function type(page: Page, id: string, keys: string) {
