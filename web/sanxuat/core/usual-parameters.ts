@@ -1,6 +1,8 @@
 // What the parameters of the stages usually are. Beyond it a slip of the finger is likelier: the forms ask once.
 import type { StageParams } from '#records/production-stages'
+import { minutesOf } from '#utils/dates'
 import { readNumber, showNumber } from '#utils/numbers'
+import { DAY_MINUTES } from './clock'
 import { parameterLabel } from './parameters'
 
 type Range = readonly [least: number, most: number]
@@ -64,12 +66,29 @@ export const ovenFigures = {
 
 export const usualOf = (id: string) => usual[id]
 
+/** The troughs of a tank are filled within some hours, also over midnight: longer, and the end lies before the start. */
+const LONGEST_FILLING = 10 * 60
+
+function oddFilling(params: StageParams, stored: StageParams): string[] {
+  const times = ({ paramTGBatDauMuong: start, paramTGKetThucMuong: end }: StageParams) =>
+    [start, end].map((time) => minutesOf(String(time ?? '')))
+  const [start, end] = times(params)
+  if (start == null || end == null || String(times(stored)) === String([start, end])) return []
+  const long = (end - start + DAY_MINUTES) % DAY_MINUTES
+  if (long <= LONGEST_FILLING) return []
+  return [
+    `Xả mương từ ${params.paramTGBatDauMuong} đến ${params.paramTGKetThucMuong}: ${Math.floor(long / 60)} giờ ${long % 60} phút`,
+  ]
+}
+
 /** In words, what of these values hardly can be; what was stored already is not asked about again. */
-export const oddParameters = (params: StageParams, stored: StageParams = {}): string[] =>
-  Object.entries(params).flatMap(([id, value]) => {
+export const oddParameters = (params: StageParams, stored: StageParams = {}): string[] => [
+  ...Object.entries(params).flatMap(([id, value]) => {
     const range = usual[id]
     const number = range ? readNumber(value) : null
     if (number === null || number === readNumber(stored[id]) || (number >= range![0] && number <= range![1])) return []
     const [least, most] = range!.map((end) => showNumber(end))
     return [`${parameterLabel(id)}: ${showNumber(number)}, thường từ ${least} đến ${most}`]
-  })
+  }),
+  ...oddFilling(params, stored),
+]
