@@ -185,7 +185,10 @@ export async function saveRolling(): Promise<void> {
   } = await storeSheets(typed, 'canmu', concerned, () => plan(sent))
 
   leave([
-    ...refused.map((one) => `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}.`),
+    ...refused.map(
+      (one) =>
+        `${one.typed.time ? 'Không chuyển được' : 'Không xóa được giờ cán'} ${used(one)}. Bỏ thùng của mương ở bước ${one.step} trước.`,
+    ),
     ...[...hindered.values()].map((what) => `Chưa lưu ${what}.`),
     ...kept.map((one) => `Đã lưu giờ mới nhưng giữ ở phiếu cũ, ${used(one)}.`),
     ...both,
