@@ -1,6 +1,9 @@
 // The real-time tree: its SDK functions, and the tree itself as `live`.
+import * as sdk from 'firebase/database'
 import { connectDatabaseEmulator, forceWebSockets, getDatabase, onValue, ref } from 'firebase/database'
 import { app, auth, overHttps, whenEmbedded } from './backend'
+import { lineIsAway } from './line'
+import { onChanged } from './news'
 import { compareClocks } from './server-clock'
 
 export * from 'firebase/database'
@@ -18,11 +21,39 @@ whenEmbedded(({ hostname, port, origin }) => {
   if (!overHttps) connectDatabaseEmulator(live, hostname, Number(port) || 80)
 })
 
+/**
+ * Behind a router that has got another address, or after a long sleep, a connection is gone without a word, and the system
+ * notices after a quarter of an hour. What is under way and what is followed goes on by the new one.
+ */
+function connectAnew() {
+  if (lineIsAway()) return
+  sdk.goOffline(live)
+  sdk.goOnline(live)
+}
+
+/** Without an answer for so long, ms. */
+const SILENCE = 15_000
+let unanswered = 0
+let silence: ReturnType<typeof setInterval> | undefined
+async function heard(written: Promise<void>) {
+  unanswered++
+  silence ??= setInterval(connectAnew, SILENCE)
+  try {
+    await written
+  } finally {
+    clearInterval(silence)
+    silence = --unanswered ? setInterval(connectAnew, SILENCE) : undefined
+  }
+}
+export const set: typeof sdk.set = (...to) => heard(sdk.set(...to))
+export const update: typeof sdk.update = (...to) => heard(sdk.update(...to))
+
 let compares = false
 /** `rightNow` of `server-clock` is right from the first connection on. */
 export function followServerClock() {
   if (compares) return
   compares = true
+  onChanged('line', ({ there }) => there && connectAnew())
   onValue(ref(live, '.info/serverTimeOffset'), (offset) => compareClocks(Number(offset.val()) || 0))
 }
 
