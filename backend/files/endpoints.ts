@@ -7,7 +7,7 @@ import { onDisk } from '#backend/disk'
 import { originOf, readBody, sendJson } from '#backend/http'
 import { Pace } from '#backend/pace'
 import type { Caller } from '#backend/services'
-import type { FilesOptions } from './contract'
+import type { FileRule, FilesOptions } from './contract'
 import { BadUpload, openMultipart } from './multipart'
 import { type Details, type FileRow, type FileStore, isSafeName, TooBig, toStoredFile } from './store'
 import { headersOf, typeOf } from './types'
@@ -15,6 +15,8 @@ import { headersOf, typeOf } from './types'
 const MB = 1024 ** 2
 /** No file is larger: pages send at most 50 MB. */
 const LIMIT = 100 * MB
+/** An answer may get lost: who asks again so soon hears that his file is there. ms */
+const ASKS_AGAIN = 10 * 60_000
 /** Megabytes of one person, who could fill the disk of everybody: 4 GB at once, then a file of 15 MB every minute. */
 const room = new Pace(4000, 4000)
 
@@ -106,6 +108,9 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
   /** Requests that are writing to an upload: a page that lost its connection comes back before we notice. */
   const writing = new Map<string, { request: IncomingMessage; done: Promise<unknown> }>()
 
+  /** Names of files by the uploads that brought them. */
+  const finished = new Map<string, string>()
+
   function callerOf(request: IncomingMessage) {
     const { authorization } = request.headers
     if (!authorization) return null
@@ -148,16 +153,31 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     return rule
   }
 
+  /** The file as this person has just stored it. */
+  function justStored(name: string, caller: Caller | null) {
+    const row = caller && store.find(name)
+    return row && row.details.sender === caller.uid && row.created > Date.now() - ASKS_AGAIN ? row : undefined
+  }
+
   async function uploadWhole(request: IncomingMessage, name: string) {
     const caller = callerOf(request)
     const { about, content } = await openMultipart(request)
     const details = { ...describe(about), ...(caller && { sender: caller.uid }) }
     // Asked again when the bytes are here: meanwhile somebody may have stored a file that is never written over.
     const mayWrite = () => check('write', name, caller, { type: typeOf(details.contentType) })
-    const rule = mayWrite()
+    let rule: Partial<FileRule>
+    let same: FileRow | undefined
+    try {
+      rule = mayWrite()
+    } catch (error) {
+      same = justStored(name, caller)
+      if (!same) throw error
+      rule = { limit: same.size }
+    }
     const id = randomUUID()
     try {
       await receive(id, caller, content, 0, rule.limit)
+      if (same && (await store.digestOf(id)) === same.details.sha256) return same
       if (rule.jpeg && !(await store.isJpeg(id))) throw denied()
       return await store.keep(id, name, details, mayWrite)
     } finally {
@@ -181,7 +201,11 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
 
   async function continueUpload(request: IncomingMessage, response: ServerResponse, id: string, bucket: string) {
     const upload = store.upload(id)
-    if (!upload) throw missing()
+    if (!upload) {
+      const row = justStored(finished.get(id) ?? '', callerOf(request))
+      if (!row) throw missing()
+      return tellStored(response, row, bucket)
+    }
     const commands = String(request.headers['x-goog-upload-command']).split(/,\s*/)
     const before = writing.get(id)
     before?.request.destroy()
@@ -218,6 +242,12 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     if (mayWrite().jpeg && !(await store.isJpeg(id))) throw denied()
     const row = await store.keep(id, upload.name, upload.details, mayWrite)
     store.forget(id)
+    finished.set(id, upload.name)
+    setTimeout(() => finished.delete(id), ASKS_AGAIN).unref()
+    tellStored(response, row, bucket)
+  }
+  function tellStored(response: ServerResponse, row: FileRow, bucket: string) {
+    response.setHeader('x-goog-upload-size-received', row.size)
     response.setHeader('x-goog-upload-status', 'final')
     sendJson(response, 200, resource(row, bucket))
   }

@@ -151,6 +151,11 @@ test('takes a large file in pieces, tells its progress, and goes on after a brok
   await ask(upload, 'upload, finalize', arrived, Buffer.from(bytes.subarray(arrived)))
   expect((await files.get('iso/d1/cut'))!.bytes.equals(bytes)).toBe(true)
   expect(readdirSync(join(folder, 'parts'))).toEqual([])
+  const { headers } = await ask(upload, 'query') // the last answer got lost
+  expect([headers.get('x-goog-upload-status'), headers.get('x-goog-upload-size-received')]).toEqual([
+    'final',
+    '3000000',
+  ])
 })
 
 test('refuses with the proper code, and nothing changes', async () => {

@@ -142,6 +142,13 @@ export function openFileStore(folder: string, file: string) {
     }
   }
 
+  /** Of what has arrived. */
+  async function digestOf(id: string) {
+    const sha256 = createHash('sha256')
+    for await (const chunk of createReadStream(join(parts, id)) as AsyncIterable<Buffer>) sha256.update(chunk)
+    return sha256.digest('hex')
+  }
+
   const discard = (id: string) => rm(join(parts, id), { force: true })
 
   /** Makes a received file the one with this name. `check` is asked in that very moment, and fails if it may not be. */
@@ -195,6 +202,7 @@ export function openFileStore(folder: string, file: string) {
     pathOf,
     receive,
     isJpeg,
+    digestOf,
     keep,
     discard,
 

@@ -21,6 +21,7 @@ test('a photo that was stored, but whose answer got lost, is found again instead
   const photo = new Blob(['x'], { type: 'image/jpeg' })
   const path = 'sanluong/giamsat/VA1/1_1.jpg'
   const address = await uploadFile(path, photo)
-  await expect(uploadFile(path, photo)).rejects.toMatchObject({ code: 'storage/unauthorized' })
-  expect(await uploadOnce(path, photo)).toBe(address)
+  expect(await uploadFile(path, photo)).toBe(address)
+  await expect(uploadFile(path, new Blob(['y'], photo))).rejects.toMatchObject({ code: 'storage/unauthorized' })
+  expect(await uploadOnce(path, new Blob(['y'], photo))).toBe(address)
 })

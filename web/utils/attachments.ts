@@ -2,7 +2,6 @@
 import type { Attachment } from '#records/attachments'
 import { thisMoment } from './dates'
 import { deleteObject, fileAt, getDownloadURL, ref, storage, uploadBytesResumable } from './files'
-import { doubtLine } from './line'
 import { showNumber } from './numbers'
 import { pathPart } from './text'
 
@@ -36,40 +35,19 @@ export function chooseFiles(accept = 'application/pdf,image/*', { multiple = fal
   })
 }
 
-/** An upload that stands still this long on a dead line has failed: nobody waits for ever. */
-const STANDSTILL = 25_000
-
 /** Uploads and answers the download address. `progress` hears 0 to 1. */
 export async function uploadFile(path: string, file: Blob, progress?: (part: number) => void): Promise<string> {
   if (globalThis.navigator?.onLine === false) throw new Error('Máy đang mất mạng')
   const task = uploadBytesResumable(ref(storage, path), file, { contentType: file.type || 'application/octet-stream' })
-  let timer: ReturnType<typeof setTimeout> | undefined
-  // The device takes a whole photo into its buffers at once. On a slow line nothing moves then until it is through, and begun
-  // anew each time it would never arrive: it gets as long as 1 kB/s takes.
-  const until = Date.now() + STANDSTILL + file.size
-  let isOver = false
-  const stands = async () => {
-    if (Date.now() > until || !(await doubtLine(STANDSTILL))) task.cancel()
-    else if (!isOver) moves()
-  }
-  const moves = () => {
-    clearTimeout(timer)
-    timer = setTimeout(stands, STANDSTILL)
-  }
-  moves()
-  task.on('state_changed', ({ bytesTransferred, totalBytes }) => {
-    moves()
-    progress?.(totalBytes && bytesTransferred / totalBytes)
-  })
+  task.on('state_changed', ({ bytesTransferred, totalBytes }) =>
+    progress?.(totalBytes && bytesTransferred / totalBytes),
+  )
   try {
     await task
   } catch (error) {
     throw (error as { code?: string }).code === 'storage/canceled'
       ? new Error('Mạng quá yếu, tệp chưa gửi được', { cause: error })
       : error
-  } finally {
-    isOver = true
-    clearTimeout(timer)
   }
   return getDownloadURL(task.snapshot.ref)
 }

@@ -12,6 +12,7 @@ export const isPartMissing = (error: unknown) => part.test(textOf(error))
 const codes: [RegExp, string][] = [
   [/permission-denied$|^storage\/unauthorized$/, NO_RIGHT],
   [/^storage\/object-not-found$/, 'Tệp không còn trong kho lưu trữ.'],
+  [/^storage\/canceled$/, 'Mạng quá yếu, tệp chưa gửi được'],
   [/unavailable|network|timeout|deadline|retry-limit/, NO_ANSWER],
 ]
 /** By their texts, which may also stand within a sentence of ours: "Lỗi lưu: Failed to fetch". */
@@ -19,6 +20,7 @@ const texts: [RegExp, string][] = [
   [part, PART_MISSING],
   [/Missing or insufficient permissions(?:: [^;)]*)?\.?|\bpermission-denied\b/, NO_RIGHT],
   [/Failed to get documents? [^;)]*client is offline\.?/, NO_ANSWER],
+  [/Failed to get documents from server\. \(.*?\)|Request time out/, NO_ANSWER],
   [/Failed to fetch|NetworkError[^;)]*|Load failed|The client is offline\.?|\bunavailable\b/, NO_ANSWER],
   [/.*signal is aborted.*/, NO_ANSWER],
   [
