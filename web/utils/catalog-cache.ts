@@ -33,6 +33,7 @@ import { fieldAt } from './field-at'
 import { publish } from './modules'
 import { lineIsAway, whileLine } from './line'
 import { rightNow } from './server-clock'
+import { mapInSlices } from './slices'
 import { parseStored } from './stored-json'
 import { readDocuments, readWhole } from './whole-collection'
 
@@ -150,7 +151,14 @@ function keep(name: string, entry: Entry, account: string) {
   if (account !== accountId()) return
   memory.set(name, entry)
   // What is still under way may yet be refused, and must not outlive this page.
-  if (!changedHere(name).size) void writeCopy(name, JSON.stringify(entry))
+  if (!changedHere(name).size) void writeEntry(name, entry)
+}
+/** In slices: the text of thousands of panels in one go would hold the page up. */
+async function writeEntry(name: string, entry: Entry) {
+  const { d: rows, ...rest } = entry
+  const texts = await mapInSlices(rows, (row) => JSON.stringify(row))
+  // Forgotten or followed by a newer one meanwhile.
+  if (memory.get(name) === entry) await writeCopy(name, `${JSON.stringify({ ...rest, d: [] }).slice(0, -2)}${texts}]}`)
 }
 
 // Versions
@@ -377,7 +385,8 @@ export const CatalogCache = {
     name: CatalogName,
     options?: CatalogOptions,
   ): Promise<(T & { id: string })[]> {
-    return (await CatalogCache.get<T>(store, name, options)).docs.map((row) => ({ ...row.data(), id: row.id }))
+    const { docs } = await CatalogCache.get<T>(store, name, options)
+    return mapInSlices(docs, (row) => ({ ...row.data(), id: row.id }))
   },
 
   /** The next reading asks the server what has changed, although it was asked within the last minute. */
