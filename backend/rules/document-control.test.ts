@@ -108,7 +108,8 @@ test('a case moves by the rounds that are filed in it, and is approved by an adm
 
 test('a corrected version is its maker’s until it is complete, and then nobody’s to change', async () => {
   await withBackend({ 'document_revisions/other': { createdBy: 'binh', luuXong: false } }, { as: low })
-  const store = (id: string) => uploadBytes(ref(storage, `kiemsoatvanban/ban-sua/${id}/goc.docx`), new Uint8Array(3))
+  const store = (id: string, bytes = 3) =>
+    uploadBytes(ref(storage, `kiemsoatvanban/ban-sua/${id}/goc.docx`), new Uint8Array(bytes))
   await writeBatch(db)
     .set(at('document_revisions/a'), { createdBy: 'an', luuXong: false, edits: [] })
     .set(at('document_revisions/a/noi_dung/toan_van'), { originalText: 'a', revisedText: 'b' })
@@ -116,7 +117,7 @@ test('a corrected version is its maker’s until it is complete, and then nobody
   await store('a')
   await updateDoc(at('document_revisions/a'), { originalPath: 'x', luuXong: true })
   const unauthorized = { code: 'storage/unauthorized' }
-  await expect(store('a')).rejects.toMatchObject(unauthorized)
+  await expect(store('a', 4)).rejects.toMatchObject(unauthorized)
   await expect(store('other')).rejects.toMatchObject(unauthorized)
   for (const write of [
     () => updateDoc(at('document_revisions/a'), { originalPath: '' }),

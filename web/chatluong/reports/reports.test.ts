@@ -135,7 +135,8 @@ test('compilers hand their drafts in; then only approvers go on, and a published
   await start('minh', { [`${QUALITY_REPORTS}/a`]: { ...draft, auto: true, status: 'PENDING_APPROVAL' } })
   const pdf = new Blob(['%PDF'], { type: 'application/pdf' })
   const finalPdfUrl = await storeFile('a', 'finalPdfUrl', pdf)
-  await expect(storeFile('a', 'finalPdfUrl', pdf)).rejects.toThrow('Người khác') // a second approver at the same time
+  const other = new Blob(['%PDF-'], { type: 'application/pdf' })
+  await expect(storeFile('a', 'finalPdfUrl', other)).rejects.toThrow('Người khác') // a second approver at the same time
   await changeReport('a', step, (_, transaction) => {
     transaction.set(doc(db, REPORT_NUMBERS, '2026'), { last: 1 })
     return { status: 'PUBLISHED', certNumber: 'KN-2026-0001', finalPdfUrl }

@@ -83,13 +83,13 @@ test('files of a lot are kept by who has it in charge; garden photos are neither
   const { files } = await withBackend(lots, { as: { ...head, appRolesCache: { sanluong: { roles: ['user'] } } } })
   const [theirs, photo] = ['sanluong/tailieu/QB1/a.pdf', 'sanluong/giamsat/VA1/1.jpg']
   await files.put(theirs, 'theirs', 'application/pdf')
-  const send = (path: string) => uploadBytes(fileAt(path), new Uint8Array(3))
+  const send = (path: string, bytes = 3) => uploadBytes(fileAt(path), new Uint8Array(bytes))
   await send(photo)
   await send('sanluong/tailieu/VA1/a.pdf')
   await send('sanluong/tailieu/VA-2_1-2004/a.pdf')
   await deleteObject(fileAt('sanluong/tailieu/VA1/a.pdf'))
   for (const path of [theirs, photo]) {
-    await expect(send(path)).rejects.toMatchObject({ code: 'storage/unauthorized' })
+    await expect(send(path, 4)).rejects.toMatchObject({ code: 'storage/unauthorized' })
     await expect(deleteObject(fileAt(path))).rejects.toMatchObject({ code: 'storage/unauthorized' })
   }
   expect(files.list('sanluong').map(({ name }) => name)).toEqual([photo, theirs, 'sanluong/tailieu/VA-2_1-2004/a.pdf'])
