@@ -54,6 +54,10 @@ test('what is rinsed from the buckets of a point belongs to its tappers, by what
   expect(paid.map(({ _qkTT }) => _qkTT)).toEqual([30, 10, 0, 4])
   const [first] = joined([{ month: '2026-11', rows: paid }])
   expect(luongOf(first!, { nuoc: 10_000.4 })).toBe(3_300_132)
+  // Who went on to another point takes nothing from his new colleagues for what he had brought before.
+  const moved = { ...one('e', 'V1', 400), byPoint: { V2: 300, V1: 100 } }
+  const shares = withBucketShares([one('a', 'V1', 300), moved, one('c', 'V2', 100)], weighings, rules)
+  expect(shares.map(({ _qkTT }) => _qkTT)).toEqual([30, 16.75, 2.25])
 })
 
 test('a new price holds from its month on; earlier months keep theirs, and can be put right', () => {

@@ -4,7 +4,7 @@ import { ALL_TEAMS, type DatedPrices, type FundPrices } from '#records/pay-price
 import { LOAI, type Loai, type Weighing } from '#records/weighings'
 import { _wgNguon, laTrangThung, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
 import type { FieldRules } from '#sanluong/yield/core/yield-factors'
-import { round } from '#utils/numbers'
+import { round, sum } from '#utils/numbers'
 import { pricesIn } from './dated-prices'
 
 export type ByKind = Record<Loai, number>
@@ -17,6 +17,8 @@ export interface Earned {
   idbophan: string
   qk: number
   byLoai: ByKind
+  /** `qk` by reception point, '' where only the team is known; without it all is of `idbophan`. */
+  byPoint?: Record<string, number>
 }
 /** With the share of what was rinsed out of the buckets of the reception point. */
 export type Paid<One extends Earned = Earned> = One & { _qkTT: number }
@@ -27,7 +29,7 @@ export type PaidPieces = Paid & { pieces: Piece[] }
 const total = (kinds: ByKind) => LOAI.reduce((sum, kind) => sum + kinds[kind], 0)
 
 /**
- * Latex rinsed out of the buckets belongs to all tappers of the point, by what each of them brought. Where nobody brought
+ * Latex rinsed out of the buckets belongs to all tappers of the point, by what each of them brought there. Where nobody brought
  * anything it goes to nobody.
  */
 export function withBucketShares<One extends Earned>(
@@ -41,12 +43,15 @@ export function withBucketShares<One extends Earned>(
       const point = weighing.idbophan ?? ''
       pools.set(point, (pools.get(point) ?? 0) + total(fieldQkByLoai(weighing)))
     }
+  const broughtBy = ({ idbophan, qk, byPoint = { '': qk } }: Earned) =>
+    Object.entries(byPoint).map(([point, kg]) => [point || idbophan, kg] as const)
   const brought = new Map<string, number>()
-  for (const { idbophan, qk } of earned) brought.set(idbophan, (brought.get(idbophan) ?? 0) + qk)
-  return earned.map((one) => {
-    const all = brought.get(one.idbophan)!
-    return { ...one, _qkTT: all > 0 ? ((pools.get(one.idbophan) ?? 0) * one.qk) / all : 0 }
-  })
+  for (const [point, kg] of earned.flatMap(broughtBy)) brought.set(point, (brought.get(point) ?? 0) + kg)
+  const shareOf = (point: string, kg: number) => {
+    const all = brought.get(point)!
+    return all > 0 ? ((pools.get(point) ?? 0) * kg) / all : 0
+  }
+  return earned.map((one) => ({ ...one, _qkTT: sum(broughtBy(one).map(([point, kg]) => shareOf(point, kg))) }))
 }
 
 /** One list of a period that was reckoned in pieces; team and point are those of the latest. */

@@ -37,6 +37,8 @@ export interface WorkerYield {
   /** Accepted dry kg. */
   qk: number
   byLoai: ByKind
+  /** The same by the reception points where it was weighed: some change theirs in the middle of a month. */
+  byPoint: Record<string, number>
 }
 
 export interface PeriodTotals extends LotAllocation {
@@ -210,16 +212,17 @@ export function createYieldEngine() {
     async allocateForWorker(from: string, to: string, teams: Team[], without?: ReadonlySet<string>) {
       const { period, rules } = await fetchPeriod(from, to)
       const workers = new Map<string, WorkerYield>()
-      allocateToWorkers(period, teams, rules, (pair, kind, kg) => {
+      allocateToWorkers(period, teams, rules, (pair, kind, kg, { point }) => {
         const workerId = pair.split('~~')[0]!
         if (without?.has(workerId)) return
         let worker = workers.get(workerId)
         if (!worker) {
-          worker = { idnhanvien: workerId, ten: '', idphongban: '', idbophan: '', qk: 0, byLoai: noKg() }
+          worker = { idnhanvien: workerId, ten: '', idphongban: '', idbophan: '', qk: 0, byLoai: noKg(), byPoint: {} }
           workers.set(workerId, worker)
         }
         worker.qk += kg
         worker.byLoai[kind] += kg
+        worker.byPoint[point] = (worker.byPoint[point] ?? 0) + kg
       })
       // Name, team and point are those of the latest weighing.
       const latest = new Map<string, string>()
