@@ -14,7 +14,7 @@ import { COL } from '#records/garden'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
-import { type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
+import { FORMER_CODES, type FormerCode, type Worker, WORKER_DAYS as WORKER_HELD } from '#records/workers'
 import { WORKER_DAYS, WORKER_YIELD } from '#records/yield-tables'
 import {
   _CN_DAIDIEN,
@@ -107,6 +107,21 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
   return { counts, operations }
 }
 
+/** What arrives under the old code later on is known by this. */
+function keptCode({ backend: { documents } }: Call, from: string, to: string): Operation[] {
+  const older = documents.list<FormerCode>(FORMER_CODES, { where: [['maMoi', '==', from]] })
+  const own = documents.list<FormerCode>(FORMER_CODES, { where: [['idnhanvien', '==', to]] })
+  const codes = [from, ...older.map(({ data }) => data.idnhanvien)].filter((code) => code !== to)
+  const at = new Date().toISOString()
+  return [
+    ...own.map(({ path }) => ({ delete: path })),
+    ...codes.map((idnhanvien) => ({
+      set: `${FORMER_CODES}/${documentId(idnhanvien, '_')}`,
+      data: { idnhanvien, maMoi: to, at } satisfies FormerCode,
+    })),
+  ]
+}
+
 function workerAt({ backend: { documents } }: Call, value: unknown) {
   const id = text(value, 200)
   const worker = isDocumentId(id) ? documents.get<Worker>(`${COL.workers}/${id}`) : null
@@ -151,7 +166,7 @@ callable('recodeWorker', writersOnly, (call) => {
     throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
   const isUsed =
     documents.get(`${COL.workers}/${code}`) ||
-    [COL.workers, COL.weighings, COL.phancao].some((name) =>
+    [COL.workers, COL.weighings, COL.phancao, FORMER_CODES].some((name) =>
       documents.count(name, { where: [['idnhanvien', '==', code]], limit: 1 }),
     )
   if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
@@ -188,6 +203,7 @@ callable('recodeWorker', writersOnly, (call) => {
     { set: `${COL.workers}/${code}`, data: renamed },
     { delete: path },
     ...operations,
+    ...keptCode(call, from, code),
     logged(call, 'worker_recode', { maNV: code, from, ...counts }),
   ])
   return counts
@@ -203,6 +219,7 @@ callable('mergeWorkers', keepersOfCatalogsOnly, (call) => {
   const archived = { la_archived: true, archivedAt: at, archivedBy: call.caller.uid, archiveReason: `Gộp vào ${to}` }
   call.backend.documents.commit([
     ...operations,
+    ...keptCode(call, from, to),
     { update: drop.path, data: archived },
     logged(call, 'worker_merge', { maNV: to, from, ...counts }),
   ])

@@ -16,7 +16,7 @@ import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
-import { type Worker, WORKER_DAYS } from '#records/workers'
+import { FORMER_CODES, type Worker, WORKER_DAYS } from '#records/workers'
 import { dayOf } from '#utils/dates'
 import type { Right } from '#utils/rights'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
@@ -166,6 +166,7 @@ function isCodeTaken({ id, next, after, find, may }: Ask) {
   return (
     places.some((place) => after(`${COL.workers}/${place}`)) ||
     codes.some((code) => code && find(COL.workers, 'idnhanvien', '==', code).length) ||
+    codes.some((code) => code && find(FORMER_CODES, 'idnhanvien', '==', code).length) ||
     (!may('garden.edit') && codes.some((code) => find(COL.weighings, 'idnhanvien', '==', code).length))
   )
 }

@@ -9,6 +9,7 @@ import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
 import { WEIGHINGS } from '#records/weighings'
+import { FORMER_CODES } from '#records/workers'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
 import { readTruck, typedTwice } from '#eudr/trucks/core/truck-days'
 import { addDays, showDay, today } from '#utils/dates'
@@ -155,6 +156,7 @@ const lines = ledger(({ doiId, toId }) => [[doiId, toId]], mayEndLine)
 export const rules: Rules = {
   [WEIGHINGS]: outside,
   [TAPPING_PLANS]: outside,
+  [FORMER_CODES]: outside,
   [ATTENDANCE_MONTHS]: outside,
   [HANDOVERS]: outside,
   [DRIVER_CONFIRMATIONS]: outside,

@@ -140,7 +140,7 @@ import type { WarehouseVoucher } from './warehouse-vouchers'
 import type { Warehouse } from './warehouses'
 import type { WeatherDeclaration } from './weather'
 import type { Weighing } from './weighings'
-import type { TappingSession, Worker } from './workers'
+import type { FormerCode, TappingSession, Worker } from './workers'
 import type { StoredTracking } from './yield-tracking'
 
 export interface Collections {
@@ -167,6 +167,7 @@ export interface Collections {
   cansanluong_kichthich_lo: StimulantApplication
   cansanluong_lo: Lot
   cansanluong_luanchuyen: TransferRecord
+  cansanluong_ma_cu: FormerCode
   cansanluong_phancao: Panel
   cansanluong_phancong: AssignmentLine
   cansanluong_phiencao: TappingSession

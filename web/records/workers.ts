@@ -38,6 +38,16 @@ export interface Worker {
   source?: 'them-tay' | 'import-excel' | 'import-nhansu'
 }
 
+/** Codes that workers had before; nobody gets them again. By the code. */
+export const FORMER_CODES = 'cansanluong_ma_cu'
+export interface FormerCode {
+  idnhanvien: string
+  /** The code of the same person by now. */
+  maMoi: string
+  /** ISO text. */
+  at: string
+}
+
 export const hasLeft = ({ la_archived, ngay_nghi_viec }: Partial<Worker>, day: string) =>
   !!la_archived || (!!ngay_nghi_viec && ngay_nghi_viec.slice(0, 10) < day)
 

@@ -1,7 +1,7 @@
 // Codes for new workers, and whether a code is in use: by the register, by a tapping panel, by a weighing.
 import { COL } from '#records/garden'
 import { COL_HR } from '#records/personnel-files'
-import type { Worker } from '#records/workers'
+import { FORMER_CODES, type Worker } from '#records/workers'
 import { WORKERS } from '#sanluong/page'
 import {
   collection,
@@ -49,6 +49,7 @@ export async function _maCNTakenLive(typed: string) {
       holds(COL.workers, code),
       holds(COL.phancao, code),
       holds(COL.weighings, code),
+      holds(FORMER_CODES, code),
     ])
     return found.includes(true)
   } catch (error) {
@@ -90,7 +91,7 @@ export async function highestUsed(kind: string) {
     )
     return (await getDocsFromServer(ask)).docs.map((found) => String(found.get('idnhanvien')))
   }
-  return (await Promise.all([COL.workers, COL.phancao, COL.weighings].map(last))).flat()
+  return (await Promise.all([COL.workers, COL.phancao, COL.weighings, FORMER_CODES].map(last))).flat()
 }
 
 /** Somebody else got one of the codes meanwhile. */

@@ -204,7 +204,18 @@ test('everything that names a code follows it to the new one, and two codes of o
     'vừa được dùng',
   )
 
+  // A station that still has the old code sends a weighing of before; nobody else gets that code.
+  backend.documents.set('cansanluong_weighings/late', { ngay: '2026-11-02', idnhanvien: 'CN00001', nuoc: 5 })
+  expect(get('cansanluong_weighings/late')?.idnhanvien).toBe('NS00001')
+  expect(await outcome(setDoc(doc(db, 'cansanluong_workers/CN00001'), { idnhanvien: 'CN00001' }))).toBe(no)
+
   await callFunction('mergeWorkers', { keep: 'CN00002', drop: 'NS00001' })
+  const again = { ngay: '2026-11-03', idnhanvien: 'CN00001', idnhanvien_caochoang: '[{"id":"NS00001"}]' }
+  backend.documents.set('cansanluong_kehoach/late', again)
+  expect(get('cansanluong_kehoach/late')).toMatchObject({
+    idnhanvien: 'CN00002',
+    idnhanvien_caochoang: '[{"id":"CN00002"}]',
+  })
   expect(get('cansanluong_workers/NS00001')).toMatchObject({ la_archived: true, archiveReason: 'Gộp vào CN00002' })
   expect([get('cansanluong_weighings/w1')?.idnhanvien, get('cansanluong_phancao/p1')?.idnhanvien]).toEqual([
     'CN00002',
