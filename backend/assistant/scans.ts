@@ -2,7 +2,7 @@
 // the lines that are written here (`components/assistant/work-rules`): their form is fixed.
 import { beside, type Reader } from '#backend/threads/index'
 import { BLENDING, type BlendingTank } from '#records/blending'
-import { factories, factoriesOf, type FactoryCode, isFactory } from '#records/factories'
+import { factories, factoriesOf, type FactoryCode, isFactory, gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { COL } from '#records/garden'
 import { HANDOVERS, type Handover } from '#records/handovers'
@@ -19,7 +19,7 @@ import { _pcDateStr, _pcLoai, currentPeriods, isVacant } from '#sanluong/panels/
 import { _wgNguon, NGUON_LABEL } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { compartmentBalances } from '#sanxuat/compartments/core/coagulum-balance'
-import { gradeKey, lotDay, lotNumber } from '#sanxuat/lots/core/finished-lots'
+import { lotDay, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { addDays, dayOf, daysBetween, showShortDay } from '#utils/dates'
 import { readNumber, round, showNumber } from '#utils/numbers'
 import { byText } from '#utils/text'

@@ -18,6 +18,7 @@ import { counterId, lotNumber } from '#sanxuat/lots/core/finished-lots'
 import { shippedWeight, weightOf } from '#sanxuat/warehouse/core/stock'
 import { addDays } from '#utils/dates'
 import { added } from './added'
+import { isStampedByCaller } from './authors'
 import { withCode } from './codes'
 import { isFactoryAdmin, isPlaced, mayInFactory, mayOnTabs, packsAt } from './factory-rights'
 import type { Ask } from './index'
@@ -208,3 +209,7 @@ export const mayWriteLot = (ask: Ask) =>
   (mayMakeLots(ask) && isFound(ask, 'lots') && takesFromOwnFactory(ask)) ||
   (onlyPacks(ask) && mayTrace(ask, 'containers')) ||
   takesGrade(ask)
+
+/** The migration of older lots keeps their writers. */
+export const isOwnStamp = (ask: Ask) =>
+  noted(isStampedByCaller(ask) || isFactoryAdmin(ask), 'in the name of somebody else')

@@ -17,7 +17,7 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
 import type { originIn } from './latex-lots'
-import { DIFFERS, REWEIGHED, RICHEST } from './lot-stock'
+import { DIFFERS, WEIGHED_ANEW, RICHEST } from './lot-stock'
 import { changed } from './people'
 import { insist } from './refusal'
 
@@ -48,7 +48,7 @@ function partOf(batch: Batch, day: WorkbookDay | null | undefined): number {
 /** The most latex that a batch gives, kg: by its rubber, as its trucks brought it, else no more than was fed; null: unknown. */
 function latexOf(batch: Batch, trucks: readonly TruckRow[], part: number): number | null {
   const { kg, qk, trucks: came } = feedMass(batch, trucks)
-  const fresh = came.n ? Math.min(kg ?? Infinity, came.kg * part * REWEIGHED) : kg
+  const fresh = came.n ? Math.min(kg ?? Infinity, came.kg * part * WEIGHED_ANEW) : kg
   const dry = came.qk === null ? qk : came.qk * part
   return fresh === null || dry === null ? fresh : Math.min(fresh, (dry * DIFFERS) / STORED)
 }
@@ -102,7 +102,7 @@ export function keepsFedTrucks({ doc, next, get }: Ask): boolean {
   return Object.values(was.xe ?? {}).every((truck) => {
     if (!truck.wex) return true
     const same = now.filter(({ wex, ho }) => !!ho && !!wex && keyOf(wex) === keyOf(truck.wex!))
-    if (same.length && sum(same.map(({ nhan }) => nhan)) * REWEIGHED >= (truck.nhan ?? 0)) return true
+    if (same.length && sum(same.map(({ nhan }) => nhan)) * WEIGHED_ANEW >= (truck.nhan ?? 0)) return true
     const day = centrifugedOn(was, truck, get)
     const words = `Mủ của xe ${truck.xe} đã ly tâm ngày ${showDay(day)}: giữ dòng xe và hồ của nó. Nhập nhầm thì nhờ quản trị nhà máy.`
     return insist(!day, words)

@@ -344,7 +344,7 @@ const storageTanks = ({ find }: Ask) =>
   (find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]).filter(({ deletedAt }) => !deletedAt)
 
 /** Trucks are weighed anew after their latex was drawn. */
-export const REWEIGHED = 1.1
+export const WEIGHED_ANEW = 1.1
 /** What storage tanks drew from a feeder was in it: its trucks are not poured into another one as well. */
 export function feedsStorage(ask: Ask): boolean {
   const { id, doc, next } = ask
@@ -353,7 +353,7 @@ export function feedsStorage(ask: Ask): boolean {
   if (has >= had) return true
   const drawn = sum(storageTanks(ask).map((one) => drawnFrom(id, one as Latex)))
   return insist(
-    drawn <= has * REWEIGHED,
+    drawn <= has * WEIGHED_ANEW,
     `Bồn tồn trữ đã nhận ${showNumber(drawn)} kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.`,
   )
 }

@@ -1,21 +1,21 @@
 // What a finished lot keeps once the laboratory has sampled it: results count for whatever bears its name by then. Lot, sample
 // and results hold each other, and each state keeps what stands above it, too:
 //
-//              the lot (here, `goods`)                  its sample (`laboratory-samples`)        its results (`test-sheets`)
-//   packed     has a number that no other has, nor      is the only one of its lot, with the
-//              could be taken for another (`takenFor`)  next number of the book
-//   sampled    keeps number, factory, source, year and  may still be corrected
+//              the lot (here, `finished-lots`)           its sample (`laboratory-samples`)       its results (`test-sheets`)
+//   packed     has a number that no other has, nor       is the only one of its lot, with the
+//              could be taken for another (`takenFor`)   next number of the book
+//   sampled    keeps number, factory, source, year and   may still be corrected
 //              bales, and stays out of the bin; more
 //              bales may join until the next day
-//   tested     keeps its grade, unless its tank gets    keeps lot, factory, source and day;      change with a reason, one for
-//              another; no bales join                   under a new number it takes its results  each part and indicator
-//              //   failed     loses no bale, not even a miscounted one is not hidden, nor tested more or less
-//   published  is not deleted; what left of it stays    keeps all that was said of it            stay, whoever asks
-//              as it was declared (`lotSettled`)        (`sampleSettled`)
+//   tested     keeps its grade, unless its tank gets     keeps lot, factory, source and day;     change with a reason; one
+//              another; no bales join                    a new number takes them along           for each part and indicator
+//   failed     loses no bale, not even a miscounted one  is not hidden, nor tested more or less
+//   published  is not deleted; what left of it stays     keeps all that was said of it           stay, whoever asks
+//              as it was declared (`lotSettled`)         (`sampleSettled`)
 //
 // Slips in a lot are corrected by the factory's administrators, in a tested sample by who may delete or approve (`mayCorrect`).
 // Which samples are a lot's, says `known-by`.
-import { BLENDING, type BlendingTank } from '#records/blending'
+import { BLENDING } from '#records/blending'
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
@@ -142,6 +142,10 @@ export function keepsSampledBales(ask: Ask): boolean {
   )
 }
 
+/** A grade that follows from the tank passes to its lots, whatever they are called and was tested before. */
+export const isGradeOfTank = ({ after }: Ask, lot: FinishedLot) =>
+  (lot.blendingRefs ?? []).some((tank) => gradeKey(after(`${BLENDING}/${tank}`)?.grade) === gradeKey(lotGrade(lot)))
+
 /**
  * Once a lot is sampled it keeps the name by which its results will find it, in other letters, too; once it is tested also its
  * grade: no other gets its results.
@@ -152,11 +156,7 @@ export function keepsTestedName(ask: Ask): boolean {
   const named = (lot: FinishedLot) =>
     [lot.batchNM, lot.factory, lot.materialSource, lotYear(lot), lotGrade(lot), firstDay(lot)].join()
   if (named(was) === named(is) || isFactoryAdmin(ask)) return true
-  // A grade that is set on the tank passes to its lots, whatever was tested before.
-  const grades = (is.blendingRefs ?? []).map((tank) =>
-    gradeKey((ask.after(`${BLENDING}/${tank}`) as BlendingTank | null)?.grade),
-  )
-  const isGiven = grades.includes(gradeKey(lotGrade(is)))
+  const isGiven = isGradeOfTank(ask, is)
   const samples = samplesBinding(ask, was)
   const isLeft = (sample: SvrSample) => !isSampleOf({ ...is, product: sample.grade })(sample)
   const lost = samples.filter((one) => isLeft(one) || (!isGiven && isSampleOf(was)(one) && !isSampleOf(is)(one)))

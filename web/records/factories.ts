@@ -60,7 +60,10 @@ export const productName = (code = ''): string =>
   (Object.hasOwn(products, code) && products[code as ProductCode].name) || code
 
 /** The key under which grades compare: the laboratory writes "SVR 10", the factories "SVR10". */
-export const gradeKey = (grade: string | undefined) => (grade ?? '').replace(/\s/g, '').toUpperCase()
+export const gradeKey = (grade: unknown) =>
+  String(grade ?? '')
+    .replace(/\s/g, '')
+    .toUpperCase()
 
 const BY_LINE: Record<Factory['line'], readonly ProductCode[]> = {
   'field-latex': ['SVR3L', 'SVR5', 'SVRL', 'SVRCV40', 'SVRCV50', 'SVRCV60'],

@@ -7,17 +7,9 @@ import { table, type PlainColumn } from '#components/plain-table'
 import { failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
 import { filterSelect } from '#components/select-field'
+import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
-import {
-  bookOrder,
-  type Fill,
-  gradeKey,
-  lotBales,
-  lotCode,
-  lotDay,
-  lotGrade,
-  lotWeight,
-} from '#sanxuat/lots/core/finished-lots'
+import { bookOrder, type Fill, lotBales, lotCode, lotDay, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
 import { bookRead } from './lot-book'
 import { SxPerm } from '#sanxuat/perm'
 import {

@@ -1,10 +1,11 @@
 // A deleted lot back into the book, unless its bales lie in other lots by now.
+import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { db, deleteField, doc, getDocFromServer } from '#utils/db'
 import { today } from '#utils/dates'
 import { modules } from '#utils/modules'
-import { gradeKey, lotCode, lotGrade, lotYear, makeLotCode } from './core/finished-lots'
+import { lotCode, lotGrade, lotYear, makeLotCode } from './core/finished-lots'
 import { baleLines } from '#sanxuat/bales/core/tank-lots'
 import { takenBy } from './core/top-up'
 import { doubleOf, loadLots, takeNumbers } from './lot-book'

@@ -1,9 +1,10 @@
 // The way of a tank's bales into lots: what is packed of each grade and what is left, which tanks are packed together, and
 // which trolleys the next bales came from.
+import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { ProductionBatch } from '#records/production-batches'
 import { balesByTrolley, balesLeft, balesOf, wholeNumber } from './bales'
-import { gradeKey, lotCode, lotGrade } from '#sanxuat/lots/core/finished-lots'
+import { lotCode, lotGrade } from '#sanxuat/lots/core/finished-lots'
 import type { TrolleyBales } from '#sanxuat/lots/core/lot-planner'
 import type { ShiftGroup } from './tank-balance'
 import { expectedTrolleys, homeLine, type TankTrolley, type TankTrolleys } from './tank-trolleys'

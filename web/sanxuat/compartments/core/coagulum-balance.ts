@@ -1,10 +1,11 @@
 // What has become of the coagulum of a storage compartment: dry rubber that is in lots, that is being worked, and the rest; its
 // bales in lots beside those that the shifts have counted.
+import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { LineRecord } from '#records/line-records'
 import { round } from '#utils/numbers'
 import { compartmentBales, wholeNumber } from '#sanxuat/bales/core/bales'
-import { gradeKey, lotBales, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
+import { lotBales, lotGrade, lotWeight } from '#sanxuat/lots/core/finished-lots'
 import { dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { dryWeights } from '#sanxuat/lots/core/lot-planner'
 

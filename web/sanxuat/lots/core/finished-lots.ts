@@ -1,4 +1,5 @@
 // Reading a finished lot, whose fields have two names, and the series in which lots are numbered.
+import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { BaleType } from '#records/packaging'
 import { today } from '#utils/dates'
@@ -75,9 +76,6 @@ export const mayGrow = (lot: FinishedLot, capacity: number) => {
   const isOwn = !lot.latexStorage && !lot.isRange && lot.origin !== 'external'
   return !lot.deletedAt && isOwn && !isClosed && (lotBales(lot) ?? 0) < capacity
 }
-
-/** Grades are written with and without blanks. */
-export const gradeKey = codeKey
 
 /** By year, number and code, as the paper book goes. */
 export const bookOrder = (one: FinishedLot, other: FinishedLot) =>

@@ -1,9 +1,9 @@
 // By what the laboratory knows a lot: which samples are its own, and which other lot it could be taken for.
-import { sameFactory } from '#records/factories'
+import { sameFactory, gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import { isDay, showDay } from '#utils/dates'
-import { firstDay, gradeKey, isOfGrade, lotCode, lotDay, lotGrade, lotYear } from './finished-lots'
+import { firstDay, isOfGrade, lotCode, lotDay, lotGrade, lotYear } from './finished-lots'
 import { hasNumber, lotRange } from './lot-ranges'
 
 /**

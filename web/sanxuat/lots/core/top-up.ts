@@ -1,9 +1,10 @@
 // An unfinished lot takes more bales, and with them the origin of what they were made of.
+import { gradeKey } from '#records/factories'
 import type { FinishedLot, PackedTrolley, TopUp } from '#records/finished-lots'
 import { instantOf, thisMoment } from '#utils/dates'
 import { round } from '#utils/numbers'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
-import { gradeKey, lotBales, lotDay, lotGrade, lotPlots, lotWeight } from './finished-lots'
+import { lotBales, lotDay, lotGrade, lotPlots, lotWeight } from './finished-lots'
 
 /** What an undone top-up gives back. Counts, weight and trolleys are always there. */
 const undone = [

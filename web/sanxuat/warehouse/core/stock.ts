@@ -1,9 +1,10 @@
 // The stock of finished goods in kilograms: what the lots weigh and what of them was shipped, with the store's vouchers.
+import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { WarehouseVoucher } from '#records/warehouse-vouchers'
 import { dayOf } from '#utils/dates'
 import { readNumber, round } from '#utils/numbers'
-import { firstDay, gradeKey, lotCode, lotGrade, lotWeight, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
+import { firstDay, lotCode, lotGrade, lotWeight, lotYear, storeOf } from '#sanxuat/lots/core/finished-lots'
 import { codeKey, compareText } from '#utils/text'
 
 export const weightOf = (lot: FinishedLot) => readNumber(lotWeight(lot)) ?? 0
