@@ -8,7 +8,7 @@
 //              bales, and stays out of the bin; more
 //              bales may join until the next day
 //   tested     keeps its grade, unless its tank gets     keeps lot, factory, source and day;     change with a reason; one
-//              another; no bales join                    a new number takes them along           for each part and indicator
+//              another; no bales join                    takes its results to a new number       for each part and indicator
 //   failed     loses no bale, not even a miscounted one  is not hidden, nor tested more or less
 //   published  is not deleted; what left of it stays     keeps all that was said of it           stay, whoever asks
 //              as it was declared (`lotSettled`)         (`sampleSettled`)
