@@ -108,25 +108,3 @@ test.each<[what: string, read: LineRecord, meanwhile: LineRecord, sent: object, 
   expect(stored).toMatchObject(then)
   expect(stored.madeFrom).toBeUndefined()
 })
-
-test('the bales of a compartment stay when the campaign that holds them is deleted', async () => {
-  const campaign = (trolleys: number, more: object) => ({
-    ...record(
-      { say: { trolleyDrying: oven(...Array.from({ length: trolleys }, (_, at): [number, string] => [at + 1, ''])) } },
-      more,
-    ),
-    storageCompartment: 'n1',
-  })
-  const { documents, settled } = await withBackend({
-    [path]: campaign(9, { soBanhByCa: { '2026-12-02|SX-1': 40 }, banhExtra: [{ key: '', count: 3 }] }),
-    [`${LINE_RECORDS}/b`]: campaign(2, { banhExtra: [{ key: '', count: 5 }] }),
-    [`${LINE_RECORDS}/c`]: campaign(1, {}),
-  })
-  documents.update(path, { deletedAt: new Date() })
-  await settled()
-  expect(documents.get<LineRecord>(path)!.soBanhByCa).toBeUndefined()
-  expect(documents.get(`${LINE_RECORDS}/b`)).toMatchObject({
-    soBanhByCa: { '2026-12-02|SX-1': 40 },
-    banhExtra: [{ count: 5 }, { count: 3 }],
-  })
-})

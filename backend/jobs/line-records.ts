@@ -1,35 +1,11 @@
-// Tables that older builds of the page saved without a network: their changes go over what others have entered since. And
-// the bales of a storage compartment, which stand on one of its campaigns, stay when that one is deleted.
+// Tables that older builds of the page saved without a network: their changes go over what others have entered since.
 import { deleteField } from '#backend/documents/plain'
 import { LINE_RECORDS, type LineRecord } from '#records/line-records'
-import { compartmentBales } from '#sanxuat/bales/core/bales'
 import { laidOver } from '#sanxuat/lines/core/late-changes'
-import { mainCampaign } from '#sanxuat/lines/core/line-days'
 import { onWrite } from './index'
 
 onWrite(LINE_RECORDS, ({ backend, path, before, after }) => {
   const [stored, arrived] = [before, after] as unknown as (LineRecord | null)[]
   if (!arrived?.madeFrom) return
   backend.documents.update(path, { ...(stored && laidOver(stored, arrived)), madeFrom: deleteField() })
-})
-
-onWrite(LINE_RECORDS, ({ backend: { documents }, id, path, before, after }) => {
-  const [was, is] = [before, after] as unknown as (LineRecord | null)[]
-  if (!was?.storageCompartment || was.deletedAt || (is && !is.deletedAt)) return
-  if (!was.soBanhByCa && !was.banhExtra) return
-  const others = documents
-    .list<LineRecord>(LINE_RECORDS, { where: [['storageCompartment', '==', was.storageCompartment]] })
-    .map((one) => ({ ...one.data, id: one.id }))
-    .filter((one) => one.id !== id && !one.deletedAt)
-  const heir = mainCampaign(others)
-  if (!heir) return
-  const { ca: soBanhByCa, ghi: soBanhByCaGhi, extra: banhExtra, bt } = compartmentBales([heir, { ...was, id }])
-  const bales = { soBanhByCa, soBanhByCaGhi, banhExtra, ...(bt && { baleTypeId: bt }) }
-  documents.update(`${LINE_RECORDS}/${heir.id}`, bales)
-  // Back from the bin it would bring them a second time.
-  if (is)
-    documents.update(
-      path,
-      Object.fromEntries(['soBanhByCa', 'soBanhByCaGhi', 'banhExtra'].map((name) => [name, deleteField()])),
-    )
 })
