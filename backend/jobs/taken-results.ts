@@ -1,7 +1,7 @@
 // What the quality laboratory corrects reaches the storage lots that have taken its results over: by them latex leaves. A result
 // by which it may not leave comes into its lot by itself.
 import { tankOf } from '#backend/rules/issued-certificates'
-import { failedIn, limitsOf } from '#backend/rules/latex-lots'
+import { failedIn, limitsOf } from '#backend/rules/latex-results'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'

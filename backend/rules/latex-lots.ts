@@ -1,40 +1,31 @@
-// Storage lots of the centrifuge and the slips by which latex leaves them. Lots hold what transfers brought and slips took, and
-// are written with them; each part of a lot is asked for by itself.
-import { isDeepStrictEqual } from 'node:util'
+// Storage lots of the centrifuge. They hold what transfers brought and slips took, and are written with them; each part of a lot
+// is asked for by itself.
 import type { Data } from '#backend/services'
-import { LATEX_SAMPLES, TESTS_LATEX } from '#records/laboratory'
+import { LATEX_SAMPLES } from '#records/laboratory'
 import type { LatexSample } from '#records/laboratory-samples'
-import type { TestSheet } from '#records/laboratory-sheets'
 import {
   EXPORT_SLIPS,
-  type ExportSlip,
   FAC,
   type Fill,
-  type LimitSet,
-  type LotExport,
-  type LotResult,
   STORAGE_LOTS,
-  type SlipRow,
   type StorageLot,
   type Text,
   WORKBOOK_DAYS,
-  WORKBOOK_SETTINGS,
   type WorkbookDay,
-  type WorkbookSettings,
 } from '#records/latex-workbook'
-import { ADJUSTMENT_HELD, LOT_RESULT_HELD, SLIP_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
-import { datCT, exportCheck, fillOf, firstDayOf, nonRubber, openLot, tonLo } from '#sanxuat/lytam/calculations'
+import { ADJUSTMENT_HELD, LOT_RESULT_HELD, STORAGE_LOT_HELD } from '#records/latex-workbook-held'
+import { fillOf, firstDayOf, openLot, tonLo } from '#sanxuat/lytam/calculations'
 import { latexSettled } from '#chatluong/samples/core/settled'
 import { exportFault, finishedFault, lotIdOf, resultHeld, statusFault, takesKind } from '#sanxuat/lytam/lot-rules'
 import { daysOfOrigin, originOf } from '#sanxuat/lytam/origin'
-import { type Means, meansOf, takenOver } from '#sanxuat/lytam/quality-results'
-import { _gop, defaults, N_BON, tenLoai, TOLERANCE } from '#sanxuat/lytam/specification'
+import { N_BON, tenLoai, TOLERANCE } from '#sanxuat/lytam/specification'
 import { isDay, showDay, today } from '#utils/dates'
-import { showNumber, sum } from '#utils/numbers'
+import { showNumber } from '#utils/numbers'
 import { isRenamed, withCode } from './codes'
-import { codeKey, isDocumentId } from '#utils/text'
+import { isDocumentId } from '#utils/text'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
+import { bearsItsResults, keepsFailures, RESULT, testsOf } from './latex-results'
 import {
   type Action,
   areLight,
@@ -45,15 +36,13 @@ import {
   may,
   worksHere,
   worksOn,
+  lotAfter,
 } from './latex-rows'
+import { entryOf, tellsSame } from './latex-slips'
 import { leavesOnce } from './left-once'
-import { changed, isLight, staff } from './people'
+import { changed, staff } from './people'
 import { insist, noted } from './refusal'
 
-export const lotAfter = ({ after }: Ask, id: string) => {
-  const lot = after(`${STORAGE_LOTS}/${id}`)
-  return lot && ({ ...lot, id } as StorageLot)
-}
 /** Where the latex of a storage lot came from, by the workbook as `read` finds it; null where there is no such lot. */
 export function originIn(read: Ask['get'], id: string) {
   const stored = read(`${STORAGE_LOTS}/${id}`)
@@ -65,15 +54,6 @@ export function originIn(read: Ask['get'], id: string) {
 }
 export const alike = (fill: Fill | null | undefined, counted: Fill | null | undefined) =>
   (['kg', 'lit', 'n'] as const).every((field) => (fill?.[field] ?? 0) === (counted?.[field] ?? 0))
-
-/** What a lot says of a slip: the whole kilograms that it takes, with its day, number and customer. */
-function entryOf(slip: Data | null, lot: string): LotExport | undefined {
-  const { rows = [], ngay = '', so, khachHang } = (slip ?? {}) as Partial<ExportSlip>
-  const own = rows.filter(({ loId }) => loId === lot)
-  return own.length ? { ngay, kg: Math.round(sum(own.map(({ kg }) => kg))), so, khach: khachHang } : undefined
-}
-const tellsSame = (one: LotExport | undefined, other: LotExport | undefined) =>
-  (['ngay', 'kg', 'so', 'khach'] as const).every((name) => (one?.[name] ?? null) === (other?.[name] ?? null))
 
 /** Nothing comes into a lot but by transfers, and nothing leaves it but by slips, never more than it holds. */
 function followsBooks(ask: Ask) {
@@ -172,79 +152,6 @@ function keepsEvents({ doc, next }: Ask) {
     insist(!words, words)
   )
 }
-const RESULT = ['ngay', 'soCC', 'drc', 'tsc', 'nh3', 'ph', 'vfa', 'mg', 'koh', 'mst', 'nhot'] as const
-
-/** By these latex leaves, or stays. */
-export function limitsOf(get: Ask['get'], { loai }: Pick<StorageLot, 'loai'>): LimitSet {
-  const settings = get(`${WORKBOOK_SETTINGS}/${FAC}`) as WorkbookSettings | null
-  return _gop(defaults.TCVN6314, settings?.TCVN6314)[loai === 'LA' ? 'LA' : 'HA']
-}
-
-/** What the quality laboratory has measured of a sample stands on the sheets of its day. */
-const dayOf = ({ prepDate, sampleDate }: LatexSample) => prepDate || sampleDate
-const sheetsOf = ({ find }: Ask, day: string | undefined) =>
-  find(TESTS_LATEX, 'testDate', '==', day) as unknown as TestSheet[]
-const samplesOf = ({ find }: Ask, number: string) =>
-  find(LATEX_SAMPLES, 'batchPKN', '==', number) as unknown as LatexSample[]
-
-/** Of each limit a reading of the sample that fails it, if there is one. */
-export function failedIn(sheets: readonly TestSheet[], number: string, limits: LimitSet): Partial<Means> {
-  const each = sheets.flatMap(({ rows = [], ...sheet }) =>
-    rows.map((row) => ({ part: row.sampleNo, ...takenOver(meansOf([{ ...sheet, rows: [row] }], number)) })),
-  )
-  const failed = (Object.keys(limits) as (keyof Means)[]).flatMap((key) => {
-    const found = each.find((row) => datCT(row[key], limits[key]) === false)
-    return found ? [[key, found[key]]] : []
-  })
-  if (failed.length) return Object.fromEntries(failed) as Partial<Means>
-  // Solids that are no rubber follow from two readings of the same part of the sample.
-  for (const { part, tsc } of each)
-    for (const { part: other, drc } of each)
-      if (part === other && datCT(nonRubber({ tsc, drc }), limits.non) === false) return { tsc, drc }
-  return {}
-}
-
-/** Lots hold the means of their samples: further rows do not make up for one that failed. Certificates go by the same. */
-function asFailed(ask: Ask, result: LotResult, limits: LimitSet): LotResult {
-  const number = String(result.pkn ?? '')
-  // Its sample may be gone by now, or have another day.
-  const days = number ? new Set([result.ngay, ...samplesOf(ask, number).map(dayOf)]) : []
-  const sheets = [...days].flatMap((day) => sheetsOf(ask, day))
-  return { ...result, ...failedIn(sheets, number, limits) }
-}
-
-/** Without the laboratory's result by which it may not leave, latex would leave by an older one, and nothing would tell of it. */
-function keepsFailures(ask: Ask) {
-  const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
-  const touched = changed({ doc: was.kn ?? {}, next: is.kn ?? {} })
-  const lost = touched.flatMap((id): LotResult | [] => {
-    const [old, now] = [was.kn?.[id], is.kn?.[id]]
-    return old?.pkn && [...RESULT, 'pkn' as const].some((name) => (old[name] ?? null) !== (now?.[name] ?? null))
-      ? old
-      : []
-  })
-  const limits = lost.length ? limitsOf(ask.get, was) : {}
-  const failed = lost.find(
-    (one) => exportCheck({ ...was, kn: { one: asFailed(ask, one, limits) } }, limits)?.verdict.dat === false,
-  )
-  return insist(
-    !failed,
-    `Kết quả ${failed?.pkn} của Phòng QLCL không đạt: giữ nguyên. Xử lý tại bồn rồi ghi kết quả kiểm lại thành mục mới.`,
-  )
-}
-
-/** What its tests say of a lot, with every reading of the laboratory's sheets. */
-function testsOf(ask: Ask, lot: StorageLot) {
-  const limits = limitsOf(ask.get, lot)
-  const kn = Object.fromEntries(Object.entries(lot.kn ?? {}).map(([key, one]) => [key, asFailed(ask, one, limits)]))
-  return exportCheck({ ...lot, kn }, limits)
-}
-/** Why latex of a lot that failed its tests may not leave on a day, in a container either; '' for all other. */
-export function failedLatex(ask: Ask, id: string, day: string): string {
-  const lot = lotAfter(ask, id)
-  const check = lot && testsOf(ask, lot)
-  return check?.verdict.dat === false && check.test.ngay <= day ? exportFault(lot!, check) : ''
-}
 
 /** Latex leaves a lot that is closed and has not failed its tests. */
 function mayLeave(ask: Ask): boolean {
@@ -260,45 +167,6 @@ const ofStock = ['nhap', 'xuat', 'xuLy']
 /** The factory's administrators put in order what was written wrong in several books. */
 const keepsWhatLeft = (ask: Ask) =>
   !ask.next || isFactoryAdmin(ask) || !changed(ask).some((name) => ofStock.includes(name)) || leavesOnce(ask, ask.id)
-/** What a slip took may lie in containers of its delivery; under another one it is other latex. */
-function keepsDelivery(ask: Ask) {
-  const { doc, next } = ask
-  if (!doc || !next || (codeKey(doc.chiThi) === codeKey(next.chiThi) && doc.khachHang === next.khachHang)) return true
-  const lots = new Set(((next as unknown as ExportSlip).rows ?? []).flatMap(({ loId }) => loId || []))
-  return [...lots].every((lot) => leavesOnce(ask, lot))
-}
-
-/** The lots of a slip name it with what it takes, and its rows name them as they are. */
-function isTaken(ask: Ask) {
-  const { id, doc, next } = ask
-  const [old, now] = [doc, next].map((slip) => (slip as ExportSlip | null)?.rows ?? []) as [SlipRow[], SlipRow[]]
-  const lotOf = ({ loId }: SlipRow) => (loId ? lotAfter(ask, loId) : null)
-  const known = now.every((row) => {
-    const lot = lotOf(row)
-    const isAsItIs = lot?.loai === row.loai && (lot?.code ?? null) === (row.code ?? null)
-    return (!!lot && isAsItIs) || old.some((one) => isDeepStrictEqual(one, row))
-  })
-  const taken = [...old, ...now].every((row) => {
-    const lot = lotOf(row)
-    return !lot || tellsSame(lot.xuat?.[id], entryOf(next, lot.id))
-  })
-  return noted(known, 'a row that does not name its lot as it is') && noted(taken, 'lots that say something else')
-}
-
-/** Letters of a slip with a row for each truck. */
-const LONGEST_SLIP = 60_000
-/** A slip of this factory with a number, by who writes it. */
-function isSigned(ask: Ask) {
-  const { doc, next } = ask
-  if (!next) return true
-  const isOwn = isOwnName(ask, next.suaBoi) && (doc ? next.taoBoi === doc.taoBoi : isOwnName(ask, next.taoBoi))
-  return (
-    noted(
-      next.factory === FAC && !!next.so && isDay(next.ngay) && isLight(ask, LONGEST_SLIP),
-      'no slip of this factory',
-    ) && insist(isOwn, 'Người ghi không phải là bạn. Tải lại trang rồi ghi lần nữa.')
-  )
-}
 
 /** The entries of a map of the storage book, each asked for by what happens to it. */
 const mayChangeEntries = (ask: Ask, field: string, otherwise: (entry: string) => boolean = () => false) => {
@@ -374,26 +242,6 @@ function followsFirstLatex({ doc, next }: Ask) {
   })
 }
 
-const OF_LABORATORY = 'QLCL'
-/** Under the laboratory's number stands what it measured of this lot, and when. */
-function bearsItsResults(ask: Ask) {
-  const { id: lot, doc, next } = ask
-  const [before, after] = [doc?.kn, next?.kn].map((kn) => (kn ?? {}) as Record<string, LotResult>)
-  const forged = changed({ doc: before!, next: after! }).some((id) => {
-    const { pkn = '', nguon, ...result } = after![id] ?? ({} as LotResult)
-    if (!pkn && nguon !== OF_LABORATORY) return false // the factory's own laboratory names itself, too
-    return !samplesOf(ask, String(pkn)).some((sample) => {
-      const measured = Object.entries(takenOver(meansOf(sheetsOf(ask, dayOf(sample)), String(pkn))))
-      return (
-        sample.lyTamLoId === lot &&
-        result.ngay === dayOf(sample) &&
-        measured.every(([key, value]) => (result[key as keyof typeof result] ?? null) === value)
-      )
-    })
-  })
-  return noted(!forged, 'results that the laboratory did not measure')
-}
-
 function mayWriteLot(ask: Ask) {
   if (isFactoryAdmin(ask)) return true
   if (!ask.next || !worksHere(ask) || !followsBooks(ask)) return false
@@ -412,11 +260,6 @@ function mayWriteLot(ask: Ask) {
     keepsFailures(ask)
   )
 }
-
-/** Two people who write a slip at once are proposed the same number. */
-const isOnlyNumber = (ask: Ask) =>
-  !isRenamed(ask, 'so') ||
-  insist(!withCode(ask, EXPORT_SLIPS, 'so', ask.next!.so).length, `Số phiếu ${ask.next!.so} đã tồn tại`)
 
 const read: Rule['read'] = (ask) => !!staff(ask)
 /** What stands in a lot itself, beside its maps. */
@@ -445,13 +288,5 @@ export const rules: Rules = {
       bearsItsResults(ask) &&
       mayLeave(ask) &&
       keepsWhatLeft(ask),
-  },
-  [EXPORT_SLIPS]: {
-    read,
-    holds: SLIP_HELD,
-    write: (ask) =>
-      may(ask, !ask.next ? 'delete' : ask.doc ? 'edit' : 'create', 'xuat') &&
-      isOnlyNumber(ask) &&
-      (isFactoryAdmin(ask) || (isTaken(ask) && isSigned(ask) && keepsDelivery(ask))),
   },
 }

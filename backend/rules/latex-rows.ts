@@ -1,6 +1,7 @@
 // What the rules of the centrifuge's books share: who works on which book, and what a row must be that somebody writes.
 import type { Data } from '#backend/services'
 import type { Declaration } from '#records/declaration'
+import { STORAGE_LOTS, type StorageLot } from '#records/latex-workbook'
 import { PERSONNEL, type Personnel } from '#records/personnel'
 import { rowFault } from '#sanxuat/lytam/row-faults'
 import { userName } from '#utils/current-user'
@@ -9,6 +10,12 @@ import { mayInFactory, mayOnTabs } from './factory-rights'
 import type { Ask } from './index'
 import { changed, isLight } from './people'
 import { insist } from './refusal'
+
+/** A storage lot as the commit leaves it. */
+export const lotAfter = ({ after }: Ask, id: string) => {
+  const lot = after(`${STORAGE_LOTS}/${id}`)
+  return lot && ({ ...lot, id } as StorageLot)
+}
 
 export type Action = 'create' | 'edit' | 'delete'
 const anyAction: readonly Action[] = ['create', 'edit', 'delete']

@@ -23,7 +23,7 @@ import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask, Rule, Rules } from './index'
 import { keepsFedTrucks } from './latex-fed'
-import { alike, lotAfter } from './latex-lots'
+import { alike } from './latex-lots'
 import {
   areLight,
   areReal,
@@ -34,6 +34,7 @@ import {
   onlyReadings,
   worksHere,
   worksOn,
+  lotAfter,
 } from './latex-rows'
 import { changed, isLight, staff } from './people'
 import { insist, noted } from './refusal'

@@ -14,7 +14,7 @@
 //              as it was declared (`lotSettled`)         (`sampleSettled`)
 //
 // Slips in a lot are corrected by the factory's administrators, in a tested sample by who may delete or approve (`mayCorrect`).
-// Which samples are a lot's, says `known-by`.
+// Which samples are a lot's, says `known-by`. Latex in storage tanks has rules of its own: `latex-samples`, `latex-results`.
 import { BLENDING } from '#records/blending'
 import { gradeKey } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
