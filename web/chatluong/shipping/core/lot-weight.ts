@@ -22,7 +22,10 @@ type Named = Pick<
   'factory' | 'grade' | 'testedAs' | 'sampleDate' | 'batchNM' | 'materialSource' | 'materialSuffix' | 'lotWeightTon'
 >
 
-/** The factory's lot that was sampled. `lots`: those of its production day, and those of its number. */
+/**
+ * The factory's lot that was sampled, also where its day, grade or source was corrected since: `isSampleOf` of `known-by`, by
+ * which results count, asks for all of them. `lots`: those of its production day, and those of its number.
+ */
 export function lotOf(sample: Named, lots: readonly FinishedLot[]): FinishedLot | undefined {
   const { factory, grade, testedAs = [], sampleDate = '', batchNM, materialSource, materialSuffix } = sample
   const alike = lots.filter(
