@@ -19,6 +19,16 @@ const told = (page: Page, text: string) => page.locator('.toast').getByText(text
  * A page that still scrolls closes the menu again. The entry is pressed inside the page, which knows whether it was
  * there: a click that a busy machine reports too late would look like a missed one, and be done twice.
  */
+/** The page and all that it has loaded lie on the device: the worker keeps them behind the first rows. */
+const isKept = (page: Page) =>
+  page.waitForFunction(async () => {
+    await navigator.serviceWorker.ready
+    const files = performance
+      .getEntriesByType('resource')
+      .flatMap(({ name }) => (name.includes('/assets/') ? name : []))
+    const kept = [location.href, ...files].map((file) => caches.match(file, { ignoreSearch: true, ignoreVary: true }))
+    return (await Promise.all(kept)).every(Boolean)
+  })
 async function menu(row: Locator, item: string) {
   const entry = row.page().getByRole('menuitem', { name: item })
   const press = (button: HTMLElement) => button.isConnected && (button.click(), true)
@@ -363,8 +373,7 @@ test('latex pumped into an empty tank without a line opens its lot on the device
   await page.locator('[data-tab=lytam]').click()
   await page.locator('[data-k=tc]').click()
   await page.getByText('✓ đã đồng bộ').waitFor()
-  // The page itself is kept for days without a line behind its first rows.
-  await page.waitForFunction(() => caches.match(location.href, { ignoreSearch: true, ignoreVary: true }))
+  await isKept(page)
   await page.context().setOffline(true)
   await page.getByText('+ Thêm bồn trung chuyển').click()
   await page.locator('#tLit').fill('1.000')
