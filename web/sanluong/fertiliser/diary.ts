@@ -372,9 +372,9 @@ export function moNK(id?: string) {
 
 /** Nobody waits longer for what a colleague may have written, ms. */
 const PATIENCE = 3000
-/** The same application may have been written by a colleague since this page read the year. Without a line nobody knows. */
+/** The same application may have been written by a colleague since this page read the year. False: nobody knows. */
 async function readLotAnew(lotKey: string) {
-  if (lineIsAway()) return
+  if (lineIsAway()) return false
   const { nam } = year
   const ofLot = readMany<Omit<DiaryRow, 'id'>>(collection(db, FERTILISER_DIARY), [
     ['nam', '==', nam],
@@ -382,9 +382,10 @@ async function readLotAnew(lotKey: string) {
   ])
   const late = new Promise<undefined>((done) => setTimeout(done, PATIENCE))
   const found = await Promise.race([ofLot.catch(() => undefined), late])
-  if (!found || year.nam !== nam) return
+  if (!found || year.nam !== nam) return false
   const known = new Set(year.diary.map(({ id }) => id))
   year.diary.push(...found.filter(({ id }) => !known.has(id)).map(({ id, data }) => ({ ...data, id })))
+  return true
 }
 
 const placeOf = ({ doi, idphongban = '', idbophan = '' }: LotPlan | DiaryRow) => ({ doi, idphongban, idbophan })
@@ -419,7 +420,7 @@ async function luuNK(): Promise<boolean> {
   const beyond = beyondLot(area, catalog().get(plan.loKey)?.dienTich)
   if (beyond?.impossible) throw new Error(beyond.text)
 
-  await readLotAnew(plan.loKey)
+  const isSeen = await readLotAnew(plan.loKey)
   const twin = year.diary.find(
     (one) => one.id !== row?.id && one.loKey === plan.loKey && one.ngay === ngay && lanOf(one.lan) === lan,
   )
@@ -472,7 +473,10 @@ async function luuNK(): Promise<boolean> {
     const made = { ...record, ...more, id: newCode() }
     const title = `Bón phân lô ${plan.loCode} · ${showDay(ngay)}`
     const says = [`Lần ${lan}`, kindsText(bags), `${ha(area)} ha`, made.ghiChu]
-    const arrived = await diaryEntry.save(made, { title, says, photos: [...proof.pictures] })
+    const arrived = await diaryEntry.save(
+      { ...made, ...(!isSeen && { unseen: true }) },
+      { title, says, photos: [...proof.pictures] },
+    )
     if (!arrived) notify('Đã lưu trên máy, sẽ gửi khi có mạng.', 'info')
     year.diary.push(made)
   } else {
