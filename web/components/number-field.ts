@@ -96,8 +96,11 @@ export function settleNumber(input: HTMLInputElement, form: NumberForm = {}) {
     markField(input, { text: 'Không đọc được số này' })
     return null
   }
-  input.value = typedNumber(number, form)
-  markField(input, (number === null ? undefined : objectionTo(number, form, nameOf(input))) ?? slipIn(input, form))
+  const shown = typedNumber(number, form)
+  const objection = number === null ? undefined : objectionTo(number, form, nameOf(input))
+  // 11,5 where whole numbers stand: beside a 12 nobody would understand what is wrong.
+  if (!objection || readTyped(shown, form) === number) input.value = shown
+  markField(input, objection ?? slipIn(input, form))
   return readTyped(input.value, form) // with the decimals that the person now sees
 }
 
