@@ -1,5 +1,6 @@
 // Takes trucks over from the weighbridge's records: what of each is still free, its feed tank, the gardens it comes from.
 import { html, nothing } from 'lit-html'
+import { ask } from '#components/dialog'
 import { numberField } from '#components/number-field'
 import { choices } from '#components/choices'
 import { failure, redraw, skeleton } from '#components/screens'
@@ -9,6 +10,7 @@ import { BLENDING, BLENDING_DAYS, type Tank } from '#records/blending'
 import { COL } from '#records/garden'
 import { FAC, type TruckRow } from '#records/latex-workbook'
 import type { ReceptionPoint } from '#records/units'
+import { readWexVehicle, vehicleKey } from '#sanluong/transport/core/wex-vehicle'
 import { fmtKg } from '#sanxuat/lytam/calculations'
 import { _kl, _s, cot, dmy, dtn, moModal, refuse, Refused, toast } from '#sanxuat/lytam/cells'
 import { N_HO, REWEIGHED } from '#sanxuat/lytam/specification'
@@ -201,6 +203,27 @@ async function _wexVuot(id: string, { wex }: TruckRow, { nhan, can1 }: TruckRow)
   return truck ? tooMuch({ entry: truck, kg: nhan ?? 0 }, most) : ''
 }
 
+/** Trucks of which somebody has typed a row before their tickets came: taken over as well, their latex would count twice. */
+export function typedBefore<One extends Pick<Truck, 'soXe'>>(
+  trucks: readonly One[],
+  rows: readonly Partial<TruckRow>[],
+) {
+  const keyOf = (text: unknown) => {
+    const { plate, trip } = readWexVehicle(text)
+    return plate && `${vehicleKey(plate)}|${trip}`
+  }
+  const typed = new Set(rows.flatMap(({ wex, xe }) => (wex ? [] : keyOf(xe) || [])))
+  return trucks.filter(({ soXe }) => typed.has(keyOf(soXe)))
+}
+const asOtherTrips = (trucks: readonly Entry[]) =>
+  ask({
+    title: `Xe ${trucks.map(({ soXe }) => soXe).join(', ')} đã có dòng ghi tay trong ngày`,
+    text: 'Cùng một chuyến thì mủ bị tính hai lần: xóa dòng ghi tay trước rồi nạp từ WEX.',
+    yes: 'Chuyến khác, nạp',
+    no: 'Xem lại',
+    danger: true,
+  })
+
 interface Chosen {
   entry: Entry
   kg: number
@@ -222,6 +245,11 @@ async function luuWex() {
   }
   if (!chosen.length) return refuse('Chưa chọn xe nào')
   if (lineIsAway()) return refuse(`${NEEDS_LINE}. Xe đã chọn vẫn còn đây, hãy bấm lại khi có mạng`)
+  const typed = typedBefore(
+    chosen.map(({ entry }) => entry),
+    hang('xe'),
+  )
+  if (typed.length && !(await asOtherTrips(typed))) return false
   const { EudrSanLuongXe } = await import('#eudr/trucks/trucks')
   const gardens: string[][] = []
   for (const { entry } of chosen) gardens.push(await EudrSanLuongXe.getPlotCodes(entry))
