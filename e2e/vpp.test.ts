@@ -9,7 +9,6 @@ test('an order is signed on paper, taken in by the clerk, handed out and confirm
   const quantity = page.getByLabel('Số lượng Ổ khóa bấm').last()
   await quantity.click()
   await page.keyboard.type('5')
-  await page.selectOption('#orderSession', { index: 1 })
   const opened = page.waitForEvent('popup')
   await page.getByRole('button', { name: '📤 Gửi đơn đăng ký' }).last().click()
   await page.getByRole('button', { name: 'Gửi đơn', exact: true }).click()

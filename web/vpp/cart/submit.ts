@@ -20,8 +20,19 @@ import { loadSessions } from '#vpp/sessions/sessions'
 import { codes, orderEntry, type SentOrder } from './order-entry'
 import { moGiayDeNghi } from './request-letter'
 
+let chosen: string | undefined
 /** What the order form holds beside the cart. */
-export const ordering = { sessionId: '', sending: false }
+export const ordering = {
+  sending: false,
+  /** Where a single session takes orders, nobody has to choose it. */
+  get sessionId() {
+    const taking = allSessions.filter((one) => one.status === 'open' && !closedNow(one))
+    return chosen ?? (taking.length === 1 ? taking[0]!.id : '')
+  },
+  set sessionId(id) {
+    chosen = id
+  },
+}
 
 /** The cart of an order that was refused later. */
 export const CART_FORM = 'giohang-vpp'
