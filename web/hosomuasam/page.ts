@@ -14,7 +14,11 @@ import type { DepartmentEntry, PersonEntry } from './core/people'
 import { CAU_HINH_MAC_DINH } from './constants'
 
 /** The open package. Who changes it says `henLuu()`. */
-export const openGoi = new VersionedDraft<Goi>(C_GOI)
+export const openGoi = new VersionedDraft<Goi>(
+  C_GOI,
+  undefined,
+  (names) => !names.includes('thanh_toan') && !names.includes('da_xoa'), // who pays has seen everything
+)
 export const henLuu = () => openGoi.changed()
 export const luuGoi = () => openGoi.save()
 

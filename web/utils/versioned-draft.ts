@@ -2,8 +2,9 @@
 // a time, and none writes over what somebody else has saved meanwhile (`NewerVersion`).
 import { db, doc } from './db'
 import { askBeforeLeaving } from './leaving'
+import { saySame } from './merge'
 import { sentAgain } from './once'
-import { saveVersion } from './versioned-save'
+import { NewerVersion, saveVersion } from './versioned-save'
 
 /** `conflict` and `failed`: the changes are still here, and nowhere else. */
 export type DraftState = 'saved' | 'waiting' | 'saving' | 'conflict' | 'failed'
@@ -43,6 +44,8 @@ export class VersionedDraft<Doc extends object> {
   constructor(
     readonly collection: string,
     readonly delay = 1500,
+    /** May what a colleague has saved stand beside what was changed here, in other fields? These are the names of all. */
+    readonly goTogether: (names: string[]) => boolean = () => false,
   ) {}
 
   /** There are changes that are not stored. */
@@ -98,11 +101,31 @@ export class VersionedDraft<Doc extends object> {
       this.events?.saved(id, { ...next, _ver: saved })
       return true
     } catch (error) {
+      if (isOpen() && error instanceof NewerVersion && this.takeIn(error.stored)) return true // and save again
       const rest = isOpen() && isRefusal(error) && (await this.saveRest(record, texts))
       if (isOpen()) this.tell((error as Error)?.name === 'NewerVersion' ? 'conflict' : 'failed')
       this.events?.failed(error, id, rest)
       return false
     }
+  }
+
+  /** What a colleague has saved in other fields than those that were changed here. */
+  private takeIn(newer: Record<string, unknown> = {}) {
+    const here = this.doc as Record<string, unknown>
+    const marks = { _ver: 0, ...this.events?.stamps() }
+    const changedIn = (record: Record<string, unknown>) =>
+      Object.keys(record).filter((name) => {
+        const before = this.stored.get(name)
+        return !(name in marks) && !saySame({ [name]: before && JSON.parse(before) }, { [name]: record[name] })
+      })
+    const [theirs, own] = [changedIn(newer), changedIn(here)]
+    if (!newer._ver || theirs.some((name) => own.includes(name)) || !this.goTogether([...theirs, ...own])) return false
+    for (const name of theirs) {
+      here[name] = newer[name]
+      this.stored.set(name, JSON.stringify(newer[name]))
+    }
+    this.version = Number(newer._ver)
+    return true
   }
 
   /** A refused value would keep everything from being saved that is typed after it. */

@@ -50,17 +50,28 @@ test('two people in one package: the later one is told, keeps what was typed, an
   expect(documents.get('hsms_goi/a')).toMatchObject({ ten_goi: 'mua ghế', dia_diem: 'kho' })
   expect(documents.get('hsms_chi_muc/a')).toMatchObject({ ten_goi: 'mua ghế', nam: '2026' })
 
-  const now = documents.get<Goi>('hsms_goi/a')!
-  documents.set('hsms_goi/a', { ...now, _ver: now._ver! + 1, sua_boi_ten: 'Bình', du_an: 'mới' })
-  S.goi!.dia_diem = 'xưởng'
-  henLuu()
-  expect(await luuGoi()).toBe(false)
+  const colleague = (more: Partial<Goi>) => {
+    const now = documents.get<Goi>('hsms_goi/a')!
+    documents.set('hsms_goi/a', { ...now, _ver: now._ver! + 1, sua_boi_ten: 'Bình', ...more })
+  }
+  const type = (place: string) => {
+    S.goi!.dia_diem = place
+    henLuu()
+    return luuGoi()
+  }
+  colleague({ du_an: 'mới' })
+  expect(await type('xưởng')).toBe(true) // another field: both stay
+  expect(documents.get('hsms_goi/a')).toMatchObject({ dia_diem: 'xưởng', du_an: 'mới' })
+  expect(S.goi!.du_an).toBe('mới')
+
+  colleague({ dia_diem: 'kho' })
+  expect(await type('sân')).toBe(false)
   expect(text()).toContain('Bình đã lưu bản mới hơn')
   await press('Để sau')
   const leaving = moGoi('b')
   await press('Ở lại gói này')
   await leaving
-  expect([S.goiId, S.goi!.dia_diem, openGoi.unsaved]).toEqual(['a', 'xưởng', true])
+  expect([S.goiId, S.goi!.dia_diem, openGoi.unsaved]).toEqual(['a', 'sân', true])
   await press('Tải lại bản mới')
   await vi.waitFor(() => expect(S.goi).toMatchObject({ dia_diem: 'kho', du_an: 'mới' }))
 
