@@ -4,7 +4,7 @@ import { type Container, CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { INSTRUCTIONS } from '#records/orders'
 import { LOT_RESULTS } from '#records/quality-reports'
-import { SAMPLES } from '#records/laboratory'
+import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import { SHIPPING_ORDERS } from '#records/quality-shipping'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { book as lotBook, lots } from '#eudr/lots/lot-store'
@@ -83,7 +83,10 @@ test('who ships a container reads which of its lots have failed in the laborator
     [`${CONTAINERS}/here`]: { ...packed('sealed'), diId: 'd' },
     [`${INSTRUCTIONS}/d`]: { diCode: 'CT-1' },
     // Found after its certificate was issued, and not published yet.
-    [`${SHIPPING_ORDERS}/o`]: { orderNo: 'ct-1', selectedLots: ['2026/90'], failedLots: ['2026/90'] },
+    [`${SHIPPING_ORDERS}/o`]: { orderNo: 'ct-1', failedLots: ['2026/90'] },
+    [`${SHIPPING_ORDERS}/x`]: { orderNo: 'CT-1', productType: 'Latex', failedLots: ['LTX1'] },
+    [`${LATEX_SAMPLES}/x`]: { batchPKN: 'LTX1', batchNM: '6.1', sampleDate: '2026-03-01' },
+    [`${FINISHED_LOTS}/tank`]: { latexStorage: true, code: '6.1', binYear: '2026', product: 'LatexHA' },
     [`${SAMPLES}/s`]: { batchPKN: '90', batchNM: '10', factory: 'A1', grade: 'SVR 3L', sampleDate: '2026-03-01' },
     [`${LOT_RESULTS}/1`]: { lotId: 'bad', grade: 'SVR 3L', status: 'RH' },
     [`${LOT_RESULTS}/2`]: { lotId: 'good', grade: 'SVR 3L', status: 'A' },
@@ -91,7 +94,7 @@ test('who ships a container reads which of its lots have failed in the laborator
   })
   await Promise.all([lotBook.refresh(), containerBook.refresh(), instructionBook.refresh()])
   await readFailedLots()
-  expect(failedAmong(lots).sort()).toEqual(['10', '7'])
+  expect(failedAmong(lots).sort()).toEqual(['10', '6.1', '7'])
 })
 
 test('an instruction is suggested for good reasons only', () => {

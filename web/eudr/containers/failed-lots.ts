@@ -3,8 +3,8 @@
 import { html, nothing } from 'lit-html'
 import { gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
-import { SAMPLES } from '#records/laboratory'
-import type { SvrSample } from '#records/laboratory-samples'
+import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
 import { lotOf } from '#chatluong/shipping/core/lot-weight'
@@ -16,7 +16,7 @@ import { hasLeft } from '#eudr/settled'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
 import { collection, db } from '#utils/db'
 import { modules } from '#utils/modules'
-import { spellings } from '#utils/text'
+import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { containers } from './container-store'
 
@@ -51,6 +51,16 @@ export async function readFailedLots() {
   for (const sample of await oneOf<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(numberOf))) {
     const lot = keys.has(lotKey(sample)) && !sample.deletedAt && lotOf(sample, lots)
     if (lot) found.set(lot.id, sample.grade ?? '')
+  }
+  for (const { lyTamLoId, batchNM, sampleDate = '', deletedAt } of await oneOf<LatexSample>(
+    LATEX_SAMPLES,
+    'batchPKN',
+    keys,
+  )) {
+    const isTank = ({ latexStorage, code, binYear }: FinishedLot) =>
+      !!latexStorage && codeKey(code) === codeKey(batchNM) && sampleDate.startsWith(String(binYear))
+    const tank = lots.find((lot) => (lyTamLoId ? lot.lyTamLoId === lyTamLoId : isTank(lot)))
+    if (tank && !deletedAt) found.set(tank.id, lotGrade(tank))
   }
   failed = found
 }
