@@ -7,7 +7,7 @@ import { typedTwice } from '#eudr/trucks/core/truck-days'
 import { EudrSanLuongXe } from '#eudr/trucks/trucks'
 import { today } from '#utils/dates'
 import { collection, db, deleteDoc, doc, setDoc } from '#utils/db'
-import { faultOf } from '#utils/declared'
+import { faultsOf } from '#utils/declared'
 import { dryRubber } from '#utils/dry-rubber'
 import { FirestoreService } from '#utils/firestore-service'
 import { modules } from '#utils/modules'
@@ -45,8 +45,8 @@ export const manualTrucks = {
     const day = form.date || today()
     const twice = typedTwice(EudrSanLuongXe.getItems(), { ngay: day, soXe: plate, donVi: name, muNuoc: kg })
     if (twice) return notify(twice, 'error')
-    const doubt = faultOf(TYPED_TRUCKS, 'muNuoc', kg)
-    if (doubt && !(await askOnce([doubt.text], typedTruck))) return document.getElementById('mvKL')?.focus()
+    const doubts = faultsOf(TYPED_TRUCKS, { muNuoc: kg, importDate: day }).map(({ text }) => text)
+    if (!(await askOnce(doubts, typedTruck))) return document.getElementById('mvKL')?.focus()
     const dry = dryRubber(kg, drc)
     const factory = form.factory || modules.getEudrFactory?.() || ''
     const record: HarvestRecord = {
