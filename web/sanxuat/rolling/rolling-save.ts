@@ -5,7 +5,7 @@ import { LINE_STAGES } from '#records/production-stages'
 import { askOnce } from '#components/dialog'
 import type { Changes } from '#components/entry-sheet'
 import { refilled } from '#sanxuat/crumbing/core/crumbing-plan'
-import { productionDay } from '#sanxuat/lines/core/line-days'
+import { dryingTrolleys, productionDay } from '#sanxuat/lines/core/line-days'
 import { minuteOnSheet, rolledTroughs } from '#sanxuat/rolling/core/rolling-order'
 import { type HeldTrough, planRolling, type SheetPlan, type TypedRolling } from '#sanxuat/rolling/core/rolling-plan'
 import { spillDays } from '#sanxuat/rolling/core/rolling-windows'
@@ -15,7 +15,17 @@ import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
 import { batches, mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
-import { absoluteMinutes, addDays, completeTime, daysBetween, isDay, showShortDay, timeNow, today } from '#utils/dates'
+import {
+  absoluteMinutes,
+  addDays,
+  completeTime,
+  daysBetween,
+  isDay,
+  showMinutes,
+  showShortDay,
+  timeNow,
+  today,
+} from '#utils/dates'
 import { arrayUnion } from '#utils/db'
 import { modules } from '#utils/modules'
 import { notify } from '#utils/notify'
@@ -66,6 +76,21 @@ function notYet(): string[] {
   const troughs = early.map((row) => `${name(row)} (${completeTime(row.time)})`).join(', ')
   const [here, before] = [mes.date, addDays(mes.date, -1)].map(showShortDay)
   return [`Mương ${troughs}: ngày ${here} chưa tới giờ này. Mương cán đêm qua nhập ở bảng ngày ${before}.`]
+}
+
+/** A trough is rolled before its trolleys enter the oven: a corrected time may show that one of both is wrong. */
+function afterDrying(): string[] {
+  return [...rollingRows().values()].flat().flatMap((row) => {
+    const { timeTyped, time, window, day, saved, muong } = row
+    if (!timeTyped || !window || !saved || day !== mes.date) return []
+    const rolled = minuteOnSheet({ shift: window.code }, [window])(completeTime(time))
+    const entries = dryingTrolleys(saved.record).flatMap(({ muongNos = [], dateIn = '', timeIn = '' }) =>
+      muongNos.includes(muong) ? (absoluteMinutes(dateIn, timeIn) ?? []) : [],
+    )
+    const first = Math.min(...entries)
+    if (rolled === null || rolled <= first) return []
+    return `Mương ${name(row)} cán lúc ${completeTime(time)}, mà thùng của mương đã vào lò lúc ${showMinutes(first)}`
+  })
 }
 
 /** Links that the page's batches do not know are kept as they are stored. */
@@ -173,7 +198,7 @@ export async function saveRolling(): Promise<void> {
   if (planUnread()) await loadPlans()
   takeOthers()
   const sheet = typed()
-  if (!(await askOnce(notYet(), sheet))) return
+  if (!(await askOnce([...notYet(), ...afterDrying()], sheet))) return
   const sent = sheet.changes()
   const batchDays = new Set([...sent.keys()].map((key) => key.split('|')[1]))
   const concerned = (record: LineRecord) =>
