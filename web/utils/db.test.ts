@@ -1,5 +1,7 @@
+import { FirebaseError } from 'firebase/app'
 import { expect, test, vi } from 'vitest'
 import { withBackend } from '#backend/testing'
+import { auth } from './backend'
 import {
   addDoc,
   addFields,
@@ -98,6 +100,21 @@ test.each([
     expect.arrayContaining([2, 1]),
   ])
   expect(documents.count('appConfig')).toBe(2)
+})
+
+test('a sign-in that cannot be renewed while a save is under way ends that save alone', async () => {
+  const { documents } = await withBackend()
+  const lost = new FirebaseError('auth/network-request-failed', 'No answer')
+  const token = await auth.currentUser!.getIdToken()
+  const renewal = vi.spyOn(auth.currentUser!, 'getIdToken').mockResolvedValueOnce(token).mockRejectedValue(lost)
+  const { setTimeout } = globalThis
+  vi.stubGlobal('setTimeout', (run: () => void, ms = 0, ...rest: []) => setTimeout(run, ms / 20, ...rest))
+  const save = () => setDoc(doc(db, 'appConfig/a'), { n: 1 })
+  await expect(save()).rejects.toMatchObject({ code: 'unavailable' })
+  renewal.mockRestore()
+  vi.unstubAllGlobals()
+  await save()
+  expect(documents.count('appConfig')).toBe(1)
 })
 
 test('what was stored without an answer is stored once, however often the person presses', async () => {
