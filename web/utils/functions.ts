@@ -43,6 +43,15 @@ function textOf(name: string, data: unknown) {
   return text.length < 100_000 ? text : ''
 }
 
+/** Most are answered by then, ms. */
+const SOON = 30_000
+/** The way that a question took may be gone without a word: the same one goes another way, and is still done once. */
+function askedAgain<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  let timer: ReturnType<typeof setTimeout> | undefined
+  const again = new Promise<Answer>((done, fail) => (timer = setTimeout(() => ask().then(done, fail), SOON)))
+  return Promise.race([ask(), again]).finally(() => clearTimeout(timer))
+}
+
 /** Calls a callable function and gives its answer; a refusal is an error with its `code` and `details`. */
 export async function callFunction<Answer>(
   name: string,
@@ -56,7 +65,8 @@ export async function callFunction<Answer>(
   let answered = true
   try {
     if (lineIsSilent()) throw noAnswer()
-    const asked = httpsCallable<unknown, Answer>(service, address, { timeout })(data)
+    const ask = () => httpsCallable<unknown, Answer>(service, address, { timeout })(data)
+    const asked = knowsCalls && textOf(name, data) ? askedAgain(ask) : ask()
     // A dead line alone ends the wait: who presses again then has it done once.
     return (await whileLine(asked, lineIsSilent)).data
   } catch (error) {
