@@ -48,12 +48,19 @@ async function heard(written: Promise<void>) {
 export const set: typeof sdk.set = (...to) => heard(sdk.set(...to))
 export const update: typeof sdk.update = (...to) => heard(sdk.update(...to))
 
+/** How often a page looks at the clock, and after which gap the device must have slept, ms. */
+const [LOOK, SLEEP] = [30_000, 150_000]
 let compares = false
 /** `rightNow` of `server-clock` is right from the first connection on. */
 export function followServerClock() {
   if (compares) return
   compares = true
   onChanged('line', ({ there }) => there && connectAnew())
+  let awake = Date.now()
+  setInterval(() => {
+    if (Date.now() - awake > SLEEP) connectAnew()
+    awake = Date.now()
+  }, LOOK)
   onValue(ref(live, '.info/serverTimeOffset'), (offset) => compareClocks(Number(offset.val()) || 0))
 }
 
