@@ -109,8 +109,22 @@ async function load() {
     })
   for (const kind of ['pie', 'doughnut', 'polarArea'] as const)
     Object.assign(Chart.overrides[kind].plugins.legend.labels, { usePointStyle: false, boxWidth: 20 })
+  await warmUp(Chart)
   drawer = Chart
   return Chart
+}
+
+/**
+ * The first chart also prepares the library's own code, on phones for a fifth of a second. With small ones that nobody sees
+ * that is done in steps, and the page answers between them.
+ */
+async function warmUp(Chart: typeof import('chart.js').Chart) {
+  const data = { labels: ['1', '2'], datasets: [{ label: '1', data: [1, 2] }] }
+  for (const type of ['doughnut', 'line', 'bar'] as const) {
+    await new Promise((done) => setTimeout(done))
+    const plugins = type === 'bar' ? {} : { legend: { display: false } }
+    new Chart(document.createElement('canvas'), { type, data, options: { responsive: false, plugins } }).destroy()
+  }
 }
 
 /** Draws on a canvas of the page, in the place of the chart that was there. */

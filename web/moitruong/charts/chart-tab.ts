@@ -46,6 +46,8 @@ export async function loadChart() {
 function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
   const { labels, values } = rebuildCategoryAxis(series)
   const small = { font: { size: 10.5 } }
+  // Between the minutes of a day nobody sees a curve, and it takes as long as the rest of the drawing.
+  const tension = labels.length > 300 ? 0 : 0.15
   return {
     type: 'line',
     data: {
@@ -58,7 +60,7 @@ function drawing(series: ReturnType<typeof chartSeries>): ChartConfig {
         pointRadius: 0,
         fill: false,
         ...(limit === undefined
-          ? { borderWidth: 1.6, borderDash: dash, tension: 0.15, spanGaps: true }
+          ? { borderWidth: 1.6, borderDash: dash, tension, spanGaps: true }
           : { borderWidth: 1.2, borderDash: [6, 5] }),
       })),
     },
