@@ -11,6 +11,7 @@ import { AUDIT_LOG } from '#records/audit-log'
 import { CHECKINS } from '#records/checkins'
 import { FACES } from '#records/faces'
 import { COL } from '#records/garden'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import { COL_HR, PII_DOC, PII_SUB } from '#records/personnel-files'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
 import { TAPPING_PLANS } from '#records/tapping-plans'
@@ -71,6 +72,13 @@ function following({ backend: { documents } }: Call, from: string, to: string, n
     const compact = data.idnhanvien_caochoang.replace(/"id"\s*:\s*/g, '"id":')
     if (compact.includes(old)) change('plans', path, { idnhanvien_caochoang: compact.split(old).join(next) })
   }
+  // An account is its worker's by this number alone.
+  const numbered = (code: string) =>
+    (['employeeCode', 'code'] as const).flatMap((field) =>
+      documents.list<Personnel>(PERSONNEL, { where: [[field, '==', code]] }).map((one) => ({ ...one, field })),
+    )
+  if (from === to || !numbered(to).some(({ data }) => isEmployed(data)))
+    for (const { path, field } of numbered(from)) change('others', path, { [field]: to })
   // People without an account are known to the attendance page by their code.
   const [face, newFace] = [from, to].map(workerFaceId) as [string, string]
   for (const { path } of documents.list(CHECKINS, { where: [['employeeId', '==', face]] }))

@@ -187,11 +187,12 @@ test('whoever keeps the workers of a team adds and moves them there, and nowhere
 })
 
 test('everything that names a code follows it to the new one, and two codes of one person become one', async () => {
-  const backend = await withBackend(company)
+  const backend = await withBackend({ ...company, 'categoryPersonnel/an': { hoTen: 'An', employeeCode: 'CN00001' } })
   setCurrentUser('tester', { role: 'admin' })
   const get = (path: string) => backend.documents.get(path)
   const counts = await callFunction('recodeWorker', { id: 'CN00001', code: 'ns00001', kind: 'ns' })
-  expect(counts).toEqual({ weighings: 2, plans: 1, panels: 1, assignments: 0, others: 4 })
+  expect(counts).toEqual({ weighings: 2, plans: 1, panels: 1, assignments: 0, others: 5 })
+  expect(get('categoryPersonnel/an')?.employeeCode).toBe('NS00001')
   expect(get('cansanluong_workers/CN00001')).toBeNull()
   expect(get('cansanluong_workers/NS00001')).toMatchObject({ idnhanvien: 'NS00001', loai_cn: 'ns', ten_nhanvien: 'An' })
   expect(get('cansanluong_kehoach/k1')?.idnhanvien_caochoang).toBe('[{"id":"NS00001","name":"An"}]')
