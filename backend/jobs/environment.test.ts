@@ -64,6 +64,20 @@ test('an exceedance raises one alert and one letter, however often the readings 
   const silent = backend.documents.list<EnvAlert>(ENV_ALERTS, { where: [['kind', '==', 'offline']] })
   expect(new Set(silent.map(({ data }) => data.tag))).toEqual(new Set(['NT-MORITH', tag]))
   expect(silent).toHaveLength(2)
+
+  // An analyser answers after the other readings of its minutes were checked.
+  backend.documents.delete('appConfig/quanTracThu')
+  at(day, '23:50')
+  await backend.runJob('waterStations')
+  const place = `${READINGS}/${tag}_${day}`
+  const { points: all } = backend.documents.get<ReadingDay>(place)!
+  backend.documents.update(place, { points: all.map(({ COD: _late, ...others }) => others) })
+  for (const { path, data } of backend.documents.list<EnvAlert>(ENV_ALERTS))
+    if (data.kind === 'exceed') backend.documents.delete(path)
+  await backend.runJob('waterStations')
+  await backend.runJob('waterStations')
+  expect(exceeded()).toMatchObject([{ param: 'COD', status: 'open' }])
+  expect(exceeded()[0]).not.toHaveProperty('letter')
 })
 
 test('who opens the page deals with an alert once, in his own name, and changes nothing else', async () => {

@@ -10,12 +10,19 @@ import { stationReadings } from '#backend/outside/water-stations'
 import type { Backend } from '#backend/services'
 import { oneByOne } from '#backend/threads/index'
 import { stations } from '#moitruong/constants'
-import { checkStation, type Finding, type RawReading, type StationState } from '#moitruong/core/alert-check'
+import {
+  checkStation,
+  type Finding,
+  lateFindings,
+  type RawReading,
+  type StationState,
+} from '#moitruong/core/alert-check'
 import { judgeBy, standardOf } from '#moitruong/core/limits'
 import {
   ENV_ALERTS,
   ENV_CONFIG,
   type EnvAlert,
+  type ParamKey,
   type ReadingDay,
   type ReadingPoint,
   READINGS,
@@ -67,6 +74,24 @@ function merged(stored: readonly ReadingPoint[], sent: readonly ReadingPoint[]) 
   return { written, points: [...points.values()].sort((a, b) => (a.t < b.t ? -1 : 1)) }
 }
 
+const judgeOf = (documents: Backend['documents']) =>
+  judgeBy(standardOf(documents.get<StoredThresholds>(`${ENV_CONFIG}/thresholds`)))
+const timed = (date: string, points: readonly ReadingPoint[]) =>
+  points.filter(Boolean).map((point): RawReading => ({ ...point, ts: `${date} ${point.t}` }))
+
+/** What arrived too late for the check; its letter goes with the next one. */
+function tellLate({ documents }: Backend, { tag, date, points }: ReadingDay, known: readonly ReadingPoint[]) {
+  const to = storedStates(documents).find((state) => state.tag === tag)?.to
+  if (!to || `${date} ${points[0]?.t}` > to) return
+  const before = new Map(known.map((point) => [point.t, point]))
+  const isNew = ({ t }: RawReading, p: ParamKey) => typeof before.get(t)?.[p] !== 'number'
+  const now = Date.now()
+  for (const found of lateFindings(to, timed(date, points), isNew, judgeOf(documents))) {
+    const { path, data } = alertOf(tag, found, now)
+    if (!documents.get(path)) documents.set(path, { ...data, letter: 'waiting' } satisfies EnvAlert)
+  }
+}
+
 /** Fetches what is new, or so many past days, and gives the number of readings that it stored. */
 export async function syncReadings(backend: Backend, days = 0): Promise<number> {
   const { documents } = backend
@@ -77,9 +102,13 @@ export async function syncReadings(backend: Backend, days = 0): Promise<number> 
     for (const sent of await stationReadings(backend, date, date)) {
       await breathe()
       const path = dayPath(sent.tag, sent.date)
-      const { written: more, points } = merged(documents.get<ReadingDay>(path)?.points ?? [], sent.points)
+      const known = documents.get<ReadingDay>(path)?.points ?? []
+      const { written: more, points } = merged(known, sent.points)
       if (!more) continue
-      documents.set(path, { tag: sent.tag, date: sent.date, points } satisfies ReadingDay)
+      const stored: ReadingDay = { tag: sent.tag, date: sent.date, points }
+      documents.set(path, stored)
+      // Days that somebody asks for are the past of before there were alerts.
+      if (!days) tellLate(backend, stored, known)
       written += more
     }
   return written
@@ -95,15 +124,13 @@ export const alertOf = (tag: string, { key, ...found }: Finding, createdAtMs: nu
 /** Looks at all readings since the last check. Gives the alerts that it raised. */
 export async function checkStations(backend: Backend, now = Date.now()): Promise<EnvAlert[]> {
   const { documents } = backend
-  const judge = judgeBy(standardOf(documents.get<StoredThresholds>(`${ENV_CONFIG}/thresholds`)))
+  const judge = judgeOf(documents)
   const readings = new Map<string, RawReading[]>()
   for (const date of daysFrom(firstNew(storedStates(documents), now), today(new Date(now + AHEAD * 60_000)))) {
     for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '==', date]] })) {
       if (!data.tag) continue
       if (!readings.has(data.tag)) readings.set(data.tag, [])
-      readings
-        .get(data.tag)!
-        .push(...(data.points ?? []).filter(Boolean).map((point) => ({ ...point, ts: `${date} ${point.t}` })))
+      readings.get(data.tag)!.push(...timed(date, data.points ?? []))
     }
     await breathe()
   }

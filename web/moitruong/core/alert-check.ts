@@ -83,3 +83,28 @@ export function checkStation(before: StationState, fresh: readonly RawReading[],
   const state: StationState = { to, water, fault: [...fault], silent }
   return { state, found }
 }
+
+/**
+ * Exceedances of a time that was checked already: analysers answer after the other sensors, and a station whose line was down
+ * may send what is new first. `isNew`: nobody had this value before. One for each parameter, where no check saw a part of it.
+ */
+export function lateFindings(
+  to: string,
+  readings: readonly RawReading[],
+  isNew: (reading: RawReading, p: ParamKey) => boolean,
+  judge: Judge,
+) {
+  return PARAM_KEYS.flatMap((p) => {
+    const runs: RawReading[][] = [[]]
+    for (const reading of readings) {
+      const value = reading[p]
+      if (typeof value !== 'number' || !plausible(p, value)) continue
+      if (judge.evalParam(p, value) === 'bad') runs.at(-1)!.push(reading)
+      else runs.push([])
+    }
+    const unseen = runs.find((run) => run.length && run.every((one) => one.ts <= to && isNew(one, p)))
+    if (!unseen) return []
+    const [{ t, ts, [p]: value }] = unseen as [RawReading]
+    return checkStation({ to }, [{ t, ts, [p]: value }], judge).found.filter(({ kind }) => kind === 'exceed')
+  })
+}
