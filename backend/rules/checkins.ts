@@ -10,9 +10,11 @@ import {
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { type FaceEnrolment, FACES, holdsFace } from '#records/faces'
 import { CONSENTS, type Consents } from '#records/consents'
-import { isEmployed, PERSONNEL } from '#records/personnel'
+import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { StrangerAlert } from '#records/patrols'
+import { userName } from '#utils/current-user'
 import { addDays, dayOf, today } from '#utils/dates'
+import { fold } from '#utils/text'
 import type { FileAsk, FileRule, FileRules } from '#backend/files/contract'
 import { isToldIn, may } from './attendance'
 import { isCaller } from './authors'
@@ -21,7 +23,7 @@ import { isOwnPhoto } from './own-files'
 import { areFew, type Asker, changed, isAdmin, isJustNow, isOwn, mayWrite, opens, staff } from './people'
 import { SKEW } from './position-agreement'
 import { insist } from './refusal'
-import { accountAt, departmentOf, leadsUnit, unitOfFace, worksOn } from './workplace'
+import { accountAt, departmentOf, leadsUnit, unitOfFace, workerAt, worksOn } from './workplace'
 
 /** A query says one of the two fields at most; asking for the other is no reason to refuse it. */
 const either = (...tests: (() => boolean)[]) =>
@@ -153,6 +155,13 @@ function isAgreed(ask: Ask) {
   return asked && isJustNow(consent?.at) && changed(ask).includes('faceImages') && photographed(faceImages)
 }
 
+/** A number goes on to somebody else once its holder has left: the new one answers for himself. */
+function hasPassedOn({ id, get }: Pick<Ask, 'id' | 'get'>, former: Personnel | null) {
+  const { ten_nhanvien: name } = workerAt(get, id) ?? {}
+  const hasLeft = former?.status === 'resigned' || former?.status === 'deleted'
+  return hasLeft && !!name && fold(name) !== fold(userName(former))
+}
+
 /**
  * Whoever took his consent back is asked himself: the word of a colleague or an administrator does not bring his face
  * back, also not under his number among the workers.
@@ -164,7 +173,11 @@ export function hasWithdrawn({ id, doc, get, find }: Pick<Ask, 'id' | 'doc' | 'g
     const own = people.filter((one) => isFaceOf(id, String(one.id), one)).map((one) => String(one.id))
     accounts.push(...own, ...(isFaceOf(id, '', accountAt(get, doc?.deletedBy) ?? {}) ? [String(doc!.deletedBy)] : []))
   }
-  return accounts.some((uid) => (get(`${CONSENTS}/${uid}`) as Consents | null)?.khuonMat?.action === 'withdraw')
+  return accounts.some(
+    (uid) =>
+      (get(`${CONSENTS}/${uid}`) as Consents | null)?.khuonMat?.action === 'withdraw' &&
+      (uid === id || !hasPassedOn({ id, get }, accountAt(get, uid))),
+  )
 }
 
 /** Everybody enrols himself. Only administrators of attendance take a face out. */

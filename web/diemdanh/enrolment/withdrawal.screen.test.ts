@@ -49,14 +49,24 @@ test('who withdraws the consent is recognised nowhere any more; her photos go, a
   )
   const her = { [`${PERSONNEL}/u`]: { ...documents.get(`${PERSONNEL}/u`) } }
   const workers = { [`${COL.workers}/VA1`]: { idphongban: 'A' }, [`${COL.workers}/VA2`]: { idphongban: 'A' } }
+  async function enrol(id: string) {
+    const image = await upload(`face_enrollments/enroll_${id}_front_${Date.now()}.jpg`, photo)
+    const khuonMatDongY = { hinhThuc: 'truc_tiep', version: '2', ghiNhanBoi: 'he', at: serverTimestamp() }
+    const record = { status: 'active', enrolledBy: 'he', khuonMatDongY, faceImages: [{ angle: 'front', url: image }] }
+    await setDoc(doc(db, FACES, id), record)
+  }
   for (const role of ['user', 'admin'] as const) {
-    await withBackend({ ...left, ...her, ...workers }, { as: { uid: 'he', role, employeeCode: 'VA2' } })
-    for (const id of ['u', 'nv_VA1']) {
-      const image = await upload(`face_enrollments/enroll_${id}_front_${Date.now()}.jpg`, photo)
-      const khuonMatDongY = { hinhThuc: 'truc_tiep', version: '2', ghiNhanBoi: 'he', at: serverTimestamp() }
-      const record = { status: 'active', enrolledBy: 'he', khuonMatDongY, faceImages: [{ angle: 'front', url: image }] }
-      await expect(setDoc(doc(db, FACES, id), record), `${role} ${id}`).rejects.toMatchObject(refused)
-    }
+    const { documents: now } = await withBackend(
+      { ...left, ...her, ...workers },
+      { as: { uid: 'he', role, employeeCode: 'VA2' } },
+    )
+    for (const id of ['u', 'nv_VA1']) await expect(enrol(id), `${role} ${id}`).rejects.toMatchObject(refused)
+    // She leaves, also for good; a newcomer gets her number.
+    now.update(`${PERSONNEL}/u`, { status: 'resigned', hoTen: 'Lê An' })
+    now.update(`${COL.workers}/VA1`, { ten_nhanvien: 'LÊ AN' })
+    await expect(enrol('nv_VA1')).rejects.toMatchObject(refused)
+    now.update(`${COL.workers}/VA1`, { ten_nhanvien: 'Võ Bình' })
+    if (role === 'admin') await enrol('nv_VA1')
   }
 })
 
