@@ -13,7 +13,7 @@ import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/na
 import { ALLDOIS, LOS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
 import { thisMoment } from '#utils/dates'
-import { unitFault } from './core/unit-rules'
+import { formerlyNamed, unitFault } from './core/unit-rules'
 import { ownPart } from './own-part'
 import {
   arrayUnion,
@@ -139,6 +139,14 @@ async function saveDoi(dialog: Dialog) {
   const others = ALLDOIS.filter((one) => one !== unit)
   const fault = unitFault({ idphongban: teamId, ten_doi, prefix }, others, unit && { ...unit, ...shown })
   if (fault) return refuse(fault)
+  const former = ten_doi === shown?.ten_doi ? undefined : formerlyNamed(ten_doi, others)
+  const taking = former && {
+    title: `${ten_doi} là tên cũ của ${former.ten_doi || former.idphongban}`,
+    text: `Nhà máy ghi sản lượng theo tên đội. Sản lượng mang tên này, cả của những tháng trước, sẽ tính cho đơn vị ${teamId}.`,
+    yes: 'Vẫn dùng tên này',
+    no: 'Đặt tên khác',
+  }
+  if (taking && !(await ask(taking))) return false
   const record = {
     idphongban: teamId,
     ...ownPart({ ten_doi }, shown),
@@ -146,11 +154,11 @@ async function saveDoi(dialog: Dialog) {
     updatedAt: thisMoment().toISOString(),
   }
   try {
-    const former = 'ten_doi' in record && shown?.ten_doi
+    const old = 'ten_doi' in record && shown?.ten_doi
     const { idphongban, updatedAt, ...own } = record
-    const stamps = { idphongban, updatedAt, ...(former && { tenCu: arrayUnion(former) }) }
+    const stamps = { idphongban, updatedAt, ...(old && { tenCu: arrayUnion(old) }) }
     await store(COL.doi, unit?.id ?? teamId, own, stamps)
-    if (former) unit!.tenCu = [...(unit!.tenCu ?? []), former]
+    if (old) unit!.tenCu = [...(unit!.tenCu ?? []), old]
   } catch (error) {
     return refuse(`Lỗi lưu đơn vị: ${reasonOf(error)}`)
   }

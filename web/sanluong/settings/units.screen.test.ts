@@ -96,6 +96,15 @@ test('units and points: new ones, taken codes, and deletions that would leave pe
     .poll(() => documents.get('cansanluong_doi/J')) // the form looks at it once more
     .toMatchObject({ ten_doi: 'Jalvo 1', prefix: 'JY', tenCu: ['Jalvo'] })
 
+  // The factory goes on writing the old name for J.
+  openDoiForm('V')
+  fill({ doi_ten: 'JALVO' })
+  await press('💾 Lưu đơn vị')
+  expect(document.getElementById('dialogs')!.textContent).toContain('là tên cũ của Jalvo 1')
+  await press('Đặt tên khác')
+  expect(documents.get('cansanluong_doi/V')?.ten_doi).toBe('Veloa')
+  await press('Hủy')
+
   openDoiForm('K')
   documents.commit([{ delete: 'cansanluong_doi/K' }]) // by somebody else
   fill({ doi_ten: 'Kế toán 2' })

@@ -5,6 +5,10 @@ import { fold } from '#utils/text'
 const plain = (text: string | undefined) => fold(text ?? '').replace(/\s+/g, '')
 export const prefixOf = ({ prefix, maLoPrefix }: Partial<Unit>) => (prefix ?? maLoPrefix ?? '').trim().toUpperCase()
 
+/** Who had this name before: the weighbridge, and what it wrote in former months, tell teams apart by their names alone. */
+export const formerlyNamed = (name: string, others: readonly Partial<Unit>[]) =>
+  others.find(({ tenCu }) => tenCu?.some((one) => plain(one) === plain(name)))
+
 /** In words; '' when nothing speaks against it. Only what differs from `before` is asked. */
 export function unitFault(
   unit: Partial<Unit>,
