@@ -2,6 +2,7 @@
 // trolleys that still lay in it. Exits follow from the trolleys of all campaigns, so that a change made elsewhere meanwhile is
 // taken in first and all is reckoned again.
 import { reasonOf } from '#utils/reason'
+import { askOnce } from '#components/dialog'
 import { redraw } from '#components/screens'
 import type { ProcessingLine } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
@@ -13,6 +14,7 @@ import { campaignLabel, dryingTrolleys } from '#sanxuat/lines/core/line-days'
 import { LineRecordProcessor } from '#sanxuat/lines/line-record-processor'
 import { SxPerm } from '#sanxuat/perm'
 import { timelineEntry } from '#sanxuat/timeline'
+import { outOfOrder } from '#sanxuat/drying/core/oven-run'
 import { stampExits } from '#sanxuat/drying/trolley-days'
 import { holdSheets } from '#sanxuat/processing/day-entries'
 import { enteredByBoth, lateSheet, saveReport } from '#sanxuat/processing/table-saving'
@@ -243,6 +245,22 @@ function problems(): string[] {
   return found
 }
 
+const byNumber = (one: Row, other: Row) => one.date.localeCompare(other.date) || one.trolleyNo - other.trolleyNo
+
+/** Times that hardly can be, beside those of the trolleys before and behind. */
+const doubts = () =>
+  campaignLines().flatMap((line) => {
+    const rows = trolleyRows(line).filter(({ blank, carried }) => !blank && !carried)
+    return outOfOrder(
+      rows.sort(byNumber).map((row) => ({
+        trolleyNo: row.trolleyNo,
+        entry: row.entry === null ? null : Math.floor(row.entry / 60),
+        exit: row.exit,
+        isChanged: isChanged(row),
+      })),
+    )
+  })
+
 /** New trolleys get their number after those that are stored. */
 const newNumbers = () =>
   campaignLines()
@@ -255,6 +273,7 @@ const TRIES = 5
 export async function saveCampaigns(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   if (!sheetsKept()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
+  if (!(await askOnce(doubts(), typed()))) return
   const [sheet, mine, numbers] = [typed(), draft(), newNumbers()]
   const returned: string[] = []
   for (let tries = TRIES; tries; tries--) {

@@ -42,6 +42,7 @@ import {
   storedLog,
   typed,
 } from './drying-block'
+import { outOfOrder } from './core/oven-run'
 import { shiftOfTime } from './drying-table-shifts'
 
 export const { troubles, leave, say } = saveReport(typed)
@@ -307,17 +308,11 @@ async function write(jobs: readonly Job[]): Promise<boolean> {
   return true
 }
 
-/** Trolleys go through the oven one behind the other: one that enters so many minutes after the next bears its exit. */
-const BEHIND = 60
-
-const outOfOrder = (rows: readonly Row[]) =>
-  rows.slice(1).flatMap((next, at) => {
-    const row = rows[at]!
-    const [first, second] = [row.minutes.entry, next.minutes.entry]
-    if ((!isChanged(row) && !isChanged(next)) || row.carried || row.from || next.from) return []
-    if (first === null || second === null || first - second <= BEHIND) return []
-    return `Thùng ${row.trolleyNo} vào lò ${completeTime(row.timeIn)}, sau thùng ${next.trolleyNo} (${completeTime(next.timeIn)})`
-  })
+/** Of other lines or days they keep no order with these. */
+const passages = (rows: readonly Row[]) =>
+  rows
+    .filter(({ carried, from }) => !carried && !from)
+    .map((row) => ({ trolleyNo: row.trolleyNo, ...row.minutes, isChanged: isChanged(row) }))
 
 /** Who took a trolley out did not see the times that another machine entered for it since: it stays. */
 function takeBack(removed: Map<string, string>): number[] {
@@ -344,7 +339,7 @@ export async function saveDrying(): Promise<void> {
   const sent = sheet.changes()
   const odd = dryingBlocks().flatMap((block) => [
     ...block.rows.filter(isChanged).map(oddStay),
-    ...outOfOrder(block.rows),
+    ...outOfOrder(passages(block.rows)),
     sent.has(ovenPlace(block.line.id)) ? oddOven(block) : '',
   ])
   if (!(await askOnce(odd.filter(Boolean), sheet))) return

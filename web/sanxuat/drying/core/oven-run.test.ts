@@ -3,6 +3,7 @@ import {
   entryTimes,
   exitTimes,
   heatOf,
+  outOfOrder,
   planEnd,
   runSummary,
   stageShifts,
@@ -36,6 +37,15 @@ test('rows of the log that have no length or overlap, also over midnight', () =>
   ])
   expect(problem('08:00 09:00', '07:00 08:01')).toEqual(['Khung 08:00–09:00 chồng lấn với khung 07:00–08:01', 0, 1])
   expect(problem('23:30 00:30', '00:30 01:00', '11:00 ')).toEqual([''])
+})
+
+test('a changed time that lies far behind that of the next trolley is doubtful', () => {
+  const trolleys = (changed: number, ...times: [entry: number, exit: number | null][]) =>
+    outOfOrder(times.map(([entry, exit], at) => ({ trolleyNo: at + 1, entry, exit, isChanged: changed === at + 1 })))
+  expect(trolleys(2, [490, 730], [510, 1290], [530, 770])).toEqual(['Thùng 2 ra lò 21:30, sau thùng 3 (12:50)'])
+  expect(trolleys(2, [490, 730], [1110, null], [530, 770])).toEqual(['Thùng 2 vào lò 18:30, sau thùng 3 (08:50)'])
+  expect(trolleys(3, [490, 730], [510, 640], [530, 770])).toEqual([])
+  expect(trolleys(1, [550, 730], [510, null], [530, 770])).toEqual([])
 })
 
 test('heat of a trolley: warm-up, shutdown, midnight, and a night in the cold oven', () => {

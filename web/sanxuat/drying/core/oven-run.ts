@@ -2,7 +2,7 @@
 // for as many intervals as the oven holds trolleys. The run may pass midnight; its times count from the lighting.
 import type { TemperatureRow } from '#records/line-records'
 import type { ShiftEntry } from '#records/shift-schedules'
-import { minutesOf, showMinutes } from '#utils/dates'
+import { fromAbsoluteMinutes, minutesOf, showMinutes } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { DAY_MINUTES } from '#sanxuat/core/clock'
 
@@ -34,6 +34,34 @@ export function inRun(time: string | null | undefined, start: number | null): nu
   return minute !== null && start !== null && minute < start ? minute + DAY_MINUTES : minute
 }
 const forward = (minutes: number) => (minutes < 0 ? minutes + DAY_MINUTES : minutes)
+
+/** Trolleys go through one behind the other: who passes a door so many minutes after the next bears a mistyped time. */
+const BEHIND = 60
+const doors = [
+  ['entry', 'vào lò'],
+  ['exit', 'ra lò'],
+] as const
+
+/** Absolute minutes, in the order in which the trolleys were numbered. */
+export interface Passage {
+  trolleyNo: number | string
+  entry: number | null
+  exit: number | null
+  isChanged: boolean
+}
+
+/** What is doubtful about changed times beside those of the neighbours. */
+export const outOfOrder = (rows: readonly Passage[]): string[] =>
+  rows.slice(1).flatMap((next, at) => {
+    const row = rows[at]!
+    if (!row.isChanged && !next.isChanged) return []
+    return doors.flatMap(([door, does]) => {
+      const [first, second] = [row[door], next[door]]
+      if (first === null || second === null || first - second <= BEHIND) return []
+      const time = (minute: number) => fromAbsoluteMinutes(minute).time
+      return `Thùng ${row.trolleyNo} ${does} ${time(first)}, sau thùng ${next.trolleyNo} (${time(second)})`
+    })
+  })
 
 /** "4h30m", "45m" */
 export function showDuration(minutes: number): string {
