@@ -241,7 +241,7 @@ function detail(fill: Fill, index: number) {
       <table class="table k-table k-stack">
         <thead>
           <tr>
-            ${heads.map((head) => html`<th class=${/kg|%|#/.test(head) ? 'k-num' : ''}>${head}</th>`)}
+            ${heads.map((head) => html`<th class=${!head ? 'k-end' : /kg|%|#/.test(head) ? 'k-num' : ''}>${head}</th>`)}
           </tr>
         </thead>
         <tbody>
@@ -272,7 +272,7 @@ function truck(fill: Fill, ref: VehicleRef, mark: RefState, [index, nth]: [numbe
     <td class="k-num" data-label="Tươi (kg)">${kg ? showNumber(kg.fresh) : '—'}</td>
     <td class="k-num" data-label="Quy khô (kg)">${kg ? showNumber(kg.dry) : '—'}</td>
     <td class="k-num" data-label="DRC%">${drc ? showNumber(drc, 1) : '—'}</td>
-    <td>
+    <td class="k-end">
       <button
         type="button"
         class="btn btn-link text-danger"
