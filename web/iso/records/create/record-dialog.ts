@@ -287,7 +287,11 @@ function refuse(why: string) {
 /** False while something is missing. */
 async function save(draft: Draft) {
   const { mode, form, file, annex, docId } = draft
-  if (!docId || !draft.code.trim() || !draft.title.trim()) return refuse('Nhập đủ trường bắt buộc')
+  const empty = !docId ? 'recordDocId' : !draft.code.trim() ? 'recordCode' : !draft.title.trim() && 'recordTitle'
+  if (empty) {
+    document.getElementById(empty)?.focus()
+    return refuse('Nhập đủ trường bắt buộc')
+  }
   const doc = docOf(docId)
   if (!doc) return refuse('Tài liệu không tồn tại')
   if (mode === 'upload' && !file) return refuse('Chọn file hồ sơ')
