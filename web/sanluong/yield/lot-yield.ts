@@ -4,9 +4,10 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
-import { onPage } from '#utils/backend'
+import { auth, onPage } from '#utils/backend'
 import { instantOf, showDay } from '#utils/dates'
 import { answered, collection, db, doc, getDoc, getDocs } from '#utils/db'
+import { deviceText, keepOnDevice } from '#utils/device-store'
 import { whenIdle } from '#utils/idle'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
@@ -24,6 +25,8 @@ const SETTLED = 20_000
 const stateOf = (lifetime: number) =>
   _slMemo('wpMeta', lifetime, async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>)
 
+const runOf = ({ computedAt }: Partial<YieldState>) => instantOf(computedAt)?.getTime()
+
 /** What the server's tables hold; empty before the first computation. */
 export const _wpMeta = () => stateOf(MINUTES_5)
 
@@ -32,7 +35,6 @@ export const _wpMeta = () => stateOf(MINUTES_5)
  * would count twice, or never. The server changes both at once each night, also under a page that stayed open.
  */
 export async function ofOneRun<Rows>(read: () => Promise<Rows>): Promise<{ state: Partial<YieldState>; rows: Rows }> {
-  const runOf = ({ computedAt }: Partial<YieldState>) => instantOf(computedAt)?.getTime()
   let state = await _wpMeta()
   for (;;) {
     const rows = await read()
@@ -42,21 +44,36 @@ export async function ofOneRun<Rows>(read: () => Promise<Rows>): Promise<{ state
   }
 }
 
+const COPIED = 'lotYieldCopied'
+/**
+ * For days without a network the SDK gets its copy, when the person has settled: it stores all rows in one go, which a phone
+ * feels, so each table of the server comes once.
+ */
+function copyLater(state: Partial<YieldState>) {
+  const run = `${auth.currentUser?.uid}/${runOf(state)}`
+  if (!onPage || deviceText(COPIED) === run) return
+  const copy = async () => {
+    await whenIdle(8000)
+    const { metadata } = await getDocs(collection(db, LOT_YIELD))
+    if (runOf(state) && !metadata.fromCache) keepOnDevice(COPIED, run)
+  }
+  setTimeout(() => void copy().catch(() => {}), SETTLED)
+}
+
 /** All rows of the lot table, also those of earlier years, and the state; that one may fail alone. */
 export const readYieldTable = () =>
   _slMemo('lotYield', MINUTES_5, async () => {
+    let isCopied = false
     async function read() {
-      // The SDK stores each row first; it gets its copy, for days without a network, when the person has settled.
       const quick = await readWhole(collection(db, LOT_YIELD)).catch(() => [])
-      if (quick.length) {
-        if (onPage)
-          setTimeout(() => void whenIdle(8000).then(() => getDocs(collection(db, LOT_YIELD)).catch(() => {})), SETTLED)
-        return quick as { id: string; data: Partial<LotYieldRecord> }[]
-      }
+      isCopied = !quick.length
+      if (quick.length) return quick as { id: string; data: Partial<LotYieldRecord> }[]
       const { docs } = answered(await getDocs(collection(db, LOT_YIELD)))
       return docs.map((one) => ({ id: one.id, data: one.data() as Partial<LotYieldRecord> }))
     }
-    return ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
+    const found = await ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
+    if (!isCopied) copyLater(found.state)
+    return found
   })
 
 // ---- what the map and the dossier show
