@@ -89,6 +89,11 @@ export interface Store {
   deletedSince(query: Query, time: number): string[] | null
   /** All documents of the query's collection written since then, whether the query holds them or not; null: too many. */
   changedSince(query: Query, time: number): StoredDocument[] | null
+  /**
+   * For whoever keeps what he has read: told at once, before anybody reads again, also of what the listeners of a commit write.
+   * It writes nothing itself.
+   */
+  onKept(listener: (changes: readonly Change[]) => void): void
   /** Told after each commit, in order. Returns the way to stop it. */
   onCommit(listener: (commit: Commit) => void): () => void
   /**

@@ -72,6 +72,7 @@ class DocumentStore implements Store {
   private readonly collections = new Map<string, Collection>()
   private readonly groups = new Map<string, Collection[]>()
   private readonly listeners = new Set<(commit: Commit) => void>()
+  private readonly keepers: ((changes: readonly Change[]) => void)[] = []
   private readonly waiting: Commit[] = []
   private telling = false
   private last = 0
@@ -336,6 +337,7 @@ class DocumentStore implements Store {
     const changed = [...touched].filter((path) => drafts.get(path)!.after !== drafts.get(path)!.before)
     if (changed.length) this.keep(changed, drafts, time)
     const changes = changed.map((path) => change(path, drafts.get(path)!))
+    for (const keeper of this.keepers) keeper(changes)
 
     const commit: Commit = {
       time,
@@ -412,6 +414,10 @@ class DocumentStore implements Store {
           console.error('A listener failed after a commit:', error)
         }
     this.telling = false
+  }
+
+  onKept(listener: (changes: readonly Change[]) => void) {
+    this.keepers.push(listener)
   }
 
   onCommit(listener: (commit: Commit) => void) {

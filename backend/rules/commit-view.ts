@@ -1,10 +1,11 @@
 // What one commit leaves: rules look into the store with what is being written, and as it was before.
-import { Admin, type Condition, toQuery } from '#backend/documents/admin'
+import { type Condition, toQuery } from '#backend/documents/admin'
 import type { Change, Store, StoredDocument } from '#backend/documents/contract'
 import { StoreError } from '#backend/documents/contract'
 import { toValue } from '#backend/documents/plain'
 import { fieldAt, parsePath, textOf } from '#backend/documents/values'
 import type { Data } from '#backend/contract'
+import { holding } from './kept-days'
 import { typedData } from './kinds'
 
 export const folderOf = (path: string) => path.slice(0, path.lastIndexOf('/'))
@@ -108,8 +109,7 @@ export class CommitView {
   /** All documents that held this before the commit. */
   readonly earlier = (collection: string, ...where: Condition): Data[] => {
     const [field, operator, wanted] = where
-    if (operator !== 'array-contains' || !this.written.size)
-      return new Admin(this.store).list(collection, { where: [where] }).map(({ id, data }) => ({ ...data, id }))
+    if (operator !== 'array-contains' || !this.written.size) return holding(this.store, collection, ...where)
     // Lists have no index: each question reads the whole collection.
     const key = `${collection} ${field}`
     const list = this.lists.get(key) ?? { asked: 0 }

@@ -41,6 +41,7 @@ import { round, showNumber, sum } from '#utils/numbers'
 import { codeKey, isDocumentId, spellings } from '#utils/text'
 import type { Ask } from './index'
 import { judgeLots } from './lot-verdicts'
+import { once } from './per-commit'
 import type { Reader } from './reader'
 import { lotsNumbered } from './sampled-lots'
 
@@ -143,9 +144,9 @@ function isTankNumber({ earlier }: Reader, { batchNM = '', sampleDate = '' }: La
 const isOfNoTank = (from: Reader, sample: LatexSample, tank: StorageLot | undefined) =>
   !tank?.code && (!!sample.lyTamLoId || isTankNumber(from, sample))
 
-const booked = ({ earlier }: Reader, { sampleDate = '', batchNM = '' }: SvrSample) => [
-  ...(earlier(FINISHED_LOTS, 'productionDate', '==', sampleDate) as unknown as FinishedLot[]),
-  ...lotsNumbered(earlier, batchNM),
+const booked = (from: Reader, { sampleDate = '', batchNM = '' }: SvrSample) => [
+  ...once<FinishedLot>(from, FINISHED_LOTS, 'productionDate', sampleDate),
+  ...lotsNumbered(from.earlier, batchNM),
 ]
 /** What a lot weighs by the factory's book, in tonnes; 0 when that does not have it. */
 const inBook = (from: Reader, sample: SvrSample) =>
@@ -191,7 +192,7 @@ interface Stock {
 function stockOf(from: Reader, latex: boolean, lot: string): Stock {
   if (!latex) {
     const number = numberOf(lot)
-    const sample = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[]).get(lot)
+    const sample = new LotBook(once<SvrSample>(from, SAMPLES, 'batchPKN', number)).get(lot)
     const weighed = (sample && inBook(from, sample)) || 0
     return { id: lot, tonnes: weighed || heaviestOf(sample), isWeighed: !!weighed, names: [lot, number] }
   }

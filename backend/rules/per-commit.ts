@@ -10,3 +10,18 @@ export function perCommit<Answer>() {
     return answers
   }
 }
+
+const lists = perCommit<object[]>()
+/** Documents whose field has this value, read once for all who ask in this commit: nobody changes them. */
+export function once<Row extends object>(
+  from: Pick<Ask, 'earlier'>,
+  name: string,
+  field: string,
+  value: unknown,
+): Row[] {
+  const known = lists(from)
+  const key = JSON.stringify([name, field, value])
+  let found = known.get(key)
+  if (!found) known.set(key, (found = from.earlier(name, field, '==', value)))
+  return found as Row[]
+}

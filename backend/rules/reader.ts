@@ -1,12 +1,13 @@
 // Documents as rules, jobs and server functions read them alike.
 import type { Backend, Data } from '#backend/services'
 import type { Ask } from './index'
+import { holding } from './kept-days'
 
 /** Rules read through `ask`, jobs through `reader(documents)`. */
 export type Reader = Pick<Ask, 'get' | 'earlier'>
-export const reader = (documents: Pick<Backend['documents'], 'get' | 'list'>): Reader => ({
+export const reader = (documents: Pick<Backend['documents'], 'get' | 'store'>): Reader => ({
   get: (path) => documents.get<Data>(path),
-  earlier: (name, ...where) => documents.list(name, { where: [where] }).map(({ id, data }) => ({ ...data, id })),
+  earlier: (name, ...where) => holding(documents.store, name, ...where),
 })
 
 const AT_ONCE = 30 // values of one `in`

@@ -30,13 +30,14 @@ import { showNumber, sum } from '#utils/numbers'
 import { isFactoryAdmin } from './factory-rights'
 import type { Ask } from './index'
 import { isTested, judgeLots } from './lot-verdicts'
+import { once } from './per-commit'
 import { oneOf, type Reader } from './reader'
 import { insist } from './refusal'
 
 /** Lots of this number; bought ones may stand together in one record. */
 export const lotsNumbered = (earlier: Reader['earlier'], batchNM: string): FinishedLot[] => [
-  ...(earlier(FINISHED_LOTS, 'batchNM', '==', batchNM) as unknown as FinishedLot[]),
-  ...(earlier(FINISHED_LOTS, 'isRange', '==', true) as unknown as FinishedLot[]).filter(
+  ...once<FinishedLot>({ earlier }, FINISHED_LOTS, 'batchNM', batchNM),
+  ...once<FinishedLot>({ earlier }, FINISHED_LOTS, 'isRange', true).filter(
     (lot) => lot.batchNM !== batchNM && hasNumber(lot, batchNM),
   ),
 ]
