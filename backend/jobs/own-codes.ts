@@ -1,8 +1,8 @@
 // Older records of the gardens' catalogs are known by their ids alone. Their code comes into the field in which rules and
 // queries look for it; pages read them so already.
-import type { Operation } from '#backend/documents/admin'
 import { COL } from '#records/garden'
 import { daily, onWrite } from './index'
+import { without } from './night-searches'
 
 const codes = {
   [COL.doi]: 'idphongban',
@@ -18,9 +18,8 @@ for (const [collection, field] of Object.entries(codes))
     if (after && !after[field]) documents.update(path, { [field]: id })
   })
 
-daily('codes of the gardens', '00:12', async ({ documents }) => {
-  for (const [collection, field] of Object.entries(codes)) {
-    const open = documents.list(collection).filter(({ data }) => !data[field])
-    await documents.commitLarge(open.map(({ path, id }): Operation => ({ update: path, data: { [field]: id } })))
-  }
+daily('codes of the gardens', '00:12', async (backend) => {
+  const { documents } = backend
+  const open = (await without(backend, codes)).filter(({ path }) => documents.get(path)) // somebody may have deleted one
+  await documents.commitLarge(open.map(({ path, id, field }) => ({ update: path, data: { [field]: id } })))
 })

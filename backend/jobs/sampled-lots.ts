@@ -14,6 +14,7 @@ import type { TestSheet } from '#records/laboratory-sheets'
 import { LotBook } from '#chatluong/terms/core/lot-identity'
 import { lotBales, lotWeight, lotYear } from '#sanxuat/lots/core/finished-lots'
 import { daily, gathered, onWrite } from './index'
+import { lotsWithRoom } from './night-searches'
 
 function tell({ documents }: Backend, from: Reader, id: string, known?: FinishedLot) {
   const path = `${FINISHED_LOTS}/${id}`
@@ -67,10 +68,7 @@ onWrite(FINISHED_LOTS, ({ backend, id, before, after }) => {
 
 /** Those that were sampled before lots said so: packing would offer to fill them up. */
 daily('sampled lots', '00:20', async (backend) => {
-  for (const { id, data } of backend.documents.list<FinishedLot>(FINISHED_LOTS)) {
-    const { balesPerPackage, packagesPerLot, sampled, deletedAt } = data
-    const room = Number(balesPerPackage) * Number(packagesPerLot) || Infinity
-    if (sampled || deletedAt || (lotBales(data) ?? 0) >= room) continue
+  for (const id of await lotsWithRoom(backend, undefined)) {
     tell(backend, reader(backend.documents), id)
     await breathe()
   }
