@@ -57,11 +57,16 @@ function expression(field: string): string | undefined {
   return `data->>'$.${path.map((part) => `"${part.replaceAll("'", "''")}"`).join('.')}'`
 }
 
+/** What is looked for in the text of a whole map or list. */
+interface Entry {
+  map: Order
+  key: string
+}
 /**
  * An entry that a person or program named, as the bales of a lot by tank: an index for each would soon be hundreds. One of
  * the whole map finds whoever has the entry.
  */
-function entryOf(field: string): { map: Order; key: string } | undefined {
+function entryOf(field: string): Entry | undefined {
   const path = parsePath(field)
   const key = path.at(-1)!
   if (path.length < 2 || (/^[a-z_]+$/i.test(key) && key.length < ID)) return undefined
@@ -70,6 +75,19 @@ function entryOf(field: string): { map: Order; key: string } | undefined {
 }
 /** Letters of an id that a page made. */
 const ID = 20
+/** The same for a list: an index of its text finds whoever holds the value. */
+function listHolding(conditions: readonly Condition[]): Entry | undefined {
+  const one = conditions.find(
+    ({ field, operator, value }) =>
+      operator === 'contains' && (parameter(value) ?? undefined) !== undefined && expression(field),
+  )
+  return (
+    one && {
+      map: { field: one.field, path: parsePath(one.field), descending: false },
+      key: JSON.stringify(encode(one.value)),
+    }
+  )
+}
 const isOfEntry = ({ columns }: Index) => columns.some(({ field }) => entryOf(field))
 
 /** What SQL compares with; undefined where its own equality is not the protocol's. */
@@ -233,7 +251,8 @@ export class Planner {
     orders = orders.slice(0, orders.findIndex((order) => order.field === name) + 1)
     let equal = [...fixed.keys()].sort()
     // Whatever is asked of an entry, who lacks it is not meant.
-    const [entry] = [...conditions, ...query.orders].flatMap(({ field }) => entryOf(field) ?? [])
+    const [inMap] = [...conditions, ...query.orders].flatMap(({ field }) => entryOf(field) ?? [])
+    const entry = inMap ?? (!fixed.size && query.orders[0]!.field === name ? listHolding(conditions) : undefined)
     if (entry) [equal, orders] = [[], [entry.map, { field: name, path: [name], descending: false }]]
     const usable = orders.every((order) => expression(order.field))
     let index: Index | undefined

@@ -223,6 +223,13 @@ describe('queries', () => {
     ]
     for (const [collection, options, expected] of table)
       expect(ids(collection, options), JSON.stringify(options)).toEqual(expected)
+
+    // Among many an index of the lists' text finds who holds a value, however that is written.
+    const odd = ['A "1"', 'c\\d', 'é\n', '\u0002', "it's", 5, 1e-7, true]
+    const has = (i: number) => (i < odd.length ? [`k${i}`, odd[i]] : [`k${i}`])
+    admin.commit(Array.from({ length: 400 }, (_, i) => ({ set: `many/${i}`, data: { has: has(i) } })))
+    for (const [i, value] of odd.entries())
+      expect(ids('many', { where: [['has', 'array-contains', value]] }), String(value)).toEqual([String(i)])
     const thirty = Array.from({ length: 30 }, (_, i) => (i % 2 ? i : `B${i}`))
     expect(ids('lots', { where: [['id', 'in', thirty]] })).toEqual(['B2'])
     expect(status(() => ids('lots', { where: [['id', 'in', [...thirty, null]]] }))).toBe('INVALID_ARGUMENT')
