@@ -128,6 +128,9 @@ async function load() {
   return entries
 }
 
+/** A rule stumbled over a record that no page writes. */
+const UNCLEAR = 'Mục này có chỗ thiếu hoặc ghi sai, máy chủ không xét được: xem lại, hoặc báo quản trị viên.'
+
 /** A rule asked what a query does not say of its results. */
 class Unsaid extends Error {}
 const unsaid = () => {
@@ -237,7 +240,9 @@ export class Judge {
       if (answer !== true) this.why = answer
       return answer === true
     } catch (error) {
-      if (!(error instanceof Unsaid)) console.error(`The access rule of ${collection} failed:`, error)
+      if (error instanceof Unsaid) return false
+      console.error(`The access rule of ${collection} failed:`, error)
+      if (way === 'write') this.why = UNCLEAR
       return false
     }
   }

@@ -265,7 +265,12 @@ const batch = record(
     // Older batches went on to rolling and drying themselves.
     return mayEnter(ask, ...BATCH_STAGES, doc?.processStage)
   },
-  (ask) => comesOutOfLatex(ask) && keepsRolledBatch(ask) && hasOwnTank(ask) && isMadeOfItsLatex(ask),
+  (ask) =>
+    comesOutOfLatex(ask) &&
+    keepsRolledBatch(ask) &&
+    insist(ask.next || ask.doc?.deletedAt, 'Chuyển lô chế biến vào thùng rác trước, rồi mới xóa hẳn.') &&
+    hasOwnTank(ask) &&
+    isMadeOfItsLatex(ask),
 )
 
 // ---- line records

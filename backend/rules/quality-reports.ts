@@ -76,7 +76,7 @@ function staysOut({ id, doc, next, after }: Ask) {
 const told = (lot: object) => Object.fromEntries(Object.entries(lot).filter(([name]) => !name.startsWith('withdrawn')))
 /** Lots leave a published report by being marked, for good; what it says of them stays. */
 function keepsLots({ doc, next }: Ask) {
-  const [before, after] = [doc!, next!].map((report) => report.lotsSnapshot as QualityReport['lotsSnapshot'])
+  const [before, after] = [doc, next].map((report) => (report?.lotsSnapshot ?? []) as QualityReport['lotsSnapshot'])
   return (
     before!.length === after!.length &&
     before!.every(
