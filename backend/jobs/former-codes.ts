@@ -3,6 +3,7 @@
 import type { Admin } from '#backend/documents/admin'
 import type { Data } from '#backend/services'
 import { workerFaceId } from '#diemdanh/enrolment/core/roster'
+import { ASSIGNMENTS } from '#records/assignments'
 import { CHECKINS } from '#records/checkins'
 import { COL } from '#records/garden'
 import { SUPERVISION_ENTRIES } from '#records/supervision-entries'
@@ -46,6 +47,9 @@ const named = (name: string, ...fields: string[]) =>
 named(COL.weighings, 'idnhanvien', 'idnhanvien_caochoang')
 named(TAPPING_PLANS, 'idnhanvien', 'idnhanvien_caochoang')
 named(SUPERVISION_ENTRIES, 'congNhanId')
+// A page that was open before gives him a panel by the old one.
+named(COL.phancao, 'idnhanvien')
+named(ASSIGNMENTS, 'idnhanvien')
 follow(CHECKINS, (documents, { employeeId }) => {
   const old = /^nv_(.+)/.exec(String(employeeId))?.[1]
   const code = old && codeNow(documents, old)

@@ -208,6 +208,8 @@ test('everything that names a code follows it to the new one, and two codes of o
   // A station that still has the old code sends a weighing of before; nobody else gets that code.
   backend.documents.set('cansanluong_weighings/late', { ngay: '2026-11-02', idnhanvien: 'CN00001', nuoc: 5 })
   expect(get('cansanluong_weighings/late')?.idnhanvien).toBe('NS00001')
+  await updateDoc(doc(db, 'cansanluong_phancao/p1'), { idnhanvien: 'CN00001' })
+  expect(get('cansanluong_phancao/p1')?.idnhanvien).toBe('NS00001')
   expect(await outcome(setDoc(doc(db, 'cansanluong_workers/CN00001'), { idnhanvien: 'CN00001' }))).toBe(no)
 
   await callFunction('mergeWorkers', { keep: 'CN00002', drop: 'NS00001' })
