@@ -4,7 +4,7 @@ import { live } from 'lit-html/directives/live.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { openDialog, showConfirm, type Dialog } from '#components/dialog'
+import { ask, openDialog, showConfirm, type Dialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { drawNow, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -15,6 +15,7 @@ import {
   certificateOf,
   furtherCodes,
   gardenProblem,
+  HELD_UNTIL,
   holderOf,
   inUse,
   pastedLots,
@@ -23,12 +24,12 @@ import {
 } from '#sanluong/outside/core/outside-codes'
 import { DOIS, LOS, TOS } from '#sanluong/page'
 import { userName } from '#utils/current-user'
-import { thisMoment } from '#utils/dates'
+import { showDay, thisMoment, today } from '#utils/dates'
 import { db, doc, runTransaction } from '#utils/db'
 import { modules } from '#utils/modules'
 import { round, showNumber } from '#utils/numbers'
 import { tenDiemTN } from '#utils/reception-points'
-import { byText } from '#utils/text'
+import { byText, fold } from '#utils/text'
 import { gardenOf, mayAdd, mayEditTeam, nap, pointName, register } from './outside-state'
 
 const form = {
@@ -292,6 +293,15 @@ const isOfGarden =
     return ticked === shown.lo.includes(lot) ? now.lo.includes(lot) : ticked
   }
 
+/** A month is paid after its end, by the garden's code: without a word all of it would go to the new contractor. */
+const isHandedOn = (former: string, next: string) =>
+  ask({
+    title: next ? `${next} nhận khoán thay ${former}?` : `${former} thôi nhận khoán?`,
+    text: `Ghi chú của vườn sẽ ghi ${former} nhận khoán đến hôm nay, để trả đúng tiền những ngày trước. Nếu đổi từ ngày khác, sửa lại trong ghi chú.`,
+    yes: 'Đúng, đổi người',
+    no: 'Không, chỉ sửa tên',
+  })
+
 export async function luu(dialog: Dialog) {
   const refuse = (problem: string) => {
     dialog.problem = problem
@@ -328,6 +338,9 @@ export async function luu(dialog: Dialog) {
     }
     const problem = gardenProblem({ ...record, isNew: !garden, lots }, gardens, mayEditTeam)
     if (problem) return refuse(problem)
+    const former = now?.nguoiNhanKhoan
+    if (former && fold(former) !== fold(record.nguoiNhanKhoan) && (await isHandedOn(former, record.nguoiNhanKhoan)))
+      record.ghiChu = [record.ghiChu, `${former} ${HELD_UNTIL} ${showDay(today())}`].filter(Boolean).join('; ')
     const { updatedAt, ...by } = stamps()
     const place = doc(db, OUTSIDE_GARDENS, code)
     await runTransaction(db, async (transaction) => {

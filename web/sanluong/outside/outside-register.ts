@@ -3,7 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, show, skeleton } from '#components/screens'
-import { inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
+import { formerHolders, inUse, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { LOS } from '#sanluong/page'
 import { publish } from '#utils/modules'
 import { showNumber } from '#utils/numbers'
@@ -40,6 +40,7 @@ const row = (garden: RegisteredGarden, known: ReadonlySet<string>) =>
     <td data-label="Chứng chỉ">${garden.chungChi}</td>
     <td data-label="Người nhận khoán">
       ${garden.nguoiNhanKhoan}${garden.dienThoai ? html`<br /><small class="text-secondary">${garden.dienThoai}</small>` : nothing}
+      ${formerHolders(garden).map((former) => html`<br /><small class="text-secondary">${former}</small>`)}
     </td>
     <td>${status(garden, known)}</td>
     <td class="text-end">

@@ -19,7 +19,7 @@ import {
   type GardenKg,
   type GardenMonth,
 } from '#sanluong/outside/core/outside-month'
-import type { RegisteredGarden } from '#sanluong/outside/core/outside-codes'
+import { formerHolders, type RegisteredGarden } from '#sanluong/outside/core/outside-codes'
 import { showDay, thisMonth, today } from '#utils/dates'
 import { collection, db, getDocsFromServer, query, where } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
@@ -307,6 +307,10 @@ export async function xuatExcel() {
     tong: { nhan: `TỔNG THÁNG ${nameOfMonth(month)}`, gia: sum(totalOf(groups)) },
     ghiChu: [
       'Tiền người nhận khoán tính theo cột Quy khô nhà máy. Lệch = (kg tươi nhà máy − kg giao xe) ÷ kg giao xe.',
+      ...groups.flatMap(({ ma }) => {
+        const garden = register.gardens?.find((one) => one.ma === ma)
+        return garden ? formerHolders(garden).map((former) => `${ma}: ${former}.`) : []
+      }),
     ],
     ky: ['NGƯỜI DUYỆT', 'NGƯỜI LẬP BIỂU'],
   })

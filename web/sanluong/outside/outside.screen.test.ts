@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { drawNow } from '#components/screens'
 import { DOIS, LOS, refill, TOS } from '#sanluong/page'
 import { _doiManagers } from '#sanluong/rights'
+import { showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { SanluongVuonNgoai } from './outside-register'
 import { register } from './outside-state'
@@ -96,5 +97,22 @@ test('a team leader registers a garden; a code or lot that somebody took meanwhi
     lo: ['J1', 'J2'],
     dienTich: 5,
     dienThoai: '0900',
+  })
+  again.close()
+
+  // Last month is paid after the garden has gone on to somebody else.
+  backend.documents.update('cansanluong_vuon_ngoai/VĐ4', { nguoiNhanKhoan: 'Võ Hải', ghiChu: 'Gần suối' })
+  await SanluongVuonNgoai.nap()
+  const handedOn = SanluongVuonNgoai.moSua('VĐ4')!
+  drawNow()
+  fill('vnNguoi', 'Lê Bình')
+  const saved = SanluongVuonNgoai.luu(handedOn)
+  const yes = () => [...document.querySelectorAll('button')].find((one) => one.textContent!.includes('Đúng, đổi người'))
+  await expect.poll(yes).toBeTruthy()
+  yes()!.click()
+  await saved
+  expect(backend.documents.get('cansanluong_vuon_ngoai/VĐ4')).toMatchObject({
+    nguoiNhanKhoan: 'Lê Bình',
+    ghiChu: `Gần suối; Võ Hải nhận khoán đến ${showDay(today())}`,
   })
 })

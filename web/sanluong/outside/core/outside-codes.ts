@@ -103,3 +103,12 @@ export function pastedLots(text: string, lots: readonly GardenLot[]) {
   }
   return { found, missing, double }
 }
+
+/** In a garden's note, between who tapped it before and the last day. */
+export const HELD_UNTIL = 'nhận khoán đến'
+/** "Lê An nhận khoán đến 14/12/2026": what the note says of earlier contractors. */
+export const formerHolders = ({ ghiChu }: Pick<RegisteredGarden, 'ghiChu'>) =>
+  (ghiChu ?? '')
+    .split(';')
+    .map((part) => part.trim())
+    .filter((part) => part.includes(HELD_UNTIL))
