@@ -1,5 +1,6 @@
 // Orders together with those of the same department: for handing out, and for decisions on a whole department.
 import type { SupplyOrder } from '#records/supplies'
+import { instantOf } from '#utils/dates'
 import { byText } from '#utils/text'
 import { countOf } from './lines'
 
@@ -17,18 +18,30 @@ export interface DepartmentGroup {
 
 const unitId = ({ departmentId, requesterDeptId }: SupplyOrder) => departmentId || requesterDeptId || ''
 
+/** Its people have ordered before and after it was renamed: the name of the newest order is that of all. */
+function namesOf(orders: readonly SupplyOrder[]) {
+  const newest = new Map<string, SupplyOrder>()
+  const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt)?.getTime() ?? 0
+  for (const order of orders) {
+    const known = newest.get(unitId(order))
+    if (unitId(order) && order.department && !(known && time(known) >= time(order))) newest.set(unitId(order), order)
+  }
+  return (order: SupplyOrder) => newest.get(unitId(order))?.department ?? order.department
+}
+
 /** By the departments' names. With `codeOf` two departments of one name are two groups, told apart by their codes. */
 export function groupByDepartment(
   orders: readonly SupplyOrder[],
   codeOf?: (departmentId: string) => string,
 ): DepartmentGroup[] {
+  const nameOf = namesOf(orders)
   const groups = new Map<string, SupplyOrder[]>()
   const units = new Map<string, Set<string>>()
   for (const order of codeOf ? orders : [])
-    if (unitId(order)) units.set(order.department, (units.get(order.department) ?? new Set()).add(unitId(order)))
+    if (unitId(order)) units.set(nameOf(order), (units.get(nameOf(order)) ?? new Set()).add(unitId(order)))
   for (const order of orders) {
-    const name = order.department || NO_DEPARTMENT
-    const isShared = unitId(order) && (units.get(order.department)?.size ?? 0) > 1
+    const name = nameOf(order) || NO_DEPARTMENT
+    const isShared = unitId(order) && (units.get(name)?.size ?? 0) > 1
     const department = isShared ? `${name} (${codeOf!(unitId(order))})` : name
     const group = groups.get(department)
     if (group) group.push(order)

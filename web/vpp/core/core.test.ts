@@ -48,6 +48,12 @@ test('goods for two departments of one name are two heaps: nobody belongs to bot
     ['Kỹ thuật (A)', 2],
     ['Kỹ thuật (B)', 1],
   ])
+  // A department that is renamed while people order is one heap.
+  const renamed = [
+    { ...order('d', 'Kế toán mới'), createdAt: '2026-12-02' },
+    { ...order('d', 'Kế toán'), createdAt: '2026-12-01' },
+  ]
+  expect(groupByDepartment(renamed)).toMatchObject([{ department: 'Kế toán mới', orders: renamed }])
 })
 
 test.each<[OrderStatus, string]>([
