@@ -1,6 +1,7 @@
 // Whose name a record bears, and who may judge a team's work.
 import { type Department, DEPARTMENTS } from '#records/departments'
 import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
+import { FORMER_TEAMS, type FormerTeams } from '#records/units'
 import { hasLeft } from '#records/workers'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { userName } from '#utils/current-user'
@@ -108,5 +109,13 @@ export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
     isOfUnit(ask, idphongban) || (!!worker?.idphongban && worker.idphongban === idphongban && !hasLeft(worker, today()))
   )
 }
+
+/** Was he of the team in these days? Who becomes a supervisor does not accept what he led before. */
+export function wasOfTeam(ask: Ask, team: unknown, from: string, to = from): boolean {
+  const { doi = {} } = (ask.get(`${FORMER_TEAMS}/${ask.caller!.uid}`) ?? {}) as Partial<FormerTeams>
+  const { tu = '', den = '' } = doi[String(team)] ?? {}
+  return !isAdmin(ask) && tu <= to && den >= from
+}
+export const WAS_OWN_WORK = 'Khi đó bạn còn ở đội này: nhờ người khác của tổ giám sát nghiệm thu.'
 
 export const NOT_OWN_WORK = 'Người của đội sản xuất không tự nghiệm thu: nhờ tổ giám sát lập biên bản.'

@@ -211,6 +211,11 @@ test('nobody accepts the work of his own team, and who belongs to a team that of
     await minutes('SV1.12014', 'S', person.uid)
     await month('S')
     await expect(month('V')).rejects.toThrow('không tự nghiệm thu')
+    // He goes on to the supervisors: what he led until today is still not his to accept.
+    documents.update(`categoryPersonnel/${person.uid}`, { department: 'giam-sat' })
+    documents.set('cansanluong_config/doi_managers', { map: {} })
+    await expect(month('V')).rejects.toThrow('Khi đó bạn còn ở đội này')
+    await expect(minutes('VA1.12014', 'V', person.uid)).rejects.toThrow('Khi đó bạn còn ở đội này')
   }
   // His account tells of no team, his number does.
   const worker = { 'cansanluong_workers/CN7': { idphongban: 'V' } }

@@ -12,7 +12,7 @@ import { densityFault, sumFault, TREES } from '#sanluong/conditions/core/conditi
 import { planId } from '#sanluong/fertiliser/calculations'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { beyondMonth, kiem, numberIn, type Values } from '#sanluong/minutes/core/work-kinds'
-import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
+import { isOwnWork, NOT_OWN_WORK, signs, WAS_OWN_WORK, wasOfTeam } from './authors'
 import { inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { changed, isAdmin, mayWrite, staff } from './people'
@@ -87,7 +87,11 @@ function accepts(ask: Ask) {
   // The lot may have gone to another team since.
   const isMoved = !doc || doc.loCode !== next.loCode || doc.idphongban !== next.idphongban
   if (isMoved && lot && next.idphongban !== lot.idphongban && !isPlannedFor(ask, next)) return false
-  return insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK) && isPossibleWork(ask, lot)
+  return (
+    insist(!isOwnWork(ask, lot ?? next) && !isOwnWork(ask, next), NOT_OWN_WORK) &&
+    insist(!wasOfTeam(ask, next.idphongban, String(next.ngay)), WAS_OWN_WORK) &&
+    isPossibleWork(ask, lot)
+  )
 }
 
 /** The month's sheet and the fertiliser programme add these amounts up, and the areas of lots. */

@@ -12,7 +12,7 @@ import { figuresOf, sameFigures, type Team } from '#sanluong/team-month/core/fig
 import { entriesOf, faultsOf } from '#sanluong/team-month/core/sheet'
 import { harvestDays } from '#sanluong/yield/core/harvest-days'
 import { addDays, today } from '#utils/dates'
-import { isOwnWork, NOT_OWN_WORK, signs } from './authors'
+import { isOwnWork, NOT_OWN_WORK, signs, WAS_OWN_WORK, wasOfTeam } from './authors'
 import type { Ask, Rules } from './index'
 import { areFew, changed, isAdmin, mayWrite, staff } from './people'
 import { insist } from './refusal'
@@ -64,6 +64,7 @@ export const rules: Rules = {
       const locks = next.chot && changed(ask).some((name) => name === 'chot' || name === 'soLieu')
       return (
         insist(!isOwnWork(ask, { idphongban: next.doiId }), NOT_OWN_WORK) &&
+        insist(!wasOfTeam(ask, next.doiId, `${String(next.thang)}-01`, `${String(next.thang)}-31`), WAS_OWN_WORK) &&
         insist(!fault, fault) &&
         // Reckoning reads all records since the month: hundreds in one commit would hold everybody up.
         (!locks || (areFew(ask, TEAM_MONTHS) && isReckoned(ask)))

@@ -8,6 +8,7 @@ import { HARVEST, type HarvestRecord, TYPED_TRUCKS } from '#records/harvest'
 import { GARDENS_HELD, OUTSIDE_GARDENS } from '#records/outside-gardens'
 import { PLAN_FIGURES, PLANS, RETURNED, RETURNED_RUBBER } from '#records/plans'
 import { TAPPING_PLANS } from '#records/tapping-plans'
+import { FORMER_TEAMS } from '#records/units'
 import { WEIGHINGS } from '#records/weighings'
 import { FORMER_CODES } from '#records/workers'
 import { LOT_YIELD, POINT_DAYS, WORKER_DAYS, WORKER_YIELD, YIELD_STATE } from '#records/yield-tables'
@@ -157,6 +158,7 @@ export const rules: Rules = {
   [WEIGHINGS]: outside,
   [TAPPING_PLANS]: outside,
   [FORMER_CODES]: outside,
+  [FORMER_TEAMS]: outside,
   [ATTENDANCE_MONTHS]: outside,
   [HANDOVERS]: outside,
   [DRIVER_CONFIRMATIONS]: outside,

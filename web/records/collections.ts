@@ -135,7 +135,7 @@ import type { SupplyNotice, SupplyOrder, SupplyProduct, SupplySession } from './
 import type { TappingPlan } from './tapping-plans'
 import type { TeamMonth } from './team-months'
 import type { TollPartner, TollPoint, TollReceipt, TollShipment, TollStock, TollTransshipment } from './toll'
-import type { FormerUnits, ReceptionPoint, Unit } from './units'
+import type { FormerTeams, FormerUnits, ReceptionPoint, Unit } from './units'
 import type { WarehouseVoucher } from './warehouse-vouchers'
 import type { Warehouse } from './warehouses'
 import type { WeatherDeclaration } from './weather'
@@ -162,6 +162,7 @@ export interface Collections {
   cansanluong_dangkycao: TappingRegistration
   cansanluong_deliveries: Handover
   cansanluong_doi: Unit
+  cansanluong_doi_cu: FormerTeams
   cansanluong_heso_drc: DrcFactor
   cansanluong_kehoach: TappingPlan
   cansanluong_kichthich_lo: StimulantApplication

@@ -29,6 +29,12 @@ export interface FormerUnits {
   map?: Record<string, Pick<Unit, 'ten_doi' | 'prefix' | 'tenCu'> & { deletedAt: string; deletedBy: string }>
 }
 
+/** By account: the teams that somebody led or belonged to, with the first day, where it is known, and the last one. */
+export const FORMER_TEAMS = 'cansanluong_doi_cu'
+export interface FormerTeams {
+  doi: Record<string, { tu?: string; den?: string }>
+}
+
 /** Everything else is a department. */
 export const isProductionTeam = ({ loai_donvi }: Pick<Unit, 'loai_donvi'>) => (loai_donvi || 'sanxuat') === 'sanxuat'
 
