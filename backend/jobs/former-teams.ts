@@ -11,7 +11,8 @@ import { today } from '#utils/dates'
 import { isDocumentId } from '#utils/text'
 import { onWrite } from './index'
 
-function note({ documents }: Backend, uid: string, was: readonly string[], is: readonly string[]) {
+/** `led`: those of which he was in charge. */
+function note({ documents }: Backend, uid: string, was: readonly string[], is: readonly string[], led = was) {
   const gone = was.filter((team) => !is.includes(team))
   const fresh = is.filter((team) => !was.includes(team))
   if (!(gone.length || fresh.length) || !isDocumentId(uid)) return
@@ -24,7 +25,7 @@ function note({ documents }: Backend, uid: string, was: readonly string[], is: r
   }
   for (const team of gone)
     if (doi[team]?.tu === day) delete doi[team] // a slip of today
-    else doi[team] = { ...doi[team], den: day }
+    else doi[team] = { ...doi[team], den: day, ...(led.includes(team) && { phuTrach: true }) }
   documents.set(path, { doi })
 }
 
@@ -44,5 +45,5 @@ onWrite(PERSONNEL, ({ backend, id, before, after }) => {
     const units = unitsOf(readerOf(backend.store), unit?.name || unit?.tenPhongBan)
     return [...ownTeams(person), ...units.map((one) => one.idphongban || one.id)]
   }
-  note(backend, id, teamsOf(was), teamsOf(is))
+  note(backend, id, teamsOf(was), teamsOf(is), ownTeams(was))
 })

@@ -5,7 +5,7 @@ import { FORMER_TEAMS, type FormerTeams } from '#records/units'
 import { hasLeft } from '#records/workers'
 import { isFaceOf } from '#diemdanh/enrolment/core/roster'
 import { userName } from '#utils/current-user'
-import { today } from '#utils/dates'
+import { addDays, today } from '#utils/dates'
 import { fold } from '#utils/text'
 import { binned, moved } from './bin'
 import { chargesOf, inCharge } from './garden'
@@ -108,6 +108,14 @@ export function isOwnWork(ask: Ask, { idphongban, idbophan }: Place): boolean {
   return (
     isOfUnit(ask, idphongban) || (!!worker?.idphongban && worker.idphongban === idphongban && !hasLeft(worker, today()))
   )
+}
+
+const LATE = 31
+/** What a telephone without a line kept, of days on which its owner was still in charge of the team. */
+export function ledThen(ask: Ask, team: unknown, day: unknown): boolean {
+  const { doi = {} } = (ask.get(`${FORMER_TEAMS}/${ask.caller!.uid}`) ?? {}) as Partial<FormerTeams>
+  const { phuTrach, tu = '', den = '' } = doi[String(team)] ?? {}
+  return !!phuTrach && tu <= String(day) && den >= String(day) && den >= addDays(today(), -LATE)
 }
 
 /** Was he of the team in these days? Who becomes a supervisor does not accept what he led before. */

@@ -21,7 +21,7 @@ import { _arr4, cocauCongTy, khacDanhMuc, planId, thucHien } from '#sanluong/fer
 import { TEN } from '#sanluong/fertiliser/constants'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { showNumber, sum } from '#utils/numbers'
-import { signs } from './authors'
+import { ledThen, signs } from './authors'
 import { chargesOf, inCharge } from './garden'
 import type { Ask, Rules } from './index'
 import { fertilisedLot, keepsAuthor, lotOf } from './lot-records'
@@ -84,6 +84,19 @@ const receives = (ask: Ask) =>
   !!staff(ask) &&
   isHonest(ask) &&
   ask.earlier(COL.to, 'idphongban', '==', ask.next.idphongban).some((point) => inCharge(ask, point))
+
+/** A leader has handed the team over while his rows of before waited for a line. */
+function wasHis(ask: Ask) {
+  const { doc, next } = ask
+  return (
+    !doc &&
+    !!next?.idphongban &&
+    !!staff(ask) &&
+    ledThen(ask, next.idphongban, next.ngay) &&
+    teamCode(ask, next.idphongban) === next.doi &&
+    lotOf(ask, next.loCode)?.idphongban === next.idphongban
+  )
+}
 
 const stateOf = (ask: Ask, record: Ask['doc']) =>
   (record && ask.get(`${FERTILISER_APPROVALS}/${record.nam}__${record.doi}`)?.trangThai) || 'lap'
@@ -234,7 +247,7 @@ export const rules: Rules = {
     holds: DIARY_HELD,
     read,
     write: (ask) =>
-      ownLot(ask) &&
+      (ownLot(ask) || wasHis(ask)) &&
       keepsAuthor(ask) &&
       isPossibleWork(ask) &&
       (!ask.doc || admin(ask) || tellsWhy(ask, (ask.next ?? ask.doc).loKey)),

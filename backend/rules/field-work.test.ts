@@ -136,6 +136,13 @@ test('what a team leader writes of his lots is signed by himself, within the cat
   await removed()
   await say(done)
   expect(documents.get(calendarPath)).toMatchObject({ viec: [{ baoXong: { by: 'an' } }] })
+
+  // The team has a new leader before his telephone finds a line: days of his own time arrive, later ones do not.
+  documents.set('cansanluong_config/doi_managers', { map: { binh: ['V'] } })
+  const late = { ...diary, lan: 2, dtBon: 1 }
+  await setDoc(at('sanluong_bonphan_nk/late'), late)
+  documents.set('cansanluong_doi_cu/an', { doi: { V: { den: addDays(day, -1), phuTrach: true } } })
+  await expect(setDoc(at('sanluong_bonphan_nk/later'), late)).rejects.toThrow(/permission/)
 })
 
 test('a team goes on with last year’s plans, and with records that name it by its code alone, or the team before it', async () => {

@@ -32,7 +32,8 @@ export interface FormerUnits {
 /** By account: the teams that somebody led or belonged to, with the first day, where it is known, and the last one. */
 export const FORMER_TEAMS = 'cansanluong_doi_cu'
 export interface FormerTeams {
-  doi: Record<string, { tu?: string; den?: string }>
+  /** `phuTrach`: he was in charge of it. */
+  doi: Record<string, { tu?: string; den?: string; phuTrach?: true }>
 }
 
 /** Everything else is a department. */
