@@ -127,4 +127,18 @@ test('a list is exported by its columns, with a title over them, and says what h
   expect(toasts).toEqual(['success: Đã xuất 2 dòng → Phieu_2026-03-01.xlsx', 'warning: Không có dữ liệu để xuất'])
   const [sheet] = await readSheets(save.mock.calls[0]![1] as ArrayBuffer)
   expect(sheet!.rows).toEqual([['Phiếu cân', ''], [], ['Số phiếu', 'DRC'], ['P1', 'P1: 31.5'], ['P2', '']])
+  // On paper no column is left out, or lies on a page of its own.
+  await ExportService.toExcel({ data, columns: Array.from({ length: 20 }, () => columns[0]!) })
+  const printed = await Promise.all(
+    [0, 1].map(async (nth) => {
+      const book = await newWorkbook()
+      await book.xlsx.load(save.mock.calls[nth]![1] as ArrayBuffer)
+      const { fitToPage, fitToWidth, fitToHeight, orientation } = book.worksheets[0]!.pageSetup
+      return [fitToPage, fitToWidth, fitToHeight, orientation]
+    }),
+  )
+  expect(printed).toEqual([
+    [true, 1, 0, 'portrait'],
+    [true, 1, 0, 'landscape'],
+  ])
 })

@@ -1,6 +1,6 @@
 // Excel: plain sheets out, sheets in with a search for the heading row. Both libraries are loaded when first needed.
 import type { WorkSheet } from '@e965/xlsx'
-import type { Workbook } from 'exceljs'
+import type { Workbook, Worksheet } from 'exceljs'
 import { readNumber } from './numbers'
 import { saveFile } from './save-file'
 import { fold } from './text'
@@ -38,7 +38,19 @@ export async function newWorkbook(): Promise<Workbook> {
   return new ExcelJS.Workbook()
 }
 
+/** What still can be read when it is made as narrow as a standing A4, in characters. */
+const STANDING = 120
+
+/** Excel prints what is wider than the paper in pieces. A sheet that chose its paper keeps it, one page wide. */
+function fitPaper({ pageSetup, columns }: Worksheet) {
+  if (pageSetup.fitToPage) return
+  const width = (columns ?? []).reduce((all, column) => all + (column.width ?? 9), 0)
+  if (!pageSetup.paperSize) pageSetup.orientation = width > STANDING ? 'landscape' : 'portrait'
+  Object.assign(pageSetup, { paperSize: pageSetup.paperSize ?? 9, fitToPage: true, fitToWidth: 1, fitToHeight: 0 })
+}
+
 export async function saveWorkbook(book: Workbook, file: string) {
+  book.worksheets.forEach(fitPaper)
   saveFile(/\.xlsx$/i.test(file) ? file : `${file}.xlsx`, await workbookBytes(book), XLSX)
 }
 
