@@ -4,7 +4,7 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
-import { markField, refusalOf } from '#components/field-marks'
+import { goTo, markField, refusalOf } from '#components/field-marks'
 import { inAddress, partInAddress } from '#components/place'
 import { failure } from '#components/screens'
 import { filterSelect } from '#components/select-field'
@@ -131,8 +131,11 @@ function cell(field: 'sl' | 'tt' | 'dmTay', id: string, label: string, hint = ''
     const input = target as HTMLInputElement
     const shown = refusedIn(`${field}.${id}`) ? undefined : storedIn(input)
     const answer = await TabVatTu.luuO(field, id, input.value, shown)
-    if (answer === 'refused' && may('edit')) markField(input, { text: refusalOf(input) || 'Chưa lưu, hãy sửa lại' })
-    else if (answer === 'refused') input.value = stored()
+    if (answer === 'refused' && may('edit')) {
+      const doubted = !refusalOf(input)
+      markField(input, { text: refusalOf(input) || 'Chưa lưu, hãy sửa lại' })
+      if (doubted) goTo(input) // the question stood between: Enter had gone on to the next row
+    } else if (answer === 'refused') input.value = stored()
     else if (answer) input.value = inCell(so(input.value))
   }
   const refused = refusedIn(`${field}.${id}`)
