@@ -38,7 +38,7 @@ test('values are held against C × Kq × Kf; early warning begins below it, and 
     ['COD', -5, 'ok'],
   ] as const)
     expect([p, v, says(p, v)]).toEqual([p, v, said])
-  expect([plausible('pH', 0), plausible('COD', 0)]).toEqual([false, true])
+  expect([plausible('pH', 0), plausible('pH', 72), plausible('COD', 0)]).toEqual([false, false, true])
   expect([judge.prePct('TSS'), judge.prePct(), judge.preMixed(), thText(judge, 'pH')]).toEqual([70, 85, true, '6 – 9'])
   for (const preAlarmPct of [0, 1, 1.2]) expect(standardOf({ preAlarmPct }).PRE_PCT).toBe(0.85)
   expect(standardOf({ coef: { Kq: 0 } }).COEF).toEqual({ Kq: 1, Kf: 1 })

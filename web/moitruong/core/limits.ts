@@ -90,7 +90,7 @@ export interface Standard {
 }
 
 /** What no working sensor can send. */
-export const plausible = (p: ParamKey, v: number) => (p === 'pH' ? v > 0 : v >= 0)
+export const plausible = (p: ParamKey, v: number) => (p === 'pH' ? v > 0 && v <= 14 : v >= 0)
 
 const fraction = (value: unknown) => (typeof value === 'number' && value > 0 && value < 1 ? value : null)
 
