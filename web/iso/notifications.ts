@@ -9,6 +9,7 @@ import { modules, publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
 import { waitingFor } from './documents/core/queues'
 import { unreadDocs } from './documents/reading'
+import { keptUntil } from './records/core/retention'
 import { allDocs, allReadAcks, allRecords, loaded, me, readOnly } from './page'
 
 export interface Notification {
@@ -43,7 +44,7 @@ function _gatherNotifications(): Notification[] {
   }))
   const uid = me()
   const records = allRecords.flatMap((record): Notification[] => {
-    const { status, filledBy, createdBy, expiryDate, recordCode = '', title = '' } = record
+    const { status, filledBy, createdBy, recordCode = '', title = '' } = record
     const run = () => goTo('records')
     if (status === 'disposed') return []
     if (status === 'pending_disposal')
@@ -51,9 +52,10 @@ function _gatherNotifications(): Notification[] {
         ? [{ icon: '📋', title: 'Đề xuất thanh lý chờ duyệt', text: `${recordCode} — ${title}`, run }]
         : []
     if (filledBy !== uid && createdBy !== uid) return []
-    const days = expiryDate && dayOf(expiryDate) ? daysBetween(today(), expiryDate) : undefined
+    const end = keptUntil(record)
+    const days = dayOf(end) ? daysBetween(today(), end) : undefined
     if (days === undefined || days > BEFORE || days < -AFTER) return []
-    const text = `${recordCode} — ${title} (${showDay(expiryDate)})`
+    const text = `${recordCode} — ${title} (${showDay(end)})`
     return [{ icon: '🗂️', title: days < 0 ? 'Hồ sơ đã hết hạn lưu' : 'Hồ sơ sắp hết hạn lưu', text, run }]
   })
   return [...steps, ...unread, ...records]

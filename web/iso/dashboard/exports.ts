@@ -5,7 +5,7 @@ import { TYPE_LABELS } from '#iso/constants'
 import { allShares } from '#iso/documents/reading'
 import { getActiveDocs, getDeptName, getDocAttachments, getDocLevel, getPersonName } from '#iso/names'
 import { allRecords, docOf, isKnown, readAcks } from '#iso/page'
-import { _recordStatus } from '#iso/records/core/retention'
+import { _recordStatus, keptUntil } from '#iso/records/core/retention'
 import { daysBetween, isDay, today } from '#utils/dates'
 import { type PlainSheet, saveSheets } from '#utils/excel'
 
@@ -83,8 +83,8 @@ const AHEAD = 180
 
 function dispositionRows(day = today()) {
   return allRecords
-    .filter(({ status, expiryDate }) => status !== 'disposed' && isDay(expiryDate))
-    .map((record) => ({ record, end: record.expiryDate!, left: daysBetween(day, record.expiryDate!) }))
+    .filter((record) => record.status !== 'disposed' && isDay(keptUntil(record)))
+    .map((record) => ({ record, end: keptUntil(record), left: daysBetween(day, keptUntil(record)) }))
     .filter(({ left }) => left <= AHEAD)
     .sort((a, b) => a.left - b.left)
     .map(({ record, end, left }) => ({

@@ -12,6 +12,7 @@ import { deadlineOf, statusOf } from '#iso/nonconformities/core/register'
 import { openAuditExecute, openDispositionModal, openDocDetail, openLabStatus, openNCRModal } from '#iso/operations'
 import { allAuditPlans, allDocs, allNCRs, allRecords, isOwner, me } from '#iso/page'
 import { STANDARD_LABELS } from '#iso/constants'
+import { keptUntil } from '#iso/records/core/retention'
 import type { IsoDocument } from '#records/iso-documents'
 import { showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
@@ -105,16 +106,8 @@ function ofDocument(document: IsoDocument, work: Work, day: string) {
 }
 
 function ofRecords({ rec, admin }: Work, day: string) {
-  for (const {
-    id,
-    status,
-    recordCode: code,
-    title,
-    filledBy,
-    createdBy,
-    expiryDate,
-    dispositionReason,
-  } of allRecords) {
+  for (const record of allRecords) {
+    const { id, status, recordCode: code, title, filledBy, createdBy, dispositionReason } = record
     if (status === 'disposed') continue
     if (status === 'pending_disposal') {
       if (modules.isAdmin)
@@ -131,7 +124,7 @@ function ofRecords({ rec, admin }: Work, day: string) {
       continue
     }
     if (filledBy !== me() && createdBy !== me()) continue
-    const days = daysTo(expiryDate, day)
+    const days = daysTo(keptUntil(record), day)
     if (days === undefined || days > BEFORE || days < -AFTER) continue
     rec.push({
       icon: '🗂️',

@@ -1,9 +1,8 @@
 // Where a record stands in its time of keeping, as every list shows it.
 import { html, nothing } from 'lit-html'
 import type { IsoRecord } from '#records/iso-records'
-import { isDay } from '#utils/dates'
 import { publish } from '#utils/modules'
-import { _recordStatus } from './core/retention'
+import { _recordStatus, isUndeclared } from './core/retention'
 
 const badges = {
   disposed: ['🔴 Đã thanh lý', 'bg-secondary-subtle text-secondary-emphasis', 'Đã thanh lý — file đã xoá'],
@@ -20,7 +19,7 @@ const undeclared = [
 
 export function _statusBadge(record: Partial<IsoRecord>) {
   const status = _recordStatus(record)
-  const [text, look, hint] = status === 'active' && !isDay(record.expiryDate) ? undeclared : badges[status]
+  const [text, look, hint] = status === 'active' && isUndeclared(record) ? undeclared : badges[status]
   return html`<span class="badge fw-semibold ${look}" title=${hint || nothing}>${text}</span>`
 }
 

@@ -10,7 +10,11 @@ test.each([
   ['1,5 năm', '2028-09-21'],
   ['ít nhất 2 years', '2028-09-21'],
   ['3 tuần', undefined],
-  ['lưu vĩnh viễn', undefined],
+  ['1.000 ngày', '2029-06-17'],
+  ['10', undefined],
+  ['1O năm', undefined],
+  ['1O5 năm', undefined],
+  ['lưu vĩnh viễn', ''],
   ['99999999999 năm', undefined],
   [' ', ''],
 ])('%s from 21 September 2026 on: %s', (text, day) => {
@@ -32,4 +36,5 @@ test('the status follows the last day, but not over a disposal', () => {
     'active',
   ])
   expect(at('2026-08-31', 'pending_disposal')).toBe('pending_disposal')
+  expect(_recordStatus({ expiryDate: '2026-08-31', retentionPeriod: 'Vĩnh viễn' })).toBe('active')
 })

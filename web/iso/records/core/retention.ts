@@ -1,19 +1,24 @@
 // How long a record is kept: its last day from a typed period, and where it stands today.
 import type { IsoRecord } from '#records/iso-records'
-import { today } from '#utils/dates'
+import { isDay, today } from '#utils/dates'
+import { readAmount } from '#utils/numbers'
 import { rightNow } from '#utils/server-clock'
+import { fold } from '#utils/text'
 
-const PERIOD = /(\d+(?:[.,]\d+)?)\s*(năm|nam|year|y|tháng|thang|month|mon|m|ngày|ngay|day|d)/
+/** No letter before the number: "1O5 năm" is not five years. */
+const PERIOD = /(?<![\p{L}\d.,])(\d+(?:[.,]\d+)?)\s*(năm|nam|year|y|tháng|thang|month|mon|m|ngày|ngay|day|d)/u
 const YEARS = ['năm', 'nam', 'year', 'y']
 const DAYS = ['ngày', 'ngay', 'day', 'd']
 
-/** "5 năm", "90 ngày", "12m" from this day on; '' for no period, undefined for a text that says none ("vĩnh viễn"). */
+const isForever = (text: unknown) => /vinh vien|khong thoi han/.test(fold(text))
+
+/** "5 năm", "90 ngày", "12m" from this day on; '' for no period and for "vĩnh viễn", undefined for a text that says neither. */
 export function expiryOf(text: string, from = today()): string | undefined {
   const typed = text.normalize('NFC').trim().toLowerCase()
-  if (!typed) return ''
+  if (!typed || isForever(typed)) return ''
   const found = PERIOD.exec(typed)
   if (!found) return undefined
-  const count = Math.round(Number(found[1]!.replace(',', '.')))
+  const count = Math.round(readAmount(found[1])!)
   const unit = found[2]!
   const [year, month, day] = from.split('-').map(Number) as [number, number, number]
   // A day that its month does not have rolls over into the next one: 31 January and a month is 3 March.
@@ -36,10 +41,19 @@ function endOf(day: string) {
   return end
 }
 
+/** Until when a record is kept; '' for one that is kept forever, whatever day stands in it, and for one that says nothing. */
+export const keptUntil = ({ expiryDate, retentionPeriod }: Partial<IsoRecord>) =>
+  isForever(retentionPeriod) ? '' : (expiryDate ?? '')
+
+/** Nobody has said how long it is kept, so nobody will be reminded. */
+export const isUndeclared = ({ expiryDate, retentionPeriod }: Partial<IsoRecord>) =>
+  !isDay(expiryDate) && !isForever(retentionPeriod)
+
 /** `warn` and `expired` are never stored: they follow from the last day. */
-export function _recordStatus({ status, expiryDate }: Partial<IsoRecord>, now = rightNow()): RecordStatus {
+export function _recordStatus(record: Partial<IsoRecord>, now = rightNow()): RecordStatus {
+  const { status } = record
   if (status === 'disposed' || status === 'pending_disposal') return status
-  const left = (endOf(expiryDate ?? '') - now) / 86_400_000
+  const left = (endOf(keptUntil(record)) - now) / 86_400_000
   if (left < 0) return 'expired'
   return left <= WARN_DAYS ? 'warn' : 'active'
 }

@@ -1,9 +1,10 @@
 import { expect, test } from 'vitest'
+import { refusalOf } from '#components/field-marks'
 import { drawNow } from '#components/screens'
 import { allDocs, allRecords, loaded } from '#iso/page'
 import { today } from '#utils/dates'
 import type { Annex } from '#records/iso-documents'
-import { openRecordModalForAttachment } from './record-dialog'
+import { openRecordModal, openRecordModalForAttachment } from './record-dialog'
 
 const formSchema: Annex['formSchema'] = [
   {
@@ -49,4 +50,22 @@ test('an annex with a form is filled in on the page, and may still be a file', a
   byId('recModeUpload')!.dispatchEvent(new Event('change'))
   drawNow()
   expect([byId('recordOnlineFields'), !!byId('recModeUploadBox')]).toEqual([null, true])
+})
+
+test('a time of keeping that cannot be read is said there, until a day is chosen', () => {
+  openRecordModal()
+  drawNow()
+  const [typed, until] = [byId('recordRetention')!, byId('recordExpiry')!]
+  const type = (input: HTMLInputElement, text: string) => {
+    input.value = text
+    for (const kind of ['input', 'change']) input.dispatchEvent(new Event(kind, { bubbles: true }))
+    drawNow()
+    return [until.value, !!refusalOf(typed)]
+  }
+  const usual = until.value
+  expect(usual).not.toBe('')
+  expect(type(typed, '1O năm')).toEqual([usual, true])
+  expect(type(typed, 'vĩnh viễn')).toEqual(['', false])
+  expect(type(typed, 'theo hợp đồng')).toEqual(['', true])
+  expect(type(until, usual)).toEqual([usual, false])
 })

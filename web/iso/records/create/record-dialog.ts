@@ -6,6 +6,7 @@ import { choices } from '#components/choices'
 import { dateField } from '#components/date-field'
 import type { Dialog } from '#components/dialog'
 import { openFieldForm } from '#components/field-form'
+import { markField } from '#components/field-marks'
 import { redraw } from '#components/screens'
 import { type Item, searchSelect } from '#components/select'
 import { bounds } from '#components/stands'
@@ -35,6 +36,8 @@ interface Draft {
   type: string
   retention: string
   expiryDate: string
+  /** Typed by hand: it holds whatever the period beside it says. */
+  ownDay?: boolean
   period: string
   remarks: string
   isConfidential: boolean
@@ -129,7 +132,7 @@ const field = (label: string, input: unknown, look = 'col-12 col-md-6', required
   </div>`
 
 type Texts = 'code' | 'title' | 'retention' | 'remarks'
-const text = (draft: Draft, name: Texts, id: string, then?: () => void) =>
+const text = (draft: Draft, name: Texts, id: string, then?: () => void, left?: (input: HTMLInputElement) => void) =>
   html`<input
     class="form-control"
     id=${id}
@@ -138,6 +141,7 @@ const text = (draft: Draft, name: Texts, id: string, then?: () => void) =>
       draft[name] = (target as HTMLInputElement).value
       then?.()
     }}
+    @change=${({ target }: Event) => left?.(target as HTMLInputElement)}
   />`
 
 const select = (draft: Draft, name: 'type' | 'period', id: string, items: { value: string; label: string }[]) =>
@@ -157,15 +161,22 @@ function standardsOf(docId: string) {
   return isForAll(codes) ? '' : codes.map((code) => STANDARD_LABELS[code] ?? code).join(', ')
 }
 
+const UNCLEAR = { text: 'Chưa rõ: ghi “10 năm”, “6 tháng”, “vĩnh viễn”, hoặc tự chọn ngày' }
+
 function about(draft: Draft, own: string) {
   const annexes = getDocAttachments(docOf(draft.docId))
   const periods = periodChoice(draft.annex, allRecords).choices
   const standards = standardsOf(draft.docId)
   const quarter = periods.length ? 'col-6 col-md-3' : 'col-6 col-md-4'
   const retentionTyped = () => {
-    draft.expiryDate = expiryOf(draft.retention) ?? draft.expiryDate
+    const end = expiryOf(draft.retention)
+    if (end === undefined) return
+    draft.expiryDate = end
+    draft.ownDay = false
     redraw()
   }
+  const retentionLeft = (input: Element) =>
+    markField(input, expiryOf(draft.retention) === undefined && !draft.ownDay ? UNCLEAR : undefined)
   return html`<div class="row g-3">
     <div class="col-12 col-md-6">
       <span class="form-label k-req">Tài liệu chủ</span>${searchSelect({
@@ -203,13 +214,17 @@ function about(draft: Draft, own: string) {
     ${field('Tên hồ sơ', text(draft, 'title', 'recordTitle'), 'col-12 col-md-8', true)}
     ${periods.length ? field('Kỳ', select(draft, 'period', 'recordPeriod', periods), quarter) : nothing}
     ${field('Loại hồ sơ', select(draft, 'type', 'recordType', recordTypes), periods.length ? quarter : 'col-12 col-md-4')}
-    ${field('Thời hạn lưu', text(draft, 'retention', 'recordRetention', retentionTyped), quarter)}
+    ${field('Thời hạn lưu', text(draft, 'retention', 'recordRetention', retentionTyped, retentionLeft), quarter)}
     ${field(
       'Lưu đến ngày',
       dateField({
         id: 'recordExpiry',
         value: draft.expiryDate,
-        change: (day) => (draft.expiryDate = day),
+        change: (day) => {
+          draft.expiryDate = day
+          draft.ownDay = true
+          retentionLeft(document.getElementById('recordRetention')!)
+        },
         ...bounds(RECORD_HELD, 'expiryDate'),
       }),
       quarter,

@@ -4,9 +4,9 @@ import { showToast } from '#components/toast'
 import { getPersonName } from '#iso/names'
 import { allPersonnel, allRecords, docOf, isKnown } from '#iso/page'
 import { fillerOf } from '#iso/records/core/filter'
-import { _recordStatus } from '#iso/records/core/retention'
+import { _recordStatus, isUndeclared } from '#iso/records/core/retention'
 import type { IsoRecord } from '#records/iso-records'
-import { isDay, showDay, today } from '#utils/dates'
+import { showDay, today } from '#utils/dates'
 import { type Cell, saveSheet } from '#utils/excel'
 import { publish } from '#utils/modules'
 import { _filterRecords } from './filters'
@@ -32,7 +32,7 @@ const names = {
 const allColumns: Columns = {
   'Trạng thái': (record) => {
     const status = _recordStatus(record)
-    return status === 'active' && !isDay(record.expiryDate) ? 'Chưa khai hạn lưu' : names[status]
+    return status === 'active' && isUndeclared(record) ? 'Chưa khai hạn lưu' : names[status]
   },
   'Mã hồ sơ': ({ recordCode }) => recordCode,
   Tên: ({ title }) => title,
