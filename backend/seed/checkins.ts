@@ -12,7 +12,9 @@ const people =
 
 export function sample(): SampleRecords {
   const records: SampleRecords = {}
-  for (const [id, name] of Object.entries(teams)) records[`categoryTeams/${id}`] = { name, createdAt: new Date() }
+  const unit = { department: 'doi-veloa', departmentName: 'Đội sản xuất Veloa' }
+  for (const [id, name] of Object.entries(teams))
+    records[`categoryTeams/${id}`] = { name, ...unit, createdAt: new Date() }
   const chance = dice(28)
   for (const [at, hoTen] of people.entries()) {
     const id = `cn${at + 1}`

@@ -149,7 +149,12 @@ export async function openEmployeeForm(id?: string) {
         open.setFieldOptions('team', teamChoices(department))
       },
     },
-    select('team', 'Tổ', withStored(teamChoices(shown.department!), shown.team), '-- Chọn tổ --'),
+    select(
+      'team',
+      'Tổ',
+      withStored(teamChoices(shown.department!), shown.team, NhansuState.teamName(shown.team)),
+      '-- Chọn tổ --',
+    ),
     { ...select('position', 'Chức vụ', withStored(positionChoices(), shown.position), '-- Chọn --'), disabled },
     { key: 'hireDate', label: 'Ngày vào', type: 'date' },
     { key: 'contractType', label: 'Loại hợp đồng' },
