@@ -6,6 +6,7 @@ import { showDay, thisMoment } from '#utils/dates'
 import { db, doc, getDocFromServer } from '#utils/db'
 import { escapeHtml as e } from '#utils/html'
 import { publish } from '#utils/modules'
+import { showNumber } from '#utils/numbers'
 import { PRINTED } from '#utils/printed-sheets'
 import { settings } from '#utils/settings'
 import type { DepartmentGroup } from '#vpp/core/by-department'
@@ -43,7 +44,7 @@ function note({ title, heading, code, facts, goods, receiver, issued, more = '' 
   const [day, month, year] = showDay(issuedAt || thisMoment()).split('/')
   const rows = goods.map(
     ({ name, unit, quantity }, at) =>
-      `<tr><td class="mid">${at + 1}</td><td>${e(name)}</td><td class="mid">${e(unit)}</td><td class="mid">${e(quantity)}</td><td></td></tr>`,
+      `<tr><td class="mid">${at + 1}</td><td>${e(name)}</td><td class="mid">${e(unit)}</td><td class="mid">${showNumber(quantity)}</td><td></td></tr>`,
   )
   const lines = [...facts, ['Ghi chú', notes] as const].flatMap(([name, value]) =>
     value === undefined || (!value && name === 'Ghi chú') ? [] : `${name}: ${e(value)}`,
@@ -53,7 +54,7 @@ function note({ title, heading, code, facts, goods, receiver, issued, more = '' 
 <h1>${heading}</h1>
 <p class="mid">Ngày ${day} tháng ${month} năm ${year} – ${e(code)}</p>
 <p>${lines.join('<br>')}</p>
-<table><thead><tr><th>STT</th><th>Tên hàng</th><th>ĐVT</th><th>Số lượng</th><th>Ghi chú</th></tr></thead><tbody>${rows.join('')}<tr><td></td><td colspan="2"><b>Tổng cộng</b></td><td class="mid"><b>${countOf(goods)}</b></td><td></td></tr></tbody></table>${more}
+<table><thead><tr><th>STT</th><th>Tên hàng</th><th>ĐVT</th><th>Số lượng</th><th>Ghi chú</th></tr></thead><tbody>${rows.join('')}<tr><td></td><td colspan="2"><b>Tổng cộng</b></td><td class="mid"><b>${showNumber(countOf(goods))}</b></td><td></td></tr></tbody></table>${more}
 <div class="signs"><div><b>NGƯỜI NHẬN</b><br><i>(Ký, ghi rõ họ tên)</i><span>${e(receiver)}</span></div><div><b>THỦ KHO</b><br><i>(Ký, ghi rõ họ tên)</i><span>${e(issuedByName)}</span></div></div>
 </body></html>`
 }
@@ -88,7 +89,7 @@ export function departmentNote(
 ) {
   const people = orders.map(
     ({ id, maDK, requesterName, items }) =>
-      `<tr><td>${e(requesterName || '')}</td><td class="mid">${e(codeOf({ id, maDK }))}</td><td>${items.map((line) => `${e(line.productName || line.name)}: ${e(line.quantity)} ${e(line.unit || 'Cái')}`).join('<br>')}</td><td></td></tr>`,
+      `<tr><td>${e(requesterName || '')}</td><td class="mid">${e(codeOf({ id, maDK }))}</td><td>${items.map((line) => `${e(line.productName || line.name)}: ${showNumber(line.quantity)} ${e(line.unit || 'Cái')}`).join('<br>')}</td><td></td></tr>`,
   )
   return note({
     title: `Phiếu phát ${department}`,

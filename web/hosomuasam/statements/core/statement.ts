@@ -76,7 +76,7 @@ export function dienGiaiNguoi(
       'Thanh toán',
       ct ? ct.ten : `chi phí ${lines[0]!.ncc}`,
       period,
-      days.length ? `(thanh toán ngày ${days.join(', ')})` : '',
+      days.length ? `(thanh toán ngày ${[...new Set(days)].join(', ')})` : '',
       ct?.can_cu ? `theo ${ct.can_cu}` : '',
     ]
     return {

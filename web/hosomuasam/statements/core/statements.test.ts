@@ -26,7 +26,8 @@ test('payment sheets: one text for a policy or a supplier, by whoever gets the m
     dong: [
       vnd('ANTHROPIC, PBC', 100, { ngay_tt: '2026-08-05' }),
       vnd('Canva', 7, { nguoi: '' }),
-      vnd('Open AI', 30, { ngay_tt: '2026-08-17' }),
+      vnd('Open AI', 10, { ngay_tt: '2026-08-17' }),
+      vnd('Open AI', 20, { ngay_tt: '2026-08-17' }),
       vnd('Anthropic', 5, { ct: '-' }),
       vnd('anthropic', 6, { ct: 'deleted' }),
     ],
