@@ -52,20 +52,21 @@ test('an annex with a form is filled in on the page, and may still be a file', a
   expect([byId('recordOnlineFields'), !!byId('recModeUploadBox')]).toEqual([null, true])
 })
 
-test('a time of keeping that cannot be read is said there, until a day is chosen', () => {
+test('a time of keeping that cannot be read is said there, until a day is chosen', async () => {
   openRecordModal()
   drawNow()
   const [typed, until] = [byId('recordRetention')!, byId('recordExpiry')!]
-  const type = (input: HTMLInputElement, text: string) => {
+  const type = async (input: HTMLInputElement, text: string) => {
     input.value = text
     for (const kind of ['input', 'change']) input.dispatchEvent(new Event(kind, { bubbles: true }))
-    drawNow()
+    await new Promise((drawn) => setTimeout(drawn, 50))
     return [until.value, !!refusalOf(typed)]
   }
   const usual = until.value
   expect(usual).not.toBe('')
-  expect(type(typed, '1O năm')).toEqual([usual, true])
-  expect(type(typed, 'vĩnh viễn')).toEqual(['', false])
-  expect(type(typed, 'theo hợp đồng')).toEqual(['', true])
-  expect(type(until, usual)).toEqual([usual, false])
+  expect(await type(typed, '1O năm')).toEqual([usual, true])
+  expect(await type(typed, 'vĩnh viễn')).toEqual(['', false])
+  expect(await type(typed, 'theo hợp đồng')).toEqual(['', true])
+  expect(await type(until, '2041-12-31')).toEqual(['2041-12-31', false])
+  expect(await type(typed, '5 năm')).toEqual([usual, false])
 })

@@ -224,6 +224,7 @@ function about(draft: Draft, own: string) {
           draft.expiryDate = day
           draft.ownDay = true
           retentionLeft(document.getElementById('recordRetention')!)
+          redraw() // else the field would hold on to this day when a period is typed later
         },
         ...bounds(RECORD_HELD, 'expiryDate'),
       }),
