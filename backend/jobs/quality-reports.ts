@@ -4,7 +4,7 @@ import { newId } from '#backend/documents/admin'
 import { judgeLots } from '#backend/rules/lot-verdicts'
 import { reader } from '#backend/rules/reader'
 import type { Backend, Data } from '#backend/services'
-import { lotOfResult } from '#backend/trace/journey'
+import { lotIdOf } from '#backend/trace/journey'
 import {
   isPublished,
   LOT_RESULTS,
@@ -84,7 +84,7 @@ export function publishResults(documents: Documents, report: QualityReport, only
     const { status: own, statusText, indicators } = shown?.reportId === report.id ? shown : result
     told[key] ??= { status: own, statusText, indicators }
     // Published once more it is still about the same lot, whatever numbers were given since.
-    const lotId = (shown?.pkn === result.pkn && shown.lotId) || lotOfResult(documents, result)
+    const lotId = (shown?.pkn === result.pkn && shown.lotId) || lotIdOf(documents, sample)
     return [{ set: path, data: { ...result, ...told[key], lotId }, merge: true }]
   })
   if (writes.length) documents.commit([...writes, { set: `${TOLD}/${report.id}`, data: { lots: told } }])

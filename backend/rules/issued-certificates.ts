@@ -1,5 +1,5 @@
 // Quality certificates by the results of their lots: who may get one, and what its paper says.
-import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import type { FinishedLot } from '#records/finished-lots'
 import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX } from '#records/laboratory'
 import { LAB_SETTINGS } from '#records/laboratory-plan'
 import type { LabSample, LatexSample, SvrSample } from '#records/laboratory-samples'
@@ -33,7 +33,7 @@ import { hasResults, type SvrLot } from '#chatluong/verdicts/core/evaluate'
 import { DEFAULT_LATEX_SPECS } from '#chatluong/verdicts/core/standards-rules'
 import { heaviestOf, weightOf } from '#chatluong/shipping/core/lot-weight'
 import { lotCode, lotDay } from '#sanxuat/lots/core/finished-lots'
-import { isPackedAfter } from '#sanxuat/lots/core/known-by'
+import { isPackedAfter, isSampleOf, lotOfSample } from '#sanxuat/lots/core/known-by'
 import { firstDayOf, hasJoined, tonLo } from '#sanxuat/lytam/calculations'
 import { tenLoai } from '#sanxuat/lytam/specification'
 import { daysBetween, showDay } from '#utils/dates'
@@ -144,19 +144,16 @@ function isTankNumber({ earlier }: Reader, { batchNM = '', sampleDate = '' }: La
 const isOfNoTank = (from: Reader, sample: LatexSample, tank: StorageLot | undefined) =>
   !tank?.code && (!!sample.lyTamLoId || isTankNumber(from, sample))
 
-const booked = (from: Reader, { sampleDate = '', batchNM = '' }: SvrSample) => [
-  ...once<FinishedLot>(from, FINISHED_LOTS, 'productionDate', sampleDate),
-  ...lotsNumbered(from.earlier, batchNM),
-]
 /** What a lot weighs by the factory's book, in tonnes; 0 when that does not have it. */
-const inBook = (from: Reader, sample: SvrSample) =>
-  weightOf(
-    sample,
-    booked(from, sample).filter((lot) => !isPackedAfter(lot, sample.prepDate)),
-  )
+function inBook({ earlier }: Reader, sample: SvrSample) {
+  const { batchNM = '' } = sample
+  const samples = earlier(SAMPLES, 'batchNM', '==', batchNM) as unknown as SvrSample[]
+  return weightOf(sample, lotOfSample(sample, lotsNumbered(earlier, batchNM), samples))
+}
 /** The lot that the certificate would be taken for: it was packed after the sample that bears its number. */
-const laterLot = (from: Reader, sample: SvrSample) => {
-  const named = booked(from, sample).filter((lot) => weightOf({ ...sample, lotWeightTon: undefined }, [lot]))
+function laterLot({ earlier }: Reader, sample: SvrSample) {
+  const isNamed = (lot: FinishedLot) => !lot.deletedAt && isSampleOf(lot)({ ...sample, prepDate: '' })
+  const named = lotsNumbered(earlier, sample.batchNM ?? '').filter(isNamed)
   return named.every((lot) => isPackedAfter(lot, sample.prepDate)) ? named[0] : undefined
 }
 

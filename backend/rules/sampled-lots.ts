@@ -23,7 +23,14 @@ import type { SvrSample } from '#records/laboratory-samples'
 import { lotKey } from '#chatluong/terms/core/lot-identity'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { firstDay, lotBales, lotCode, lotGrade, lotWeight, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
-import { isPackedAfter, isSampleOf, isTakenFor, sharesNumbers } from '#sanxuat/lots/core/known-by'
+import {
+  isPackedAfter,
+  isSampleOf,
+  isTakenFor,
+  lotOfSample,
+  maybeSampleOf,
+  sharesNumbers,
+} from '#sanxuat/lots/core/known-by'
 import { hasNumber, lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { addDays, showDay, today } from '#utils/dates'
 import { showNumber, sum } from '#utils/numbers'
@@ -66,9 +73,10 @@ export function samplesOf(
   // The factory may have given it another grade since, and another day; then no other lot has this sample.
   const isRegraded = (sample: SvrSample) =>
     (!own.length || sample.sampleDate === numberedOn(lot)) &&
-    isSampleOf({ ...lot, product: sample.grade })(sample) &&
+    maybeSampleOf(lot)(sample) &&
     !others.some((one) => isSampleOf(one)(sample))
-  return [...own, ...samples.filter((one) => !own.includes(one) && isRegraded(one))]
+  const isFrom = (sample: SvrSample) => lotOfSample(sample, [{ ...lot, id }, ...others], samples)?.id === id
+  return [...own, ...samples.filter((one) => !own.includes(one) && (isFrom(one) || isRegraded(one)))]
 }
 
 /** Has the laboratory a result by which the lot fails its grade, whatever is still to be tested? */
@@ -159,7 +167,10 @@ export function keepsTestedName(ask: Ask): boolean {
   if (named(was) === named(is) || isFactoryAdmin(ask)) return true
   const isGiven = isGradeOfTank(ask, is)
   const samples = samplesBinding(ask, was)
-  const isLeft = (sample: SvrSample) => !isSampleOf({ ...is, product: sample.grade })(sample)
+  /** One that was found without a source still is; no other loses its own. */
+  const isLeft = (sample: SvrSample) =>
+    !isSampleOf({ ...is, product: sample.grade })(sample) &&
+    !((!was.materialSource || !sample.materialSource) && maybeSampleOf(is)(sample))
   const lost = samples.filter((one) => isLeft(one) || (!isGiven && isSampleOf(was)(one) && !isSampleOf(is)(one)))
   const early = lost.find(({ prepDate }) => isPackedAfter(is, prepDate))
   insist(

@@ -37,7 +37,7 @@ import {
 import type { ReceptionPoint, Unit } from '#records/units'
 import { type FreshKg, LOAI, type Loai, type Weighing, WEIGHINGS } from '#records/weighings'
 import { lotGrade, lotYear, numberedOn } from '#sanxuat/lots/core/finished-lots'
-import { isPackedAfter, isSampleOf } from '#sanxuat/lots/core/known-by'
+import { isSampleOf, lotOfSample, type SampleName } from '#sanxuat/lots/core/known-by'
 import { readNumber } from '#utils/numbers'
 import { companyPlots } from './plots'
 import { all, type Documents, one } from './records'
@@ -264,36 +264,25 @@ const LONGEST = 100
 
 const yearOf = (lot: Partial<FinishedLot>) => String(lotYear(lot) ?? '')
 
-type Named = Pick<LotResult, 'factory' | 'grade' | 'materialSource' | 'productionDate' | 'testDate'>
-/** Number, factory, grade and source begin again each year. */
-const hasName = (lot: Partial<FinishedLot>, one: Named) =>
-  one.productionDate.startsWith(yearOf(lot)) &&
-  !isPackedAfter(lot, one.testDate) &&
-  sameFactory(one.factory, lot.factory) &&
-  gradeKey(one.grade) === gradeKey(lotGrade(lot)) && // what people type beside the product is no name
-  one.materialSource === (lot.materialSource ?? '')
+/** What it says of its sample. */
+const sampleOf = ({ productionDate, testDate, ...result }: LotResult) => ({
+  ...result,
+  sampleDate: productionDate,
+  prepDate: testDate,
+})
 
 const numbered = (documents: Documents, batchNM: unknown) =>
   lotsNumbered(reader(documents).earlier, batchNM as string).filter(
     (lot) => !lot.deletedAt && !lot.latexStorage && !!yearOf(lot),
   )
 
-/** The lot that bears the number of a result now; '' if none does, or nobody could tell which. */
-export function lotOfResult(documents: Documents, result: Named & Pick<LotResult, 'batchNM'>): string {
-  const same = numbered(documents, result.batchNM)
-  const ofDay = (lots: typeof same) => lots.filter((one) => numberedOn(one) === result.productionDate)
-  const only = ([lot, another]: typeof same) => (lot && !another ? lot.id : '')
-  const named = same.filter((lot) => hasName(lot, result))
-  if (named.length) return only(named.length > 1 ? ofDay(named) : named)
-  // Laboratory and factory may have given it another grade. A lot with a sample of its own is another one.
-  const samples = all<Omit<SvrSample, 'id'>>(documents, SAMPLES, { where: [['batchNM', '==', result.batchNM]] })
-  const tested = samples.filter(({ deletedAt }) => !deletedAt)
-  const regraded = same.filter(
-    (lot) => hasName({ ...lot, product: result.grade }, result) && !tested.some(isSampleOf(lot)),
-  )
-  const own = ofDay(regraded)
-  return only(own.length ? own : regraded)
-}
+/** The lot that a sample was taken from; '' if nobody could tell. */
+export const lotIdOf = (documents: Documents, sample: SampleName): string =>
+  lotOfSample(
+    sample,
+    numbered(documents, sample.batchNM),
+    all<SvrSample>(documents, SAMPLES, { where: [['batchNM', '==', sample.batchNM]] }),
+  )?.id ?? ''
 
 /**
  * What the laboratory has published of a lot. A result stays with the lot that it was published of, whatever number or grade
@@ -327,7 +316,7 @@ export function publishedOf(documents: Documents, lot: FinishedLot): (LotResult 
   return [...new Map(found.map((one) => [one.id, one])).values()].filter((one) =>
     one.lotId
       ? one.lotId === lot.id
-      : hasName(lot, one) &&
+      : isSampleOf(lot)(sampleOf(one)) &&
         (isDoubtful(one) || one.productionDate.startsWith(isDouble ? numberedOn(lot) : yearOf(lot))),
   )
 }

@@ -12,14 +12,14 @@ import { latexSamples, samples } from '#chatluong/samples/samples'
 import { testsLatex } from '#chatluong/sheets/sheets'
 import { getLatexSpecs } from '#chatluong/verdicts/standards'
 import { _getLotStatus } from '#chatluong/verdicts/verdict'
-import { numberedOn } from '#sanxuat/lots/core/finished-lots'
+import { lotOfSample } from '#sanxuat/lots/core/known-by'
 import { lotRange, numbersOf } from '#sanxuat/lots/core/lot-ranges'
 import { collection, db, doc, getDoc } from '#utils/db'
 import { addMonths, today } from '#utils/dates'
 import { round, showNumber } from '#utils/numbers'
 import { codeKey, spellings } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
-import { lotOf, weightOf } from './core/lot-weight'
+import { weightOf } from './core/lot-weight'
 import { orders } from './shipping-store'
 import { resultsLoaded } from './shipping-summary'
 
@@ -83,13 +83,18 @@ async function packed(from: string, loaded: ReadonlyMap<string, number>) {
     ['productionDate', '>=', from],
   ])) {
     const data = { ...lot, id }
-    for (const key of [numberedOn(data), ...numbersOf(data).map((number) => `lot ${number}`)])
-      found.set(key, [...(found.get(key) ?? []), data])
+    for (const number of numbersOf(data)) found.set(number, [...(found.get(number) ?? []), data])
+  }
+  const sampled = new Map<string, SvrSample[]>()
+  for (const one of samples) {
+    const same = sampled.get(one.batchNM ?? '')
+    if (same) same.push(one)
+    else sampled.set(one.batchNM ?? '', [one])
   }
   return (sample: SvrSample) => {
-    const lots = [sample.sampleDate ?? '', `lot ${sample.batchNM}`].flatMap((key) => found.get(key) ?? [])
-    const lot = lotOf(sample, lots)
-    const weight = weightOf(sample, lots, lot)
+    const { batchNM = '' } = sample
+    const lot = lotOfSample(sample, found.get(batchNM) ?? [], sampled.get(batchNM) ?? [])
+    const weight = weightOf(sample, lot)
     const kg = lot && loaded.get(lot.id)
     return {
       weight,

@@ -7,13 +7,13 @@ import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LatexSample, SvrSample } from '#records/laboratory-samples'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
 import { SHIPPING_ORDERS, type ShippingOrder } from '#records/quality-shipping'
-import { lotOf } from '#chatluong/shipping/core/lot-weight'
 import { lotKey, numberOf } from '#chatluong/terms/core/lot-identity'
 import { linesOf } from '#eudr/containers/core/shipped'
 import { book as instructionBook } from '#eudr/delivery/instruction-store'
 import { lotById, lots } from '#eudr/lots/lot-store'
 import { hasLeft } from '#eudr/settled'
 import { lotGrade } from '#sanxuat/lots/core/finished-lots'
+import { lotOfSample } from '#sanxuat/lots/core/known-by'
 import { collection, db } from '#utils/db'
 import { modules } from '#utils/modules'
 import { codeKey, spellings } from '#utils/text'
@@ -48,8 +48,15 @@ export async function readFailedLots() {
   const numbers = here.flatMap(({ diId }) => spellings(instructionBook.byId(diId)?.diCode ?? ''))
   const deliveries = await oneOf<ShippingOrder>(SHIPPING_ORDERS, 'orderNo', numbers)
   const keys = new Set(deliveries.flatMap(({ failedLots = [] }) => failedLots))
-  for (const sample of await oneOf<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(numberOf))) {
-    const lot = keys.has(lotKey(sample)) && !sample.deletedAt && lotOf(sample, lots)
+  const numbered = await oneOf<SvrSample>(SAMPLES, 'batchPKN', [...keys].map(numberOf))
+  const failing = numbered.filter((one) => keys.has(lotKey(one)) && !one.deletedAt)
+  const beside = await oneOf<SvrSample>(
+    SAMPLES,
+    'batchNM',
+    failing.map(({ batchNM = '' }) => batchNM),
+  )
+  for (const sample of failing) {
+    const lot = lotOfSample(sample, lots, beside)
     if (lot) found.set(lot.id, sample.grade ?? '')
   }
   for (const { lyTamLoId, batchNM, sampleDate = '', deletedAt } of await oneOf<LatexSample>(

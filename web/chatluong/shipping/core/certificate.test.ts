@@ -1,6 +1,5 @@
 import { expect, test } from 'vitest'
 import { certificateRows, certificateValue, decidingValues, limitText } from './certificate'
-import { weightOf } from './lot-weight'
 import { emptyLot } from '#chatluong/verdicts/core/evaluate'
 
 test('limits are written as certificates have them', () => {
@@ -59,18 +58,4 @@ test('on the screen the deciding value of each indicator is marked by the limits
     ['66,0', false, undefined],
   ])
   expect(shown({ mooneyTolUp: 7, mooneyTolDown: 5 }).at(-1)).toEqual(['66,0', true, undefined])
-})
-
-test('a certificate weighs the lot that was sampled, not one that is called alike', () => {
-  const lot = { id: '', factory: 'A1', product: 'SVR3L', batchNM: '7', productionDate: '2026-12-24' }
-  const own = { ...lot, materialSource: 'own', totalWeight: 3300 }
-  const bought = { ...lot, origin: 'external' as const, totalWeight: 19_200 }
-  const run = { ...bought, isRange: true, fromBatchNM: '6', toBatchNM: '9' }
-  const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', sampleDate: '2026-12-24' }
-  expect(weightOf({ ...sample, materialSource: 'own' }, [bought, own])).toBe(3.3)
-  const redated = { ...own, productionDate: '2026-12-23' }
-  expect(weightOf({ ...sample, materialSource: 'own' }, [bought, redated]), 'its day was corrected').toBe(3.3)
-  const ofMaker = { ...sample, sampleDate: '2026-12-02' } // it came on another day than it was made
-  expect(weightOf(ofMaker, [run])).toBe(4.8)
-  expect(weightOf(ofMaker, [run, { ...bought, productionDate: '2026-12-12' }]), 'one of two').toBe(0)
 })

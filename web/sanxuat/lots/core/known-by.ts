@@ -1,9 +1,10 @@
-// By what the laboratory knows a lot: which samples are its own, and which other lot it could be taken for.
+// By what the laboratory knows a lot: which samples are its own, which lot a sample was taken from, and which other lot it could
+// be taken for.
 import { sameFactory, gradeKey } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
 import type { SvrSample } from '#records/laboratory-samples'
 import { isDay, showDay } from '#utils/dates'
-import { firstDay, isOfGrade, lotCode, lotDay, lotGrade, lotYear } from './finished-lots'
+import { firstDay, isOfGrade, lotCode, lotDay, lotGrade, lotYear, numberedOn } from './finished-lots'
 import { hasNumber, lotRange } from './lot-ranges'
 
 /**
@@ -12,16 +13,62 @@ import { hasNumber, lotRange } from './lot-ranges'
  */
 export const isPackedAfter = (lot: Partial<FinishedLot>, day: string | undefined) => isDay(day) && day < firstDay(lot)
 
+/** What names the lot of a sample. */
+export type SampleName = Pick<
+  SvrSample,
+  'batchNM' | 'factory' | 'grade' | 'testedAs' | 'materialSource' | 'sampleDate' | 'prepDate'
+>
+
 /** By number, factory, grade, source and year the laboratory's results are a lot's. */
 export const isSampleOf =
   (lot: FinishedLot) =>
-  ({ batchNM, factory, grade, materialSource, sampleDate = '', prepDate }: SvrSample) =>
+  ({ batchNM, factory, grade, materialSource, sampleDate = '', prepDate }: SampleName) =>
     hasNumber(lot, batchNM) &&
     !isPackedAfter(lot, prepDate) &&
     sameFactory(factory, lot.factory) &&
     gradeKey(grade) === gradeKey(lotGrade(lot)) &&
     (materialSource || '') === (lot.materialSource || '') &&
     sampleDate.startsWith(String(lotYear(lot) ?? ''))
+
+/**
+ * Laboratory and factory may have given it another grade since, and older books name no source. Then it is the lot's only if no
+ * other has it by its whole name.
+ */
+export const maybeSampleOf = (lot: FinishedLot) => (sample: SampleName) => {
+  const { grade, materialSource } = sample
+  const isUnsourced = !lot.materialSource || !materialSource
+  return (
+    isSampleOf({ ...lot, product: grade })(sample) || (isUnsourced && isSampleOf({ ...lot, materialSource })(sample))
+  )
+}
+
+/**
+ * The lot that a sample was taken from: buyers read its results there, certificates weigh it, and it takes no more bales. None
+ * where nobody could tell which. `lots` and `samples`: at least all with its number.
+ */
+export function lotOfSample(
+  sample: SampleName,
+  lots: readonly FinishedLot[],
+  samples: readonly SvrSample[],
+): FinishedLot | undefined {
+  const { grade, testedAs = [], sampleDate } = sample
+  const known = lots.filter((lot) => !lot.deletedAt && !lot.latexStorage && !!lotYear(lot))
+  /** Bought lots may have one number twice a year, and after a change of grade two lots one name: days tell them apart. */
+  const only = (some: FinishedLot[]) => {
+    const ofDay = some.filter((lot) => numberedOn(lot) === sampleDate)
+    const left = ofDay.length ? ofDay : some
+    const named = left.filter((lot) => isSampleOf(lot)(sample))
+    const [lot, another] = named.length ? named : left
+    return another ? undefined : lot
+  }
+  const isOfOneGrade = (lot: FinishedLot) =>
+    [grade, ...testedAs].some((one) => isOfGrade({ ...lot, product: lotGrade(lot) }, one))
+  const own = known.filter((lot) => isOfOneGrade(lot) && isSampleOf({ ...lot, product: grade })(sample))
+  if (own.length) return only(own)
+  // A lot with a sample of its own is another one.
+  const living = samples.filter((one) => !one.deletedAt)
+  return only(known.filter((lot) => maybeSampleOf(lot)(sample) && !living.some(isSampleOf(lot))))
+}
 
 export function sharesNumbers(one: FinishedLot, other: FinishedLot) {
   const [a, b] = [lotRange(one), lotRange(other)]
