@@ -10,6 +10,7 @@ import { ruleDates } from '#sanluong/core/constants'
 import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
+import { laTrangThung } from '#sanluong/workers/core/latex-sources'
 import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
 import { allocateOutside, gardenOfWeighing, splitOutside, type GardenLookup, type OutsidePart } from './yield-outside'
 import { fieldOf, joinTrucks, pointKey, pointWeights, shareOf, teamKey, type Truck } from './yield-trucks'
@@ -265,6 +266,15 @@ export function allocateToWorkers(period: Period, teams: Team[], rules: FieldRul
     return one.idnhanvien && panel ? workerPanelKey(one.idnhanvien, panel) : ''
   }
   allocateCompany(period, teams, rules, creditTo, give)
+}
+
+/** To whom rubber rinsed from the buckets is credited: the tappers of its point share it apart from their own. */
+const SHARED = '~~'
+
+/** Calls `give` with each share that somebody is paid for: also where the station named no panel. */
+export function allocateToPaid(period: Period, teams: Team[], rules: FieldRules, give: Give) {
+  const creditTo = (one: Weighing) => (laTrangThung(one) ? SHARED : (one.idnhanvien ?? ''))
+  allocateCompany(period, teams, rules, creditTo, (worker, ...share) => worker !== SHARED && give(worker, ...share))
 }
 
 // ---- what the points weighed

@@ -8,6 +8,7 @@ import { OUTSIDE_GARDENS, type OutsideGarden } from '#records/outside-gardens'
 import { WEIGHINGS, type Loai, type Weighing } from '#records/weighings'
 import {
   allocateToLots,
+  allocateToPaid,
   allocateToWorkers,
   fieldByPoint,
   officialTotal,
@@ -212,8 +213,7 @@ export function createYieldEngine() {
     async allocateForWorker(from: string, to: string, teams: Team[], without?: ReadonlySet<string>) {
       const { period, rules } = await fetchPeriod(from, to)
       const workers = new Map<string, WorkerYield>()
-      allocateToWorkers(period, teams, rules, (pair, kind, kg, { point }) => {
-        const workerId = pair.split('~~')[0]!
+      allocateToPaid(period, teams, rules, (workerId, kind, kg, { point }) => {
         if (without?.has(workerId)) return
         let worker = workers.get(workerId)
         if (!worker) {

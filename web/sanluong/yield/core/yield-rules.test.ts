@@ -4,7 +4,7 @@ import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import type { Panel } from '#records/panels'
 import type { Weighing } from '#records/weighings'
-import { allocateToLots, allocateToWorkers, periodOf, type LotIndex } from './yield-allocate'
+import { allocateToLots, allocateToPaid, allocateToWorkers, periodOf, type LotIndex } from './yield-allocate'
 import { officialOf } from './accepted'
 import { createYieldEngine, type YieldSource } from './yield-engine'
 import { fieldRules } from './yield-factors'
@@ -137,6 +137,21 @@ test('mixed rubber goes to the panel it was tapped on, and what nobody weighed t
   const period = periodOf(weighings, [truck({ qkMuChen: 6 })], handovers, gardenLookup([]))
   allocateToWorkers(period, teams, factors, (pair, _kind, kg) => (workers[pair] = kg))
   expect(workers).toEqual({ 'CN L1_A1~~L2_B1': 6 })
+})
+
+test('everybody is paid for what he weighed, also without a panel; what was rinsed from the buckets is not in it', () => {
+  const latex = { nuoc: 100, nuoc_tsc: 30 }
+  const rinsed = { ...latex, nuoc: 10, idnhanvien: 'DD1', idvc_phancao: '', nguon: 'trangthung' }
+  const weighings = [
+    weighing('L1_A1', latex),
+    weighing('', { ...latex, idnhanvien: 'CN 2' }),
+    weighing('', rinsed),
+    weighing('', { ...rinsed, idnhanvien: '' }),
+  ]
+  const paid: Record<string, number> = {}
+  const period = periodOf(weighings, [truck({ qkMuNuoc: 44 })], [handover({})], gardenLookup([]))
+  allocateToPaid(period, teams, factors, (worker, _kind, kg) => (paid[worker] = Math.round(kg * 100) / 100))
+  expect(paid).toEqual({ 'CN L1_A1': 20, 'CN 2': 20 })
 })
 
 test('a truck waits for the TSC of its points; one without hand-overs is left to the team that it names', () => {
