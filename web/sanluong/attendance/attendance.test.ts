@@ -3,7 +3,7 @@ import type { Panel } from '#records/panels'
 import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
 import { daySummary } from './core/day'
-import { liveMonth } from './core/month'
+import { lacksFrom, liveMonth } from './core/month'
 import { leavers, panelPeriods } from './core/placement'
 import { notesOf, planCheck, statusName, substitutesOf, substitutionTexts } from './core/plan-check'
 
@@ -66,6 +66,15 @@ test('a month of plans alone: the last planned day tells the place, nobody is th
     ['left', 'V1', { 9: 'X' }, 1, 0],
   ])
 })
+
+test.each([
+  ['in the middle of the month, days ago', '2026-12-10T01:00:00Z', '2026-12-25', '2026-12-10'],
+  ['on its last evening', '2026-12-31T13:00:00Z', '2027-01-02', '2026-12-31'],
+  ['after it', '2026-12-31T17:00:00Z', '2027-01-02', ''],
+  ['today', '2026-12-10T01:00:00Z', '2026-12-10', ''],
+])('days that a month lacks that was computed %s', (_, made, now, from) =>
+  expect(lacksFrom('2026-12', made, now)).toBe(from),
+)
 
 test.each([
   ['[{"id":"a","name":"An"},{"name":"x"},{"idnhanvien":"b"}]', ['a', 'b']],

@@ -5,10 +5,10 @@ import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
 import { TAPPING_PLANS, type TappingPlan } from '#records/tapping-plans'
-import { showDayTime } from '#utils/dates'
+import { showDay, showDayTime, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { attending, firstLoads, found, inOwnScope, reloads, rowsOf, tab } from './attendance'
-import { daysOf, liveMonth, MANY, type MonthWorker } from './core/month'
+import { daysOf, lacksFrom, liveMonth, MANY, type MonthWorker } from './core/month'
 import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
 export interface MonthSheet {
@@ -48,6 +48,14 @@ function loadCcMonth() {
 }
 firstLoads.month = reloads.month = loadCcMonth
 
+/** Who prints or pays a month by a table that was made in the middle of it takes the other days for days off. */
+export function lacking({ thang, live, computedAt }: MonthSheet) {
+  const from = live ? '' : lacksFrom(thang, computedAt, today())
+  return from
+    ? `Tính sẵn khi tháng chưa hết: chưa đủ công từ ngày ${showDay(from)}. Nhờ quản trị bấm “♻️ Tính sẵn”.`
+    : ''
+}
+
 /** "12/2026" */
 export const shownMonth = (month: string) => `${Number(month.slice(5))}/${month.slice(0, 4)}`
 
@@ -67,7 +75,8 @@ export const monthView = () =>
 
 const sum = (rows: readonly MonthWorker[], name: 'cong' | 'nghi') => rows.reduce((total, row) => total + row[name], 0)
 
-function sheet({ thang, dim, live, computedAt }: MonthSheet) {
+function sheet(data: MonthSheet) {
+  const { thang, dim, live, computedAt } = data
   const rows = _ccMonthFiltered()
   const days = Array.from({ length: dim }, (_, at) => String(at + 1))
   const state = live
@@ -79,6 +88,7 @@ function sheet({ thang, dim, live, computedAt }: MonthSheet) {
       { label: 'Tổng nghỉ (N)', value: sum(rows, 'nghi'), decimals: 0 },
       { label: 'CN nghỉ ≥4', value: rows.filter(({ canhBao }) => canhBao).length, decimals: 0, colour: '#c77700' },
     ])}
+    ${lacking(data) ? html`<div class="alert alert-warning py-2 mb-0" role="status">${lacking(data)}</div>` : nothing}
     <section class="card">
       <div class="card-header" role="status">
         ${rows.length} CN · tháng

@@ -3,9 +3,10 @@ import { showAlert } from '#components/dialog'
 import { _canBaoCaoExcel } from '#sanluong/rights'
 import type { Cell } from '#utils/excel'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
+import { showDayTime } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { yearSum } from './core/year'
-import { month, monthOnPaper, shownMonth } from './month-view'
+import { lacking, month, monthOnPaper, shownMonth } from './month-view'
 import { pointName } from './sheet-parts'
 import { missingText, MONTHS, year, yearOnPaper } from './year-view'
 
@@ -29,7 +30,8 @@ export async function ccExportMonth() {
   const rows = monthOnPaper()
   if (!data || !rows.length) return showAlert('Không có dữ liệu.')
   if (!_canBaoCaoExcel()) return
-  const { thang, dim, live } = data
+  const { thang, dim, live, computedAt } = data
+  const made = !live && computedAt ? [`Số liệu tính lúc ${showDayTime(computedAt)}.`] : []
   const days = Array.from({ length: dim }, (_, at) => String(at + 1))
   const blank = Array<Cell>(dim + 4).fill(null)
   await BaoCaoExcel.xuat({
@@ -58,7 +60,7 @@ export async function ccExportMonth() {
       nhan: `TỔNG CỘNG (${rows.length} công nhân)`,
       gia: [...blank, total(rows.map(({ cong }) => cong)), total(rows.map(({ nghi }) => nghi))],
     },
-    ghiChu: [live ? LIVE_NOTE : NOTE],
+    ghiChu: [live ? LIVE_NOTE : NOTE, ...made, ...(lacking(data) ? [lacking(data)] : [])],
     ky,
   })
 }

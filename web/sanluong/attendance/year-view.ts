@@ -4,9 +4,10 @@ import { empty, redraw } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { unlessTyped } from '#components/unless-typed'
 import { ATTENDANCE_MONTHS, type AttendanceMonth } from '#records/attendance-months'
-import { thisMonth } from '#utils/dates'
+import { showShortDay, thisMonth, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { firstLoads, found, inOwnScope, reloads, rowsOf, tab } from './attendance'
+import { lacksFrom } from './core/month'
 import { yearSheet, yearSum, type YearWorker } from './core/year'
 import { inPaperOrder, peopleTable, pointName, sheetFilters, sheetPage } from './sheet-parts'
 
@@ -15,6 +16,8 @@ interface YearSheet {
   workers: YearWorker[]
   /** Months that have begun and that the server has not computed: their zeros say nothing. */
   missing: number[]
+  /** Months that were computed before they had ended, and the first day that each lacks. */
+  partly?: [month: number, from: string][]
 }
 export const year = found<YearSheet>()
 const filters = sheetFilters('ccYear')
@@ -26,12 +29,16 @@ function loadCcYear() {
   if (!nam) return
   return year.load('chamcong/nam', String(nam), async () => {
     const months = await rowsOf<Partial<AttendanceMonth>>(ATTENDANCE_MONTHS, [['nam', '==', nam]])
-    const computed = new Set(months.map(({ thang = '' }) => thang))
+    const computed = new Map(months.map(({ thang = '', tinhLuc }) => [thang, tinhLuc]))
     const missing = MONTHS.filter((one) => {
       const month = `${nam}-${String(one).padStart(2, '0')}`
       return month <= thisMonth() && !computed.has(month)
     })
-    return { nam, workers: yearSheet(months, inOwnScope()), missing }
+    const partly = [...computed].flatMap(([month, madeAt]): [number, string][] => {
+      const from = lacksFrom(month, madeAt, today())
+      return from ? [[Number(month.slice(5)), from]] : []
+    })
+    return { nam, workers: yearSheet(months, inOwnScope()), missing, partly }
   })
 }
 firstLoads.year = reloads.year = loadCcYear
@@ -61,8 +68,13 @@ export const yearView = () =>
     hint: 'Chọn năm rồi bấm 🔄 Tải.',
   })
 
-export const missingText = ({ missing }: YearSheet) =>
-  missing.length ? `chưa có số liệu: ${missing.map((month) => `T${month}`).join(', ')}` : ''
+export function missingText({ missing, partly = [] }: YearSheet) {
+  const months = [
+    ...missing.map((month) => `T${month}`),
+    ...partly.map(([month, from]) => `T${month} từ ${showShortDay(from)}`),
+  ]
+  return months.length ? `chưa có số liệu: ${months.join(', ')}` : ''
+}
 
 function sheet(data: YearSheet) {
   const { nam, workers } = data

@@ -3,7 +3,7 @@
 import type { AttendanceMonth } from '#records/attendance-months'
 import type { TappingPlan } from '#records/tapping-plans'
 import type { Weighing } from '#records/weighings'
-import { lastDay } from '#utils/dates'
+import { dayOf, lastDay, type StoredDate } from '#utils/dates'
 import type { Attending } from './day'
 import { isOnLeave, isWorkers, type PanelPeriods, type Place, placeOf } from './placement'
 
@@ -23,6 +23,12 @@ export interface MonthWorker {
 /** So many days on leave are worth a word. */
 export const MANY = 4
 export const daysOf = (month: string) => Number(lastDay(month).slice(8))
+
+/** From which day on a month's table is incomplete: it was made before the month had ended, and days have passed since. */
+export function lacksFrom(month: string, madeAt: StoredDate, today: string) {
+  const made = dayOf(madeAt)
+  return made && made <= lastDay(month) && made < today ? made : ''
+}
 
 function count(cells: Marks) {
   const marks = Object.values(cells)
