@@ -19,6 +19,7 @@ import { doiName, toName } from '#sanluong/core/names'
 import { DOIS } from '#sanluong/page'
 import { _isSlAdmin, mayWrite } from '#sanluong/rights'
 import { NGUON_LABEL, NGUON_QUY } from '#sanluong/workers/core/latex-sources'
+import { cycleStart } from '#sanluong/yield/cycle-start'
 import { addMonths, showDay, showMonth, thisMonth } from '#utils/dates'
 import { askBeforeLeaving } from '#utils/leaving'
 import { modules } from '#utils/modules'
@@ -131,6 +132,14 @@ const kinds = LOAI.map((kind) => ({
   show: ({ byLoai }: { byLoai: Record<typeof kind, number> }) => whole(byLoai[kind]),
 }))
 
+/** Half a month must not pass for a whole one. */
+const hidden = (from: string) =>
+  from < cycleStart
+    ? html`<div class="alert alert-warning py-2 mb-0" role="status">
+        Chu kỳ sản lượng đang tính từ ${showDay(cycleStart)}: mủ cân trước ngày đó không có trong bảng này.
+      </div>`
+    : nothing
+
 // ---- the pay list
 
 function payView() {
@@ -168,6 +177,7 @@ function payView() {
       }
     </div>
     ${tab.problem ? failure(tab.problem, '', () => void calcLuong()) : nothing}
+    ${tab.list ? hidden(tab.listOf.from) : nothing}
     ${
       tab.list && tab.waiting.trucks
         ? html`<div class="alert alert-warning py-2 mb-0" role="status">
@@ -198,15 +208,16 @@ function payView() {
           : table({
               columns: [
                 { label: 'Mã NV', show: (row) => html`<b>${row.idnhanvien}</b>` },
-                { label: 'Họ tên', show: (row) => row.ten },
-                { label: 'Đội', show: (row) => doiName(row.idphongban) || row.idphongban },
-                { label: 'Điểm tiếp nhận', show: (row) => toName(row.idbophan) || row.idbophan },
+                { label: 'Họ tên', show: (row) => row.ten, phone: 'name' },
+                { label: 'Đội', show: (row) => doiName(row.idphongban) || row.idphongban, phone: 'bare' },
+                { label: 'Điểm tiếp nhận', show: (row) => toName(row.idbophan) || row.idbophan, phone: 'bare' },
                 ...kinds,
                 { label: 'Tổng QK (kg)', number: true, show: (row) => whole(row.qk) },
                 { label: 'Tráng thùng', number: true, show: (row) => (row._qkTT ? whole(row._qkTT) : nothing) },
                 {
                   label: 'Lương (đồng)',
                   number: true,
+                  phone: 'first',
                   show: (row) => html`<b>${tab.prices ? whole(row._luong) : '–'}</b>`,
                 },
               ],
@@ -260,6 +271,7 @@ function fundsView() {
         ${busyButton('⬇ Xuất Excel', exportQuy, { look: 'btn btn-outline-secondary', busy: 'Đang xuất…' })}
       </div>
     </div>
+    ${tab.fundRows ? hidden(tab.fundFrom) : nothing}
     ${
       tab.fundRows
         ? tiles([
