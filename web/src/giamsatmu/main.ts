@@ -4,7 +4,7 @@ import '#utils/read-only-guard'
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { currentTab, goTo, startFrame } from '#components/frame'
-import { failure, redraw, skeleton } from '#components/screens'
+import { failure, redraw } from '#components/screens'
 import * as page from '#giamsatmu/page'
 import { fillCnOptions, fillToOptions } from '#giamsatmu/unit-choice'
 import { accountChip, logout } from '#profile/account'
@@ -60,9 +60,7 @@ const catalogs = () =>
     ? html`<div class="px-3 pt-2">
         ${failure('Không tải được danh mục đội và điểm tiếp nhận.', 'Kiểm tra mạng rồi thử lại.', () => void loadCatalogs())}
       </div>`
-    : ready
-      ? nothing
-      : skeleton()
+    : nothing
 
 startFrame({
   title: '📝 Giám sát thu hoạch mủ',

@@ -2,9 +2,8 @@
 import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
-import { html, nothing } from 'lit-html'
-import { currentTab, openLinked, startFrame } from '#components/frame'
-import { skeleton } from '#components/screens'
+import { html } from 'lit-html'
+import { openLinked, startFrame } from '#components/frame'
 import '#components/toast'
 import { loadAIConfig } from '#kiemsoatvanban/ai'
 import { analysisProgress } from '#kiemsoatvanban/analysis-progress'
@@ -25,7 +24,6 @@ startFrame({
   files: SCREENS,
   user: () => accountChip(),
   under: () => html`${backButton()} ${analysisProgress()}`,
-  between: () => (currentTab() ? nothing : html`<main class="k-main"><div class="card">${skeleton()}</div></main>`),
   tabClass: 'tab',
   onTab: (key) => key === 'results' && hideBackToResultsBtn(),
 })

@@ -3,7 +3,7 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import { busyButton } from '#components/busy-button'
 import { openLinked, startFrame } from '#components/frame'
-import { redraw, skeleton } from '#components/screens'
+import { redraw } from '#components/screens'
 import { tabFiles } from '#components/tab-files'
 import { showToast } from '#components/toast'
 import { applications, refresh } from '#nhansu/roles/page'
@@ -26,15 +26,10 @@ const labels = {
 const load = (key: string) => async () => (await import('#nhansu/roles/tabs')).tabs[key]
 
 let admitted = false
-const waiting = () =>
-  html`<main class="k-main">
-    <div class="card">${skeleton()}</div>
-  </main>`
 startFrame({
   title: '🔑 Phân quyền',
   groups: () =>
     admitted ? [{ label: 'Phân quyền', tabs: Object.entries(labels).map(([key, label]) => ({ key, label })) }] : [],
-  between: () => (admitted ? '' : waiting()),
   files: tabFiles(Object.fromEntries(Object.keys(labels).map((key) => [key, load(key)]))),
   user: () =>
     html`${busyButton('↻', () => (admitted ? refresh() : location.reload()), { look: 'btn btn-sm', busy: '', title: 'Tải lại' })}
