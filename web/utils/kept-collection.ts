@@ -292,11 +292,12 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     await readInPieces<Omit<One, 'id'>>(collection(db, name), [], answerAfter, (piece) => {
       for (const { id, data } of piece) found.push({ ...data, id } as One)
     })
+    const whole = await mapInSlices(found, (row) => ({ ...row })) // the page may change its rows
     rows.clear()
     for (const row of found) rows.set(row.id, row)
     doubtful.clear()
     version++
-    lacks = { whole: found.map((row) => ({ ...row })), changed: new Map() } // the page may change its rows
+    lacks = { whole, changed: new Map() }
     mark = { v, t: Date.now() }
     void keepLater()
   }

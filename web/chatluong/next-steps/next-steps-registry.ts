@@ -5,6 +5,7 @@ import { redraw } from '#components/screens'
 import { showToast } from '#components/toast'
 import type { FollowedRecord, StoredRecord } from '#records/next-steps'
 import { type Evaluation, evaluateSteps, type Step } from '#chatluong/next-steps/core/next-steps-rules'
+import { mapInSlices } from '#utils/slices'
 import { openPanel } from './next-steps-panel'
 
 export interface Registration<Row extends FollowedRecord> {
@@ -34,10 +35,15 @@ const kinds = new Map<string, Registration<any>>()
 const files = import.meta.glob(['../**/steps-*.ts', '!**/*.test.ts'])
 let loading: Promise<unknown> | undefined
 
-const loadKinds = () =>
-  (loading ??= Promise.all(
-    Object.entries(files).map(([path, load]) => load().catch((error: unknown) => console.error(`[${path}]`, error))),
-  ).then(redraw))
+const loadKinds = () => (loading ??= loadAll().then(redraw))
+/** Behind the drawing that asks for them, and in slices: to begin so many files takes longer than the drawing itself. */
+async function loadAll() {
+  await new Promise((done) => setTimeout(done))
+  const begun = await mapInSlices(Object.entries(files), ([path, load]) =>
+    load().catch((error: unknown) => console.error(`[${path}]`, error)),
+  )
+  await Promise.all(begun)
+}
 
 export function dangKy<Row extends FollowedRecord>(kind: string, registration: Registration<Row>) {
   kinds.set(kind, registration)
