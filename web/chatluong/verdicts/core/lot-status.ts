@@ -75,8 +75,13 @@ export function gatherLots({ sheets, book, needed, only, every = false }: Sheets
   for (const [sheet, { indicator, testDate, rows = [] }] of sheets.entries()) {
     let own = found.get(indicator)
     if (!own) found.set(indicator, (own = new Map()))
-    for (const [line, row] of rows.entries()) {
-      if (row.archived || (numbers && !numbers.has(String(row.lot)))) continue
+    let lot: unknown
+    let isWanted = !numbers
+    for (let line = 0; line < rows.length; line++) {
+      const row = rows[line]!
+      // The rows of a lot stand together, and ten years have half a million rows.
+      if (numbers && (!line || row.lot !== lot)) isWanted = numbers.has(String((lot = row.lot)))
+      if (!isWanted || row.archived) continue
       const key = book.keyOfRow(testDate, row.lot)
       if (only && !only.has(key)) continue
       const place = every ? `${sheet}|${line}` : `${key}|${row.sampleNo}`
