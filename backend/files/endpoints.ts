@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { open } from 'node:fs/promises'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pipeline } from 'node:stream/promises'
-import { onDisk } from '#backend/disk'
+import { briefly, isDiskFault, onDisk } from '#backend/disk'
 import { originOf, readBody, sendJson } from '#backend/http'
 import { Pace } from '#backend/pace'
 import type { Caller } from '#backend/services'
@@ -30,6 +30,8 @@ class Refusal extends Error {
 }
 const missing = () => new Refusal(404, 'Not found.')
 const denied = () => new Refusal(403, 'Permission denied.')
+/** Not for ever: the SDK calls it a quota, tries no more for now, and pages keep what waits. */
+const later = (why: string) => new Refusal(402, why)
 
 const texts = ['contentType', 'contentDisposition', 'contentEncoding', 'contentLanguage', 'cacheControl'] as const
 
@@ -128,9 +130,12 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     limit = LIMIT,
   ) {
     const sender = caller?.uid ?? ''
-    if (!room.has(sender, 0)) throw new Refusal(403, 'Bạn đã gửi quá nhiều tệp. Chờ một lúc rồi thử lại.')
+    if (!room.has(sender, 0)) throw later('Too many files at once.')
     try {
       return await store.receive(id, source, offset, limit)
+    } catch (error) {
+      if (isDiskFault(error)) await store.discard(id) // it takes the room that is left
+      throw error
     } finally {
       room.spend(sender, Math.max(0, (await store.received(id)) - offset) / MB) // also of what broke off
     }
@@ -318,11 +323,13 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     if (!/^\/v0\/b\/[^/]+\/o(\/|$)/.test(url.pathname)) return false
     try {
       await answer(request, response, url)
-    } catch (error) {
+    } catch (thrown) {
       if (response.headersSent || (request.destroyed && !request.complete)) {
         response.destroy()
         return true
       }
+      const isFull = isDiskFault(thrown) && request.method !== 'GET'
+      const error = isFull ? later('The disk is full.') : thrown
       const [status, message] =
         error instanceof Refusal
           ? [error.status, error.message]
@@ -331,7 +338,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
             : error instanceof BadUpload || error instanceof SyntaxError || error instanceof URIError
               ? [400, error.message]
               : [500, 'The file store failed.']
-      if (status === 500) console.error('files', error)
+      if (isFull || status === 500) console.error('files', briefly(thrown))
       // Who is answered while still sending may see a broken connection in place of the answer.
       // (Whoever read so far may still be waiting for 'readable', which keeps the rest from flowing.)
       request.removeAllListeners('readable').resume()

@@ -60,6 +60,8 @@ const STRIDE = 16 << 20
 type Bytes = AsyncIterable<Uint8Array> | Iterable<Uint8Array>
 
 export class TooBig extends Error {}
+/** What people write still has room, files have none. */
+const noRoom = () => Object.assign(new Error('The disk is nearly full'), { code: 'ENOSPC' })
 
 type Stored<T> = Omit<T, 'details'> & { details: string }
 const parse = <T extends { details: Details }>(row: unknown) =>
@@ -116,7 +118,7 @@ export function openFileStore(folder: string, file: string) {
         if (at + chunk.length > limit) throw new TooBig(`More than ${limit} bytes`)
         if (lasting && at - seen > STRIDE) {
           const { bavail, bsize } = await statfs(folder)
-          if (bavail * bsize < LEFT) throw new TooBig('The disk is nearly full')
+          if (bavail * bsize < LEFT) throw noRoom()
           seen = at
         }
         for (let done = 0; done < chunk.length;)
@@ -163,26 +165,27 @@ export function openFileStore(folder: string, file: string) {
     }
     await rename(join(parts, id), join(folder, id))
     if (lasting) await folderOnDisk(folder)
+    const before = find(name)
+    let row: FileRow
     try {
       check()
+      const now = Date.now()
+      row = save({
+        name,
+        id,
+        size,
+        md5: hash.digest('base64'),
+        created: now,
+        updated: now,
+        generation: Math.max(now * 1000, (before?.generation ?? 0) + 1),
+        revision: 1,
+        token: randomUUID(),
+        details: { ...details, sha256: sha256.digest('hex') },
+      })
     } catch (error) {
-      await rm(join(folder, id), { force: true })
+      await rm(join(folder, id), { force: true }) // bytes without a name would lie there for ever
       throw error
     }
-    const before = find(name)
-    const now = Date.now()
-    const row = save({
-      name,
-      id,
-      size,
-      md5: hash.digest('base64'),
-      created: now,
-      updated: now,
-      generation: Math.max(now * 1000, (before?.generation ?? 0) + 1),
-      revision: 1,
-      token: randomUUID(),
-      details: { ...details, sha256: sha256.digest('hex') },
-    })
     await onDisk() // before that the old bytes are still the stored ones
     if (before) await rm(pathOf(before), { force: true })
     return row

@@ -3,7 +3,7 @@ import { readdirSync } from 'node:fs'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import { pathToFileURL } from 'node:url'
 import { once } from '#backend/calls'
-import { changesSoFar, onDisk } from '#backend/disk'
+import { briefly, changesSoFar, isDiskFault, onDisk } from '#backend/disk'
 import { StoreError } from '#backend/documents/contract'
 import { originOf, readBody, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
@@ -50,8 +50,11 @@ function refuse(response: ServerResponse, name: string, kind: Entry['kind'] | un
     error = new FunctionError('INVALID_ARGUMENT', 'Dữ liệu gửi lên không hợp lệ.') // no path or value of a document
   }
   if (!(error instanceof FunctionError)) {
-    console.error(`[functions] ${name}:`, error)
-    error = new FunctionError('INTERNAL', 'Máy chủ gặp lỗi, vui lòng thử lại sau.')
+    console.error(`[functions] ${name}:`, briefly(error))
+    const why = isDiskFault(error)
+      ? 'Máy chủ đang không lưu được dữ liệu. Hãy báo quản trị viên, rồi thử lại sau.'
+      : 'Máy chủ gặp lỗi, vui lòng thử lại sau.'
+    error = new FunctionError('INTERNAL', why)
   }
   if (response.headersSent) return void response.destroy() // the page must not take half an answer for a whole one
   const { status, message, details, http } = error as FunctionError

@@ -1,5 +1,5 @@
 // One page at the real-time tree: what it listens to and what shall happen when it goes.
-import { onDisk } from '#backend/disk'
+import { briefly, onDisk } from '#backend/disk'
 import type { Live } from './contract'
 import { LiveError, type LiveQuery, select, split } from './tree'
 
@@ -116,7 +116,7 @@ export class LiveSession {
     try {
       answer = { s: 'ok', d: this.perform(a, b) ?? {} }
     } catch (error) {
-      if (!(error instanceof LiveError)) console.error('live', error)
+      if (!(error instanceof LiveError)) console.error('live', briefly(error))
       // Without an answer the page keeps what it wanted and asks again with its new token.
       else if (error.status === 'expired_token') return this.expire()
       answer = error instanceof LiveError ? { s: error.status, d: error.message } : { s: 'internal_error', d: '' }
@@ -242,7 +242,7 @@ export class LiveSession {
         this.tree.checkWrites(wishes, by.token) // rights may have ended since
         this.tree.write(wishes)
       } catch (error) {
-        if (!(error instanceof LiveError)) console.error('live', error)
+        if (!(error instanceof LiveError)) console.error('live', briefly(error))
       }
   }
 }

@@ -12,6 +12,11 @@ export const isPartMissing = (error: unknown) => part.test(textOf(error))
 const codes: [RegExp, string][] = [
   [/permission-denied$|^storage\/unauthorized$/, NO_RIGHT],
   [/^storage\/object-not-found$/, 'Tệp không còn trong kho lưu trữ.'],
+  [
+    /^storage\/quota-exceeded$/,
+    'Máy chủ tạm thời không nhận thêm tệp: ổ đĩa sắp đầy, hoặc bạn vừa gửi quá nhiều. Thử lại sau; nếu vẫn vậy, hãy báo quản trị viên.',
+  ],
+  [/^INTERNAL_ERROR$/, 'Máy chủ đang không lưu được dữ liệu. Hãy báo quản trị viên, rồi thử lại sau.'],
   [/^storage\/canceled$/, 'Mạng quá yếu, tệp chưa gửi được'],
   [/unavailable|network|timeout|deadline|retry-limit/, NO_ANSWER],
 ]
