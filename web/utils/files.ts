@@ -1,6 +1,8 @@
 // The file store: its SDK functions, and the store itself as `storage`.
 import {
   connectStorageEmulator,
+  getBlob as blobOf,
+  getBytes as bytesOf,
   getDownloadURL as addressOf,
   getStorage,
   ref,
@@ -10,7 +12,8 @@ import {
   uploadBytesResumable as startUpload,
 } from 'firebase/storage'
 import { app, onPage, overHttps, whenEmbedded } from './backend'
-import { doubtLine, whileLine } from './line'
+import { watchMoving } from './download'
+import { whileLine } from './line'
 
 export * from 'firebase/storage'
 
@@ -21,44 +24,18 @@ whenEmbedded(({ host, hostname, port }) => {
   else connectStorageEmulator(storage, hostname, Number(port) || 80)
 })
 
-/** An upload that stands still this long on a dead line has failed: the SDK would wait for ten minutes. */
-const STANDSTILL = 25_000
-/** A line that answers a small question so soon is not busy with the upload, ms. */
-const AT_ONCE = 1000
-
 function watch(task: UploadTask, size: number) {
-  // The device takes a whole photo into its buffers at once. On a slow line nothing moves then until it is through, and begun
-  // anew each time it would never arrive: it gets as long as 1 kB/s takes.
-  const until = Date.now() + STANDSTILL + size
-  let patience = STANDSTILL
-  let timer: ReturnType<typeof setTimeout> | undefined
-  let moved = 0
-  let isOver = false
-  function wait() {
-    clearTimeout(timer)
-    if (!isOver) timer = setTimeout(stands, patience)
-  }
-  async function stands() {
-    const before = moved
-    if (Date.now() > until || !(await doubtLine(STANDSTILL))) return void task.cancel()
-    const since = Date.now()
-    await doubtLine()
-    if (moved === before && !isOver && Date.now() - since < AT_ONCE) {
-      // Its connection is gone without a word, as behind a router with a new address. What has arrived is not sent again.
-      patience *= 2
-      task.pause()
+  const { moves, end } = watchMoving({
+    dead: () => task.cancel(),
+    anew() {
+      task.pause() // what has arrived is not sent again
       task.resume()
-    }
-    wait()
-  }
-  task.on('state_changed', () => {
-    moved++
-    wait()
+    },
+    // The device takes a whole photo into its buffers at once. On a slow line nothing moves then until it is through, and
+    // begun anew each time it would never arrive: it gets as long as 1 kB/s takes.
+    until: Date.now() + 25_000 + size,
   })
-  const end = () => {
-    isOver = true
-    clearTimeout(timer)
-  }
+  task.on('state_changed', moves)
   task.then(end, end)
 }
 
@@ -70,6 +47,11 @@ export function uploadBytesResumable(place: StorageReference, file: Blob, about?
 export async function uploadBytes(place: StorageReference, file: BlobPart, about?: UploadMetadata) {
   await uploadBytesResumable(place, file instanceof Blob ? file : new Blob([file]), about)
 }
+
+/** A large file may take long; a dead line ends the wait. */
+const whileAlive = <Result>(asked: Promise<Result>) => whileLine(asked, (isDead) => isDead)
+export const getBytes = (place: StorageReference) => whileAlive(bytesOf(place))
+export const getBlob = (place: StorageReference) => whileAlive(blobOf(place))
 
 /**
  * For records that other people open. On the server of the page it goes without the server's name: each device may reach

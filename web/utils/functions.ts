@@ -125,7 +125,7 @@ const unheard = () => new TypeError('Máy chủ không trả lời. Kiểm tra m
 export async function postFunction<Answer>(name: string, body: unknown = {}, region: string = plainRegion) {
   if (!auth.currentUser) throw new Error('User not authenticated')
   const response = await fetchFunction(name, { method: 'POST', body: JSON.stringify(body) }, region)
-  const answer = (await response.json().catch(() => ({}))) as Answer & { error?: unknown }
+  const answer = (await whileLine(response.json(), lineIsSilent).catch(() => ({}))) as Answer & { error?: unknown }
   if (!response.ok) throw new Error(typeof answer.error === 'string' ? answer.error : `HTTP ${response.status}`)
   return answer as Answer
 }

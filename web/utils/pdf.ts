@@ -4,6 +4,7 @@ import type { jsPDF, jsPDFOptions } from 'jspdf'
 import type { CellHookData, UserOptions } from 'jspdf-autotable'
 import type { PDFDocument, PDFFont, PDFPage } from '@cantoo/pdf-lib'
 import type { PDFDocumentProxy, PDFPageProxy } from 'pdfjs-dist'
+import { download } from './download'
 import { fillsGaps, wordsOf } from './pdf-letters'
 import { pdfItemsToText, type TextPiece } from './pdf-text'
 
@@ -21,9 +22,9 @@ export type Face = keyof typeof faces
 /** How a font is read by its address. The server puts its own way here. */
 export const fontSource = {
   async read(address: string): Promise<Uint8Array> {
-    const answer = await fetch(address).catch(() => undefined)
-    if (!answer?.ok) throw new Error(`không tải được phông ${address}`)
-    return new Uint8Array(await answer.arrayBuffer())
+    const file = await download(address).catch(() => undefined)
+    if (!file) throw new Error(`không tải được phông ${address}`)
+    return new Uint8Array(await file.arrayBuffer())
   },
 }
 
@@ -263,9 +264,9 @@ class ReaderParts {
     'FoxitSymbol.pfb': new URL('pdfjs-dist/standard_fonts/FoxitSymbol.pfb', import.meta.url).href,
   }
   async fetch({ filename }: { filename: string }) {
-    const answer = this.parts[filename] && (await fetch(this.parts[filename]))
-    if (!answer || !answer.ok) throw new Error(`${filename} is missing`)
-    return new Uint8Array(await answer.arrayBuffer())
+    const address = this.parts[filename]
+    if (!address) throw new Error(`${filename} is missing`)
+    return new Uint8Array(await (await download(address)).arrayBuffer())
   }
 }
 

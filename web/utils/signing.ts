@@ -1,5 +1,6 @@
 // The one client of the group's signing service. Its credentials are on the server: requests go through the relay there.
 import { currentEndpoint, SIGNING_SETTINGS, type SigningSettings } from '#records/signing'
+import { download } from './download'
 import { db, doc, getDoc } from './db'
 import { deviceText, keepOnDevice } from './device-store'
 import { fetchFunction } from './functions'
@@ -307,10 +308,8 @@ export async function waitForSigning(
 
 /** The signed PDF itself, to be stored at once; a new address is asked for when the given one has run out. */
 export async function fetchSigned(cfg: SigningSettings | null, jobId: string, address?: string | null): Promise<Blob> {
-  const first = address ? await fetch(address).catch(() => null) : null
-  const response = first?.ok ? first : await fetch(await KySo.layTep(cfg, jobId))
-  if (!response.ok) throw new Error(`Không tải được tệp đã ký (HTTP ${response.status})`)
-  return response.blob()
+  const first = address && (await download(address).catch(() => null))
+  return first || download(await KySo.layTep(cfg, jobId))
 }
 
 publish({ KySo })

@@ -5,6 +5,7 @@ import { html, nothing } from 'lit-html'
 import { keyed } from 'lit-html/directives/keyed.js'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { ask, type Dialog, openDialog } from '#components/dialog'
+import { download } from '#utils/download'
 import { reasonOf } from '#utils/reason'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -209,9 +210,7 @@ Hồ sơ thiết bị là bằng chứng §6.4.13. Chỉ xoá khi ghi nhầm, kh
 async function copiedFile({ fileUrl, fileName, soGiay }: DeviceRecord, { id, code }: LabDevice) {
   if (!fileUrl) return {}
   try {
-    const answer = await fetch(fileUrl)
-    if (!answer.ok) throw new Error(String(answer.status))
-    const scan = await answer.blob()
+    const scan = await download(fileUrl)
     const name = fileName || `${code || 'TB'}_${soGiay || 'giay'}.pdf`
     const type = scan.type || 'application/pdf'
     const { url, ten, duong } = await uploadAttachment(`qlcl/equipmentRecords/${id}`, new File([scan], name, { type }))

@@ -3,6 +3,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { askReason, showConfirm } from '#components/dialog'
+import { download } from '#utils/download'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { QUALITY_REPORTS, type QualityReport, type SignAnchor } from '#records/quality-reports'
@@ -132,11 +133,6 @@ async function _qrLoadUserSignatureBase64(): Promise<string | undefined> {
   return bareSignature(stored?.data() as UserSignature | undefined) || undefined
 }
 
-async function download(address: string) {
-  const response = await fetch(address)
-  if (!response.ok) throw new Error(`Không tải được PDF: HTTP ${response.status}`)
-  return response.blob()
-}
 export const _qrPdfToBase64 = async (address: string) => fileToBase64(await download(address))
 
 // ---- signing

@@ -9,6 +9,7 @@ import { EudrSign } from '#eudr/sign'
 import { EudrAccess } from '#eudr/access'
 import { book as containerBook } from '#eudr/containers/container-store'
 import { book as orderBook } from '#eudr/orders/contract-store'
+import { download } from '#utils/download'
 import { pathPart, uploadFile } from '#utils/attachments'
 import { db, doc, getDoc, serverTimestamp } from '#utils/db'
 import { FirestoreService } from '#utils/firestore-service'
@@ -70,9 +71,7 @@ export async function exportPDF(id: string) {
 /** The service's own address lives for a quarter of an hour: the file is copied at once. False when that fails. */
 async function keepSigned({ id, code }: Statement, address: string): Promise<boolean> {
   try {
-    const answer = await fetch(address)
-    if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-    const file = new Blob([await answer.arrayBuffer()], { type: 'application/pdf' })
+    const file = new Blob([await download(address)], { type: 'application/pdf' })
     const signedPdfUrl = await uploadFile(`eudr_docs/dds/${id}/${pathPart(code || id)}_signed.pdf`, file)
     return !!(await FirestoreService.changeDoc(STATEMENTS, id, () => ({ signedPdfUrl, signedPdfTam: false })))
   } catch (error) {

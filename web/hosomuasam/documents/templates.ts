@@ -3,6 +3,7 @@ import { duLieuVanBan } from '#hosomuasam/core/document-data'
 import { goiMoi } from '#hosomuasam/core/package'
 import { duLieuTapDuot } from '#hosomuasam/core/practice'
 import { C_CH } from '#records/procurement'
+import { download } from '#utils/download'
 import { userName } from '#utils/current-user'
 import { today } from '#utils/dates'
 import { db, deleteField, doc, getDocFromServer, setDoc } from '#utils/db'
@@ -29,9 +30,8 @@ const isZip = (bytes: ArrayBuffer) => new Uint8Array(bytes, 0, Math.min(2, bytes
 export async function layKhuon(key: string): Promise<ArrayBuffer> {
   const file = (own ?? (await docKhuonRieng()))[key]
   if (file) return getBytes(ref(storage, file.path))
-  const answer = await fetch(`/khuon/hsms/${key}.docx`)
-  const bytes = await answer.arrayBuffer()
-  if (!answer.ok || !isZip(bytes)) throw new Error(`không tải được mẫu ${key} — kiểm tra mạng rồi thử lại`)
+  const bytes = await (await download(`/khuon/hsms/${key}.docx`)).arrayBuffer()
+  if (!isZip(bytes)) throw new Error(`không tải được mẫu ${key} — kiểm tra mạng rồi thử lại`)
   return bytes
 }
 

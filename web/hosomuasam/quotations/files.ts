@@ -1,5 +1,6 @@
 // Files that prove a package's quotations and invoice: stored with it, listed at their columns, opened, removed.
 import { html } from 'lit-html'
+import { download } from '#utils/download'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { NHAN_COT_TEP } from '#hosomuasam/constants'
@@ -166,9 +167,7 @@ export async function taiTepBaoGia({ tep_bg = [] }: Pick<Goi, 'tep_bg'>): Promis
   const found: ExtraFile[] = []
   for (const file of tep_bg)
     try {
-      const answer = await fetch(await addressOf(file))
-      if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-      const data = new Uint8Array(await answer.arrayBuffer())
+      const data = new Uint8Array(await (await download(await addressOf(file))).arrayBuffer())
       // A name with a slash would open a folder of its own.
       found.push({ ten: `Bao gia/${labels(file.cot, '+')} - ${file.ten.replace(/[\\/]/g, '-')}`, data })
     } catch (error) {

@@ -1,4 +1,5 @@
 // One signature, from the request to the signing service until the signed file lies in our store; then the document goes on.
+import { download } from '#utils/download'
 import { reasonOf } from '#utils/reason'
 import { showToast } from '#components/toast'
 import { isAsShown, type Signer } from '#iso/documents/core/signatures'
@@ -25,11 +26,7 @@ import { editSignerIdentity, forgetIdentity, identity, openUserSignatureModal } 
 
 export const START = '✍️ Bắt đầu ký'
 
-async function _urlToBase64(address: string) {
-  const answer = await fetch(address)
-  if (!answer.ok) throw new Error(`Tải file thất bại: HTTP ${answer.status}`)
-  return fileToBase64(await answer.blob())
-}
+const _urlToBase64 = async (address: string) => fileToBase64(await download(address))
 
 /** The person's picture, or the way to one. */
 async function ownSignature() {

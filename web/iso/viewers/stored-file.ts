@@ -1,5 +1,7 @@
 // The bytes of a stored file: from a fresh address, because those in records stop working when a file was signed anew.
+import { download } from '#utils/download'
 import { fileAt, getDownloadURL } from '#utils/files'
+import { isOffline } from '#utils/when-saved'
 
 export interface StoredAt {
   url?: string | null
@@ -24,8 +26,8 @@ export async function addressOf(place: StoredAt): Promise<string> {
 export async function fetchStored(place: StoredAt): Promise<Blob> {
   const { path } = place
   const address = await addressOf(place)
-  let answer = await fetch(address)
-  if (!answer.ok && path) answer = await fetch(await fresh(place))
-  if (!answer.ok) throw new Error(`HTTP ${answer.status}`)
-  return answer.blob()
+  return download(address).catch(async (error: unknown) => {
+    if (!path || isOffline(error)) throw error
+    return download(await fresh(place))
+  })
 }
