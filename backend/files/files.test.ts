@@ -1,9 +1,9 @@
 // The unchanged SDK against the file store.
 import { randomBytes } from 'node:crypto'
 import { mkdtempSync, readdirSync, rmSync, statSync } from 'node:fs'
+import { open } from 'node:fs/promises'
 import { createServer, request as httpRequest } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { statfs } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { deleteApp, initializeApp } from 'firebase/app'
@@ -29,11 +29,6 @@ import type { Data } from '#backend/services'
 import { APPROVAL_SETTINGS } from '#records/quality-reports'
 import { holds } from '#utils/rights'
 
-vi.mock('node:fs/promises', async (original) => {
-  const all = await original<typeof import('node:fs/promises')>()
-  return { ...all, statfs: vi.fn(all.statfs) }
-})
-
 const people: Record<string, Data> = {
   'categoryPersonnel/lan': { role: 'user' },
   'categoryPersonnel/minh': { role: 'user', status: 'resigned' },
@@ -44,7 +39,7 @@ const get = (path: string) => people[path] ?? null
 const folder = mkdtempSync(join(tmpdir(), 'files-'))
 const files = openFiles({
   folder,
-  file: `${folder}.db`,
+  file: ':memory:',
   // A folder whose files may also be changed.
   rules: { ...fileRules, scans: { read: ({ caller }) => !!caller, write: ({ caller }) => !!caller } },
   get,
@@ -83,7 +78,6 @@ afterAll(async () => {
   await new Promise((done) => server.close(done))
   await files.close!()
   rmSync(folder, { recursive: true })
-  rmSync(`${folder}.db`)
 })
 
 test('keeps a file with its metadata, lists it, gives an address that anybody can open, and deletes it', async () => {
@@ -200,13 +194,17 @@ test('refuses with the proper code, and nothing changes', async () => {
 
 test('a full disk refuses a file for now, not for want of a right, and keeps nothing of it', async () => {
   const said = vi.spyOn(console, 'error').mockReturnValue()
+  const handle = await open(import.meta.filename)
+  const write = vi.spyOn(Object.getPrototypeOf(handle) as typeof handle, 'write')
+  await handle.close()
   const [kept, parts] = [readdirSync(folder), readdirSync(join(folder, 'parts'))]
   for (const size of [1, 400_000]) {
-    vi.mocked(statfs).mockResolvedValueOnce({ bavail: 1, bsize: 4096 } as never)
+    write.mockRejectedValueOnce(Object.assign(new Error('no space left on device'), { code: 'ENOSPC' }))
     const sent = uploadBytesResumable(ref(as('lan'), 'scans/a'), randomBytes(size))
     await expect(sent).rejects.toThrow('storage/quota-exceeded')
   }
   expect([readdirSync(folder), readdirSync(join(folder, 'parts'))]).toEqual([kept, parts])
+  write.mockRestore()
   said.mockRestore()
 })
 
