@@ -304,6 +304,7 @@ test('what a shift saved without a line and the server refuses comes back into i
   await add('060507')
   await page.context().setOffline(true)
   await save.click()
+  await page.getByText('Đúng, lưu').click() // it lies before the trolley above
   await page.getByText('sẽ gửi khi có mạng').waitFor()
   await page.getByText('1 mục chờ gửi').waitFor()
   expect(entries()).not.toContain('06:05:07')
