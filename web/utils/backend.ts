@@ -40,7 +40,10 @@ function knowAtOnce() {
   const { fetch } = globalThis
   const limit = new AbortController()
   let asked: Promise<Response | undefined> | undefined
+  /** Others may have wrapped this one by then, and go on calling it. */
+  let isStarting = true
   const brief: typeof fetch = (target, options) => {
+    if (!isStarting) return fetch(target, options)
     const isLook = /\/accounts:lookup\?/.test(String(target))
     const answer = fetch(target, /\/v1\/token\?/.test(String(target)) ? { ...options, signal: limit.signal } : options)
     if (!isLook) return answer
@@ -55,6 +58,7 @@ function knowAtOnce() {
   void auth
     .authStateReady()
     .then(async () => {
+      isStarting = false
       if (globalThis.fetch === brief) globalThis.fetch = fetch
       const known = auth.currentUser
       const answer = await asked
