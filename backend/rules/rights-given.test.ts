@@ -370,7 +370,17 @@ test('a team that is renamed in the gardens keeps its department, its faces and 
   backend.documents.update(`${COL.doi}/VA`, { ten_doi: 'Đội Hòa Bình', tenCu: ['Đội sản xuất Veloa'] })
   expect([...rightsOf(reader(), 'doitruong')]).toEqual(before)
   expect(departmentOf(reader(), 'nv_NV1')).toBe(place)
-  // Another one with the name of old takes its place.
-  backend.documents.set(`${COL.doi}/VB`, { idphongban: 'VB', ten_doi: 'Đội sản xuất Veloa' })
+  // Another one takes the name of old: the department goes on with its own team, and its people know it by that name.
+  backend.documents.update(`${COL.doi}/SV`, { ten_doi: 'Đội sản xuất Veloa', tenCu: ['Đội sản xuất Sarvel'] })
+  backend.documents.set(`${COL.workers}/NV2`, { idphongban: 'SV' })
+  await backend.settled()
+  expect([...rightsOf(reader(), 'doitruong')]).toEqual(before)
+  expect(['nv_NV1', 'nv_NV2'].map((one) => departmentOf(reader(), one))).toEqual([place, 'doi-sarvel'])
+  const { assignments } = backend.documents.get(records('doitruong')) as Personnel
+  expect(assignments?.map(({ departmentName }) => departmentName)).toEqual(['Đội Hòa Bình'])
+  // One that takes the place of a team that is gone gets its department.
+  backend.documents.delete(`${COL.doi}/VA`)
+  backend.documents.set(`${COL.doi}/VB`, { idphongban: 'VB', ten_doi: 'Đội Hòa Bình' })
+  await backend.settled()
   expect([...rightsOf(reader(), 'doitruong')].filter((right) => right.startsWith('faces:'))).toEqual(['faces:VB'])
 })

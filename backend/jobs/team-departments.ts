@@ -1,0 +1,43 @@
+// A department belongs to a team by its name alone. When another team takes that name, the department goes on with its own
+// one: its people would get the faces, check-ins and rights of strangers. People bear the name of their department.
+import type { Backend } from '#backend/services'
+import { isSameUnit, unitsNamed } from '#diemdanh/enrolment/core/roster'
+import { type Department, DEPARTMENTS } from '#records/departments'
+import { COL } from '#records/garden'
+import { type Personnel, PERSONNEL } from '#records/personnel'
+import type { Unit } from '#records/units'
+import { onWrite } from './index'
+
+const nameOf = ({ name, tenPhongBan, tenDonVi }: Department) => name || tenPhongBan || tenDonVi
+
+function keepDepartments({ documents }: Backend, id: string, before: Unit | null, after: Unit) {
+  const others = documents.list<Unit>(COL.doi).flatMap((one) => (one.id === id ? [] : { ...one.data, id: one.id }))
+  const [was, is] = [before, after].map((unit) => [...others, ...(unit ? [{ ...unit, id }] : [])]) as [
+    typeof others,
+    typeof others,
+  ]
+  const departments = documents.list<Department>(DEPARTMENTS)
+  for (const { path, data } of departments) {
+    const [owner] = unitsNamed(was, nameOf(data))
+    const name = owner?.ten_doi
+    if (!name || owner.id === id || unitsNamed(is, nameOf(data)).some((one) => one.id === owner.id)) continue
+    // Somebody has already made one for each of the two.
+    if (!departments.some((one) => isSameUnit(nameOf(one.data), name))) documents.update(path, { name })
+  }
+}
+
+onWrite(COL.doi, ({ backend, id, before, after }) => {
+  if (after?.ten_doi && after.ten_doi !== before?.ten_doi)
+    keepDepartments(backend, id, before as Unit | null, after as unknown as Unit)
+})
+
+onWrite(DEPARTMENTS, ({ backend: { documents }, id, before, after }) => {
+  const name = after && nameOf(after)
+  if (!before || !name || name === nameOf(before)) return
+  for (const { path, data } of documents.list<Personnel>(PERSONNEL)) {
+    const held = Array.isArray(data.assignments) ? data.assignments : []
+    if (!held.some((one) => one?.departmentId === id && one.departmentName !== name)) continue
+    const assignments = held.map((one) => (one?.departmentId === id ? { ...one, departmentName: name } : one))
+    documents.update(path, { assignments })
+  }
+})
