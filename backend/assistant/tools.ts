@@ -16,7 +16,7 @@ import { isProductionTeam, type Unit } from '#records/units'
 import type { Loai } from '#records/weighings'
 import { employeeOf } from '#nhansu/core/people'
 import { unitTree } from '#nhansu/core/units'
-import { teamOfUnit } from '#sanluong/core/unit-team'
+import { teamsByUnit } from '#sanluong/core/unit-team'
 import { closingDay } from '#sanluong/yield/core/closing-day'
 import { PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { POINT_DAYS, type PointDay, YIELD_STATE, type YieldState } from '#records/yield-tables'
@@ -100,17 +100,15 @@ export async function teamDays(who: Asking, from: string, to: string, team = '')
   const units = who.backend.documents
     .list<Unit>(COL.doi)
     .map(({ id, data }) => ({ ...data, code: data.idphongban || id }))
-  const known = new Map<string, string | undefined>([[PURCHASES, undefined]])
-  const teamOf = (unit: string) => {
-    if (!known.has(unit)) known.set(unit, names.get(teamOfUnit(unit, units)?.code ?? ''))
-    return known.get(unit)
-  }
+  const byUnit = teamsByUnit(units)
+  const teamOf = (unit: string, day: string) =>
+    unit === PURCHASES ? undefined : names.get(byUnit(unit, day)?.code ?? '')
   const days = await harvestByDay(who.backend, { from, to })
   return Object.keys(days)
     .sort()
     .flatMap((ngay) =>
       Object.entries(days[ngay]!).flatMap(([unit, { qkn, chenQ, dongQ, dayQ, t }]) => {
-        const doi = teamOf(unit)
+        const doi = teamOf(unit, ngay)
         return doi ? { ngay, doi, nuoc: qkn, chen: chenQ, dong: dongQ, day: dayQ, tong: t } : []
       }),
     )

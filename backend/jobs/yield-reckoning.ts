@@ -55,7 +55,12 @@ function lotsAndTeams(documents: Reader) {
   const teams: Team[] = documents
     .list<Unit>(COL.doi)
     .filter(({ data }) => isProductionTeam(data))
-    .map(({ id, data }) => ({ idphongban: data.idphongban || id, ten_doi: data.ten_doi, tenCu: data.tenCu }))
+    .map(({ id, data }) => ({
+      idphongban: data.idphongban || id,
+      ten_doi: data.ten_doi,
+      tenCu: data.tenCu,
+      tenTu: data.tenTu,
+    }))
   return { lots: lotIndexOf(documents.list<Lot>(COL.lo).map(({ id, data }) => ({ ...data, id }))), teams }
 }
 

@@ -28,6 +28,7 @@ export interface Doi {
   ten_doi: string
   /** Earlier names, which older harvest has. */
   tenCu?: string[]
+  tenTu?: string
   prefix: string
 }
 export interface To {
@@ -90,13 +91,14 @@ export async function loadMaster() {
     ])
     refill(
       DOIS,
-      units.map(({ id, idphongban, ten_doi, ten, tenCu, prefix, maLoPrefix }) => {
+      units.map(({ id, idphongban, ten_doi, ten, tenCu, tenTu, prefix, maLoPrefix }) => {
         const code = codeOf(idphongban, id)
         return {
           docId: id,
           idphongban: code,
           ten_doi: ten_doi || ten || code,
           tenCu,
+          tenTu,
           prefix: prefix || maLoPrefix || '',
         }
       }),

@@ -9,6 +9,8 @@ export interface Unit {
   ten_doi?: string
   /** Earlier names: the weighbridge system goes on writing them, and older harvest has them for ever. */
   tenCu?: string[]
+  /** First day of its present name, where another unit bore that before: what is older belongs to the other one. */
+  tenTu?: string
   /** Without it the unit is a production team. */
   loai_donvi?: 'sanxuat' | 'phongban'
   /** Beginning of the codes of the team's lots, in capitals: "VA". Departments have none. */

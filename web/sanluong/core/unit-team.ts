@@ -7,15 +7,32 @@ const bare = (name: unknown) => normCode(name).replace(/^(NONGTRUONG|DOISANXUAT|
 interface Named {
   ten_doi?: string
   tenCu?: readonly string[]
+  tenTu?: string
 }
 
+/** First the teams that had their present name on this day already, then those that took it later; without a day, today. */
+export const byNameOn = <Team extends Named>(teams: readonly Team[], day = '9999') =>
+  [true, false].map((then) => teams.filter(({ tenTu = '' }) => tenTu <= day === then)) as [Team[], Team[]]
+
 /** The team that has, or once had, this name; or else the first whose name holds the unit's or stands in it. */
-export function teamOfUnit<Team extends Named>(unit: string, teams: readonly Team[]): Team | undefined {
+export function teamOfUnit<Team extends Named>(unit: string, teams: readonly Team[], day?: string): Team | undefined {
   const name = bare(unit)
   if (!name) return undefined
-  const names = (of: (team: Team) => readonly (string | undefined)[]) =>
-    teams.flatMap((team) => of(team).flatMap((one) => (bare(one) ? { team, own: bare(one) } : [])))
-  const [own, former] = [names(({ ten_doi }) => [ten_doi]), names(({ tenCu }) => tenCu ?? [])]
-  const exact = [...own, ...former].find((one) => one.own === name)
-  return (exact ?? [...own, ...former].find((one) => one.own.includes(name) || name.includes(one.own)))?.team
+  const names = (some: readonly Team[], of: (team: Team) => readonly (string | undefined)[]) =>
+    some.flatMap((team) => of(team).flatMap((one) => (bare(one) ? { team, own: bare(one) } : [])))
+  const [then, later] = byNameOn(teams, day)
+  const own = (team: Team) => [team.ten_doi]
+  const all = [...names(then, own), ...names(teams, ({ tenCu }) => tenCu ?? []), ...names(later, own)]
+  const exact = all.find((one) => one.own === name)
+  return (exact ?? all.find((one) => one.own.includes(name) || name.includes(one.own)))?.team
+}
+
+/** The same for many records: each name is looked for once, and again for the days before it changed hands. */
+export function teamsByUnit<Team extends Named>(teams: readonly Team[]) {
+  const known = new Map<string, Team | undefined>()
+  return (unit: string, day?: string) => {
+    const key = `${byNameOn(teams, day)[1].length}|${unit}`
+    if (!known.has(key)) known.set(key, teamOfUnit(unit, teams, day))
+    return known.get(key)
+  }
 }

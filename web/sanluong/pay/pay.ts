@@ -162,7 +162,7 @@ function lgDefaultDates() {
   if (!tab.from || !tab.to) Object.assign(tab, monthRange(thisMonth()))
 }
 
-const teams = () => DOIS.map(({ idphongban, ten_doi, tenCu }) => ({ idphongban, ten_doi, tenCu }))
+const teams = () => DOIS.map(({ idphongban, ten_doi, tenCu, tenTu }) => ({ idphongban, ten_doi, tenCu, tenTu }))
 
 const isBackwards = (from: string, to: string) =>
   from > to ? `Kỳ kết thúc (${showDay(to)}) trước khi bắt đầu (${showDay(from)}).` : ''

@@ -12,7 +12,7 @@ import { loadLo, loadMaster, loadPc, readNow, takeUnits } from '#sanluong/catalo
 import { _isSXDoi, doiPrefix, receptionPointOf, unitOf } from '#sanluong/core/names'
 import { ALLDOIS, LOS, PCS, refill, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
-import { thisMoment } from '#utils/dates'
+import { thisMoment, today } from '#utils/dates'
 import { formerlyNamed, unitFault } from './core/unit-rules'
 import { ownPart } from './own-part'
 import {
@@ -142,7 +142,7 @@ async function saveDoi(dialog: Dialog) {
   const former = ten_doi === shown?.ten_doi ? undefined : formerlyNamed(ten_doi, others)
   const taking = former && {
     title: `${ten_doi} là tên cũ của ${former.ten_doi || former.idphongban}`,
-    text: `Nhà máy ghi sản lượng theo tên đội. Sản lượng mang tên này, cả của những tháng trước, sẽ tính cho đơn vị ${teamId}.`,
+    text: `Nhà máy ghi sản lượng theo tên đội. Từ hôm nay sản lượng mang tên này tính cho đơn vị ${teamId}; của những ngày trước vẫn là của ${former.ten_doi || former.idphongban}.`,
     yes: 'Vẫn dùng tên này',
     no: 'Đặt tên khác',
   }
@@ -156,7 +156,7 @@ async function saveDoi(dialog: Dialog) {
   try {
     const old = 'ten_doi' in record && shown?.ten_doi
     const { idphongban, updatedAt, ...own } = record
-    const stamps = { idphongban, updatedAt, ...(old && { tenCu: arrayUnion(old) }) }
+    const stamps = { idphongban, updatedAt, ...(old && { tenCu: arrayUnion(old) }), ...(former && { tenTu: today() }) }
     await store(COL.doi, unit?.id ?? teamId, own, stamps)
     if (old) unit!.tenCu = [...(unit!.tenCu ?? []), old]
   } catch (error) {

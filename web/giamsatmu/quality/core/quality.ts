@@ -99,8 +99,8 @@ export function latexQuality(
     add(sums, handover)
     add(point, handover)
   }
-  for (const { source, donVi = '', muNuoc, qkMuNuoc } of harvest) {
-    const team = source !== 'WEX_PURCHASE' && kgOf(qkMuNuoc) > 0 && teamOfUnit(donVi, teams)
+  for (const { source, donVi = '', importDate, muNuoc, qkMuNuoc } of harvest) {
+    const team = source !== 'WEX_PURCHASE' && kgOf(qkMuNuoc) > 0 && teamOfUnit(donVi, teams, importDate)
     if (!team) continue
     const sums = of(team.idphongban)
     sums.wet += kgOf(muNuoc)

@@ -62,7 +62,7 @@ export function vehicleDays(
     const { plate, garden } = vehicleOf(record as HarvestRecord)
     if (!plate || garden) continue
     // Without its reception points a vehicle belongs to the whole team.
-    const own = !point && teamOfUnit(record.donVi ?? '', teams)?.idphongban === team
+    const own = !point && teamOfUnit(record.donVi ?? '', teams, record.importDate)?.idphongban === team
     add(record.importDate ?? '', plate, 'accepted', acceptedKg(record), own)
   }
   return [...days]

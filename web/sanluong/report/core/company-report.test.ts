@@ -81,6 +81,18 @@ test('a renamed team keeps its harvest and plan, and so does a deleted one', () 
   expect(of(companyReport({ ...source, former }, left).rows)).toEqual([['Đội sản xuất Veloa', 98.5, 200]])
 })
 
+test('a name that goes on to another team takes only the harvest of the days since', () => {
+  const swapped = teams.map((team) => {
+    if (team.idphongban === 'V') return { ...team, ten_doi: 'Đội Hòa Bình', tenCu: ['Đội sản xuất Veloa'] }
+    if (team.idphongban !== 'Q') return team
+    return { ...team, ten_doi: 'Đội sản xuất Veloa', tenCu: ['Đội sản xuất Quenby'], tenTu: '2026-03-20' }
+  })
+  const of = (list: typeof teams) =>
+    Object.fromEntries(companyReport(source, list).rows.map(({ idphongban, tongM }) => [idphongban, tongM]))
+  const [before, after] = [of(teams), of(swapped)] as Record<string, number>[]
+  expect([after!.V, after!.Q]).toEqual([before!.V! - 50, before!.Q! + 50])
+})
+
 test('a range over New Year keeps the old year out of the sums of the new one', () => {
   const [veloa] = companyReport({ ...source, from: '2025-12-30', to: '2026-01-31' }, teams).rows
   expect(veloa).toMatchObject({ tongM: 65, lkNam: 35 })

@@ -6,7 +6,7 @@ import type { Unit } from '#records/units'
 import { readNumber } from '#utils/numbers'
 import { compareText } from '#utils/text'
 import { type HarvestBucket, type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
-import { teamOfUnit } from '#sanluong/core/unit-team'
+import { teamsByUnit } from '#sanluong/core/unit-team'
 
 /** Kg; dry rubber includes what was returned outside the weighings. */
 export interface ReportRow extends Omit<HarvestBucket, 't'> {
@@ -102,15 +102,13 @@ export function companyReport(source: ReportSource, live: readonly Unit[]): Comp
     }
     return row
   }
-  const known = new Map<string, ReportRow>([[PURCHASES, purchases]])
-  const rowOf = (unit: string) => {
-    let row = known.get(unit)
-    if (!row) {
-      const team = teamOfUnit(unit, teams)
-      row = team ? rowOfTeam(team, unit) : blank(unit)
-      if (!team) rows.set(` ${unit}`, row)
-      known.set(unit, row)
-    }
+  const teamOf = teamsByUnit(teams)
+  const rowOf = (unit: string, day: string) => {
+    if (unit === PURCHASES) return purchases
+    const team = teamOf(unit, day)
+    if (team) return rowOfTeam(team, unit)
+    const row = rows.get(` ${unit}`) ?? blank(unit)
+    rows.set(` ${unit}`, row)
     return row
   }
 
@@ -119,7 +117,7 @@ export function companyReport(source: ReportSource, live: readonly Unit[]): Comp
     for (const [unit, sums] of Object.entries(units)) {
       const ofYear = day.startsWith(year)
       if (!ofYear && day < from) continue
-      const row = rowOf(unit)
+      const row = rowOf(unit, day)
       if (ofYear) row.lkNam += sums.t
       if (day < from) continue
       row.tongM += sums.t

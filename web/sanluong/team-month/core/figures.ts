@@ -18,8 +18,8 @@ export interface Team {
   docId?: string
 }
 
-const isUnitOf = (team: string, teams: readonly Team[]) => (name: string) =>
-  name !== PURCHASES && teamOfUnit(name, teams)?.idphongban === team
+const isUnitOf = (team: string, teams: readonly Team[]) => (name: string, day: string) =>
+  name !== PURCHASES && teamOfUnit(name, teams, day)?.idphongban === team
 
 export function outputOf(days: HarvestDays, month: string, team: string, teams: readonly Team[]): TeamOutput {
   const isOwn = isUnitOf(team, teams)
@@ -28,7 +28,7 @@ export function outputOf(days: HarvestDays, month: string, team: string, teams: 
   const names = new Set<string>()
   for (const [date, units] of Object.entries(days)) {
     if (!date.startsWith(month)) continue
-    const own = Object.entries(units).filter(([name]) => isOwn(name))
+    const own = Object.entries(units).filter(([name]) => isOwn(name, date))
     if (own.length) output.ngay++
     for (const [name, sums] of own) {
       names.add(name)
@@ -210,7 +210,8 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
   const ownTrips = trips.filter((one) => one.idphongban === team && !one.deleted && isInMonth(one))
   // Latex of outside gardens is accepted as theirs.
   const delivered = new Set(ownTrips.flatMap(({ ngay, ma_vuon }) => (ma_vuon ? [] : ngay)))
-  const isAccepted = (day: string) => Object.keys(days[day] ?? {}).some(isUnitOf(team, teams))
+  const isOwn = isUnitOf(team, teams)
+  const isAccepted = (day: string) => Object.keys(days[day] ?? {}).some((name) => isOwn(name, day))
   return {
     sl: outputOf(days, month, team, teams),
     quiTra: returned

@@ -77,8 +77,8 @@ const NO_PLATE = '(không số xe)'
 const ORDER = Object.values(teamNames)
 const LAST = 99
 
-export function doiKeyOf(unit: string, teams: readonly Pick<Unit, 'ten_doi'>[]) {
-  const name = (teamOfUnit(unit, teams)?.ten_doi || unit)
+export function doiKeyOf(unit: string, teams: readonly Pick<Unit, 'ten_doi'>[], day?: string) {
+  const name = (teamOfUnit(unit, teams, day)?.ten_doi || unit)
     .trim()
     .replace(/\s+/g, ' ')
     .replace(/(^|\s)(\S)/g, (_, before: string, letter: string) => before + letter.toUpperCase())
@@ -165,7 +165,7 @@ export function transportSummary(
     const { ngay, plate, donVi, soCt, soXe } = line
     const carried = split(line, intakeDays, closed)
     if (carried.uMn > SOME && isTeamVehicle(plate)) unallocated[ngay] = (unallocated[ngay] ?? 0) + carried.uMn
-    const team = doiKeyOf(donVi, teams)
+    const team = doiKeyOf(donVi, teams, ngay)
     const group = groups.get(team.key) ?? { ...team, vehicles: [], byPlate: new Map() }
     groups.set(team.key, group)
     const name = plate || NO_PLATE

@@ -9,13 +9,14 @@ import { acceptedOf, officialOf, UNEXPLAINED, unexplainedOf } from './accepted'
 import { ruleDates } from '#sanluong/core/constants'
 import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { _loKeyOf } from '#sanluong/core/lot-key'
+import { byNameOn } from '#sanluong/core/unit-team'
 import { lotOf, panelOf } from '#sanluong/panels/core/panel-lot'
 import { laTrangThung } from '#sanluong/workers/core/latex-sources'
 import { kgOf, noKg, sumKinds, type ByKind, type FieldRules } from './yield-factors'
 import { allocateOutside, gardenOfWeighing, splitOutside, type GardenLookup, type OutsidePart } from './yield-outside'
 import { fieldOf, joinTrucks, pointKey, pointWeights, shareOf, teamKey, type Truck } from './yield-trucks'
 
-export type Team = Pick<Unit, 'idphongban' | 'ten_doi' | 'tenCu'>
+export type Team = Pick<Unit, 'idphongban' | 'ten_doi' | 'tenCu' | 'tenTu'>
 export interface LotInfo {
   ten_lo?: string
   /** Hectares. */
@@ -150,21 +151,24 @@ const leftOver = (record: HarvestRecord, doi: string, loai: Loai | '', kg: numbe
 
 /** The first team whose name, or earlier one, holds the unit's name or stands in it; "Đội 1" is never "Đội 10". */
 export function teamFinder(teams: readonly Team[]) {
-  const named = (of: (team: Team) => readonly (string | undefined)[]) =>
-    teams.flatMap((team) => of(team).map((name) => ({ idphongban: team.idphongban, name: normCode(name) })))
-  const names = [...named(({ ten_doi }) => [ten_doi]), ...named(({ tenCu }) => tenCu ?? [])]
+  const named = (some: readonly Team[], of: (team: Team) => readonly (string | undefined)[]) =>
+    some.flatMap((team) => of(team).map((name) => ({ idphongban: team.idphongban, name: normCode(name) })))
+  const own = (team: Team) => [team.ten_doi]
+  const former = named(teams, ({ tenCu }) => tenCu ?? [])
   const numbers = (name: string) => name.match(/\d+/g)?.join() ?? ''
   const known = new Map<string, string>()
-  return ({ donVi, maKH }: Pick<HarvestRecord, 'donVi' | 'maKH'>) => {
+  return ({ donVi, maKH, importDate }: Partial<HarvestRecord>) => {
     const unit = normCode(donVi || maKH)
     if (!unit) return ''
-    let team = known.get(unit)
+    const [then, later] = byNameOn(teams, importDate)
+    const key = `${later.length}|${unit}`
+    let team = known.get(key)
     if (team === undefined) {
       team =
-        names.find(
+        [...named(then, own), ...former, ...named(later, own)].find(
           ({ name }) => name && (name.includes(unit) || unit.includes(name)) && numbers(name) === numbers(unit),
         )?.idphongban ?? ''
-      known.set(unit, team)
+      known.set(key, team)
     }
     return team
   }
