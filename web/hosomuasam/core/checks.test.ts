@@ -160,3 +160,15 @@ test('a package is checked for what its documents would print', () => {
     expect(all).toContain(found)
   expect(all).not.toContain('trùng số') // decisions and contracts count by themselves
 })
+
+test('a purchase of January that still cites the plan of the year before says so, others do not', () => {
+  const cited = (more: Partial<Goi>) =>
+    check(goi({ hinh_thuc: 'chi_dinh', kh_ms: { so: '1152', ngay: '2026-01-15', nam: '' }, ...more })).filter(
+      ({ noi }) => noi.includes('kế hoạch mua sắm năm 2026'),
+    )
+  const [found, ...more] = cited({ ngay_tao: '2027-01-04' })
+  expect([found?.muc, found && oCuaLoi(found).k, more]).toEqual(['luuy', 'kh_ms.so', []])
+  // Begun in December, or decided in December for the new year.
+  expect(cited({ ngay_tao: '2027-01-04', ngay: { dn: '2026-12-28' } })).toEqual([])
+  expect(cited({ ngay_tao: '2027-01-04', kh_ms: { so: '7', ngay: '2026-12-30', nam: '2027' } })).toEqual([])
+})

@@ -8,7 +8,8 @@ import { kiemBaoGiaDocLap, kiemChiaNho, kiemHoaDon } from './independence'
 import { gonDaySo } from './names'
 import { dinhDangSo, so } from './numbers'
 import { duGiaNhaThau, giaTrungBinh, tinhDuToan, tinhHopDong } from './prices'
-import { kiemDongHang, lyDoPhatSinh, quyTrinhGoi } from './procedure'
+import { ngayCuaGoi } from './package'
+import { kiemDongHang, lyDoPhatSinh, namKeHoach, quyTrinhGoi } from './procedure'
 import { hanHopDong } from './progress'
 import { kiemYcKyThuat } from './requirement-wording'
 import { choKy, docCho } from './signers'
@@ -75,6 +76,16 @@ function kiemHinhThuc(pack: Goi, add: Add) {
       add('loi', 'Hình thức', 'Gói phát sinh ngoài kế hoạch chưa có lý do — tờ trình phải nêu sự cần thiết.')
   } else if (!trimmed(pack.kh_ms?.so))
     add('loi', 'Hình thức', 'Chưa ghi số Quyết định duyệt kế hoạch mua sắm năm — tờ trình và quyết định dẫn số này.')
+  else {
+    // The settings hold last year's decision until somebody enters the new one.
+    const [plan, own] = [namKeHoach(pack), ngayCuaGoi(pack, '').slice(0, 4)]
+    if (plan && plan < own)
+      add(
+        'luuy',
+        'Hình thức',
+        `Gói của năm ${own} mà dẫn Quyết định duyệt kế hoạch mua sắm năm ${plan} — đã có Quyết định của năm ${own} thì ghi lại số, ngày, năm; ghi cả ở ⚙ Cấu hình để gói mới tự lấy.`,
+      )
+  }
 }
 
 function kiemTien({ items, vat_pct }: Goi, add: Add) {

@@ -19,7 +19,7 @@ import { boDau, docSo, gonDaySo, tenThuong, vietHoaDau } from './names'
 import { dinhDangSo, so } from './numbers'
 import { cauTienDo, lyDoMacDinh } from './package'
 import { chiaDotHieuLuc, duGiaNhaThau, tinhDuToan, tinhHopDong, type VatGroup } from './prices'
-import { lyDoPhatSinh } from './procedure'
+import { lyDoPhatSinh, namKeHoach } from './procedure'
 import { luaChonNhaThau, ycKyThuat } from './requirements'
 import { choKy, docCho, dsSuDung } from './signers'
 
@@ -343,8 +343,7 @@ function duLieuChiDinh(pack: Goi, base: Base, { tc }: { tc: number }, hd: Partia
         .normalize('NFC')
         .replace(/(?<!\s)\s*\/\s*qđ-csdv$/iu, '') || SO_TRONG,
     kh_ms_ngay: ddmm(kh_ms?.ngay) || NGAY_TRONG,
-    kh_ms_nam:
-      trimmed(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy || tachNgay(pack.ngay?.ttdt).yyyy || today().slice(0, 4),
+    kh_ms_nam: namKeHoach(pack) || tachNgay(pack.ngay?.ttdt).yyyy || today().slice(0, 4),
     so_bg: String(names.length || 3).padStart(2, '0'),
     bg_ds: names.map(tenGon).join(', ') || '…',
     muc_dich: trimmed(pack.muc_dich) || 'Phục vụ sản xuất',

@@ -102,7 +102,7 @@ export function duTruong<Stored extends Partial<Goi>>(stored: Stored, whole: Goi
 }
 
 /** The day that says to which year a package belongs. */
-const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: string) =>
+export const ngayCuaGoi = ({ ngay, ngay_tao }: Pick<Goi, 'ngay' | 'ngay_tao'>, now: string) =>
   ngay?.dn ||
   Object.values(ngay ?? {})
     .filter(Boolean)

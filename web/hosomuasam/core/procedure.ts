@@ -1,6 +1,7 @@
 // Which procurement procedure an estimate allows, and what is wrong with a goods line.
 import type { Finding, GoodsLine, Goi, ProcedureForm } from '#records/procurement'
 import { CAM_CHI_DINH, HAN_MUC_QUY_CHE, HINH_THUC, THUE_SUAT } from '#hosomuasam/constants'
+import { tachNgay } from './dates'
 import { dinhDangSo, lamTron, so } from './numbers'
 import { tinhDuToan, vatCua } from './prices'
 
@@ -63,6 +64,9 @@ export function lyDoPhatSinh({ ps_lydo, mo_ta, dn_lydo }: Pick<Goi, 'ps_lydo' | 
   const proposal = letter.search(/,\s*(?:Phòng|P\.)\s/u)
   return proposal > 0 ? letter.slice(0, proposal).trim() : letter
 }
+
+/** The year of the purchase plan that the documents cite; '' where nobody has said it. */
+export const namKeHoach = ({ kh_ms }: Pick<Goi, 'kh_ms'>) => oneLine(kh_ms?.nam) || tachNgay(kh_ms?.ngay).yyyy
 
 /** Adds what is wrong with one line; the numbers of lines without a VAT rate are gathered for one finding. */
 export function kiemDongHang(
