@@ -1,4 +1,6 @@
 // Lots whose result buyers read say so: packing fills up others, whose bales are still to be tested.
+import { reader } from '#backend/rules/reader'
+import { lotsNumbered } from '#backend/rules/sampled-lots'
 import type { Backend } from '#backend/services'
 import { publishedOf } from '#backend/trace/journey'
 import { all, one } from '#backend/trace/records'
@@ -6,7 +8,7 @@ import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES } from '#records/laboratory'
 import type { SvrSample } from '#records/laboratory-samples'
 import { LOT_RESULTS, type LotResult } from '#records/quality-reports'
-import { isSampleOf } from '#sanxuat/lots/core/known-by'
+import { lotsOfSample } from '#sanxuat/lots/core/known-by'
 import { onWrite } from './index'
 
 function tell(documents: Backend['documents'], id: string | undefined) {
@@ -30,7 +32,9 @@ onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
   // The next lot of that grade would get its number, and with it the results of its sample.
   const { product, sampledAs = [] } = (before ?? {}) as Partial<FinishedLot>
   if (!isRegraded || !before.batchNM || !product || sampledAs.includes(product)) return
-  const samples = documents.list<SvrSample>(SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
-  if (samples.some(({ data }) => !data.deletedAt && isSampleOf({ ...before, id })(data)))
+  const samples = all<SvrSample>(documents, SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
+  const others = lotsNumbered(reader(documents).earlier, String(before.batchNM)).filter((lot) => lot.id !== id)
+  const lots = [{ ...before, id }, ...others]
+  if (samples.some((one) => !one.deletedAt && lotsOfSample(one, lots, samples).some((lot) => lot.id === id)))
     documents.update(`${FINISHED_LOTS}/${id}`, { sampledAs: [...sampledAs, product] })
 })

@@ -27,7 +27,7 @@ import { HEAVIEST_LOT } from '#chatluong/shipping/core/lot-weight'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { hasLeft } from '#eudr/settled'
 import { lotCode } from '#sanxuat/lots/core/finished-lots'
-import { isSampleOf } from '#sanxuat/lots/core/known-by'
+import { lotOfSample, lotsOfSample } from '#sanxuat/lots/core/known-by'
 import { daysBetween, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { codeKey } from '#utils/text'
@@ -144,12 +144,11 @@ function hasGrade(ask: Ask) {
 function keepsSoldGrade(ask: Ask) {
   const [old, sample] = [ask.doc, ask.next] as unknown as [SvrSample | null, SvrSample | null]
   if (!old?.batchNM || !sample || gradeKey(old.grade) === gradeKey(sample.grade) || isAdmin(ask)) return true
-  const sold = lotsNumbered(ask.find, old.batchNM).find(
+  const samples = ask.earlier(SAMPLES, 'batchNM', '==', old.batchNM) as unknown as SvrSample[]
+  const sold = lotsOfSample(old, lotsNumbered(ask.find, old.batchNM), samples).find(
     (lot) =>
-      !lot.deletedAt &&
-      isSampleOf(lot)(old) &&
-      (leftBeside(lot) > 0 ||
-        (ask.find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]).some(hasLeft)),
+      leftBeside(lot) > 0 ||
+      (ask.find(CONTAINERS, 'lotIds', 'array-contains', lot.id) as unknown as Container[]).some(hasLeft),
   )
   return insist(!sold, `Lô ${lotCode(sold ?? {})} đã xuất với hạng ${old.grade}: kết quả phải theo hạng đó.`)
 }
@@ -220,14 +219,23 @@ function keepsItsLot(ask: Ask) {
     (!!old.materialSource && old.materialSource !== sample.materialSource) ||
     (old.materialSuffix ?? '') !== (sample.materialSuffix ?? '') ||
     isMoved
-  return (
-    !isOther ||
-    mayCorrect(ask) ||
-    insist(
-      !isTested(ask, old),
-      'Lô đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô, nhà máy, nguồn, ngày.',
-    )
+  if (isDeepStrictEqual(nameOf(old), nameOf(sample)) || mayCorrect(ask) || !isTested(ask, old)) return true
+  return insist(
+    !isOther && !losesItsLot(ask, old, sample),
+    'Lô đã có kết quả: nhờ người có quyền xóa hoặc phê duyệt sửa số lô, nhà máy, nguồn, ngày.',
   )
+}
+const NAME = [...BY_TABLE, 'materialSuffix', 'prepDate'] as const
+const nameOf = (sample: SvrSample) => NAME.map((field) => sample[field] ?? '')
+/** Dated before its lot was packed, or by another grade, a sample could become another lot's, or nobody's. */
+function losesItsLot({ id, earlier, find }: Ask, old: SvrSample, sample: SvrSample) {
+  const { batchNM } = old
+  if (!batchNM) return false
+  const samples = earlier(SAMPLES, 'batchNM', '==', batchNM) as unknown as SvrSample[]
+  const lot = lotOfSample(old, lotsNumbered(earlier, batchNM), samples)
+  const now = { ...sample, testedAs: [...(sample.testedAs ?? []), old.grade ?? ''] }
+  const others = samples.filter((one) => one.id !== id)
+  return !!lot && lotOfSample(now, lotsNumbered(find, batchNM), others)?.id !== lot.id
 }
 
 /** Results count for their lot on the days after it was made: good ones could follow those that its new dates leave behind. */
@@ -292,8 +300,11 @@ function isNamedPlainly(ask: Ask) {
     !sources ||
     isOld ||
     ((!!source || !sample.materialSource) && (sample.materialSuffix ?? '') === (source?.suffix ?? ''))
+  // Without one it could be another lot's, too, and its results would be nobody's.
+  const isSourced = !!sample.materialSource || (old ? !old.materialSource : !sources || putBack(ask).length > 0)
   return (
     insist(isNumber, `Số lô NM "${batchNM}": chỉ nhận số, từ 1.`) &&
+    insist(isSourced, 'Mẫu phải ghi nguồn nguyên liệu: chọn nguồn của lô.') &&
     insist(isSuffix, 'Ký hiệu nguồn nguyên liệu không đúng: chọn lại nguồn.') &&
     insist(
       (!!old && factory === (old.factory ?? '')) || isPlace(),
@@ -356,11 +367,16 @@ function hasOwnLot(ask: Ask) {
   const other = others.find(({ deletedAt }) => !deletedAt)
   insist(!other, `${name} đã có mẫu số P.KN ${other?.batchPKN}.`)
   if (mayInLaboratory(ask, 'canDelete')) return true
-  // Hidden, or with another grade now, a sample would leave its results behind for better ones.
+  // Hidden, or where lot or sample have another grade now, it would leave its results behind for better ones.
   const before = (ask.earlier(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(
-    (one) => one.id !== ask.id && isSameNumber(one) && [one.grade, ...(one.testedAs ?? [])].includes(sample.grade),
+    (one) => one.id !== ask.id && isSameNumber(one),
   )
-  const tested = before.find((one) => isTested(ask, one))
+  const lots = before.length ? lotsNumbered(ask.find, sample.batchNM) : []
+  const lotOf = (one: SvrSample) => lotOfSample(one, lots, before)?.id
+  const own = lotOf(sample)
+  const isOfOneLot = (one: SvrSample) =>
+    [one.grade, ...(one.testedAs ?? [])].includes(sample.grade) || (!!own && lotOf(one) === own)
+  const tested = before.find((one) => isOfOneLot(one) && isTested(ask, one))
   const now = tested?.deletedAt ? 'đã ẩn: hiện lại mẫu đó' : 'nay có hạng khác: nhờ người có quyền xóa mẫu'
   return insist(!tested, `${name} đã có kết quả ở mẫu số P.KN ${tested?.batchPKN} ${now}.`)
 }

@@ -100,13 +100,22 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await updateDoc(tested, { grade: 'SVR 10', chkML: true, qtyML: 2 })
   await expect(updateDoc(doc(db, SAMPLES, 'x719'), { grade: 'SVR 5' })).rejects.toThrow('P.KN 713 nay có hạng khác')
   await updateDoc(tested, { grade: 'SVR 5', chkML: false, qtyML: 0 })
-  const sold = { batchNM: '105', code: '105', product: 'SVR5', factory: 'A3', materialSource: 'congty', year: 2026 }
+  // Of an older book without sources.
+  const sold = { batchNM: '105', code: '105', product: 'SVR5', factory: 'A3', materialSource: '', year: 2026 }
   const lower = { grade: 'SVR 20', chkML: false, qtyML: 0 }
   backend.documents.set(`${FINISHED_LOTS}/sold`, { ...sold, leftBeside: [{ units: 5 }] }) // by a voucher
   await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
   backend.documents.set(`${FINISHED_LOTS}/sold`, sold)
   backend.documents.set(`${CONTAINERS}/c`, { containerCode: 'C', lotIds: ['sold'], status: 'shipped' })
   await expect(updateDoc(tested, lower)).rejects.toThrow('Lô 105 đã xuất với hạng SVR 5')
+  const packed = { ...sold, productionDate: '2026-05-10' }
+  backend.documents.commit([{ set: `${FINISHED_LOTS}/sold`, data: packed }, { delete: `${CONTAINERS}/c` }])
+  const unpacked = { sampleDate: '2026-05-08', prepDate: '2026-05-09' } // the lot would have no result
+  await expect(updateDoc(tested, unpacked)).rejects.toThrow('Lô đã có kết quả')
+  backend.documents.update(`${FINISHED_LOTS}/sold`, { product: 'SVR10', sampledAs: ['SVR5'] })
+  const second = { grade: 'SVR 10', chkML: true, qtyML: 2 }
+  await expect(add('720', '105', second)).rejects.toThrow('ở mẫu số P.KN 713')
+  backend.documents.delete(`${FINISHED_LOTS}/sold`)
   for (const unseen of [{ deletedAt: 'now' }, { qtyCB: 20 }, { chkMAU: true, qtyMAU: 13 }])
     await expect(updateDoc(tested, unseen)).rejects.toThrow('không đạt: nhờ người có quyền')
   backend.documents.update(`${SAMPLES}/c`, { deletedAt: 'now' })
@@ -117,6 +126,15 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await expect(add('9007199254740993', '108')).rejects.toThrow('chỉ nhận số')
   await expect(add('90000', '108')).rejects.toThrow('cách xa số cuối đang có (719)')
   await add('1500', '108')
+
+  // What lay in store for months before it was sampled is tested all the same.
+  const stored = sample('640', '640', { sampleDate: '2025-10-10' })
+  const its = { indicator: 'TRO', testDate: '2026-05-12', rows: [{ lot: '640', sampleNo: 1, result: 3 }] }
+  backend.documents.commit([
+    { set: `${SAMPLES}/stored`, data: stored },
+    { set: `${TESTS_SVR}/svr_TRO_20260512`, data: its },
+  ])
+  await expect(updateDoc(doc(db, SAMPLES, 'stored'), { batchNM: '641' })).rejects.toThrow('Lô đã có kết quả')
 
   const rows = Array.from({ length: 13 }, (_, at) => ({ lot: '713', sampleNo: at + 1, result: at < 12 ? 0.01 : 0.5 }))
   backend.documents.update(`${TESTS_SVR}/svr_CB_20260512`, { rows })
@@ -139,6 +157,7 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   await expect(add('300', '5', near)).rejects.toThrow('của năm 2025 có kết quả')
 
   const change = (fields: object) => updateDoc(doc(db, SAMPLES, 'a'), fields)
+  await expect(change({ materialSource: '' })).rejects.toThrow('chọn nguồn của lô')
   await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)
   await change({ qtyCB: null })
   await expect(change({ qtyCB: 1 })).rejects.toEqual(refused)

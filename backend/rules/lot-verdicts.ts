@@ -80,15 +80,15 @@ function quantities({ earlier }: Reader): Record<'required' | 'needed', Needed> 
 
 /** Tests are repeated for so long, in days. All sheets since an old lot would take the server a second. */
 const TESTED_FOR = 92
-/** On which days these lots can have been tested. */
+/** On which days these lots can have been tested: some lie in store for months before they are sampled. */
 export function testDays(samples: readonly SvrSample[]): string[] {
-  const first = samples
-    .map(testableFrom)
-    .filter((day) => isDay(day))
-    .sort()
-  if (!first.length) return []
-  const ends = [addDays(first.at(-1)!, TESTED_FOR), addDays(today(), 7)].sort()
-  return daysFrom(first[0]!, ends[0]!)
+  const days = samples.flatMap(({ sampleDate, prepDate }) => [sampleDate, prepDate]).filter((day) => isDay(day))
+  const starts = [...new Set(days)].sort()
+  const last = addDays(today(), 7)
+  return starts.flatMap((day, at) => {
+    const next = starts[at + 1]
+    return daysFrom(day, [addDays(day, TESTED_FOR), last, ...(next ? [addDays(next, -1)] : [])].sort()[0]!)
+  })
 }
 const sheetsKnown = perCommit<TestSheet[]>()
 function sheetsOf(from: Reader, samples: readonly SvrSample[]): TestSheet[] {
@@ -100,10 +100,6 @@ function sheetsOf(from: Reader, samples: readonly SvrSample[]): TestSheet[] {
     if (!one.deletedAt) byDay.get(one.testDate)!.push(one)
   return days.flatMap((day) => byDay.get(day)!)
 }
-
-/** The first day on which a lot can have been tested. */
-const testableFrom = ({ prepDate = '', sampleDate = '' }: SvrSample) =>
-  [prepDate, sampleDate].filter(Boolean).sort()[0] ?? ''
 
 /** The days of the sheets on which somebody has measured anything of this very lot. */
 export function testedOn(from: Reader, sample: SvrSample): string[] {

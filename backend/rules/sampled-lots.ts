@@ -171,7 +171,12 @@ export function keepsTestedName(ask: Ask): boolean {
   const isLeft = (sample: SvrSample) =>
     !isSampleOf({ ...is, product: sample.grade })(sample) &&
     !((!was.materialSource || !sample.materialSource) && maybeSampleOf(is)(sample))
-  const lost = samples.filter((one) => isLeft(one) || (!isGiven && isSampleOf(was)(one) && !isSampleOf(is)(one)))
+  const isRegraded = !isGiven && gradeKey(lotGrade(was)) !== gradeKey(lotGrade(is))
+  /** The laboratory may have given it another grade, which the lot then takes over, and no other. */
+  const isOther = (sample: SvrSample) =>
+    (isRegraded && gradeKey(sample.grade) !== gradeKey(lotGrade(is))) ||
+    (!isGiven && isSampleOf(was)(sample) && !isSampleOf(is)(sample))
+  const lost = samples.filter((one) => isLeft(one) || isOther(one))
   const early = lost.find(({ prepDate }) => isPackedAfter(is, prepDate))
   insist(
     !early,
@@ -181,6 +186,17 @@ export function keepsTestedName(ask: Ask): boolean {
   insist(
     !tested,
     `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${tested?.batchPKN}): giữ nguyên số lô, nhà máy, hạng, nguồn và năm. Ghi nhầm thì nhờ quản trị nhà máy sửa.`,
+  )
+  // A tank's grade may have given two lots one name: then only their days tell whose sample it is.
+  const others = lotsNumbered(ask.find, String(was.batchNM)).filter(({ id }) => id !== ask.id)
+  const taking = (sample: SvrSample) => {
+    const lot = others.length ? lotOfSample(sample, [{ ...is, id: ask.id }, ...others], samples) : undefined
+    return lot?.id === ask.id ? undefined : lot
+  }
+  const mixed = lost.length ? undefined : samples.find((one) => taking(one) && isTested(ask, one))
+  insist(
+    !mixed,
+    `Lô ${lotCode(was)} đã có kết quả kiểm nghiệm (P.KN ${mixed?.batchPKN}), có lô khác cùng tên: giữ nguyên ngày. Ghi nhầm thì nhờ quản trị nhà máy sửa.`,
   )
   const sampled = lost.find(isLeft)
   return insist(

@@ -32,6 +32,13 @@ test('a sample was taken from one lot, not from one that is called alike', () =>
     ['regraded by the factory', sample, [other, regraded], 'regraded'],
     ['regraded by the laboratory', { ...sample, grade: 'SVR 10', testedAs: ['SVR 3L'] }, [older, own], 'own'],
     ['regraded before anybody kept it', sample, [other], 'other'],
+    [
+      'one of two with one name by now',
+      sample,
+      [lot('before', { sampledAs: ['SVR10'] }), own],
+      'own',
+      [{ ...sample, grade: 'SVR 10' }],
+    ],
     ['another one, tested itself', sample, [other], undefined, [{ ...sample, grade: 'SVR 10' }]],
   ]
   for (const [why, one, lots, id, samples = []] of cases)

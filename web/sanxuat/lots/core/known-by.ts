@@ -53,12 +53,20 @@ export function lotOfSample(
 ): FinishedLot | undefined {
   const { grade, testedAs = [], sampleDate } = sample
   const known = lots.filter((lot) => !lot.deletedAt && !lot.latexStorage && !!lotYear(lot))
+  const living = samples.filter((one) => !one.deletedAt)
+  /** Another sample, taken when the lot had its former grade. */
+  const isOfFormerGrade = (lot: FinishedLot) => (one: SvrSample) =>
+    gradeKey(one.grade) !== gradeKey(grade) &&
+    isOfGrade({ sampledAs: lot.sampledAs }, one.grade) &&
+    isSampleOf({ ...lot, product: one.grade })(one)
   /** Bought lots may have one number twice a year, and after a change of grade two lots one name: days tell them apart. */
   const only = (some: FinishedLot[]) => {
     const ofDay = some.filter((lot) => numberedOn(lot) === sampleDate)
     const left = ofDay.length ? ofDay : some
     const named = left.filter((lot) => isSampleOf(lot)(sample))
-    const [lot, another] = named.length ? named : left
+    const alike = named.length ? named : left
+    const waiting = alike.filter((lot) => !living.some(isOfFormerGrade(lot)))
+    const [lot, another] = waiting.length ? waiting : alike
     return another ? undefined : lot
   }
   const isOfOneGrade = (lot: FinishedLot) =>
@@ -66,8 +74,13 @@ export function lotOfSample(
   const own = known.filter((lot) => isOfOneGrade(lot) && isSampleOf({ ...lot, product: grade })(sample))
   if (own.length) return only(own)
   // A lot with a sample of its own is another one.
-  const living = samples.filter((one) => !one.deletedAt)
   return only(known.filter((lot) => maybeSampleOf(lot)(sample) && !living.some(isSampleOf(lot))))
+}
+
+/** The same for what must not get lost: where nobody could tell, each lot that has the sample's name. */
+export function lotsOfSample(...[sample, lots, samples]: Parameters<typeof lotOfSample>): readonly FinishedLot[] {
+  const lot = lotOfSample(sample, lots, samples)
+  return lot ? [lot] : lots.filter((one) => !one.deletedAt && !one.latexStorage && isSampleOf(one)(sample))
 }
 
 export function sharesNumbers(one: FinishedLot, other: FinishedLot) {
