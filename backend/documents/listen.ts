@@ -155,10 +155,10 @@ export class Listen implements Stream {
     const { targetId: id, query, documents } = asked
     this.judge()
     this.send({ targetChange: { targetChangeType: 'ADD', targetIds: [id] } })
+    const target: Target = { id, watched: new Set() }
     try {
       if (this.targets.size + this.coming.size >= mostTargets)
         throw new StoreError('RESOURCE_EXHAUSTED', 'Too many lists at once')
-      const target: Target = { id, watched: new Set() }
       if (documents?.documents.length === 1 && !query) target.path = documentPath(documents.documents[0])
       else if (query && !documents) {
         const { structuredQuery } = query
@@ -166,10 +166,12 @@ export class Listen implements Stream {
       } else throw new StoreError('INVALID_ARGUMENT', 'A target names one document or a query')
       if (query?.structuredQuery.limit !== undefined) target.members = new Map()
       this.coming.set(id, target)
-      this.begin(target, asked)
     } catch (error) {
-      this.end(id, error)
+      return this.end(id, error)
     }
+    // What fails here is no matter of this list, as with an account that has asked for too much: the page comes back by
+    // itself. A list that is ended would stay so.
+    this.begin(target, asked)
   }
 
   /** Does the work now or, where a long search is needed, when that is there; unless the page wants it no more. */

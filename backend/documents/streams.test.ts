@@ -1,6 +1,7 @@
 import { expect, test } from 'vitest'
 import type { Caller } from '#backend/contract'
 import type { Judge } from '#backend/rules/index'
+import { forgetBusy, spendTime } from '#backend/turns'
 import { Admin } from './admin'
 import { StoreError } from './contract'
 import { openStore } from './store'
@@ -130,6 +131,23 @@ test('what a page sends again, because it was closed before the answer came, is 
   expect([add('an', 'x', '2026'), add('an', 'x', '2026')]).toEqual([expect.any(Number), no])
   new Admin(store).delete(`log/${drawn}`)
   expect(add('an', 'x')).toBeGreaterThan(stored as number) // it is gone: this is another one
+  documents.close()
+  store.close()
+})
+
+test('lists of an account that has kept everybody waiting come back by themselves: none of them is ended', () => {
+  const store = openStore(':memory:')
+  const judge = { ...open, mayRead: () => true, readsAll: () => true } as unknown as Judge
+  const verify = (uid: string | null): Caller => ({ uid: uid!, claims: {} })
+  const documents = new Documents(store, { verify, judge: () => judge, known: () => true })
+  const said: Message[] = []
+  const stream = documents.listen('an', (message) => said.push(message))
+  const query = { parent: '', structuredQuery: { from: [{ collectionId: 'drivers' }] } }
+  spendTime('an', 60_000)
+  stream.receive({ addTarget: { targetId: 2, query } })
+  forgetBusy()
+  expect(said.at(-1)).toMatchObject({ error: { status: 'RESOURCE_EXHAUSTED' } }) // of the whole stream
+  expect(JSON.stringify(said)).not.toContain('REMOVE')
   documents.close()
   store.close()
 })

@@ -45,12 +45,12 @@ function showSlip({ target }: Event) {
 
 /** While typing. Only at the end of the text: a correction in the middle keeps its place. */
 export function shapeTime(input: HTMLInputElement, mask = maskTime) {
-  const typed = input.value
+  const typed = input.value.replace(/o/gi, '0') // "18O5" without its letter would be 18:50
   const atEnd = input.selectionStart === null || input.selectionStart === typed.length
   if (!atEnd) return
   const shaped = mask(typed)
   noteSlip(input, typed, shaped)
-  if (shaped !== typed) input.value = shaped
+  if (shaped !== input.value) input.value = shaped
 }
 
 /** When the field is left: the whole time, or what was typed, marked, when it is none. */

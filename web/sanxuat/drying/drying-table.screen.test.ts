@@ -167,3 +167,29 @@ test('a shift enters its trolleys beside others, also those of the day before; e
   await loadMyShift()
   expect(locks()).toEqual(['SX-3', 'SX-1', '', ''])
 })
+
+test('a list of sheets that ends after its first answer says so, and is read again by its button', async () => {
+  const { documents } = await withBackend({
+    'productionLineRecords/own': sheet('2026-03-08', '2026-03-09', { 1: 1 }, [{ trolleyNo: 1, muongNos: [1] }]),
+  })
+  publish({ currentFactory: 'A1', currentUser: { id: 'tester', role: 'admin' } as never })
+  Object.assign(mes, { date: '2026-03-09', stage: 'say', workspace: 'muNuoc' })
+  for (const list of Object.values(lists)) list?.stop()
+  document.body.innerHTML = '<div id="sayTabRec"></div>'
+  await TabMES.loadLineRecords()
+  await open()
+  await vi.waitFor(() => expect(sheetsRead()).toBe(true))
+  show('sayTabRec', view)
+
+  documents.update('categoryPersonnel/tester', { status: 'inactive' })
+  await vi.waitFor(() => expect(sheetsRead()).toBe(false))
+  drawNow()
+  const table = document.getElementById('sayTabRec')!
+  expect(table.textContent).toContain('Không nạp được phiếu các ngày trước')
+  expect(table.querySelector('[data-trolley="1"]')).toBeTruthy() // what is known stays
+  documents.update('categoryPersonnel/tester', { status: 'active' })
+  await vi.waitFor(async () => {
+    await open()
+    expect(sheetsRead()).toBe(true)
+  })
+})

@@ -3,8 +3,9 @@ import { loadLineRecords } from '#sanxuat/lines/day-records'
 import { renderDailyShiftSchedule } from '#sanxuat/shifts/shift-panel'
 import { following, today } from '#utils/dates'
 import { modules } from '#utils/modules'
+import { openSheets } from './day-sheets'
 import { mes } from './processing-state'
-import { showStage } from './stage-in-view'
+import { isBatchStage, showStage } from './stage-in-view'
 import { loadTanks } from './tanks-in-view'
 
 const follow = following(today)
@@ -37,10 +38,13 @@ export async function onMESDateChange(day = mes.date) {
     } catch (error) {
       console.warn('[tank board]', error)
     }
-  const read = [loadTanks(day), loadLineRecords()]
-  mes.dayRead = Promise.allSettled([...read, renderDailyShiftSchedule(day)])
-  await Promise.all(read)
+  const [tanks, records] = [loadTanks(day), loadLineRecords()]
+  mes.dayRead = Promise.allSettled([tanks, records, renderDailyShiftSchedule(day)])
+  if (isBatchStage(mes.stage)) await tanks
+  else void openSheets() // their tables stand on these, and on no tank
+  await records
   showStage()
+  await tanks
 }
 
 /** From the tank board, which has just changed its own day. */

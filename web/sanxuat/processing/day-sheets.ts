@@ -83,7 +83,8 @@ export async function openSheets(): Promise<void> {
         isOfDay(mes.date, record),
       busy: busyWithRecords,
       changed() {
-        if (followed === place && !list.fromCache && list.loaded) {
+        // A list that has ended says so here, too, with the answer that it once had.
+        if (followed === place && list.live && !list.fromCache && list.loaded) {
           if (!known) keepOnDevice(READ_HERE, [place, ...readHere()].slice(0, MOST))
           known = read = true
           problem = ''
