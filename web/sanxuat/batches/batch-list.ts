@@ -31,6 +31,9 @@ const PIECE = 175
 /** As many as the list shows at first. */
 export const FIRST_BATCHES = 100
 
+/** A workbook waits so long for the older ones, ms. */
+const PATIENCE = 15_000
+
 /** A clock may run ahead. */
 const MINUTE = 60_000
 
@@ -196,7 +199,9 @@ export const stageText = (batch: ProductionBatch) =>
   SanxuatStages.getStageLabel(batch.processStage, factory(), mes.line) ?? batch.processStage
 
 export async function exportBatches() {
-  await Promise.race([allBatches, new Promise((done) => setTimeout(done, 5000))]) // without a network: what is here
+  await Promise.race([allBatches, new Promise((done) => setTimeout(done, PATIENCE))]) // without a network: what is here
+  if (batches.length && (olderComing || olderMissing))
+    notify(`Chưa tải được các lô cũ: tệp Excel chỉ có ${batches.length} lô mới nhất. Có mạng thì xuất lại.`, 'warning')
   if (!batches.length) return notify('Không có dữ liệu để xuất', 'warning')
   const rows = batches.map((batch) => ({
     ...batch,

@@ -11,7 +11,7 @@ import {
   ovenSettings,
   settingAt,
 } from '#sanxuat/campaigns/core/campaign-oven'
-import { DAY_MINUTES, dayNumber, timeAfter } from '#sanxuat/core/clock'
+import { DAY_MINUTES, dayNumber, dayOfNumber, timeAfter } from '#sanxuat/core/clock'
 import { campaignLabel, compartmentKey, dryingTrolleys, mainCampaign } from '#sanxuat/lines/core/line-days'
 import { productionShifts } from '#sanxuat/shifts/shift-plans'
 import { capacityOf } from '#sanxuat/drying/drying-block'
@@ -20,7 +20,7 @@ import { besideEntries, dayEntries } from '#sanxuat/processing/day-entries'
 import { daySheets } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { redraw } from '#components/screens'
-import { absoluteMinutes, minutesOf } from '#utils/dates'
+import { absoluteMinutes, minutesOf, timeNow, today } from '#utils/dates'
 import { modules } from '#utils/modules'
 import { round } from '#utils/numbers'
 import { coagulumLines } from '#sanxuat/stages'
@@ -94,6 +94,13 @@ const planKey = (line: string) => `${modules.currentFactory}|${line}|${mes.date}
 
 export const planOf = (line: string) => plans.get(planKey(line))
 export const windowsOf = (line: string) => dryingWindowsOf(line, mes.date) ?? []
+
+/** The night shift works for tomorrow: a time that it typed for today would lie in the evening before. '' while it is day. */
+export function tomorrowAt({ id }: ProcessingLine) {
+  if (mes.date !== today()) return ''
+  const day = dayOfNumber(productionDayAt(windowsOf(id), absoluteMinutes(mes.date, timeNow())!))
+  return day > mes.date ? day : ''
+}
 
 /** Fails when a plan cannot be read. */
 export async function loadPlan(line: string) {

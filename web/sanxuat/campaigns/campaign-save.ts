@@ -22,7 +22,7 @@ import { whileThere } from '#utils/outbox'
 import { daySheets, sheetsKept, takeOthers } from '#sanxuat/processing/day-sheets'
 import { mes } from '#sanxuat/processing/processing-state'
 import { userName } from '#utils/current-user'
-import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment } from '#utils/dates'
+import { addDays, completeSeconds, fromAbsoluteMinutes, showShortDay, thisMoment, timeNow } from '#utils/dates'
 import { arrayUnion, collection, db, doc, getDocsFromServer, query, where } from '#utils/db'
 import { whileLine } from '#utils/line'
 import { modules } from '#utils/modules'
@@ -39,6 +39,7 @@ import {
   ovenNow,
   ovenTimes,
   type Row,
+  tomorrowAt,
   trolleyRows,
   typed,
 } from './campaign-block'
@@ -261,6 +262,21 @@ const doubts = () =>
     )
   })
 
+/** The banner above the table is out of sight for who types at its end. */
+const ofTonight = () =>
+  campaignLines().flatMap((line) => {
+    const tomorrow = tomorrowAt(line)
+    if (!tomorrow) return []
+    const [yesterday, now] = [addDays(mes.date, -1), timeNow()]
+    const early = trolleyRows(line).flatMap(({ trolleyNo, date, entry, timeIn, stored }) => {
+      if (date !== mes.date || entry === null || timeIn === stored?.timeIn) return []
+      const { day, time } = fromAbsoluteMinutes(Math.floor(entry / 60))
+      return day === yesterday && time <= now ? `#${trolleyNo} (${time})` : []
+    })
+    const where = `Ca đang làm nhập ở bảng ngày ${showShortDay(tomorrow)}.`
+    return early.length ? `Thùng ${early.join(', ')}: sẽ ghi là tối ${showShortDay(yesterday)}. ${where}` : []
+  })
+
 /** New trolleys get their number after those that are stored. */
 const newNumbers = () =>
   campaignLines()
@@ -273,7 +289,7 @@ const TRIES = 5
 export async function saveCampaigns(): Promise<void> {
   if (!SxPerm.guard('mes', 'edit', 'say')) return
   if (!sheetsKept()) return notify(`Chưa đọc được phiếu từ máy chủ nên chưa lưu. ${KEPT}`, 'error')
-  if (!(await askOnce(doubts(), typed()))) return
+  if (!(await askOnce([...ofTonight(), ...doubts()], typed()))) return
   const [sheet, mine, numbers] = [typed(), draft(), newNumbers()]
   const returned: string[] = []
   for (let tries = TRIES; tries; tries--) {

@@ -120,6 +120,14 @@ test('trolleys of all compartments push each other; what another machine enters 
     'stageData.say.trolleyDrying': theirs,
     'stageData.say.updatedAt': '2026-03-10T01:00:00Z',
   })
+  // Who has overlooked it at 20:00 would have written the evening before.
+  vi.useFakeTimers({ now: new Date('2026-03-10T20:00+07:00'), toFake: ['Date'] })
+  const saving = saveCampaigns()
+  const box = () => document.querySelector('[role=alertdialog]')!
+  await vi.waitFor(() => expect(box().textContent).toContain('Thùng #1 (19:30): sẽ ghi là tối 09/03'))
+  ;[...box().querySelectorAll('button')].find(({ textContent }) => textContent.includes('Xem lại'))!.click()
+  await saving
+  vi.useRealTimers()
   await saveCampaigns()
   drawNow()
   const stored = (id: string) =>

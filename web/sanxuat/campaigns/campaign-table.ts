@@ -19,7 +19,7 @@ import { mes } from '#sanxuat/processing/processing-state'
 import { lists } from '#sanxuat/processing/processing-state'
 import { saveBar } from '#sanxuat/processing/save-bar'
 import { onMESDateChange } from '#sanxuat/processing/day-in-view'
-import { absoluteMinutes, showDay, showShortDay, timeNow, today } from '#utils/dates'
+import { showDay, showShortDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import {
   campaignLines,
@@ -28,11 +28,10 @@ import {
   openCampaigns,
   type Row,
   loadPlan,
+  tomorrowAt,
   trolleyRows,
   typed,
-  windowsOf,
 } from './campaign-block'
-import { productionDayAt } from './core/campaign-clock'
 import { openNewCampaign } from './new-campaign'
 import { parameterTable } from './campaign-parameters'
 import { isChanged, saveCampaigns, troubles } from './campaign-save'
@@ -338,12 +337,6 @@ function barBelow(rows: readonly Row[], tomorrow: string) {
 
 let plansUnread = false
 
-/** The night shift works for tomorrow: a time that it typed for today would lie in the evening before. '' while it is day. */
-function tomorrowAt({ id }: ProcessingLine) {
-  if (mes.date !== today()) return ''
-  const day = dayOfNumber(productionDayAt(windowsOf(id), absoluteMinutes(mes.date, timeNow())!))
-  return day > mes.date ? day : ''
-}
 const nightShift = (day: string) =>
   html`<div class="alert alert-warning m-0 k-bar align-items-center" role="status">
     Ca đang làm thuộc ngày sản xuất ${showDay(day)}.
