@@ -22,8 +22,10 @@ import {
   serverTimestamp,
   where,
 } from '#utils/db'
+import { notify } from '#utils/notify'
 import { entryOf, type TypedForm } from '#utils/outbox'
 import { arrived, type Choose, inWords, type LateChanges, laidOver } from './core/late-changes'
+import { besideOthers } from './core/late-campaigns'
 import { DRIED, FILLED, trolleyFault, withoutStrangers } from './core/late-trolleys'
 import { type TakenTrough, withoutTaken } from './core/late-troughs'
 
@@ -184,10 +186,12 @@ async function store(data: LateSheets) {
           transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
         return elsewhere
       }
-      const { fields, ...open } = overStored(stored, sheet, typed, !!form)
+      const isTypedExit = (exit: string) => typed.some(isTypedAs('timeOut', exit))
+      const { late: own, renumbered } = besideOthers(sheet, stored, isTypedExit)
+      const { fields, ...open } = overStored(stored, own, typed, !!form)
       const isNews = !isIn(stored, sheet)
       const next = { ...put(stored, fields), id: sheet.id }
-      const fault = isNews && trolleyFault(sheet, stored, next, others)
+      const fault = isNews && trolleyFault(own, stored, next, others)
       if (fault) throw new Error(fault)
       if (isNews)
         transaction.update(places[index]!, {
@@ -197,9 +201,14 @@ async function store(data: LateSheets) {
           ...(sheet.history.length && { timeline: arrayUnion(...sheet.history) }),
           ...stamp,
         })
-      return { ...open, ...elsewhere, clashes: [...elsewhere.clashes, ...open.clashes] }
+      return { ...open, ...elsewhere, clashes: [...elsewhere.clashes, ...open.clashes], renumbered }
     })
   })
+  const anew = found.flatMap((one) => ('renumbered' in one ? one.renumbered : []))
+  if (anew.length) {
+    const now = anew.map(({ from, to, timeIn }) => `#${from} (${timeIn}) nay là #${to}`)
+    notify(`Máy khác vừa ghi thêm thùng, nên thùng bạn nhập khi mất mạng đổi số: ${now.join(', ')}.`, 'warning')
+  }
   const clashes = found.flatMap((one) => one.clashes)
   if (!clashes.length) return
   data.sheets = found.flatMap((one) => ('again' in one && one.again) || [])
