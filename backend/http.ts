@@ -77,6 +77,26 @@ export async function readBody(request: IncomingMessage, limit = 1 << 20): Promi
   }
 }
 
+/** Values of one request, with the lists and groups around them. To read 25 MB that hold nothing else takes seconds. */
+const MOST_VALUES = 600_000
+const [QUOTE, BACKSLASH, ...BEGINS] = Buffer.from('"\\,{[')
+
+/** What somebody sent. Papers and pictures are long, too, but one value each. Fails with `SyntaxError`, or `TooLarge`. */
+export function readJson(text: string, most = MOST_VALUES): unknown {
+  let values = 0
+  let isQuoted = false
+  for (let at = 0; text.length > most && at < text.length; at++) {
+    const sign = text.charCodeAt(at)
+    if (sign === BACKSLASH) at++
+    else if (sign === QUOTE) {
+      const end = isQuoted ? -1 : text.indexOf('"', at + 1)
+      if (end > 0 && text.charCodeAt(end - 1) !== BACKSLASH) at = end
+      else isQuoted = !isQuoted
+    } else if (!isQuoted && BEGINS.includes(sign) && ++values > most) throw new TooLarge(`More than ${most} values`)
+  }
+  return JSON.parse(text)
+}
+
 /** Bytes from which compressing is quicker than a slow line. */
 const LARGE = 50_000
 

@@ -1,14 +1,17 @@
 // The documents behind the common port: streams, and calls that are answered once.
 import { onDisk } from '#backend/disk'
-import { readBody, sendJson, sendList, TooLarge } from '#backend/http'
+import { readBody, readJson, sendJson, sendList, TooLarge } from '#backend/http'
 import type { Service } from '#backend/services'
 import { StoreError } from './contract'
 import { explain, type Message } from './answers'
-import type { Documents } from './streams'
+import { type Documents, largestRequest, mostValues } from './streams'
 import { Channels } from './webchannel'
 
 const stream = /^\/google\.firestore\.v1\.Firestore\/(Listen|Write)\/channel$/
 const single = /^\/v1\/(projects\/[^/]+\/databases\/[^/]+)\/documents(?:\/(.*?))?:(\w+)$/
+
+/** The largest request, with what stands around the writes. */
+const largestBody = largestRequest + (1 << 16)
 
 export function serveDocuments(documents: Documents, packed: boolean): Service {
   const channels = new Channels(documents, packed)
@@ -26,8 +29,8 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
       try {
         const token = /^Bearer (.+)$/.exec(request.headers.authorization ?? '')?.[0] ?? null
         const caller = documents.caller(token)
-        const sent = await readBody(request, documents.access.known(caller) ? 1 << 25 : 1 << 18)
-        const body = documents.atPace(caller, () => JSON.parse(sent.toString() || '{}') as Message | null)
+        const sent = await readBody(request, documents.access.known(caller) ? largestBody : 1 << 18)
+        const body = documents.atPace(caller, () => readJson(sent.toString() || '{}', mostValues) as Message | null)
         if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
         const answer = await documents.call(method, database, parent, body, token)
         if (method === 'commit') await onDisk()

@@ -87,6 +87,10 @@ test('what each reader would take for something else is refused, and so is what 
   expect(await ask('runQuery', query({ where: equal })[1] as object)).toBe('OK')
   expect(await answer('batchGet', { documents: many(1000, () => `${root}/appConfig/a`) })).toHaveLength(1)
 
+  // A page that heard nothing would send it again for ever, and all that it stores later would wait behind it.
+  const long = setDoc(doc(db, 'auditLogs/long'), { a: many(640_000, () => 0) })
+  await expect(long).rejects.toMatchObject({ code: 'invalid-argument' })
+
   const odd = { id: { stringValue: 'a' }, userId: { stringValue: 'an' }, bytes: { bytesValue: '*** é' } }
   expect(await ask('commit', { writes: [{ update: { ...update, fields: odd } }] })).toBe('OK')
   expect((await getDoc(doc(db, 'auditLogs/a'))).get('bytes')).toBeDefined()

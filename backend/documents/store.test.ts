@@ -182,6 +182,8 @@ describe('writes', () => {
       updateMask: { fieldPaths: ['n'] },
     }))
     expect(() => store.commit(little, () => {})).toThrow('too many long documents')
+    const shorter = names.map((name) => ({ update: { name, fields: {} }, updateMask: { fieldPaths: ['text'] } }))
+    expect(() => store.commit(shorter, () => {})).toThrow('too many long documents')
     store.commit(little.slice(4), () => {})
   })
 

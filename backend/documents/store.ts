@@ -5,7 +5,7 @@ import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
 import type { Change, Commit, Query, Soon, Store, StoredDocument, Value, WantedIndex, Write } from './contract'
-import { Database } from './database'
+import { Database, Kept } from './database'
 import { documentPath, split } from './paths'
 import { type Bound, Planner, TooLong, type Collection } from './planner'
 import { compileQuery, covers, type CompiledQuery } from './query'
@@ -53,6 +53,14 @@ const JUDGED = 4
 type MayKnow = Parameters<Store['commit']>[2]
 
 const change = (path: string, { before, after }: Draft): Change => ({ path, before, after })
+
+const lengthOf = (document: StoredDocument | null) => (document instanceof Kept ? document.text.length : 0)
+
+/** So many letters more are changed, or judged as they stood. */
+function spend({ effort }: Plan, letters: number) {
+  effort.left -= JUDGED * Math.max(letters, 0)
+  if (effort.left < 0) throw new StoreError('INVALID_ARGUMENT', 'One commit changes too many long documents')
+}
 
 /** Brings the result of all writes to one document into its stored form. */
 function finish(path: string, draft: Draft) {
@@ -251,15 +259,28 @@ class DocumentStore implements Store {
 
   commit(writes: Write[], check?: (changes: Change[]) => void, mayKnow?: MayKnow, by?: string): Commit {
     const plan = this.plan(check && mostEffort)
-    for (const write of writes) this.draft(plan, write, undefined, mayKnow)
-    for (const path of plan.touched) {
-      const draft = plan.drafts.get(path)!
+    if (check) this.lookUp(plan, writes)
+    const last = new Map(writes.map((write, place) => [target(write), place]))
+    for (const [place, write] of writes.entries()) {
+      const path = target(write)
+      const draft = this.draft(plan, write, undefined, mayKnow)
+      if (last.get(path) !== place || !plan.touched.has(path)) continue
       finish(path, draft)
-      plan.effort.left -= JUDGED * (draft.json?.length ?? 0)
+      spend(plan, (draft.json?.length ?? 0) - lengthOf(draft.before))
     }
-    if (plan.effort.left < 0) throw new StoreError('INVALID_ARGUMENT', 'One commit changes too many long documents')
     if (check) check([...plan.touched].map((path) => change(path, plan.drafts.get(path)!)))
     return this.complete(plan, !!check, by)
+  }
+
+  /** What will be changed or replaced: hundreds of long documents are refused before anybody reads what they hold. */
+  private lookUp(plan: Plan, writes: Write[]) {
+    for (const write of writes) {
+      const path = target(write)
+      if ('delete' in write || 'verify' in write || plan.drafts.has(path)) continue
+      const before = this.load(path)
+      plan.drafts.set(path, { before, after: before })
+      spend(plan, lengthOf(before))
+    }
   }
 
   async commitLarge(writes: Iterable<Write>): Promise<Commit> {

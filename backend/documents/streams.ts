@@ -24,7 +24,9 @@ export interface Access {
 }
 
 /** The largest request that the hosted service takes, in bytes. */
-const largestRequest = 11_534_336
+export const largestRequest = 11_534_336
+/** Signs of a request of this size, if every value is as short as can be: none that a page sends has more. */
+export const mostValues = 1_250_000
 /** What all accounts of nobody together, and each of them, may store: bytes at once, and milliseconds for each more. */
 const strangersTogether = new Pace(1 << 20, 3)
 const eachStranger = new Pace(1 << 16, 60)
@@ -82,6 +84,7 @@ class Writing implements Stream {
     if (this.closed) return // what follows a refused write is sent again, on a new stream
     const streamToken = Buffer.from(String(++this.count)).toString('base64')
     try {
+      if (message.tooLarge) throw new StoreError('INVALID_ARGUMENT', 'The request is too large')
       if (!message.writes) {
         this.host.caller(this.token)
         this.send({ streamId: 's1', streamToken })

@@ -4,10 +4,10 @@ import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 import type { Writable } from 'node:stream'
 import { constants, createGzip } from 'node:zlib'
-import { readBody, senderOf, TooLarge } from '#backend/http'
+import { readBody, readJson, senderOf, TooLarge } from '#backend/http'
 import { hasTime, spendTime } from '#backend/turns'
 import type { Message, Send, Stream } from './answers'
-import type { Documents } from './streams'
+import { type Documents, mostValues } from './streams'
 
 /** How long a channel waits for its page after the connection broke; then it is freed. Milliseconds. */
 const patience = 60_000
@@ -24,6 +24,35 @@ const largestUnknown = 1 << 18
 const mostParts = 2000
 /** Open channels of one account or, of who has none, from one address. A page has two. */
 const mostChannels = 1000
+
+/** What the page sent, by name. `URLSearchParams` takes ten times as long, for an import half a second. */
+type Form = Map<string, string>
+function formOf(text: string): Form {
+  const decoded = (part: string) => {
+    try {
+      return decodeURIComponent(part.replaceAll('+', ' '))
+    } catch {
+      return '' // of no page
+    }
+  }
+  const parts = text.split('&', mostParts + 1)
+  if (parts.length > mostParts) throw new TooLarge('Too many parts')
+  return new Map(
+    parts.map((part) => {
+      const [name = ''] = part.split('=', 1)
+      return [decoded(name), decoded(part.slice(name.length + 1))]
+    }),
+  )
+}
+
+function messageOf(text: string): unknown {
+  try {
+    return readJson(text, mostValues)
+  } catch (error) {
+    if (!(error instanceof TooLarge)) throw error
+    return { tooLarge: true } // a page would send it again for ever, if nobody refused it
+  }
+}
 
 /** Milliseconds after which what else a page has asked for waits until others had their turn. */
 const longestTurn = 10
@@ -169,7 +198,7 @@ class Channel {
     this.queue = at < 0 ? [] : this.queue.slice(at)
   }
 
-  hear(form: URLSearchParams) {
+  hear(form: Form) {
     if (!hasTime(this.uid)) throw new SyntaxError('Too much at once')
     const from = Number(form.get('ofs') ?? 0)
     for (const [name, text] of form) {
@@ -177,7 +206,7 @@ class Channel {
       if (place === undefined || from + Number(place) < this.heard) continue // a request may come twice
       this.heard = from + Number(place) + 1
       const start = performance.now()
-      const message: unknown = JSON.parse(text)
+      const message = messageOf(text)
       spendTime(this.uid, performance.now() - start)
       if (!message || typeof message !== 'object') throw new SyntaxError('Not a message')
       this.asked.push(message as Message)
@@ -241,8 +270,7 @@ class Channel {
 }
 
 /** `headers` holds what a page may not send as headers of such a request. */
-const bearer = (form: URLSearchParams) =>
-  /^authorization: *(.+)$/im.exec(form.get('headers') ?? '')?.[1]?.trim() ?? null
+const bearer = (form: Form) => /^authorization: *(.+)$/im.exec(form.get('headers') ?? '')?.[1]?.trim() ?? null
 
 export class Channels {
   private readonly open = new Map<string, Channel>()
@@ -262,8 +290,7 @@ export class Channels {
     }
     const largest = this.open.get(id ?? '')?.known ? largestBody : largestUnknown
     const text = request.method === 'POST' ? (await readBody(request, largest)).toString() : ''
-    if (text.split('&', mostParts + 1).length > mostParts) throw new TooLarge('Too many parts')
-    const form = new URLSearchParams(text)
+    const form = formOf(text)
 
     if (!id) {
       const caller = this.documents.access.verify(bearer(form))
@@ -312,7 +339,7 @@ export class Channels {
   }
 
   /** Who does not speak the protocol loses the channel. */
-  private tell(channel: Channel, form: URLSearchParams) {
+  private tell(channel: Channel, form: Form) {
     try {
       channel.hear(form)
     } catch (error) {

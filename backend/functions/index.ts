@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { once } from '#backend/calls'
 import { briefly, changesSoFar, isDiskFault, onDisk } from '#backend/disk'
 import { StoreError } from '#backend/documents/contract'
-import { originOf, readBody, sendJson, TooLarge } from '#backend/http'
+import { originOf, readBody, readJson, sendJson, TooLarge } from '#backend/http'
 import { IdentityError } from '#backend/identity/contract'
 import type { Backend, Data, Service } from '#backend/services'
 import { askedBy, Overrun } from '#backend/threads/index'
@@ -23,8 +23,9 @@ function parse(entry: Entry, request: IncomingMessage, body: Buffer): Data {
   if (!body.length || (entry.kind === 'plain' && !/json|text\/plain|^$/.test(type))) return {}
   let sent: unknown
   try {
-    sent = JSON.parse(body.toString())
-  } catch {
+    sent = readJson(body.toString())
+  } catch (error) {
+    if (error instanceof TooLarge) throw error
     throw new FunctionError('INVALID_ARGUMENT', 'The body is not JSON')
   }
   if (entry.kind === 'callable') sent = (sent as { data?: unknown } | null)?.data

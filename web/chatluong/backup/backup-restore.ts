@@ -90,7 +90,7 @@ export async function _restoreCollection(
   progress?: (done: number) => void,
 ) {
   const count = { written: 0, deleted: 0, failed: 0 }
-  /** One that the server refuses, of a published lot for instance, holds up no other. */
+  /** One that the server refuses, of a published lot for instance, holds up no other; so many long ones go in parts. */
   async function attempt<One>(
     some: readonly One[],
     kind: 'written' | 'deleted',
@@ -100,7 +100,7 @@ export async function _restoreCollection(
       await work(some)
       count[kind] += some.length
     } catch (error) {
-      if (some.length > 1 && (error as FirestoreError).code === 'permission-denied') {
+      if (some.length > 1 && /permission-denied|invalid-argument/.test((error as FirestoreError).code)) {
         const half = Math.ceil(some.length / 2)
         await attempt(some.slice(0, half), kind, work)
         return attempt(some.slice(half), kind, work)
