@@ -46,6 +46,8 @@ export class CommitView {
   /** The same of what is stored, once the commit has asked for a list's entries so often. */
   private readonly lists = new Map<string, { asked: number; found?: ByValue }>()
 
+  private readonly answers = new Map<string, Data[]>()
+
   constructor(private readonly store: Store) {}
 
   get isCommit() {
@@ -58,6 +60,7 @@ export class CommitView {
     this.data.clear()
     this.holding.clear()
     this.lists.clear()
+    this.answers.clear()
   }
 
   readonly get = (path: string): Data | null => {
@@ -106,8 +109,21 @@ export class CommitView {
     return data
   }
 
+  /** Hundreds of documents ask for the same: it is looked up once for all of them, and nobody changes it. */
+  private once(when: string, collection: string, where: Condition, look: () => Data[]): Data[] {
+    if (!this.written.size) return look()
+    const [field, operator, wanted] = where
+    const key = JSON.stringify([when, collection, field, operator, toValue(wanted)])
+    let found = this.answers.get(key)
+    if (!found) this.answers.set(key, (found = look()))
+    return found
+  }
+
   /** All documents that held this before the commit. */
-  readonly earlier = (collection: string, ...where: Condition): Data[] => {
+  readonly earlier = (collection: string, ...where: Condition): Data[] =>
+    this.once('earlier', collection, where, () => this.held(collection, where))
+
+  private held(collection: string, where: Condition): Data[] {
     const [field, operator, wanted] = where
     if (operator !== 'array-contains' || !this.written.size) return holding(this.store, collection, ...where)
     // Lists have no index: each question reads the whole collection.
@@ -126,7 +142,10 @@ export class CommitView {
     const here = this.writtenIn(collection)
     const found = this.earlier(collection, ...where)
     if (!here) return found
-    return [...found.filter(({ id }) => !here.has(id as string)), ...this.among(collection, here, where)]
+    return this.once('after', collection, where, () => [
+      ...found.filter(({ id }) => !here.has(id as string)),
+      ...this.among(collection, here, where),
+    ])
   }
 
   /** Of what the commit writes, those that hold this. Each of thousands may ask for its own number. */
