@@ -1,4 +1,4 @@
-// A year of production behind the sample company: its last two weeks again and again, each time further back.
+// Years of production behind the sample company: its last two weeks again and again, each time further back.
 import type { Backend } from '#backend/services'
 import { BLENDING } from '#records/blending'
 import { FINISHED_LOTS } from '#records/finished-lots'
@@ -60,7 +60,7 @@ function renumbered(data: Record<string, unknown>, more: number): Record<string,
 
 const dayOf = (value: unknown) => (value instanceof Date ? value.toISOString() : String(value ?? '')).slice(0, 10)
 
-export function addYear({ documents }: Backend) {
+export function addYears({ documents }: Backend, years = 1) {
   const counts: Record<string, number> = {}
   for (const [collection, span, field] of copied) {
     const to = addDays(today(), -LAST)
@@ -68,7 +68,7 @@ export function addYear({ documents }: Backend) {
     const stretch = documents
       .list(collection)
       .filter(({ data }) => dayOf(data[field]) > from && dayOf(data[field]) <= to)
-    for (let back = span; back + span <= YEAR; back += span)
+    for (let back = span; back + span <= years * YEAR; back += span)
       documents.commit(
         stretch.map(({ id, data }) => {
           const there = earlierText(id, back)

@@ -1,4 +1,4 @@
-// Three years of office work behind the sample company: its records again and again, each time further back, the old
+// Years of office work behind the sample company: its records again and again, each time further back, the old
 // ones finished.
 import type { Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
@@ -20,7 +20,7 @@ import { SUPERVISION_MINUTES } from '#records/supervision-minutes'
 import { SUPPLY_ORDERS } from '#records/supplies'
 import { earlier, earlierText } from './factory-year'
 
-const DAYS = 3 * 365
+const YEAR = 365
 /** Documents in one commit. */
 const TOGETHER = 500
 
@@ -33,7 +33,7 @@ const longText = ({ fullText = '' }: Fields) => ({ fullText: String(fullText).re
 const numbered = (name: string) => (data: Fields, n: number) => ({ [name]: `${data[name]} (${n})` })
 const inForce = ['active', 'expired']
 
-/** How many there are in the end. */
+/** How many there are after three years. */
 const grown: readonly (readonly [collection: string, count: number, change?: Change])[] = [
   [
     ISO_DOCUMENTS,
@@ -73,18 +73,18 @@ const grown: readonly (readonly [collection: string, count: number, change?: Cha
   [SUPPLY_ORDERS, 3000, () => ({ status: 'Đã Xuất Kho' })],
 ]
 
-export function addOfficeYears({ documents }: Backend) {
+export function addOfficeYears({ documents }: Backend, years = 3) {
   const counts: Record<string, number> = {}
   for (const [collection, count, change] of grown) {
     const first = documents.list<Fields>(collection)
-    const copies = Math.ceil(count / first.length) - 1
+    const copies = Math.ceil((count * years) / 3 / first.length) - 1
     let waiting: Operation[] = []
     const store = () => {
       if (waiting.length) documents.commit(waiting)
       waiting = []
     }
     for (let n = 1; n <= copies; n++) {
-      const back = Math.ceil((n * DAYS) / copies)
+      const back = Math.ceil((n * years * YEAR) / copies)
       for (const { id, data } of first) {
         const there = earlierText(id, back)
         const copy = { ...(earlier(data, back) as Fields), ...change?.(data, n) }

@@ -8,7 +8,7 @@ import { type BrowserContext, chromium } from 'playwright-core'
 import { startBackend } from '#backend/server'
 import { browserHere, PASSWORD, run } from '#e2e/browser'
 import { personsBrowser } from '#e2e/person'
-import { addYear } from './factory-year'
+import { addYears } from './factory-year'
 import { addOfficeYears } from './office-year'
 
 const TIMES = 7
@@ -21,7 +21,7 @@ await run(['tools/build.js'])
 const isNew = !existsSync(join(dataDir, 'documents.db'))
 if (isNew) await run(['--import', 'tsx', 'e2e/company.ts', dataDir], { SAMPLE_PASSWORD: PASSWORD })
 const backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
-if (isNew) console.log({ ...addYear(backend), ...addOfficeYears(backend) })
+if (isNew) console.log({ ...addYears(backend), ...addOfficeYears(backend) })
 const browser = await chromium.launch(browserHere())
 
 const median = (numbers: number[]) => numbers.sort((a, b) => a - b)[Math.floor(numbers.length / 2)]!.toFixed(0)
