@@ -4,23 +4,18 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import type { Plot } from '#records/plots'
 import { LOT_YIELD, YIELD_STATE, type LotYieldRecord, type YieldState } from '#records/yield-tables'
-import { auth, onPage } from '#utils/backend'
 import { instantOf, showDay } from '#utils/dates'
-import { answered, collection, db, doc, getDoc, getDocs } from '#utils/db'
-import { deviceText, keepOnDevice } from '#utils/device-store'
-import { whenIdle } from '#utils/idle'
+import { collection, db, doc, getDoc } from '#utils/db'
+import { lastRead, type Reading } from '#utils/last-read'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
-import { readWhole } from '#utils/whole-collection'
+import { readMany } from '#utils/whole-collection'
 import { _loKeyOf } from '#sanluong/core/lot-key'
 import type { LotYield } from '#sanluong/map/map-layers'
 import { _slMemo, MINUTES_5 } from '#sanluong/memo'
 import { LOS } from '#sanluong/page'
 import { _isAdminRole } from '#sanluong/rights'
 import { recomputeYield } from './yield-server'
-
-/** ms */
-const SETTLED = 20_000
 
 const stateOf = (lifetime: number) =>
   _slMemo('wpMeta', lifetime, async () => ((await getDoc(doc(db, YIELD_STATE))).data() ?? {}) as Partial<YieldState>)
@@ -44,36 +39,35 @@ export async function ofOneRun<Rows>(read: () => Promise<Rows>): Promise<{ state
   }
 }
 
-const COPIED = 'lotYieldCopied'
-/**
- * For days without a network the SDK gets its copy, when the person has settled: it stores all rows in one go, which a phone
- * feels, so each table of the server comes once.
- */
-function copyLater(state: Partial<YieldState>) {
-  const run = `${auth.currentUser?.uid}/${runOf(state)}`
-  if (!onPage || deviceText(COPIED) === run) return
-  const copy = async () => {
-    await whenIdle(8000)
-    const { metadata } = await getDocs(collection(db, LOT_YIELD))
-    if (runOf(state) && !metadata.fromCache) keepOnDevice(COPIED, run)
-  }
-  setTimeout(() => void copy().catch(() => {}), SETTLED)
+interface YieldTable {
+  state: Partial<YieldState>
+  /** Also those of earlier years. */
+  rows: { id: string; data: Partial<LotYieldRecord> }[]
 }
 
-/** All rows of the lot table, also those of earlier years, and the state; that one may fail alone. */
+async function fromServer(): Promise<YieldTable & Reading> {
+  const read = () => readMany<Partial<LotYieldRecord>>(collection(db, LOT_YIELD))
+  try {
+    return { ...(await ofOneRun(read).catch(async () => ({ state: {}, rows: await read() }))), problem: '' }
+  } catch (error) {
+    const refused = (error as { code?: string }).code === 'permission-denied'
+    return { state: {}, rows: [], problem: reasonOf(error) || 'Lỗi tải', refused }
+  }
+}
+
+/**
+ * The lot table with its state, which may fail alone. Without a network the device's copy serves: a table of its own, for
+ * the SDK would store each row, all in one go, which a phone feels.
+ */
 export const readYieldTable = () =>
   _slMemo('lotYield', MINUTES_5, async () => {
-    let isCopied = false
-    async function read() {
-      const quick = await readWhole(collection(db, LOT_YIELD)).catch(() => [])
-      isCopied = !quick.length
-      if (quick.length) return quick as { id: string; data: Partial<LotYieldRecord> }[]
-      const { docs } = answered(await getDocs(collection(db, LOT_YIELD)))
-      return docs.map((one) => ({ id: one.id, data: one.data() as Partial<LotYieldRecord> }))
-    }
-    const found = await ofOneRun(read).catch(async () => ({ state: {} as Partial<YieldState>, rows: await read() }))
-    if (!isCopied) copyLater(found.state)
-    return found
+    let table: (YieldTable & Reading) | undefined
+    await lastRead('lotYield', fromServer, (found) => {
+      if (!table) table = found
+      else if (!found.problem) take(Object.assign(table, found)) // the server was late
+    })
+    if (!table || table.problem) throw new Error(table?.problem)
+    return table
   })
 
 // ---- what the map and the dossier show
@@ -106,16 +100,19 @@ function ofItsYear(rows: readonly { id: string; data: Partial<LotYieldRecord> }[
   return rows.filter(({ data }) => !data.year || data.year === year)
 }
 
+function take({ state, rows }: YieldTable) {
+  const table = Object.fromEntries(ofItsYear(rows, state).map(({ id, data }) => [data.code || id, data]))
+  byKey = new Map(Object.entries(table).map(([code, row]) => [_loKeyOf(code), row]))
+  const asOf = showDay(state.asOf) || lotYield.asOf
+  Object.assign(lotYield, { table, asOf, loaded: true })
+  offer()
+  changed('lotYield')
+  redraw()
+}
+
 async function read() {
   try {
-    const { state, rows } = await readYieldTable()
-    const table = Object.fromEntries(ofItsYear(rows, state).map(({ id, data }) => [data.code || id, data]))
-    byKey = new Map(Object.entries(table).map(([code, row]) => [_loKeyOf(code), row]))
-    const asOf = showDay(state.asOf) || lotYield.asOf
-    Object.assign(lotYield, { table, asOf, loaded: true })
-    offer()
-    changed('lotYield')
-    redraw()
+    take(await readYieldTable())
   } catch (error) {
     console.warn('[sanluong_lo_yield]', error)
   }
