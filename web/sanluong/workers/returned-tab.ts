@@ -169,7 +169,7 @@ function rows() {
   if (!lines) return html`<div class="card">${skeleton(working || undefined)}</div>`
   const state = [lines, units.team, units.point, session, typed('qttraSearch')]
   followPanels(_qttraFilter, ...state)
-  followWorkers(() => _qttraGomCN(_qttraFilter()), ...state)
+  if (tab.view === 'cn') followWorkers(() => _qttraGomCN(_qttraFilter()), ...state)
   return html`${working ? html`<p class="m-0 text-secondary" role="status">${working}</p>` : nothing} ${figures()}
   ${tab.view === 'cn' ? workers.view() : panels.view()}`
 }
