@@ -55,7 +55,10 @@ export const lotName = (name: unknown) =>
     .toUpperCase()
 
 /** Empty for a lot without a name: all of them would meet under one key. */
-export const farmLotKey = (farm: string, name: unknown) => (lotName(name) ? `F|${farm}|${lotName(name)}` : '')
+export function farmLotKey(farm: string, name: unknown) {
+  const lot = lotName(name)
+  return lot && `F|${farm}|${lot}`
+}
 
 const yearIn = (value: unknown) => /(?:19|20)\d{2}/.exec(String(value ?? ''))?.[0]
 const yearOfCode = (code: string) => _loCodeYear(code) || undefined

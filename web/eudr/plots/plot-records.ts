@@ -61,7 +61,8 @@ export interface GardenRecords {
   verdicts?: Readonly<Record<string, Verdict>>
 }
 
-export function gardenPlots({ map, lots, units, points, overrides, verdicts }: GardenRecords): Plot[] {
+/** Makes a plot of a piece of the map, already corrected; a page does so in slices. `finished` is for all of them together. */
+export function plotMaker({ lots, units, points, overrides }: Omit<GardenRecords, 'map' | 'verdicts'>) {
   const unitsById = new Map(units.map((unit) => [unit.idphongban || unit.id, unit]))
   const pointNames = new Map(points.map((point) => [point.idbophan || point.id, point.ten_to]))
   /** The farm's own team, where it has one alone. */
@@ -72,10 +73,17 @@ export function gardenPlots({ map, lots, units, points, overrides, verdicts }: G
   }
   const unitOf = ({ idphongban = '' }: CatalogLot): CatalogUnit =>
     unitsById.get(idphongban) ?? { id: idphongban, idphongban }
-  const match = lotMatcher(lots, (lot) => farmOfUnit(unitOf(lot)))
+  const farms = new Map<string, string>()
+  /** A thousand lots belong to a handful of units. */
+  function farmOfLot(lot: CatalogLot) {
+    const { idphongban = '' } = lot
+    if (!farms.has(idphongban)) farms.set(idphongban, farmOfUnit(unitOf(lot)))
+    return farms.get(idphongban)!
+  }
+  const match = lotMatcher(lots, farmOfLot)
 
-  const plots = map.features.flatMap(({ geometry, properties }, at): Plot[] => {
-    if (!isOutline(geometry)) return []
+  return ({ geometry, properties }: GardenMap['features'][number], at: number): Plot | undefined => {
+    if (!isOutline(geometry)) return undefined
     const props = EudrCompliance.readLotProps(properties)
     const [code, name] = [String(props.lotId), String(props.lotName)]
     const teamCode = properties?.DOI || properties?.doi || props.team
@@ -83,32 +91,42 @@ export function gardenPlots({ map, lots, units, points, overrides, verdicts }: G
     const lot = match({ farm, name, code, year: props.year })
     const unit = lot ? unitOf(lot) : teamsByFarm.get(farm)
     const certificate = lot && certificateOf(lot)
-    return [
-      {
-        id: code || `plot_${at}`,
-        code,
-        name: name || code,
-        year: props.year,
-        area: props.area,
-        hientrang: props.status,
-        giong: String(props.variety),
-        namCao: props.namCao,
-        team: unit?.ten_doi || unit?.id || farmOfCode(teamCode) || String(props.team),
-        to: (lot && pointNames.get(lot.idbophan ?? '')) || String(props.to),
-        idphongban: lot?.idphongban ?? '',
-        idbophan: lot?.idbophan ?? '',
-        loCode: lot ? codeOfLot(lot) : '',
-        ...(certificate && { certificate }),
-        geometry,
-        hasGeometry: true,
-        _fk: farmLotKey(farm, name),
-      },
-    ]
-  })
-  for (const plot of plots) applyOverride(plot, overrides[overrideKey(plot)])
+    const plot: Plot = {
+      id: code || `plot_${at}`,
+      code,
+      name: name || code,
+      year: props.year,
+      area: props.area,
+      hientrang: props.status,
+      giong: String(props.variety),
+      namCao: props.namCao,
+      team: unit?.ten_doi || unit?.id || farmOfCode(teamCode) || String(props.team),
+      to: (lot && pointNames.get(lot.idbophan ?? '')) || String(props.to),
+      idphongban: lot?.idphongban ?? '',
+      idbophan: lot?.idbophan ?? '',
+      loCode: lot ? codeOfLot(lot) : '',
+      ...(certificate && { certificate }),
+      geometry,
+      hasGeometry: true,
+      _fk: farmLotKey(farm, name),
+    }
+    applyOverride(plot, overrides[overrideKey(plot)])
+    return plot
+  }
+}
+
+export function finished(plots: Plot[], verdicts: GardenRecords['verdicts']) {
   takeVerdicts(plots, verdicts)
   plots.forEach(classify)
   return plots
+}
+
+export function gardenPlots({ map, verdicts, ...records }: GardenRecords): Plot[] {
+  const plotOf = plotMaker(records)
+  return finished(
+    map.features.flatMap((feature, at) => plotOf(feature, at) ?? []),
+    verdicts,
+  )
 }
 
 export const partnerPlots = (given: readonly PartnerPlot[], tollPartnerId: string, overrides: Overrides): Plot[] =>

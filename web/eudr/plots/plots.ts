@@ -12,11 +12,12 @@ import { readGardenMap, readMapFile, saveGardenMap } from '#utils/garden-map'
 import { modules, publish } from '#utils/modules'
 import { changed, onChanged } from '#utils/news'
 import { notify } from '#utils/notify'
+import { inTurns, mapInSlices } from '#utils/slices'
 import { isOffline } from '#utils/when-saved'
 import { EudrCompliance } from '#eudr/compliance'
 import type { CatalogLot, CatalogUnit } from './lot-matching'
 import type {} from '#eudr/page'
-import { classify, gardenPlots, partnerPlots } from './plot-records'
+import { classify, finished, partnerPlots, plotMaker } from './plot-records'
 import { gardenSearch, plotSearch } from './plot-search'
 
 /** What the store holds now; refilled, never replaced. */
@@ -90,7 +91,15 @@ async function loadGarden(): Promise<Loaded> {
     readVerdicts(),
     readOverrides(),
   ])
-  const built = gardenPlots({ map, lots, units, points, overrides, verdicts })
+  const pause = inTurns()
+  const plotOf = plotMaker({ lots, units, points, overrides })
+  await pause()
+  const made = await mapInSlices([...map.features.entries()], ([at, feature]) => plotOf(feature, at))
+  const built = finished(
+    made.filter((plot) => plot !== undefined),
+    verdicts,
+  )
+  await pause()
   const matched = built.filter(({ loCode }) => loCode)
   const certified = matched.filter(({ certificate }) => certificate).length
   console.debug(`[EUDR] plots: ${built.length}, khớp danh mục ${matched.length}, có chứng chỉ ${certified}`)
