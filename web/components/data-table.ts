@@ -123,12 +123,14 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
     filtered = chosenRows(rows ?? [], choice, columns, { filters, dateKey: dateFilter?.key, found })
     page = pageOf(filtered, page, pageSize).page
   }
-  /** Or the first letter of a search would fold the texts of thousands of rows at once. */
-  async function foldLater(list: readonly Row[]) {
-    if (config.showSearch === false || list.length < MANY) return
+  /** Thousands of rows that no search has looked at: their texts are folded in slices, before the first letter needs them. */
+  let unfolded: readonly Row[] | undefined
+  const toFold = () => (unfolded = config.showSearch !== false && rows && rows.length >= MANY ? rows : undefined)
+  async function fold() {
     const mine = found
-    await whenIdle(2000)
-    await mapInSlices(list, (row) => mine === found && mine(row, ''))
+    await mapInSlices(unfolded ?? [], (row) => mine === found && mine(row, ''))
+    if (mine === found) unfolded = undefined
+    return mine === found
   }
   /** Views hand over the rows while they are drawn, and draw the table behind that: it needs no second time. */
   function renew() {
@@ -150,8 +152,10 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
   function search({ target }: Event) {
     clearTimeout(waiting)
     waiting = setTimeout(() => {
-      choice.search = (target as HTMLInputElement).value
-      again()
+      const { value } = target as HTMLInputElement
+      choice.search = value
+      if (!unfolded) return again()
+      void fold().then(() => choice.search === value && again())
     }, 200)
   }
   function sortBy(key: string) {
@@ -397,13 +401,16 @@ export function dataTable<Row extends object>(config: TableConfig<Row>): Table<R
       state = 'quiet'
       rows = list
       found = searchIn(columns)
+      // What is looked for stays in sight until the new rows have been looked through.
+      if (toFold() && choice.search) return void fold().then((isLatest) => isLatest && renew())
       renew()
-      void foldLater(list)
+      if (unfolded) void whenIdle(2000).then(fold)
     },
     updateColumns(list) {
       columns = list
       choice.sort = undefined
       found = searchIn(columns)
+      toFold()
       renew()
     },
     async load(read) {

@@ -15,11 +15,14 @@ const rowsOf = async <Row>(name: string, conditions?: Where) =>
   (await readMany<Row>(collection(db, name), conditions)).map(({ id, data }) => ({ ...data, id }))
 
 type Row = (typeof S.dsGoi)[number]
-/** Each time is read once: thousands of packages are compared with each other. */
-export function lastChangedFirst(packs: readonly Row[]): Row[] {
-  const changed = new Map(packs.map((pack) => [pack, instantOf(pack.sua_luc)?.getTime() ?? 0]))
-  return [...packs].sort((a, b) => changed.get(b)! - changed.get(a)!)
+/** Each time is read once: thousands of packages are compared with each other, at every opening of one. */
+const changed = new WeakMap<Row, number>()
+function changedAt(pack: Row) {
+  let at = changed.get(pack)
+  if (at === undefined) changed.set(pack, (at = instantOf(pack.sua_luc)?.getTime() ?? 0))
+  return at
 }
+export const lastChangedFirst = (packs: readonly Row[]): Row[] => [...packs].sort((a, b) => changedAt(b) - changedAt(a))
 
 /** One package without a part of its own would stop the page for everybody. */
 const whole = new WeakSet<Row>()
