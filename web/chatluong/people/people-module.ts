@@ -31,7 +31,8 @@ export type PeopleTab = (typeof tabs)[number]['key']
 const offered = tabs.filter(({ key }) => key === 'assignment' || files[`./tabs/${key}.ts`])
 
 const host = 'adminSubTab1'
-const isInFront = (element: HTMLElement | null) => !!element && !element.closest('[hidden]') && !!element.offsetParent
+/** Asked at each drawing: where it stands, the browser would have to lay the page out for. */
+const isInFront = (element: HTMLElement | null) => !!element && !element.closest('[hidden]')
 let chosen: PeopleTab =
   partInAddress({
     of: 'kythuat',

@@ -18,6 +18,7 @@ import { db, doc, runTransaction, serverTimestamp } from '#utils/db'
 import { isLocal } from '#utils/device-list'
 import { modules, publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { inTurns, mapInSlices } from '#utils/slices'
 import { planLoaded } from './sampling-loaded'
 import { sampTrackingData } from './sampling-plan'
 import { requiredQty } from './sampling-quantities'
@@ -71,15 +72,25 @@ const isEmpty = (row: TestRow) =>
 
 async function _trimExcessTestRows(quantities: Quantities) {
   const numbers = new Set([...quantities.keys()].map(numberOf))
+  /** What any lot needs of an indicator: no row up to there is one too many, whichever lot it belongs to. */
+  const least = new Map<string, number>()
+  for (const needed of quantities.values())
+    for (const [indicator, quantity = 0] of Object.entries(needed))
+      least.set(indicator, Math.min(quantity, least.get(indicator) ?? Infinity))
   const isSurplus = ({ indicator, testDate }: TestSheet, row: TestRow) => {
     const number = Number.parseInt(String(row.sampleNo), 10) || 0
-    if (row.archived || !number || !numbers.has(String(row.lot))) return undefined
+    if (row.archived || !number || number <= (least.get(indicator) ?? Infinity)) return undefined
+    if (!numbers.has(String(row.lot))) return undefined
     const needed = quantities.get(lots().keyOfRow(testDate, row.lot))?.[indicator]
     return needed !== undefined && number > needed ? { number, needed } : undefined
   }
   let [archived, filled] = [0, 0]
-  for (const sheet of testsSVR.slice()) {
-    const surplus = (sheet.rows ?? []).filter((row) => isSurplus(sheet, row))
+  // Ten years have half a million rows.
+  const sheets = await mapInSlices(testsSVR.slice(), (sheet) => ({
+    sheet,
+    surplus: (sheet.rows ?? []).filter((row) => isSurplus(sheet, row)),
+  }))
+  for (const { sheet, surplus } of sheets) {
     filled += surplus.filter((row) => !isEmpty(row)).length
     // A closed sheet stays as its tester has closed it.
     if (sheet.submittedBy || isLocal(sheet.id) || !surplus.some(isEmpty)) continue
@@ -117,7 +128,9 @@ interface Options {
 async function reconcile(of: readonly SvrSample[], { untested }: Options = {}) {
   const quantities: Quantities = new Map()
   const changes = new Map<SvrSample, Changes>()
+  const pause = inTurns()
   for (const sample of of) {
+    await pause()
     const needed: Partial<Record<string, number>> = {}
     const fields: Changes = {}
     for (const flag of INDICATOR_KEYS) {

@@ -163,9 +163,11 @@ export function sheetDay(
   function layWaiting(indicator: string) {
     const state = sheets[indicator]!
     const definition = definitionOf(kind, indicator)!
+    const waiting = waitingChanges(kind).filter((change) => change.indicator === indicator)
+    if (!waiting.length) return
     const days = new Set(samplesOf(kind, samplesFor(kind), by, date).map((one) => one.prepDate || one.sampleDate))
-    for (const change of waitingChanges(kind)) {
-      if (change.indicator !== indicator || !days.has(change.testDate)) continue
+    for (const change of waiting) {
+      if (!days.has(change.testDate)) continue
       for (const { before, lot, sampleNo, cells } of change.rows) {
         let row = state.rows.find((one) => rowKey(one) === rowKey(before ?? { lot, sampleNo }))
         if (fixed(row ?? { lot, sampleNo })) continue

@@ -55,8 +55,9 @@ export function gather(
   day: string,
 ): Gathering {
   const gathering = emptyGathering(kind)
-  const book = new LotBook(samples)
   const chosen = new Set(samplesOf(kind, samples, by, day).map(({ batchPKN }) => String(batchPKN)))
+  // Of ten years of samples those with the day's numbers.
+  const book = new LotBook(chosen.size ? samples.filter(({ batchPKN }) => chosen.has(String(batchPKN))) : [])
   const isOfDay = (testDate: string, lot: string) => {
     const sample = book.ofRow(testDate, lot)
     return !!sample && dayOf(kind, sample, by) === day
