@@ -3,13 +3,13 @@ import type { Department } from '#records/departments'
 import type { IsoDocument } from '#records/iso-documents'
 import { STANDARDS, TYPE_LEVEL } from './constants'
 import { personLabel } from './core/person-name'
-import { allDepartments, allDocs, allPersonnel } from './page'
+import { allDepartments, allDocs, personOf } from './page'
 
 export { _cleanPersonName, personLabel } from './core/person-name'
 
 /** By their account; '' for none, the account itself for who is not in the lists. */
 export function getPersonName(id: string | null | undefined): string {
-  const person = id ? allPersonnel.find((one) => one.id === id) : undefined
+  const person = personOf(id)
   return person ? personLabel(person) : (id ?? '')
 }
 

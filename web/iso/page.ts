@@ -61,8 +61,21 @@ declare module '#utils/modules' {
 
 /** `iso_admin`, `iso_owner` (the secretary). Auditors see what others may do: they hold none. */
 export const hasIsoRole = (role: string) => !readOnly() && Permissions.may(`role.iso-hoso.${role}`)
-export const docOf = (id: string | null | undefined) => (id ? allDocs.find((doc) => doc.id === id) : undefined)
-export const recordOf = (id: string | null | undefined) => (id ? allRecords.find((one) => one.id === id) : undefined)
+/** Thousands of rows ask for theirs. Lists are refilled in place: where a row stood is looked at before it is believed. */
+function finder<Row extends { id: string }>(rows: readonly Row[]) {
+  let places = new Map<string, number>()
+  return (id: string | null | undefined): Row | undefined => {
+    if (!id) return undefined
+    const known = rows[places.get(id) ?? -1]
+    if (known?.id === id) return known
+    const found = rows.find((one) => one.id === id)
+    if (found) places = new Map(rows.map((one, at) => [one.id, at]))
+    return found
+  }
+}
+export const docOf = finder(allDocs)
+export const recordOf = finder(allRecords)
+export const personOf = finder(allPersonnel)
 export const ncrOf = (id: string | null | undefined) => (id ? allNCRs.find((one) => one.id === id) : undefined)
 export const planOf = (id: string | null | undefined) => (id ? allAuditPlans.find((one) => one.id === id) : undefined)
 /** A document that was just made comes with the next answer of the list. */

@@ -10,13 +10,26 @@ import { getDeptName, getPersonName } from '#iso/names'
 import { AFTER, BEFORE } from '#iso/notifications'
 import { deadlineOf, statusOf } from '#iso/nonconformities/core/register'
 import { openAuditExecute, openDispositionModal, openDocDetail, openLabStatus, openNCRModal } from '#iso/operations'
-import { allAuditPlans, allDocs, allNCRs, allRecords, isOwner, me } from '#iso/page'
+import {
+  allAuditPlans,
+  allDepartments,
+  allDocs,
+  allNCRs,
+  allPersonnel,
+  allReadAcks,
+  allRecords,
+  isOwner,
+  loaded,
+  me,
+  readOnly,
+} from '#iso/page'
 import { STANDARD_LABELS } from '#iso/constants'
 import { keptUntil } from '#iso/records/core/retention'
 import type { IsoDocument } from '#records/iso-documents'
 import { showDay, today } from '#utils/dates'
 import { deviceText } from '#utils/device-store'
 import { modules, publish } from '#utils/modules'
+import { reckoned } from '#utils/reckoned'
 import { daysTo, type DueTag, dueTag } from './core/due'
 
 export interface WorkItem {
@@ -160,11 +173,15 @@ function ofNonconformities({ ncr }: Work, day: string) {
   }
 }
 
+const myAudits = () =>
+  allAuditPlans.filter(({ status, auditorUid }) => status !== 'completed' && !!me() && auditorUid === me())
+const holdsAnswers = ({ id }: { id: string }) => !!deviceText(unsentKey(me(), id))
+
 function ofAudits({ audit }: Work, day: string) {
-  for (const { id, name, auditorUid, status, plannedDate, standard = '', department } of allAuditPlans) {
-    if (status === 'completed' || !me() || auditorUid !== me()) continue
+  for (const plan of myAudits()) {
+    const { id, name, status, plannedDate, standard = '', department } = plan
     const days = daysTo(plannedDate, day)
-    const unsent = !!deviceText(unsentKey(me(), id))
+    const unsent = holdsAnswers(plan)
     audit.push({
       icon: '🔍',
       color: unsent ? BAD : INFO,
@@ -218,6 +235,16 @@ export function gatherMyWork(day = today()): Work {
     items.sort((a, b) => (a.sort ?? 0) - (b.sort ?? 0) || (a.days ?? Infinity) - (b.days ?? Infinity) || 0)
   return work
 }
+
+/** The same, reckoned once for the screen and the figure on its tab. */
+export const myWork = reckoned(
+  [allDocs, allReadAcks, allRecords, allNCRs, allAuditPlans, allPersonnel, allDepartments],
+  () => {
+    const who = [modules.userData, modules.isAdmin, isOwner(), readOnly()]
+    return [today(), ...who, loaded.size, _labStatus(), ...myAudits().map(holdsAnswers)]
+  },
+  gatherMyWork,
+)
 export const countOf = (work: Work) => Object.values(work).reduce((sum, items) => sum + items.length, 0)
 
 publish({ gatherMyWork, _mwUnreadIds })

@@ -11,7 +11,7 @@ import { GATHERED, lostLists } from '#iso/lost-lists'
 import { openCreateDocModal, openLabStatus, openRecordModal } from '#iso/operations'
 import { allDocs, failed, isKnown, isOwner, loaded, readOnly } from '#iso/page'
 import { modules } from '#utils/modules'
-import { countOf, gatherMyWork, type Work, type WorkItem } from './gather'
+import { countOf, myWork, type Work, type WorkItem } from './gather'
 
 interface Section {
   key: keyof Work
@@ -101,7 +101,7 @@ function section({ key, title }: Section, items: readonly WorkItem[]) {
 export function view() {
   if (isOwner()) loadOnce()
   if (!loaded.has('docs') && !allDocs.length) return failed.has('docs') ? lostLists() : skeleton()
-  const work = gatherMyWork()
+  const work = myWork()
   const total = countOf(work)
   const known = isKnown(...GATHERED)
   const { hoTen, name } = modules.userData ?? {}
