@@ -17,10 +17,12 @@ import { goesFirst, whenIdle, whenOthersRest } from '#utils/idle'
 import { doubtLine, whenLineReturns } from '#utils/line'
 import { bringFieldFiles, fieldFile } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { showNumber } from '#utils/numbers'
 import { watchOtherDevices } from '#utils/one-device'
 import { Permissions } from '#utils/permissions'
 import { getDataSoon } from '#utils/read-soon'
 import { whenSignedIn } from '#utils/signed-in'
+import { compareText } from '#utils/text'
 import { accountChip, mountProfile } from './account'
 
 interface Start {
@@ -72,8 +74,20 @@ function keptByPortal(uid: string) {
 /** What became of earlier saves. */
 const outcomes = fieldFile(() => import('#utils/refused-later'))
 
+/**
+ * A phone takes some 40 ms until it can write the first number, and as long until it can put the first names in order: not
+ * at the first tap, but while the page waits for its answers.
+ */
+async function readyTexts() {
+  await whenIdle(1000)
+  showNumber(0)
+  await whenIdle(1000)
+  compareText('a', 'b')
+}
+
 export function startPage({ open, meanwhile, kept, field, onlyStaff }: Start) {
   outcomes().catch(console.warn)
+  void readyTexts()
   void whenIdle(3000)
     .then(() => import('#components/printed-page'))
     .catch(() => {})
