@@ -73,6 +73,7 @@ test('a tank has the garden lots that were weighed for its trucks, whatever a pa
   await setDoc(doc(db, 'eudrBlending/theirs'), {
     ...partners,
     totalWeight: 0,
+    materialType: 'coagulum',
     lastInputDate: day,
     fills: [{ date: day, shipmentRefs: ['t#0'], plotCodes: both }],
   })

@@ -538,6 +538,10 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
             { ...truck, ngay: '2026-12-02', allocatedKg: 1 },
           ],
         }),
+      'its truck once more, as an intake of a tank of latex': () =>
+        setDoc(at('eudrBlending/copy'), { ...tank, ...lumps('w', 600), allocations: [] }),
+      'or as latex in a compartment': () =>
+        setDoc(at('eudrBlending/copy'), { ...compartment, totalWeight: 600, allocations: [truck] }),
       'a total of its own': change('eudrBlending/t', { totalWeight: 900 }),
       'its trucks taken out, not their weight': change('eudrBlending/t', { allocations: [] }),
       'latex of pure rubber': change('eudrBlending/t', { inputDryKg: 600 }),
@@ -690,6 +694,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a truck under the day of another one, where nobody looks for it':
       'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'and with that one beside it': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
+    'its truck once more, as an intake of a tank of latex': 'refused',
+    'or as latex in a compartment': 'refused',
     'a total of its own': 'refused',
     'its trucks taken out, not their weight': 'refused',
     'latex of pure rubber': 'refused',

@@ -220,6 +220,15 @@ function addsUp(was: BlendingTank | null, is: BlendingTank): boolean {
   return noted(Math.abs(kg - fresh) <= 1 && isDry, 'the trucks of a tank weigh something else')
 }
 
+/** A tank holds trucks by `allocations`, a compartment by `fills`: in the other list nobody counts them, and they would give rubber twice. */
+function holdsByItsList(was: BlendingTank | null, is: BlendingTank): boolean {
+  const other = isCompartment(is) ? 'allocations' : 'fills'
+  return noted(
+    !is[other]?.length || isDeepStrictEqual(was?.[other], is[other]),
+    `a tank with ${other} that nobody counts`,
+  )
+}
+
 /** Whoever a tank belongs to owns the lots that are made of it: what the company's teams brought stays the company's. */
 function keepsOwner(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const told = (tank: BlendingTank | null) => [tank?.tollPartnerId || '', tank?.allocations ?? [], refsOf(tank?.fills)]
@@ -252,6 +261,7 @@ export function takesWhatCame(ask: Ask): boolean {
   const was = stored?.deletedAt && !is.deletedAt ? null : stored
   return (
     noted(isDay(is.date) || (was && was.date === is.date), 'a tank without a day') &&
+    holdsByItsList(was, is) &&
     addsUp(was, is) &&
     keepsOwner(ask, was, is) &&
     cameHere(ask, was, is) &&
