@@ -227,6 +227,43 @@ test('no more leaves a partner’s points than came there, once, and from plots 
   ])
 })
 
+test('by no spelling, remark or later map does a partner’s rubber lead to the company’s gardens', async () => {
+  const ring = [
+    [106, 11],
+    [106.01, 11],
+    [106.01, 11.01],
+    [106, 11],
+  ]
+  const plot = (properties: object, type = 'Polygon') => ({
+    type: 'Feature',
+    properties,
+    geometry: type ? { type, coordinates: [ring] } : null,
+  })
+  await withBackend(
+    {
+      'eudrTollPartners/p1': { name: 'Hưng Thịnh', code: 'HT' },
+      'cansanluong_lo/a': { idvc_danhmuc_lo: 'VA-1' },
+      'app_settings/gardenGeoJson': {
+        data: JSON.stringify({ features: [plot({ Malo: 'VA-1' }), plot({ Malo: 'VA-2' })] }),
+      },
+    },
+    { as: { uid: 'an', claims: { userType: 'partner', partnerId: 'p1' } } },
+  )
+  const map = (...features: object[]) =>
+    setDoc(doc(db, 'app_settings/eudrTollGeo_p1'), { geojson: JSON.stringify(features) })
+  const receive = (...plotCodes: string[]) =>
+    setDoc(doc(collection(db, 'eudrTollDeliveries')), { tollPartnerId: 'p1', freshKg: 900, plotCodes })
+  await map(plot({}), plot({ note: 'VA-1' }), plot({ code: 'VA-2' }, ''))
+  for (const code of ['VA-1', 'VA.1', 'VA-1_05', 'VA-2'])
+    await expect(receive(code), code).rejects.toThrow('lô vườn của công ty')
+  await receive('HT-001', 'HT-900')
+  await map(plot({}), plot({ code: 'VA-1' }))
+  await receive('VA-1')
+  await expect(map(plot({}))).rejects.toThrow('giữ lô này trong bản đồ')
+  await expect(deleteDoc(doc(db, 'app_settings/eudrTollGeo_p1'))).rejects.toThrow('giữ lô này trong bản đồ')
+  await map(plot({ code: 'VA-1' }))
+})
+
 test('a partner’s rubber is sold under that partner’s contract, and the company’s under its own', async () => {
   const own = { tollPartnerId: 'p1', origin: 'toll' }
   await withBackend({

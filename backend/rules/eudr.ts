@@ -18,6 +18,7 @@ import { filedPlots, STATEMENT_HELD, STATEMENTS } from '#records/statements'
 import {
   POINT_HELD,
   RECEIPT_HELD,
+  type PartnerPlotsDocument,
   SHIPMENT_HELD,
   STOCK_HELD,
   TOLL_PARTNERS,
@@ -33,13 +34,14 @@ import {
   TRANSSHIPMENT_HELD,
 } from '#records/toll'
 import { AUDIT_LOG, PARTNER_SCOPED } from '#records/traceability'
-import { mapFault } from '#eudr/toll/core/partner-plots'
+import { mapFault, type PartnerFeature, plotsOf } from '#eudr/toll/core/partner-plots'
 import { beyondLoad, takenKg } from '#eudr/toll/core/toll-flow'
 import { faultsOf } from '#utils/declared'
 import { showNumber, sum } from '#utils/numbers'
-import { documentId } from '#utils/text'
+import { documentId, normCode } from '#utils/text'
 import { signs } from './authors'
 import { mayOnTabs, worksInFactory } from './factory-rights'
+import { gardenOf } from './garden-gate'
 import type { Ask, Rule, Rules } from './index'
 import { keepsSources, mayInLaboratory } from './laboratory'
 import { lotOf } from './lot-records'
@@ -201,14 +203,51 @@ const isLowered = ({ id, doc, next, find }: Ask) => {
   return !insist(is >= taken - 0.01, `Phiếu này đã xuất ${showNumber(taken)} kg theo xe, khối lượng không thể nhỏ hơn.`)
 }
 
+/** Codes of a partner's plots of which its map says where they lie. */
+function locatedIn({ get }: Ask, map: Data | null, id: string): ReadonlySet<string> {
+  const { geojson, features = [] } = (map ?? {}) as Partial<PartnerPlotsDocument>
+  try {
+    const partner = { ...get(`${TOLL_PARTNERS}/${id}`), id } // plots without a code are called by its prefix
+    const plots = plotsOf((geojson ? JSON.parse(geojson) : features) as PartnerFeature[], partner)
+    return new Set(plots.flatMap(({ code, geometry }) => (geometry ? normCode(code) : [])))
+  } catch {
+    return new Set() // an older map that nobody can read
+  }
+}
+/** Whoever looks for this code finds a plot of the company, or of another partner. */
+const isForeign = (ask: Ask, code: string, owner: string) => {
+  const pieces = gardenOf(ask)(code)
+  return !!pieces?.some(({ geometry, tollPartnerId }) => geometry && (tollPartnerId ?? '') !== owner)
+}
+
 /** A partner's rubber comes from its own plots: the company's would make other rubber look like theirs. */
-const ownPlots = (ask: Ask) => {
+function ownPlots(ask: Ask) {
   const known = (ask.doc?.plotCodes ?? []) as string[]
-  const map = () => String(ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${String(ask.next!.tollPartnerId)}`)?.geojson)
-  const foreign = ((ask.next?.plotCodes ?? []) as string[]).find(
-    (code) => !known.includes(code) && lotOf(ask, code) && !map().includes(JSON.stringify(code)),
+  const fresh = ((ask.next?.plotCodes ?? []) as string[]).filter((code) => !known.includes(code))
+  if (!fresh.length) return true
+  const owner = String(ask.next!.tollPartnerId || '')
+  const own = locatedIn(ask, ask.get(`${APP_SETTINGS}/${PARTNER_PLOTS}${owner}`), owner)
+  const foreign = fresh.find((code) => !own.has(normCode(code)) && (lotOf(ask, code) || isForeign(ask, code, owner)))
+  return insist(
+    !foreign,
+    `${foreign ?? ''} là lô vườn của công ty, không phải của đối tác. Nếu đối tác có lô cùng mã: tải bản đồ lô của đối tác lên trước.`,
   )
-  return insist(!foreign, `${foreign ?? ''} là lô vườn của công ty, không phải của đối tác.`)
+}
+/** Receipts that name a plot would lead to the company's one of that code, once the partner's own is off its map. */
+function keepsNamedPlots(ask: Ask) {
+  const owner = ask.id.slice(PARTNER_PLOTS.length)
+  const [had, has] = [ask.doc, ask.next].map((map) => locatedIn(ask, map, owner)) as [
+    ReadonlySet<string>,
+    ReadonlySet<string>,
+  ]
+  const dropped = new Set([...had].filter((code) => !has.has(code)))
+  if (!dropped.size) return true
+  const receipts = ask.find(TOLL_RECEIPTS, 'tollPartnerId', '==', owner) as unknown as TollReceipt[]
+  const named = new Set(
+    receipts.flatMap(({ plotCodes = [] }) => plotCodes.filter((code) => dropped.has(normCode(code)))),
+  )
+  const taken = [...named].find((code) => isForeign(ask, code, owner))
+  return insist(!taken, `Phiếu nhập còn ghi lô ${taken ?? ''}, trùng mã với lô của công ty: giữ lô này trong bản đồ.`)
 }
 
 const keepsReceipt = (ask: Ask) =>
@@ -379,9 +418,11 @@ function filesForItself(ask: Ask) {
 }
 
 /** Whoever traces a code reads the maps of all partners. */
-function isPartnerMap({ doc, next }: Ask) {
+function isPartnerMap(ask: Ask) {
+  const { doc, next } = ask
   const geojson = next?.geojson
-  if (!next || (doc && doc.geojson === geojson)) return true
+  if (!next) return keepsNamedPlots(ask)
+  if (doc && doc.geojson === geojson && isDeepStrictEqual(doc.features, next.features)) return true
   let features: unknown
   try {
     features = geojson === undefined ? (next.features ?? []) : JSON.parse(String(geojson))
@@ -389,7 +430,7 @@ function isPartnerMap({ doc, next }: Ask) {
     // Told below: a text that is no JSON
   }
   const fault = mapFault(features)
-  return insist(!fault, fault)
+  return insist(!fault, fault) && keepsNamedPlots(ask)
 }
 
 /** Letters of an entry of the change log: its values are short. */

@@ -26,7 +26,8 @@ export const channelRuleOf = (ask: Ask, container: Partial<Container>) =>
 type Finder = ReturnType<typeof plotFinder>
 /** Many containers are packed in one commit: the garden is read once for it. */
 let reading: Finder | undefined
-function gardenOf({ get, earlier }: Ask): Finder {
+/** The plots that readers find for a code. It reads the whole garden: ask what is cheaper first. */
+export function gardenOf({ get, earlier }: Ask): Finder {
   if (reading) return reading
   queueMicrotask(() => (reading = undefined))
   const list = (name: string) => earlier(name, '__name__', '>', '!').map(({ id, ...data }) => ({ id, data }))
