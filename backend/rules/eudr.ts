@@ -242,7 +242,7 @@ function keepsNamedPlots(ask: Ask) {
   ]
   const dropped = new Set([...had].filter((code) => !has.has(code)))
   if (!dropped.size) return true
-  const receipts = ask.find(TOLL_RECEIPTS, 'tollPartnerId', '==', owner) as unknown as TollReceipt[]
+  const receipts = ask.find(TOLL_RECEIPTS, 'tollPartnerId', '==', owner) as Partial<TollReceipt>[]
   const named = new Set(
     receipts.flatMap(({ plotCodes = [] }) => plotCodes.filter((code) => dropped.has(normCode(code)))),
   )
