@@ -2,7 +2,7 @@
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
 import { staff } from '#backend/rules/people'
-import { pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/trace/journey'
+import { filledWith, pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/trace/journey'
 import { departureOf } from '#backend/trace/departures'
 import { lotsNow, readLots } from '#backend/trace/lots'
 import { all, type Documents, one } from '#backend/trace/records'
@@ -160,6 +160,17 @@ const filedAbout = ({ documents }: Source, containers: readonly Container[]) =>
     ),
   )
 
+/** Of a compartment from which several have left, the last one knows most. */
+function keepCompartments(source: Source, left: Source['departures']) {
+  const { tankById } = source
+  const held = left.flatMap(({ compartments = [] }) => compartments).sort((a, b) => a.fills.length - b.fills.length)
+  const filled = new Map(held.map((one) => [one.id, one]))
+  source.tankById = (id) => {
+    const [tank, then] = [tankById(id), filled.get(id)]
+    return tank && then ? { ...filledWith(tank, then.fills), plotCodes: then.plotCodes } : tank
+  }
+}
+
 /**
  * What filed statements declare is shown as it was filed, also that nobody knew where it lies; of other goods that have left
  * as it was then; the other plots as they are now.
@@ -196,6 +207,8 @@ function keepTo(source: Source, statements: readonly (Filed & { id: string })[],
       all<FiledPlot>(documents, shippedPlots(id)).filter(({ named }) => isFree(named)),
     )
   source.departures = left
+  // Goods that are still here hold what came later, too.
+  if (left.length === containers.length) keepCompartments(source, left)
   source.plots = (code, owner) => (known.has(code) ? known.get(code) : plots(code, owner))
 }
 

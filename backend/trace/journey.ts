@@ -15,7 +15,7 @@ import {
   tripsOf,
 } from '#eudr/trace/core/way-back'
 import { teamCatalog, truckList } from '#eudr/trucks/core/truck-days'
-import type { BlendingTank } from '#records/blending'
+import type { BlendingTank, Fill, Tank } from '#records/blending'
 import type { KeptTruck, WeighedTogether } from '#records/departures'
 import { gradeKey, sameFactory } from '#records/factories'
 import type { FinishedLot } from '#records/finished-lots'
@@ -55,10 +55,18 @@ function tanksBehind(lots: readonly FinishedLot[], { tankById }: Source) {
     if (!tank || !isCompartment(tank) || !day) return tank ?? []
     const fills = (tank.fills ?? []).filter(({ date }) => !(date > day))
     if (!fills.length || fills.length === tank.fills!.length) return tank
-    const held = aggregate(fills)
-    return { ...tank, ...held, fills, date: held.lastInputDate }
+    return filledWith(tank, fills)
   })
 }
+export function filledWith(tank: Tank, fills: Fill[]): Tank {
+  const held = aggregate(fills)
+  return { ...tank, ...held, fills, date: held.lastInputDate }
+}
+/** What is in the compartments of these lots by now. */
+export const compartmentsOf = (lots: readonly FinishedLot[], source: Source) =>
+  tanksBehind(lots, source).flatMap(({ id, fills, plotCodes = [], ...tank }) =>
+    isCompartment(tank) && fills ? { id, fills, plotCodes } : [],
+  )
 
 /** When its latex came; what a compartment took in after the lot was made is not in it. */
 export function receptionOf(lot: FinishedLot, source: Source): string {

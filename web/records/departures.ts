@@ -1,4 +1,5 @@
 // What buyers read of a container that has left, as it was when it left. Only the server reads and writes it.
+import type { Fill } from './blending'
 import { CONTAINERS } from './containers'
 import type { Loai } from './weighings'
 
@@ -22,6 +23,8 @@ export interface Departure {
   trucks: KeptTruck[]
   /** Of lots whose tanks name no trucks: those of their days. */
   around: KeptTruck[]
+  /** What was in the compartments of its lots: a forgotten intake may be entered later. Missing in older ones. */
+  compartments?: { id: string; fills: Fill[]; plotCodes: string[] }[]
 }
 
 export const departures = (container: string) => `${CONTAINERS}/${container}/departures`
