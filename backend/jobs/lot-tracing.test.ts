@@ -52,4 +52,11 @@ test('a lot counts its tanks without gardens, whatever a page says, and again wh
   documents.set('productionBatches/froth', { factory: 'A1', batchNo: 'BDH', sourceCoagAccumId: 'A1_muNuoc' })
   await updateDoc(doc(db, 'eudrFinishedLots/told'), { hoBanh: { froth: 1 } })
   expect(documents.get('eudrFinishedLots/told')!.tracing, 'froth of any tank').toEqual({ outside: 1, inside: 1 })
+  documents.set('productionBatches/batch', { factory: 'A1', batchNo: 'H9' })
+  await updateDoc(doc(db, 'eudrFinishedLots/told'), { hoBanh: { batch: 1 } })
+  expect(documents.get('eudrFinishedLots/told')!.tracing, 'of no tank').toEqual({ outside: 1, inside: 1 })
+  for (const [sourceTankId, outside] of Object.entries({ known: 0, blank: 1 })) {
+    documents.update('productionBatches/batch', { sourceTankId })
+    expect(documents.get('eudrFinishedLots/told')!.tracing, sourceTankId).toEqual({ outside, inside: 1 })
+  }
 })

@@ -1,10 +1,13 @@
 // A lot says how many of its tanks name no gardens: what it declares are those of the others alone.
 import { isDeepStrictEqual } from 'node:util'
+import type { Condition } from '#backend/documents/admin'
+import { joinPath } from '#backend/documents/values'
 import { namesItsGardens, tanksOf, tracingOf } from '#backend/rules/lot-gardens'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
 import { BLENDING, type BlendingTank } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
 import { onWrite } from './index'
 
 function count({ documents }: Backend, id: string, lot: Partial<FinishedLot>) {
@@ -28,4 +31,12 @@ onWrite(BLENDING, ({ backend, id, before, after }) => {
   const latex = documents.list<FinishedLot>(FINISHED_LOTS, { where: [['latexStorage', '==', true]] })
   for (const lot of [...lots, ...latex.filter(({ data }) => tanksOf(data).includes(id))])
     count(backend, lot.id, lot.data)
+})
+
+/** A batch may get its tank after its bales were packed. */
+onWrite(PRODUCTION_BATCHES, ({ backend, id, before, after }) => {
+  if (!before || !after || before.sourceTankId === after.sourceTankId) return
+  const holding: Condition = [joinPath(['hoBanh', id]), '>', 0]
+  for (const lot of backend.documents.list<FinishedLot>(FINISHED_LOTS, { where: [holding] }))
+    if (tanksOf(lot.data).length) count(backend, lot.id, lot.data)
 })

@@ -7,9 +7,10 @@ import { SMALL_PURCHASES } from '#eudr/trucks/core/truck-days'
 import { BLENDING, type BlendingTank, type Tank, type VehicleRef } from '#records/blending'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { HARVEST } from '#records/harvest'
-import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { PRODUCTION_BATCHES, type ProductionBatch } from '#records/production-batches'
 import { wholeNumber } from '#sanxuat/bales/core/bales'
 import { heldBefore } from '#sanxuat/lots/core/top-up'
+import { tankCodeOf } from '#sanxuat/material-balance/core/tank-balance'
 import { sum } from '#utils/numbers'
 import { isDocumentId } from '#utils/text'
 import type { Ask } from './index'
@@ -33,20 +34,27 @@ function holdsStrangers({ allocations = [], fills = [] }: Told, read: Ask['get']
 export const namesItsGardens = (tank: Told | null, read: Ask['get']) =>
   !!tank && isTraced(tank) && !holdsStrangers(tank, read)
 
-/** How many of a lot's tanks name their gardens, and how many do not. */
+/** Of froth that was gathered nobody knows the tanks, nor of a batch that names none. Older ones have only its code. */
+function isOfTanks(batch: Partial<ProductionBatch>, tanks: readonly string[], read: Ask['get']): boolean {
+  const { sourceTankId, sourceCoagAccumId, sourceTankCode, batchNo } = batch
+  if (sourceTankId) return tanks.includes(sourceTankId)
+  const code = sourceCoagAccumId ? '' : sourceTankCode || tankCodeOf(batchNo)
+  return !!code && tanks.some((id) => isDocumentId(id) && read(`${BLENDING}/${id}`)?.code === code)
+}
+
+/** How many of a lot's tanks name their gardens, and how many do not; and bales of tanks that it does not name. */
 export function tracingOf(lot: Partial<FinishedLot>, tankOf: (id: string) => Told | null, read: Ask['get']) {
   const tanks = tanksOf(lot)
     .filter(isDocumentId)
     .flatMap((id) => tankOf(id) ?? [])
   const inside = tanks.filter((tank) => namesItsGardens(tank, read)).length
-  // Of froth that was gathered nobody knows the tanks.
-  const froth = Object.entries(lot.hoBanh ?? {}).filter(([counted, bales]) => {
+  const strange = Object.entries(lot.hoBanh ?? {}).filter(([counted, bales]) => {
     const batch = wholeNumber(bales) > 0 && isDocumentId(counted) ? read(`${PRODUCTION_BATCHES}/${counted}`) : null
-    return !!batch?.sourceCoagAccumId && !batch.sourceTankId
+    return !!batch && !isOfTanks(batch, tanksOf(lot), read)
   })
   // What was in the lot before its tanks is known by what it declared then, if it did.
   const silent = (lot.topUps ?? []).filter(({ prev }) => !prev?.declaredSource?.plotCodes?.length)
-  return { outside: tanks.length - inside + froth.length + (heldBefore({ topUps: silent }) ? 1 : 0), inside }
+  return { outside: tanks.length - inside + strange.length + (heldBefore({ topUps: silent }) ? 1 : 0), inside }
 }
 
 type Lot = Partial<FinishedLot> | null | undefined
