@@ -167,7 +167,7 @@ function keepCompartments(source: Source, left: Source['departures']) {
   const filled = new Map(held.map((one) => [one.id, one]))
   source.tankById = (id) => {
     const [tank, then] = [tankById(id), filled.get(id)]
-    return tank && then ? { ...filledWith(tank, then.fills), plotCodes: then.plotCodes } : tank
+    return tank && then ? { ...filledWith(tank, then.fills), ...then } : tank
   }
 }
 

@@ -542,6 +542,12 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
         setDoc(at('eudrBlending/copy'), { ...tank, ...lumps('w', 600), allocations: [] }),
       'or as latex in a compartment': () =>
         setDoc(at('eudrBlending/copy'), { ...compartment, totalWeight: 600, allocations: [truck] }),
+      'a truck for buyers to read, which brought it nothing': change('eudrBlending/t', {
+        vehicleRefs: [{ deliveryId: 'late', vehicleNo: '1-13A', ngay: day }],
+      }),
+      'its own one': change('eudrBlending/t', {
+        vehicleRefs: [{ deliveryId: 'w', vehicleNo: '1-10a', ngay: day, tripNo: 1 }],
+      }),
       'a total of its own': change('eudrBlending/t', { totalWeight: 900 }),
       'its trucks taken out, not their weight': change('eudrBlending/t', { allocations: [] }),
       'latex of pure rubber': change('eudrBlending/t', { inputDryKg: 600 }),
@@ -696,6 +702,8 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'and with that one beside it': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'its truck once more, as an intake of a tank of latex': 'refused',
     'or as latex in a compartment': 'refused',
+    'a truck for buyers to read, which brought it nothing': 'refused',
+    'its own one': 'ok',
     'a total of its own': 'refused',
     'its trucks taken out, not their weight': 'refused',
     'latex of pure rubber': 'refused',

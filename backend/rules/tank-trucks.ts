@@ -8,6 +8,7 @@ import {
   areaOf,
   holderOf,
   isCompartment,
+  keyOfAllocation,
   keyOfRef,
   usedTrucks,
   vehicleKey,
@@ -229,6 +230,18 @@ function holdsByItsList(was: BlendingTank | null, is: BlendingTank): boolean {
   )
 }
 
+/** Buyers read the list of its trucks, and forms take them for used: there are none on it that brought nothing. */
+function listsItsTrucks(was: BlendingTank | null, is: BlendingTank): boolean {
+  const stored = (is.fills ?? []).flatMap(({ date, vehicleRefs = [] }: Partial<Fill>) =>
+    vehicleRefs.flatMap((ref) => [keyOfRef(ref), keyOfRef({ ...ref, ngay: ref.ngay || date })]),
+  )
+  const known = [...(is.allocations ?? []).map(keyOfAllocation), ...stored, ...(was?.vehicleRefs ?? []).map(keyOfRef)]
+  return noted(
+    (is.vehicleRefs ?? []).every((ref) => known.includes(keyOfRef(ref))),
+    'trucks that it did not take in',
+  )
+}
+
 /** Whoever a tank belongs to owns the lots that are made of it: what the company's teams brought stays the company's. */
 function keepsOwner(ask: Ask, was: BlendingTank | null, is: BlendingTank): boolean {
   const told = (tank: BlendingTank | null) => [tank?.tollPartnerId || '', tank?.allocations ?? [], refsOf(tank?.fills)]
@@ -262,6 +275,7 @@ export function takesWhatCame(ask: Ask): boolean {
   return (
     noted(isDay(is.date) || (was && was.date === is.date), 'a tank without a day') &&
     holdsByItsList(was, is) &&
+    listsItsTrucks(was, is) &&
     addsUp(was, is) &&
     keepsOwner(ask, was, is) &&
     cameHere(ask, was, is) &&

@@ -64,8 +64,8 @@ export function filledWith(tank: Tank, fills: Fill[]): Tank {
 }
 /** What is in the compartments of these lots by now. */
 export const compartmentsOf = (lots: readonly FinishedLot[], source: Source) =>
-  tanksBehind(lots, source).flatMap(({ id, fills, plotCodes = [], ...tank }) =>
-    isCompartment(tank) && fills ? { id, fills, plotCodes } : [],
+  tanksBehind(lots, source).flatMap(({ id, fills, plotCodes = [], binCategory = '', materialType }) =>
+    isCompartment({ materialType }) && fills ? { id, fills, plotCodes, binCategory } : [],
   )
 
 /** When its latex came; what a compartment took in after the lot was made is not in it. */

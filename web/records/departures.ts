@@ -1,5 +1,5 @@
 // What buyers read of a container that has left, as it was when it left. Only the server reads and writes it.
-import type { Fill } from './blending'
+import type { BlendingTank, Fill } from './blending'
 import { CONTAINERS } from './containers'
 import type { Loai } from './weighings'
 
@@ -24,7 +24,7 @@ export interface Departure {
   /** Of lots whose tanks name no trucks: those of their days. */
   around: KeptTruck[]
   /** What was in the compartments of its lots: a forgotten intake may be entered later. Missing in older ones. */
-  compartments?: { id: string; fills: Fill[]; plotCodes: string[] }[]
+  compartments?: (Pick<BlendingTank, 'binCategory' | 'plotCodes'> & { id: string; fills: Fill[] })[]
 }
 
 export const departures = (container: string) => `${CONTAINERS}/${container}/departures`
