@@ -1,6 +1,7 @@
 // From a code on a label back to the garden. Strangers ask here too: what the company withholds does not leave the server.
 import { senderOf } from '#backend/http'
 import { Pace } from '#backend/pace'
+import { added } from '#backend/rules/added'
 import { staff } from '#backend/rules/people'
 import { filledWith, pointsOf, receptionOf, resultsOfLot, tanksOf, tripsOfLots } from '#backend/trace/journey'
 import { departureOf } from '#backend/trace/departures'
@@ -13,7 +14,7 @@ import { isFiled } from '#eudr/settled'
 import { type TraceAnswer, type TracedContainer, type TracedLot, type TracedPlot } from '#eudr/trace/core/way-back'
 import { EUDR_SETTINGS, type EudrOperator } from '#records/channels'
 import type { Container } from '#records/containers'
-import { shippedPlots } from '#records/departures'
+import { type KeptPoint, shippedPlots } from '#records/departures'
 import { EUDR_DOCUMENTS, type EudrDocument } from '#records/eudr-documents'
 import type { FinishedLot } from '#records/finished-lots'
 import { APP_SETTINGS } from '#records/garden-map'
@@ -160,8 +161,19 @@ const filedAbout = ({ documents }: Source, containers: readonly Container[]) =>
     ),
   )
 
+/** Containers of one contract may hold rubber of the same receipts. */
+function pointsTogether(left: Source['departures']) {
+  const points = new Map<string, KeptPoint>()
+  for (const { name, receipts } of left.flatMap((one) => one.points ?? [])) {
+    const known = points.get(name)?.receipts ?? []
+    points.set(name, { name, receipts: [...known, ...added(known, receipts)] })
+  }
+  return [...points.values()]
+}
+
 /** Of a compartment from which several have left, the last one knows most. */
 function keepCompartments(source: Source, left: Source['departures']) {
+  if (left.length && left.every(({ points }) => !!points)) source.points = pointsTogether(left)
   const { tankById } = source
   const held = left.flatMap(({ compartments = [] }) => compartments).sort((a, b) => a.fills.length - b.fills.length)
   const filled = new Map(held.map((one) => [one.id, one]))

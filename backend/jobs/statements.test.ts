@@ -66,7 +66,7 @@ test('a filed statement keeps its gardens, for its papers and for buyers, until 
 
 test('goods that leave without a statement stay for buyers what they were: gardens, trucks and names', async () => {
   const day = { ngay: '2026-08-01', idphongban: 'VA', idbophan: 'P' }
-  const intake = { date: day.ngay, plotCodes: ['VA-1'] }
+  const intake = { date: day.ngay, plotCodes: ['VA-1'], shipmentRefs: ['s'] }
   const { documents, runJob, settled } = await withBackend({
     'app_settings/gardenGeoJson': map(106),
     'cansanluong_doi/VA': { idphongban: 'VA', ten_doi: 'Đội A' },
@@ -76,6 +76,8 @@ test('goods that leave without a statement stay for buyers what they were: garde
     'cansanluong_weighings/w2': { ...day, nuoc: '30' },
     'harvestData/t': { importDate: day.ngay, soXe: '1-10A', donVi: 'Đội A', muNuoc: 100 },
     'eudrBlending/b': { date: day.ngay, allocations: [{ ngay: day.ngay, soXe: '1-10A', doi: 'VA', deliveryId: 't' }] },
+    'eudrTollShipments/s': { receiptRefs: ['r'] },
+    'eudrTollDeliveries/r': { receptionPointName: 'Điểm X', freshKg: 5 },
     'eudrBlending/n': { materialType: 'coagulum', date: day.ngay, fills: [intake], plotCodes: ['VA-1'] },
     'eudrFinishedLots/l': {
       code: '7',
@@ -93,11 +95,13 @@ test('goods that leave without a statement stay for buyers what they were: garde
   expect(before[0]).toMatchObject({
     plots: [{ geometry: { coordinates: [ring(106)] } }],
     trips: [{ team: 'Đội A', points: ['Điểm 1'], weighings: 2, kg: 100 }],
+    points: [{ name: 'Điểm X', receipts: [{ freshKg: 5 }] }],
   })
   documents.set('app_settings/gardenGeoJson', map(107))
   documents.delete('cansanluong_weighings/w1')
   documents.update('cansanluong_deliveries/h', { deleted: true })
   documents.update('cansanluong_doi/VA', { ten_doi: 'Đội B' })
+  documents.update('eudrTollDeliveries/r', { freshKg: 50 })
   const forgotten = { date: '2026-07-31', plotCodes: ['VA-2'] }
   documents.update('eudrBlending/n', { fills: [intake, forgotten], plotCodes: ['VA-1', 'VA-2'] })
   await runJob('departures')

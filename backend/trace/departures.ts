@@ -10,7 +10,7 @@ import { type Departure, departures } from '#records/departures'
 import { APP_SETTINGS } from '#records/garden-map'
 import type { FiledPlot } from '#records/statements'
 import { TOLL_PARTNERS, type TollPartner } from '#records/toll'
-import { compartmentsOf, trucksKept } from './journey'
+import { compartmentsOf, pointsOf, trucksKept } from './journey'
 import { forgetPlots, type plotFinder } from './plots'
 import { type Documents, one } from './records'
 import { sourceOf } from './source'
@@ -45,6 +45,7 @@ export const departing = beside(import.meta.url, 'departing', (reading, id: stri
     partner: one<TollPartner>(documents, TOLL_PARTNERS, tollPartnerId)?.name ?? '',
     ...trucksKept(lots, source),
     compartments: compartmentsOf(lots, source),
+    points: pointsOf(lots, source),
     ...(plotCodes && { plotCodes }),
   }
   return { departure, plots: plotsToKeep(plotCodes ?? [], tollPartnerId, source.plots) }

@@ -244,6 +244,7 @@ export function trucksKept(lots: readonly FinishedLot[], source: Source) {
 
 /** Where partners took in what went into the lots' compartments. A partner's compartment tells of that partner alone. */
 export function pointsOf(lots: readonly FinishedLot[], source: Source): TracedPoint[] {
+  if (source.points) return [...source.points]
   const { documents } = source
   // Compartments name company vehicles: the transshipment and the place there. Older ones name shipments.
   const reloaded = (id: string) =>

@@ -1,7 +1,7 @@
 // What tracing reads: the records behind a code, each once for an answer, and whose they are.
 import { BLENDING, type Tank } from '#records/blending'
 import { type Container, CONTAINERS } from '#records/containers'
-import type { Departure } from '#records/departures'
+import type { Departure, KeptPoint } from '#records/departures'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { plotFinder } from './plots'
 import { all, type Documents, one } from './records'
@@ -15,6 +15,8 @@ export interface Source {
   plots: ReturnType<typeof plotFinder>
   /** Of the containers that the answer is about. */
   departures: readonly Departure[]
+  /** Where partners took in what has left, as it was then. */
+  points?: readonly KeptPoint[]
   /** What partners were called when these were declared or left, by id. */
   partners: ReadonlyMap<string, string>
   lotById: (id: string) => FinishedLot | undefined

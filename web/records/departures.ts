@@ -15,6 +15,12 @@ export interface KeptTruck {
   weighed: WeighedTogether[]
 }
 
+/** Where a partner took in rubber. */
+export interface KeptPoint {
+  name: string
+  receipts: { ngay: string; vehicleNo: string; subtype: string; freshKg: number }[]
+}
+
 export interface Departure {
   company: string
   partner: string
@@ -25,6 +31,8 @@ export interface Departure {
   around: KeptTruck[]
   /** What was in the compartments of its lots: a forgotten intake may be entered later. Missing in older ones. */
   compartments?: (Pick<BlendingTank, 'binCategory' | 'plotCodes'> & { id: string; fills: Fill[] })[]
+  /** Missing in older ones. */
+  points?: KeptPoint[]
 }
 
 export const departures = (container: string) => `${CONTAINERS}/${container}/departures`
