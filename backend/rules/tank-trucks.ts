@@ -232,12 +232,13 @@ function holdsByItsList(was: BlendingTank | null, is: BlendingTank): boolean {
 
 /** Buyers read the list of its trucks, and forms take them for used: there are none on it that brought nothing. */
 function listsItsTrucks(was: BlendingTank | null, is: BlendingTank): boolean {
+  const listed = (tank: BlendingTank | null) => (Array.isArray(tank?.vehicleRefs) ? tank.vehicleRefs : []) // older ones hold a number
   const stored = (is.fills ?? []).flatMap(({ date, vehicleRefs = [] }: Partial<Fill>) =>
     vehicleRefs.flatMap((ref) => [keyOfRef(ref), keyOfRef({ ...ref, ngay: ref.ngay || date })]),
   )
-  const known = [...(is.allocations ?? []).map(keyOfAllocation), ...stored, ...(was?.vehicleRefs ?? []).map(keyOfRef)]
+  const known = [...(is.allocations ?? []).map(keyOfAllocation), ...stored, ...listed(was).map(keyOfRef)]
   return noted(
-    (is.vehicleRefs ?? []).every((ref) => known.includes(keyOfRef(ref))),
+    listed(is).every((ref) => known.includes(keyOfRef(ref))),
     'trucks that it did not take in',
   )
 }
