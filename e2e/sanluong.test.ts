@@ -1,4 +1,6 @@
+import type { Page } from 'playwright-core'
 import { expect, test } from 'vitest'
+import { type DiaryRow, FERTILISER_DIARY } from '#records/fertiliser'
 import { useSuite } from './journey'
 
 const suite = useSuite()
@@ -181,4 +183,48 @@ test('in a garden without a line: the diary opens, keeps what is typed over a re
   await page.context().setOffline(false)
   await page.goto('/')
   await expect.poll(() => page.evaluate(() => localStorage.getItem('fieldEntries')), { timeout: 15_000 }).toBe(null)
+})
+
+test('closed right after a save on a dead line: the diary is sent by the next page, and does not lie in its form as well', async () => {
+  const page = await suite.open('/app-sanluong?tab=bonphan', { as: 'doitruong', phone: true })
+  const lines = (on: Page) => on.getByRole('button', { name: /Ghi nhật ký/ })
+  const bags = (on: Page) => on.getByLabel('Urê (U) (bao)')
+  const open = async (on: Page) => {
+    await on.getByRole('button', { name: /Nhật ký bón/ }).click()
+    await lines(on).click()
+    await bags(on).waitFor()
+  }
+  await open(page)
+  const lot = page.getByLabel('Lô', { exact: true })
+  await lot.fill((await page.locator('#bpNkLots option').nth(2).getAttribute('value'))!)
+  await lot.blur()
+  await bags(page).fill('1')
+  await page.getByLabel('DT đã bón (ha)').fill('0,25')
+  await page.route(/Firestore|documents:|version\.json/, () => {}) // takes everything, answers nothing
+  await page.getByRole('button', { name: /Lưu nhật ký/ }).click()
+  const yes = page.getByRole('button', { name: 'Đồng ý' })
+  const isKept = () =>
+    page.evaluate(async () => {
+      const opening = indexedDB.open('field')
+      await new Promise((done) => (opening.onsuccess = done))
+      const count = opening.result.transaction('entries').objectStore('entries').count()
+      await new Promise((done) => (count.onsuccess = done))
+      opening.result.close()
+      return count.result
+    })
+  await expect
+    .poll(async () => {
+      if (await yes.isVisible()) await yes.click()
+      return isKept()
+    })
+    .toBe(1)
+  const next = await page.context().newPage()
+  await page.close()
+  await next.goto('/app-sanluong?tab=bonphan')
+  const stored = () =>
+    suite.backend.documents.list<DiaryRow>(FERTILISER_DIARY).filter(({ data }) => data.dtBon === 0.25).length
+  await expect.poll(stored, { timeout: 30_000 }).toBe(1)
+  await open(next)
+  await next.waitForTimeout(1000) // what was typed comes back behind the opening
+  expect(await bags(next).inputValue()).toBe('')
 })

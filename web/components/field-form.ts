@@ -2,7 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { isDay, showDay, showDayTime, thisMoment } from '#utils/dates'
 import { auth } from '#utils/backend'
-import { fieldStore, fieldStoreReady, type Kept, keepTyped } from '#utils/field-store'
+import { fieldStore, fieldStoreReady, type Kept, keepTyped, typedForms } from '#utils/field-store'
 import { type Dialog, type DialogOptions, openDialog, topDialog } from './dialog'
 import { nameOf } from './field-marks'
 import { drawNow, redraw } from './screens'
@@ -124,12 +124,21 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
   let since = ''
   let closed = false
   let isKept = false
+  let isHeld = false
   const keepSoon = (own: Dialog) => {
-    if (closed) return
+    if (closed || isHeld) return
     if (own.changed) kept.keepSoon()
     else if (isKept) kept.drop() // saved, and still open
     isKept = own.changed
   }
+  const entry = {
+    entered(now: boolean) {
+      isHeld = now
+      if (now) kept.drop()
+      else keepSoon(dialog)
+    },
+  }
+  typedForms.push(entry)
   const dialog = openDialog({
     ...options,
     body(own) {
@@ -139,6 +148,7 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
     closed() {
       closed = true
       open.splice(open.indexOf(here), 1)
+      typedForms.splice(typedForms.indexOf(entry), 1)
       kept.drop()
       options.closed?.()
     },
@@ -150,7 +160,11 @@ export function openFieldForm<State extends object>(typed: Typed<State>, options
   }
   dialog.element.addEventListener('focusin', ({ target }) => see(target))
   if (dialog.element.contains(document.activeElement)) see(document.activeElement) // the first field has it already
-  for (const type of ['input', 'change']) dialog.element.addEventListener(type, () => keepSoon(dialog))
+  const typedOn = () => {
+    isHeld = false
+    keepSoon(dialog)
+  }
+  for (const type of ['input', 'change']) dialog.element.addEventListener(type, typedOn)
   void kept
     .takeBack(() => dialog.changed || closed)
     .then((at) => {

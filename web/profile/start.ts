@@ -178,7 +178,6 @@ function showWaiting(field = false) {
   const waits = () => Number(deviceText('fieldEntries')) || 0
   show('lineBar', () => offlineBar(waits(), { thing: 'mục', ...(field && { rest: 'Vẫn làm việc được' }) }))
   const files = () => Promise.all([import('./outgoing'), import('#components/waiting-bar')])
-  if (field) fieldFile(files)
   let coming: Promise<void> | undefined
   const bring = () =>
     (coming ??= files()
@@ -194,6 +193,8 @@ function showWaiting(field = false) {
     redraw()
     void bring()
   })
+  // A device that dies right after a save may lose the mark that something waits, but not what waits.
+  if (field) fieldFile(() => files().then(bring))
   // What waits is sent by these files, and the line may have returned before they failed to come.
   const bringLate = () => void (waits() && bring())
   whenLineReturns(bringLate)

@@ -16,6 +16,9 @@ export interface Kept<State extends object = object> {
 export const keepTyped = (by: string | undefined, name: string, { at, state, seen }: Kept) =>
   fieldStore()?.put('typed', { at, state, seen }, `${by}/${name}`)
 
+/** Open forms whose typed text is kept, the last on top: as soon as an entry holds it, it does not lie there a second time. */
+export const typedForms: { entered: (isHeld: boolean) => void }[] = []
+
 /** Settles also where the browser refuses a store: then nothing is kept, and saving needs the network. */
 export const fieldStoreReady: Promise<unknown> = !globalThis.indexedDB
   ? Promise.resolve()

@@ -9,7 +9,7 @@ import { reasonOf } from './reason'
 import { auth } from './backend'
 import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
-import { fieldStore, fieldStoreReady } from './field-store'
+import { fieldStore, fieldStoreReady, typedForms } from './field-store'
 import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
 import { changed } from './news'
 import { sentAgain } from './once'
@@ -179,6 +179,7 @@ export function entryOf<Data extends object>(
 ) {
   ways.set(kind, store)
   async function add(entry: Entry, textOf: (data: Data) => string) {
+    keepOnDevice(SOMETHING_WAITS, waiting.length + 1) // first: the page may be closed before anything is sent
     let id: number | undefined
     const joined = async () => {
       const { id: of } = entry.data as { id?: string }
@@ -199,9 +200,12 @@ export function entryOf<Data extends object>(
     const entry: Entry = { kind, title, text: textOf(data), place, data, photos, by, at: thisMoment().toISOString() }
     const id = await add(entry, textOf).catch(() => undefined)
     if (id === undefined) {
+      void look().catch(() => {})
       await deliver(entry) // the device keeps nothing: only the server can
       return true
     }
+    const form = typedForms.at(-1)
+    form?.entered(true)
     if (lineIsAway()) {
       await look()
       return false // sent when the line is back
@@ -209,6 +213,7 @@ export function entryOf<Data extends object>(
     let outcome: Awaited<ReturnType<typeof sendEntries>> | undefined
     await whenSaved(sendEntries((one) => one.id === id).then((found) => (outcome = found)))
     if (outcome?.refusal) {
+      form?.entered(false)
       await queue.remove({ id })
       await look()
       throw outcome.refusal
