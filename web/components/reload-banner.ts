@@ -1,6 +1,7 @@
 // Where only loading the page again helps. Stays until then.
 import { onLog } from 'firebase/app'
 import { html, render } from 'lit-html'
+import { documentsLost } from '#utils/device-store'
 import { onChanged } from '#utils/news'
 
 export function offerReload(id: string, text: string, look = 'sticky-top') {
@@ -33,6 +34,7 @@ export function whenLogged(words: RegExp, act: () => void) {
 
 /** After a fault of its own the client answers nothing any more, and lists that others change stand still without a word. */
 export const watchDocuments = () =>
-  whenLogged(/INTERNAL UNHANDLED ERROR/, () =>
-    offerReload('documentsLost', '⚠️ Trang này mất kết nối với dữ liệu: chưa lưu và chưa nhận được gì thêm.'),
-  )
+  whenLogged(/INTERNAL UNHANDLED ERROR/, () => {
+    documentsLost()
+    offerReload('documentsLost', '⚠️ Trang này mất kết nối với dữ liệu: chưa lưu và chưa nhận được gì thêm.')
+  })

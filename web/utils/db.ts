@@ -3,7 +3,7 @@ import { FirebaseError } from 'firebase/app'
 import { onAuthStateChanged, type User } from 'firebase/auth'
 import * as sdk from 'firebase/firestore'
 import { app, auth, onPage, overHttps, whenEmbedded } from './backend'
-import { hasDeviceStore } from './device-store'
+import { mayCacheDocuments } from './device-store'
 import './foreign-answers'
 import { answers, lineIsAway, lineIsSilent, noAnswer } from './line'
 import { onChanged } from './news'
@@ -113,7 +113,7 @@ function hooked(write: Write) {
 }
 
 /** The SDK's cache rests on both, and without one of them no document would come. */
-const cache = onPage && 'indexedDB' in globalThis && hasDeviceStore()
+const cache = onPage && 'indexedDB' in globalThis && mayCacheDocuments()
 
 /** Tests share a process: what one of them read must not turn up in the next. */
 const memory = () => sdk.memoryLocalCache(onPage ? {} : { garbageCollector: sdk.memoryEagerGarbageCollector() })

@@ -1,13 +1,27 @@
 // The device's key-value store. A browser may refuse it (private windows, full disk): then keys count as absent.
 
 /** Does the browser have one for this site? Where all storage is refused, already the question fails. */
-export function hasDeviceStore() {
+function hasDeviceStore() {
   try {
     return !!globalThis.localStorage
   } catch {
     return false
   }
 }
+
+const WITHOUT_CACHE = 'documentsWithoutCache'
+/** Soon after its start: loaded again, the page would fail in the same way, ms. */
+const SOON = 60_000
+/** What the database client keeps here cannot be used, as on a full or damaged disk: this tab goes on without. */
+export function documentsLost() {
+  try {
+    if (performance.now() < SOON) sessionStorage.setItem(WITHOUT_CACHE, '1')
+  } catch {
+    // then the person is asked to load it once more
+  }
+}
+/** The client's copy of the documents rests on this store, too. */
+export const mayCacheDocuments = () => hasDeviceStore() && !sessionStorage.getItem(WITHOUT_CACHE)
 
 export function deviceText(key: string): string | null {
   try {
