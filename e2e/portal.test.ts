@@ -154,11 +154,22 @@ test('a network that takes questions and never answers does not keep the known p
 test('a page begins with the person whom the device knows, and sends away whose account the server has no more', async () => {
   const page = await suite.open('/app-vpp', { as: 'kiemnghiem' })
   await page.locator('main').first().waitFor()
-  await page.route(/accounts:lookup/, (route) =>
-    route.fulfill({ status: 400, json: { error: { code: 400, message: 'USER_NOT_FOUND' } } }),
-  )
+  const answerWith = async (message: string) => {
+    await page.unroute(/accounts:lookup/)
+    await page.route(/accounts:lookup/, (route) =>
+      route.fulfill({ status: 400, json: { error: { code: 400, message } } }),
+    )
+  }
+  // The device's clock went back: it takes an old sign-in for valid, and only has to renew it.
+  await answerWith('TOKEN_EXPIRED')
+  const renewed = page.waitForResponse(/\/v1\/token/)
+  await page.reload()
+  await renewed
+  await page.locator('main').first().waitFor()
+  await answerWith('USER_NOT_FOUND')
   await page.reload()
   await page.locator('#u').waitFor()
+  await page.getByText('Phiên đăng nhập trên máy này đã kết thúc').waitFor()
 })
 
 test('without a network the menu opens, and other pages say what is wrong', async () => {

@@ -1,7 +1,14 @@
 // The application and its sign-in. Documents, files, live values and functions open in files of their own
 // (`utils/db`, `utils/files`, `utils/live`, `utils/functions`), so that a page loads only what it uses.
 import { initializeApp, type FirebaseOptions } from 'firebase/app'
-import { browserLocalPersistence, connectAuthEmulator, indexedDBLocalPersistence, initializeAuth } from 'firebase/auth'
+import {
+  type AuthError,
+  browserLocalPersistence,
+  connectAuthEmulator,
+  indexedDBLocalPersistence,
+  initializeAuth,
+  type User,
+} from 'firebase/auth'
 import { doubtLine, lineIsAway } from './line'
 
 /** The hosted back end's web configuration as JSON, set at build time; without it the back end that serves the page. */
@@ -64,11 +71,15 @@ function knowAtOnce() {
       const answer = await asked
       if (answer || !asked) clearTimeout(late)
       if (auth.currentUser !== known) return // signed in anew meanwhile
-      if (answer?.status === 400) await auth.signOut() // nobody's any more
+      if (answer?.status === 400 && !(await isRenewed(known, await answer.json()))) await auth.signOut() // nobody's any more
       if (answer?.ok && !isAsStored(await answer.json())) await known?.reload()
     })
     .catch((error: unknown) => console.warn('[account]', error))
 }
+/** A device whose clock went back takes a sign-in for valid that has run out an hour after it was given. */
+const isRenewed = async (known: User | null, { error }: { error?: { message?: string } }) =>
+  error?.message === 'TOKEN_EXPIRED' &&
+  !!(await known?.getIdToken(true).catch(({ code }: AuthError) => code === 'auth/network-request-failed'))
 const isAsStored = ({ users: [now] = [] }: { users?: { displayName?: string; photoUrl?: string }[] }) =>
   (now?.displayName ?? '') === (auth.currentUser?.displayName ?? '') &&
   (now?.photoUrl ?? '') === (auth.currentUser?.photoURL ?? '')

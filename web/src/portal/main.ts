@@ -5,7 +5,7 @@ import { empty, failure, redraw, show, skeleton, typed } from '#components/scree
 import { auth } from '#utils/backend'
 import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
-import { deviceUser } from '#utils/identity'
+import { deviceUser, MY_RIGHTS } from '#utils/identity'
 import { modules, type Modules } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { CLOSED_ACCOUNT, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/sign-out'
@@ -23,7 +23,12 @@ const agreedBefore = deviceText('pdpDongYMay') === settings.policyVersion
 /** Undefined until the device has said who is signed in. */
 let user: User | null | undefined
 const closed = deviceText(CLOSED_ACCOUNT)
-let problem = closed ? `Tài khoản "${closed}" đã bị vô hiệu hóa. Cần giúp, gọi ${phone}.` : ''
+/** Also of whoever was sent here in the middle of his work. */
+const stillHere = () =>
+  deviceText('fieldEntries')
+    ? 'Những gì đã nhập mà chưa gửi vẫn còn trên máy này, và gửi đi khi bạn đăng nhập lại.'
+    : ''
+let problem = closed ? `Tài khoản "${closed}" đã bị vô hiệu hóa. Cần giúp, gọi ${phone}. ${stillHere()}` : ''
 let busy = false
 let unticked = false
 let readable = false
@@ -199,7 +204,7 @@ function menuBody() {
 }
 
 async function leave() {
-  const unsent = await import('#utils/unsent').then(({ unsentWords }) => unsentWords()).catch(() => '')
+  const unsent = await import('#utils/unsent').then(({ unsentWords }) => unsentWords()).catch(stillHere)
   if (!confirm(`${unsent && `${unsent}\n\n`}Đăng xuất khỏi máy này?`)) return
   leaving = true
   try {
@@ -308,6 +313,9 @@ onAuthStateChanged(auth, (account) => {
     return
   }
   user = account
+  const isEnded = [MY_RIGHTS, PORTAL_MENU].some((key) => deviceText(key)) // a sign-out takes them along
+  if (!account && !problem && isEnded)
+    problem = `Phiên đăng nhập trên máy này đã kết thúc: mật khẩu đã đổi, tài khoản bị khóa hoặc đã quá lâu. Hãy đăng nhập lại. ${stillHere()}`
   redraw()
   if (!account && deviceText(LEFT_DOCUMENTS))
     import('#utils/left-documents')
