@@ -172,17 +172,18 @@ callable('recodeWorker', writersOnly, (call) => {
   const code = plainCode(text(call.data.code, 200)).toUpperCase()
   if (!isKind(kind) || !isDocumentId(code) || faultOf(WORKER_HELD, 'idnhanvien', code))
     throw new FunctionError('INVALID_ARGUMENT', 'Mã mới không hợp lệ.')
+  const from = worker.idnhanvien
+  const named = (name: string) => documents.list(name, { where: [['idnhanvien', '==', code]], limit: 1 })
+  // A change by mistake is taken back: nobody else has had the code since.
   const isUsed =
     documents.get(`${COL.workers}/${code}`) ||
-    [COL.workers, COL.weighings, COL.phancao, FORMER_CODES].some((name) =>
-      documents.count(name, { where: [['idnhanvien', '==', code]], limit: 1 }),
-    )
+    [COL.workers, COL.weighings, COL.phancao].some((name) => named(name).length) ||
+    named(FORMER_CODES).some(({ data }) => data.maMoi !== from)
   if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
   const [series, number] = placeOf(code) ?? [kind, 0]
   const codes = number > MOST_SKIPPED ? documents.list<Worker>(COL.workers).map(({ data }) => data.idnhanvien) : []
   if (number > MOST_SKIPPED + highestNumber(codes, series))
     throw new FunctionError('INVALID_ARGUMENT', `Mã ${code} cách quá xa các mã đang có.`)
-  const from = worker.idnhanvien
   // Left by somebody whose worker is gone: his identity card and bank account would be this one's.
   const file = `${COL_HR.nhansu}/${fileId(code)}`
   if (fileId(code) !== fileId(from) && (documents.get(file) || documents.get(`${file}/${PII_SUB}/${PII_DOC}`)))

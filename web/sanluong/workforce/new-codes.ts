@@ -1,7 +1,7 @@
 // Codes for new workers, and whether a code is in use: by the register, by a tapping panel, by a weighing.
 import { COL } from '#records/garden'
 import { COL_HR } from '#records/personnel-files'
-import { FORMER_CODES, type Worker } from '#records/workers'
+import { FORMER_CODES, type FormerCode, type Worker } from '#records/workers'
 import { WORKERS } from '#sanluong/page'
 import {
   collection,
@@ -17,7 +17,7 @@ import {
 } from '#utils/db'
 import { lostRows } from '#utils/lost-numbers'
 import { isOffline } from '#utils/when-saved'
-import { codeOf, codesAfter, fileId, highestNumber, prefixOf } from './core/worker-codes'
+import { _guessLoaiFromMa, codeOf, codesAfter, fileId, highestNumber, prefixOf } from './core/worker-codes'
 
 /** Codes that are tried one after the other before somebody has to say that none is free. */
 const TRIES = 200
@@ -75,6 +75,14 @@ export async function _genMaCNUnique(kind: string) {
     if (!known.has(code) && !(await _maCNTakenLive(code)) && !(await hasFile(code))) return code
   }
   return undefined
+}
+
+/** The code of this kind that the worker had before somebody changed it: his papers and buckets may still bear it. */
+export async function ownFormerCode(now: string, kind: string) {
+  const found = await getDocsFromServer(query(collection(db, FORMER_CODES), where('maMoi', '==', now)))
+  const former = found.docs.map((one) => (one.data() as FormerCode).idnhanvien)
+  const taken = new Set(codes())
+  return former.find((code) => _guessLoaiFromMa(code) === kind && !taken.has(code))
 }
 
 /** The highest codes of the kind that panels and weighings still name, also of workers who are gone. */

@@ -21,7 +21,7 @@ import { kindChoices } from './add-worker'
 import { _guessLoaiFromMa, isKind } from './core/worker-codes'
 import { _canManageWorkerDoi } from './hr-access'
 import { workerById } from './move-worker'
-import { _genMaCNUnique } from './new-codes'
+import { _genMaCNUnique, ownFormerCode } from './new-codes'
 
 /** Records that name a worker's code, by what they are. */
 export type Named = Record<'weighings' | 'plans' | 'panels' | 'assignments' | 'others', number>
@@ -56,7 +56,11 @@ export function openRecodeWorker(id: string) {
     redraw()
     let next = { code: '', counts: '' }
     try {
-      const [code, counts] = await Promise.all([_genMaCNUnique(state.kind), recordsOf(old)])
+      const { kind } = state
+      const [code, counts] = await Promise.all([
+        ownFormerCode(old, kind).then((former) => former ?? _genMaCNUnique(kind)),
+        recordsOf(old),
+      ])
       next = code
         ? { code, counts: `Sẽ chuyển sang mã mới: ${told(counts)}.` }
         : { code: '', counts: 'Không sinh được mã mới.' }

@@ -10,7 +10,7 @@ import { codesAfter } from './core/worker-codes'
 import { readFiles } from './core/file-sheet'
 import { alreadyHere } from './core/incoming-workers'
 import { _xlSerialToDate, readWorkers } from './core/worker-sheet'
-import { _genMaCN, _genMaCNUnique, createWorkers, highestUsed } from './new-codes'
+import { _genMaCN, _genMaCNUnique, createWorkers, highestUsed, ownFormerCode } from './new-codes'
 
 const company = {
   'cansanluong_doi/V': { ten_doi: 'Đội Veloa' },
@@ -211,6 +211,12 @@ test('everything that names a code follows it to the new one, and two codes of o
   await updateDoc(doc(db, 'cansanluong_phancao/p1'), { idnhanvien: 'CN00001' })
   expect(get('cansanluong_phancao/p1')?.idnhanvien).toBe('NS00001')
   expect(await outcome(setDoc(doc(db, 'cansanluong_workers/CN00001'), { idnhanvien: 'CN00001' }))).toBe(no)
+
+  // It is this person's still, when the change was a mistake.
+  expect([await ownFormerCode('NS00001', 'cn'), await ownFormerCode('NS00001', 'tm')]).toEqual(['CN00001', undefined])
+  await callFunction('recodeWorker', { id: 'NS00001', code: 'CN00001', kind: 'cn' })
+  expect(get('cansanluong_weighings/late')?.idnhanvien).toBe('CN00001')
+  await callFunction('recodeWorker', { id: 'CN00001', code: 'NS00001', kind: 'ns' })
 
   await callFunction('mergeWorkers', { keep: 'CN00002', drop: 'NS00001' })
   const again = { ngay: '2026-11-03', idnhanvien: 'CN00001', idnhanvien_caochoang: '[{"id":"NS00001"}]' }

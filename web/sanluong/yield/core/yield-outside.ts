@@ -107,7 +107,7 @@ export function allocateOutside(
     const garden = gardenOfTruck(record, gardens)
     const known = gardens.get(garden)
     const day = days.get(`${record.importDate}|${garden}`)
-    const team = known?.team || day?.team || ''
+    const team = day?.team || known?.team || '' // a garden may have gone on to another team since
     for (const kind of LOAI) {
       if (!accepted[kind]) continue
       const weights = day
