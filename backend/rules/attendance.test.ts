@@ -154,6 +154,8 @@ test('faces are read by whose device keeps them: their unit, the person, and who
     [`${FACES}/nv_B`]: { ...face, doiId: 'B' },
     [`${FACES}/an`]: face,
     [`${FACES}/gone`]: { status: 'deleted', name: 'Lành' },
+    [`${FACES}/nv_CN8`]: { status: 'deleted' },
+    'cansanluong_ma_cu/CN7': { idnhanvien: 'CN7', maMoi: 'CN8' },
     'categoryDepartments/veloa': { name: 'Đội sản xuất Veloa' },
     'positionRoles/keeper_diemdanh': { positionId: 'keeper', appId: 'diemdanh', roles: ['diemdanh_admin'] },
   }
@@ -182,7 +184,8 @@ test('faces are read by whose device keeps them: their unit, the person, and who
     assignments: [{ isPrimary: true, departmentId: '', positionId: '', positionName, departmentName }],
   })
   expect(await seen({})).toBe('own')
-  expect(await callFunction('facesTakenBack', { ids: ['gone', 'nv_B', 'nobody', 'a/b', 7] })).toEqual(['gone'])
+  const kept = ['gone', 'nv_B', 'nobody', 'a/b', 7, 'nv_CN7']
+  expect(await callFunction('facesTakenBack', { ids: kept })).toEqual(['gone', 'nv_CN7'])
   expect(await seen({ employeeCode: 'low1' })).toBe('own')
   expect(await known('A')).toEqual(['nv_A1'])
   await expect(known('B')).rejects.toThrow('không được xem')

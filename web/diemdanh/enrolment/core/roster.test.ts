@@ -69,9 +69,18 @@ test('a device keeps the faces of its unit, its own and those nobody can place; 
       record('back', { status: 'deleted', faceDescriptor: values(4) }),
       record('photos', {}),
     ],
-    faces: [face('lanh'), face('nv_VA_2', 2), face('back'), face('photos'), face('nv_SV1'), face('me'), face('office')],
+    faces: [
+      face('lanh'),
+      face('nv_VA_2', 2),
+      face('back'),
+      face('photos'),
+      face('nv_SV1'),
+      face('me'),
+      face('office', 5),
+      face('nv_VA7', 3), // a former code of VA/2
+    ],
   })
-  expect(plan).toMatchObject({ add: [{ id: 'nv_VA_2' }], remove: ['back', 'photos', 'nv_SV1'], count: 2 })
+  expect(plan).toMatchObject({ add: [{ id: 'nv_VA_2' }], remove: ['back', 'photos', 'nv_SV1', 'nv_VA7'], count: 2 })
   const own = { unit: 'VA', uid: 'me', records: [record('me', { status: 'deleted' as const })], faces: [face('me')] }
   expect(planSync(catalogue, own).remove).toEqual(['me'])
 })

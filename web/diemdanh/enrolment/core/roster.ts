@@ -189,15 +189,18 @@ export function planSync(
 ) {
   const known = new Map(records.map((record) => [record.id, record]))
   const wanted = [...known.values()].filter(hasDescriptor)
+  const isSame = (own: ArrayLike<number>, here: ArrayLike<number>) => own[0] === here[0] && own[127] === here[127]
   const held = new Map(faces.map((face) => [face.employeeId, face.descriptor]))
   const add = wanted.filter(({ id, faceDescriptor: own }) => {
     const here = held.get(id)
-    return !here || here[0] !== own![0] || here[127] !== own![127]
+    return !here || !isSame(own!, here)
   })
-  const remove = faces.flatMap(({ employeeId: id, employeeCode, employeeName: name }) => {
+  const remove = faces.flatMap(({ employeeId: id, employeeCode, employeeName: name, descriptor }) => {
     const record = known.get(id)
     if (record) return hasDescriptor(record) ? [] : [id]
     if (id === uid) return []
+    // The worker has another code since, and the face comes under that one.
+    if (wanted.some(({ faceDescriptor: own }) => isSame(own!, descriptor))) return [id]
     const worker = workerOf(catalogue, { id, employeeCode, name })
     return worker && worker.unit !== unit ? [id] : []
   })
