@@ -130,6 +130,23 @@ async function stayedUntil({ idnhanvien }: Worker, left: string) {
   )
 }
 
+/** Whoever has a leaving day is on no list any more: who begins anew after it must lose it. False: not yet. */
+async function isBack({ worker, stored, values, leftBefore }: OpenFile) {
+  const { ngayChinhThuc: first = '', ngayNghi: left = '' } = values
+  if (!isDay(first) || !isDay(left) || left >= first) return true
+  if (left !== leftBefore)
+    throw new Error(`Ngày nghỉ việc ${showDay(left)} trước ngày làm việc chính thức ${showDay(first)}.`)
+  if ([stored.ngayChinhThuc, dayOf(worker.ngay_vao_lam)].includes(first)) return true // as it stood there
+  const isReturned = await ask({
+    title: `Quay lại làm việc từ ${showDay(first)}?`,
+    text: `Hồ sơ còn ghi nghỉ việc ${showDay(left)}: ngày này sẽ được bỏ, nếu không người này không có trong danh sách chấm công.`,
+    yes: 'Đúng, làm lại',
+    no: 'Xem lại',
+  })
+  if (isReturned) values.ngayNghi = ''
+  return isReturned
+}
+
 /**
  * Writes what was changed, the personal data into their own part, with an entry in the log. False: somebody thought better
  * of it.
@@ -137,6 +154,7 @@ async function stayedUntil({ idnhanvien }: Worker, left: string) {
 export async function saveFile(file: OpenFile) {
   const { worker, stored, values, canPii } = file
   if (!maySeeFile(worker) || !mayWrite()) throw new Error('Bạn không có quyền sửa hồ sơ của người này.')
+  if (!(await isBack(file))) return false
   const trimmed = Object.entries(values).map(([key, value]) => [key, value.trim()] as const)
   const { base, pii } = _splitPii(
     Object.fromEntries(trimmed.filter(([key, value]) => key !== 'maNV' && value !== textOf(stored[key]))),

@@ -128,9 +128,18 @@ test('a file keeps what others changed meanwhile, and the register follows name 
   await followFile(older)
   expect(workerById('CN1')).toMatchObject({ ngay_nghi_viec: '2026-04-30' })
 
-  file.values.ngayNghi = ''
-  await followFile(file)
+  // She comes back, and the office enters her new first day alone.
+  const back = await readFile(workerById('CN1')!)
+  back.values.ngayChinhThuc = '2026-05-04'
+  const saving = saveFile(back)
+  await vi.waitFor(() => expect(document.body.textContent).toContain('Quay lại làm việc từ 04/05/2026?'))
+  press('Đúng, làm lại')
+  await saving
+  await followFile(back)
+  expect(get('sanluong_nhansu/CN1')).toMatchObject({ ngayChinhThuc: '2026-05-04', ngayNghi: '' })
   expect(get('cansanluong_workers/CN1')).not.toHaveProperty('ngay_nghi_viec')
+  back.values.ngayNghi = '2026-05-03'
+  await expect(saveFile(back)).rejects.toThrow('trước ngày làm việc chính thức')
 
   const row = (nd: string) => ({ tu: '', den: '', nd })
   expect(mergedHistory([row('a'), row('b')], [row('b'), row('mine')], [row('a'), row('b'), row('theirs')])).toEqual(
