@@ -376,6 +376,12 @@ test('a team that is renamed in the gardens keeps its department, its faces and 
   await backend.settled()
   expect([...rightsOf(reader(), 'doitruong')]).toEqual(before)
   expect(['nv_NV1', 'nv_NV2'].map((one) => departmentOf(reader(), one))).toEqual([place, 'doi-sarvel'])
+  // Tappers with an account go where the register of workers sends them, office people where their account says.
+  backend.documents.update(records('doitruong'), { employeeCode: 'NV2' })
+  expect(departmentOf(reader(), 'doitruong')).toBe('doi-sarvel')
+  backend.documents.update(records('doitruong'), { department: 'hanh-chinh' })
+  expect(departmentOf(reader(), 'doitruong')).toBe('hanh-chinh')
+  backend.documents.update(records('doitruong'), { department: 'doi-veloa', employeeCode: 'NV0003' })
   const { assignments } = backend.documents.get(records('doitruong')) as Personnel
   expect(assignments?.map(({ departmentName }) => departmentName)).toEqual(['Đội Hòa Bình'])
   // One that takes the place of a team that is gone gets its department.

@@ -47,10 +47,16 @@ const names = ['name', 'tenDonVi', 'tenPhongBan'] as const
 function placeIn({ get, find }: Reader, id: unknown): string {
   if (typeof id !== 'string' || !id || id.includes('/')) return ''
   const account = accountAt(get, id)
-  if (account) return account.department ?? ''
   const unit = workerAt(get, id)?.idphongban
-  if (!unit) return ''
+  if (!unit) return account?.department ?? ''
   const units = find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
+  const codesOf = (department: Department | null) =>
+    names.flatMap((field) => unitsNamed(units, department?.[field]).map((one) => one.idphongban || one.id))
+  if (account) {
+    // Tappers change their team in the register of workers; whoever works in an office is where his account says.
+    const codes = account.department ? codesOf(get(`${DEPARTMENTS}/${account.department}`)) : []
+    if (!codes.length || codes.includes(unit)) return account.department ?? ''
+  }
   const same = names.flatMap((field) =>
     (find(DEPARTMENTS, field, '>', '') as unknown as (Department & { id: string })[]).filter((one) =>
       unitsNamed(units, one[field]).some(({ id: own, idphongban }) => (idphongban || own) === unit),
@@ -58,7 +64,7 @@ function placeIn({ get, find }: Reader, id: unknown): string {
   )
   // One that was made twice counts where people work: the other has no head.
   const used = same.length > 1 && same.find(({ id: one }) => find(PERSONNEL, 'department', '==', one).some(isEmployed))
-  return (used || same[0])?.id ?? ''
+  return (used || same[0])?.id ?? account?.department ?? ''
 }
 
 /** Does he lead the people of a unit? */
