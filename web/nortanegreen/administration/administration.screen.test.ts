@@ -3,7 +3,7 @@ import { drawNow, show } from '#components/screens'
 import { api } from '#nortanegreen/api/api'
 import { lech, soSanh } from '#nortanegreen/results/comparison-screen'
 import type { ManHinh, NguCanh } from '#nortanegreen/ui/screen'
-import { doanKyMoi, doanMaKyMoi } from './period-forms'
+import { doanKyMoi, doanMaKyMoi, doanTenKyMoi } from './period-forms'
 import { dongBo } from './sync-screen'
 
 const text = (selector: string) => document.querySelector(selector)?.textContent.replace(/\s+/g, ' ').trim()
@@ -30,6 +30,8 @@ test('a new period is proposed from the old one', () => {
   ] as const)
     expect(doanKyMoi(old)).toBe(next)
   expect([doanMaKyMoi('CFP-2025'), doanMaKyMoi('K1')]).toEqual(['CFP-2026', 'K1-2'])
+  const named = { ten: 'Cao su 2024–2025 theo ISO 14067:2018, so với 2020', ky_du_lieu: '07/2024 – 06/2025' }
+  expect(doanTenKyMoi(named)).toBe('Cao su 2025–2026 theo ISO 14067:2018, so với 2020')
 })
 
 test('the newest run is compared with the one before; a run with itself is refused', async () => {

@@ -187,6 +187,9 @@ export function doanMaKyMoi(code: string) {
   const next = doanKyMoi(code)
   return next === code ? `${code}-2` : next
 }
+/** Reports bear the name: the years of its data go on with them, that of a standard ("ISO 14067:2018") stays. */
+export const doanTenKyMoi = ({ ten, ky_du_lieu }: Pick<CarbonPeriod, 'ten' | 'ky_du_lieu'>) =>
+  ten.replace(/(?<![\d:])\d{4}(?!\d)/g, (year) => (ky_du_lieu?.includes(year) ? doanKyMoi(year) : year))
 
 export const moFormNhanBan = (source: CarbonPeriod) =>
   BM.moForm({
@@ -195,7 +198,7 @@ export const moFormNhanBan = (source: CarbonPeriod) =>
     nhanLuu: 'Nhân bản',
     truong: [
       { ma: 'ma', nhan: 'Mã kỳ mới', batBuoc: true, giaTri: doanMaKyMoi(source.ma) },
-      { ma: 'ten', nhan: 'Tên nghiên cứu', batBuoc: true, giaTri: source.ten },
+      { ma: 'ten', nhan: 'Tên nghiên cứu', batBuoc: true, giaTri: doanTenKyMoi(source) },
       { ma: 'ky_du_lieu', nhan: 'Kỳ dữ liệu', giaTri: doanKyMoi(source.ky_du_lieu) },
       {
         ma: 'giu_so_luong',
