@@ -30,7 +30,10 @@ export const isLoading = () => !!_labLoading
 
 type Read = [source: string, key: keyof LabRegisters, collection: string, ...narrowed: Where]
 function reads(day: string): Read[] {
-  const year = ['nam', 'in', [+day.slice(0, 4), day.slice(0, 4)]] as const // registers hold the year as a number or a text
+  const now = +day.slice(0, 4)
+  const year = ['nam', 'in', [now, String(now)]] as const // registers hold the year as a number or a text
+  // A doubtful result of December still waits in January.
+  const twoYears = ['nam', 'in', [now, String(now), now - 1, String(now - 1)]] as const
   const limit = addDays(day, SOON)
   return [
     ['Thiết bị', 'devices', LAB_EQUIPMENT, ['nextCalibDate', '>', ''], ['nextCalibDate', '<=', limit]],
@@ -39,7 +42,7 @@ function reads(day: string): Read[] {
     ['Khiếu nại', 'complaints', COMPLAINTS, ['trangThai', 'in', ['moi', 'dieutra', 'dathongbao']]],
     ['Công việc KPH', 'olderWork', OLDER_NONCONFORMING, ['trangThai', 'in', ['moi', 'xuly']]],
     ['Đánh giá độ chính xác', 'evaluations', EVALUATIONS, ['overallResult', '==', 'fail']],
-    ['Thử nghiệm thành thạo', 'ptRounds', PT_ROUNDS, year],
+    ['Thử nghiệm thành thạo', 'ptRounds', PT_ROUNDS, twoYears],
     ['Rủi ro', 'riskRounds', RISK_ROUNDS, ['trangThai', '==', 'dangthuchien']],
     ['Xem xét lãnh đạo', 'reviews', REVIEWS, year],
     ['Đánh giá nội bộ PTN', 'auditRounds', AUDIT_ROUNDS, year],

@@ -3,7 +3,7 @@ import { withBackend } from '#backend/testing'
 import { statusItems } from '#iso/laboratory/core/status-items'
 import { _labStatus, loadLab17025Status } from '#iso/laboratory/status'
 import { allAuditPlans, allDocs, allNCRs, allReadAcks, allRecords, loaded } from '#iso/page'
-import { addDays } from '#utils/dates'
+import { addDays, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { dueTag } from './core/due'
 import { gatherMyWork } from './gather'
@@ -100,11 +100,18 @@ test('the laboratory: what is due, what moved to the shared register, and nothin
 })
 
 test('one reading for all who ask; a lasting failure leaves what was known', async () => {
-  await withBackend({ 'qlclRiskRounds/a': { trangThai: 'dangthuchien', maDot: 'RR-01' } })
+  const nam = +today().slice(0, 4) - 1
+  const chiTieu = [{ ma: 'PRI', kyHieu: '1*' }]
+  await withBackend({
+    'qlclRiskRounds/a': { trangThai: 'dangthuchien', maDot: 'RR-01' },
+    'qlclPTRounds/a': { nam, dot: 2, chiTieu },
+  })
   const [one, other] = await Promise.all([loadLab17025Status(), loadLab17025Status()])
   expect(one).toBe(other)
   expect(one!.errors).toEqual([])
   expect(one!.items).toContainEqual({ label: 'Đợt nhận diện rủi ro đang thực hiện', n: 1, list: ['RR-01'] })
+  // Nobody has acted on it since last year.
+  expect(one!.items.flatMap(({ list = [] }) => list)).toContain(`PRI (đợt 2/${nam})`)
   expect(await loadLab17025Status()).toBe(one)
 
   await withBackend({}, { as: null }) // every register is closed

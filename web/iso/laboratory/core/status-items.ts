@@ -17,6 +17,7 @@ export interface LabRegisters {
   complaints?: Rows<Complaint>
   olderWork?: Rows<Moved & { so?: string }>
   evaluations?: Rows<Evaluation>
+  /** Also those of the year before. */
   ptRounds?: Rows<PtRound>
   riskRounds?: Rows<RiskRound>
   reviews?: Rows<ManagementReview>
@@ -106,7 +107,10 @@ export function statusItems(from: LabRegisters, day: string): StatusItem[] {
   )
 
   const yearly: [rows: readonly unknown[] | undefined, label: string][] = [
-    [from.ptRounds && kept(from.ptRounds), 'Chưa tham gia thử nghiệm thành thạo'],
+    [
+      from.ptRounds && kept(from.ptRounds).filter(({ nam }) => String(nam) === day.slice(0, 4)),
+      'Chưa tham gia thử nghiệm thành thạo',
+    ],
     [from.reviews && kept(from.reviews), 'Chưa có xem xét của lãnh đạo về phòng thử nghiệm'],
     [
       from.auditRounds && kept(from.auditRounds).filter(({ loai }) => loai !== 'benngoai'),
