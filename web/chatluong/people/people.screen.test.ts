@@ -163,12 +163,15 @@ test('whoever was assessed stays in the year’s list, also after leaving the la
   await withBackend({
     [`${LAB_PROFILES}/binh`]: { userId: 'binh', hoTen: 'Bình', employeeCode: 'NV2' },
     [`${LAB_ASSESSMENTS}/binh_${year}`]: { userId: 'binh', nam: +year, status: 'draft' },
+    [`${LAB_ASSESSMENTS}/an_${+year - 1}`]: { userId: 'an', nam: +year - 1, status: 'draft' },
   })
   await QlclHR.loadAll()
   document.body.innerHTML = '<div id="adminSubTab1"></div>'
   await QlclHR.showTab('assessment')
   const names = () => [...document.querySelectorAll('#qlclHr_assessment tbody b')].map((name) => name.textContent)
   await expect.poll(names).toEqual(['An', 'Bình'])
+  // What last year left unsigned is still told.
+  expect(document.querySelector('#qlclHr_assessment')!.textContent).toContain('2 phiếu đánh giá')
 })
 
 test('only who approves signs, and a signed assessment is nobody’s to change', async () => {

@@ -117,7 +117,10 @@ export function view() {
         ${choices(years.map(String), String(year))}
       </select>
     </div>
-    ${oldCopy(assessments)} ${followUp('danhgianam', ofYear, 'phiếu đánh giá')}
+    ${oldCopy(assessments)}
+    ${
+      followUp('danhgianam', assessments.rows, 'phiếu đánh giá') // also what last year left open
+    }
     <div class="card k-scroll">
       <table class="table table-hover k-table k-stack mb-0">
         <thead>
