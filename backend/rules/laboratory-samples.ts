@@ -26,7 +26,7 @@ import { LAB_STATS, QTY_RULES, type QtyRule } from '#records/laboratory-plan'
 import { HEAVIEST_LOT } from '#chatluong/shipping/core/lot-weight'
 import { leftBeside } from '#eudr/containers/core/beside'
 import { hasLeft } from '#eudr/settled'
-import { lotCode } from '#sanxuat/lots/core/finished-lots'
+import { isOfGrade, lotCode, lotGrade } from '#sanxuat/lots/core/finished-lots'
 import { lotOfSample, lotsOfSample } from '#sanxuat/lots/core/known-by'
 import { daysBetween, showDay } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
@@ -371,11 +371,16 @@ function hasOwnLot(ask: Ask) {
   const before = (ask.earlier(SAMPLES, 'batchNM', '==', sample.batchNM) as unknown as SvrSample[]).filter(
     (one) => one.id !== ask.id && isSameNumber(one),
   )
-  const lots = before.length ? lotsNumbered(ask.find, sample.batchNM) : []
-  const lotOf = (one: SvrSample) => lotOfSample(one, lots, before)?.id
-  const own = lotOf(sample)
+  const lot = before.length ? lotOfSample(sample, lotsNumbered(ask.find, sample.batchNM), before) : undefined
+  const isOfLot = (grade: string | undefined) =>
+    !!lot && [grade, sample.grade].every((one) => isOfGrade({ ...lot, product: lotGrade(lot) }, one))
   const isOfOneLot = (one: SvrSample) =>
-    [one.grade, ...(one.testedAs ?? [])].includes(sample.grade) || (!!own && lotOf(one) === own)
+    [one.grade, ...(one.testedAs ?? [])].some((grade) => grade === sample.grade || isOfLot(grade))
+  const beside = before.find((one) => !one.deletedAt && isOfLot(one.grade))
+  insist(
+    !beside || isTested(ask, beside),
+    `${name} đã có mẫu số P.KN ${beside?.batchPKN} hạng ${beside?.grade}: sửa hạng của mẫu đó.`,
+  )
   const tested = before.find((one) => isOfOneLot(one) && isTested(ask, one))
   const now = tested?.deletedAt ? 'đã ẩn: hiện lại mẫu đó' : 'nay có hạng khác: nhờ người có quyền xóa mẫu'
   return insist(!tested, `${name} đã có kết quả ở mẫu số P.KN ${tested?.batchPKN} ${now}.`)

@@ -115,6 +115,15 @@ test('a lot has one sample, with the next number and as many tests as a plan ask
   backend.documents.update(`${FINISHED_LOTS}/sold`, { product: 'SVR10', sampledAs: ['SVR5'] })
   const second = { grade: 'SVR 10', chkML: true, qtyML: 2 }
   await expect(add('720', '105', second)).rejects.toThrow('ở mẫu số P.KN 713')
+  // It waits for its results; one of that number and another grade is another lot, in the factory's book or not.
+  const [waiting, regraded] = [sample('712', '104'), { ...sold, batchNM: '104', code: '104' }]
+  backend.documents.commit([
+    { set: `${SAMPLES}/d`, data: waiting },
+    { set: `${FINISHED_LOTS}/regraded`, data: { ...regraded, product: 'SVR10', sampledAs: ['SVR5'] } },
+  ])
+  await expect(add('711', '104', second)).rejects.toThrow('P.KN 712 hạng SVR 5: sửa hạng của mẫu đó')
+  backend.documents.update(`${FINISHED_LOTS}/regraded`, { sampledAs: [] })
+  await add('711', '104', second)
   backend.documents.delete(`${FINISHED_LOTS}/sold`)
   for (const unseen of [{ deletedAt: 'now' }, { qtyCB: 20 }, { chkMAU: true, qtyMAU: 13 }])
     await expect(updateDoc(tested, unseen)).rejects.toThrow('không đạt: nhờ người có quyền')
