@@ -15,6 +15,7 @@ import { AUDIT_LOG_COLLECTION, TRASH_COLLECTION } from '#records/lab-trash'
 import { CONTAINERS } from '#records/containers'
 import { FINISHED_LOTS } from '#records/finished-lots'
 import { QTY_RULES } from '#records/laboratory-plan'
+import { STORAGE_LOTS } from '#records/latex-workbook'
 import { MATERIAL_SOURCES } from '#records/material-sources'
 import { EQUIPMENT_RECORDS } from '#records/laboratory-devices'
 import { CALIBRATION_LIST } from '#records/laboratory-calibration'
@@ -197,6 +198,11 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await add(LATEX_SAMPLES, { ...latex, batchNM: '61' })
   await updateDoc(doc(db, LATEX_SAMPLES, 'x'), { chkPH: false, batchNM: '6.1' }) // slips, before anything is measured
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { lyTamLoId: 'A2_2026_B01_1' })).rejects.toEqual(refused)
+  backend.documents.commit([
+    { set: `${STORAGE_LOTS}/A2_2026_B02_1`, data: { code: '2.1', nam: 2026 } },
+    { set: `${LATEX_SAMPLES}/sent`, data: { batchPKN: 'L2', batchNM: '2.1', lyTamLoId: 'A2_2026_B02_1' } },
+  ])
+  await expect(updateDoc(doc(db, LATEX_SAMPLES, 'sent'), { batchNM: '3.1' })).rejects.toThrow('lấy mẫu này từ lô 2.1')
   const rows = [{ lot: latex.batchPKN, sampleNo: 1, result: 60 }]
   backend.documents.set(`${TESTS_LATEX}/s`, { indicator: 'DRC', testDate: latex.sampleDate, rows })
   await expect(updateDoc(doc(db, LATEX_SAMPLES, 'x'), { sampleDate: '2026-05-13' })).rejects.toThrow('đã có kết quả')

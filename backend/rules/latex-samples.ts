@@ -89,8 +89,11 @@ function keepsFactoryLot(ask: Ask) {
 function namesItsTank(ask: Ask) {
   const sample = (ask.next ?? {}) as unknown as LatexSample
   const { batchNM = '', lyTamLoId } = sample
-  const isPlain = () =>
-    /^[1-9]\d?\.\d+$/.test(batchNM) || !!tankOf(ask, sample) || formerly(ask).some((one) => one.batchNM === batchNM)
+  const isOld = () => formerly(ask).some((one) => one.batchNM === batchNM)
+  // Certificates print the number beside the results of the tank that it was taken from.
+  const code = lyTamLoId && tankOf(ask, sample)?.code
+  insist(!code || codeKey(batchNM) === codeKey(code) || isOld(), `Nhà máy lấy mẫu này từ lô ${code}: giữ số lô NM đó.`)
+  const isPlain = () => /^[1-9]\d?\.\d+$/.test(batchNM) || !!tankOf(ask, sample) || isOld()
   return insist(
     !!lyTamLoId || !namesTanks(batchNM) || isPlain(),
     `Số lô NM "${batchNM}": ghi số của một bồn như sổ nhà máy, ví dụ 12.1.`,
