@@ -59,7 +59,7 @@ import {
   tankOf,
   tanksOfWeek,
 } from './day-tanks'
-import { _hoBalLoadWide, weekFailed } from './week-sheets'
+import { _hoBalLoadWide, weekFailed, weekRead } from './week-sheets'
 
 const BOX = 'hoBalanceCards'
 const mayCount = () => mayAt('epbanh')('edit')
@@ -393,8 +393,14 @@ function cardView(card: Card) {
 
 // ---- the area
 
+/** Sheets of the days before and shift plans still come: no tank yet is not none. */
+const isReading = () =>
+  (!weekRead() && !weekFailed()) ||
+  (!plansFailed() && Object.values(tanksOfWeek()).some((tank) => groupsOf(tank).pending))
+
 function cardsView() {
   const cards = cardsOfDay()
+  if (!cards.length && isReading()) return skeleton()
   return cards.length
     ? html`<div class="row g-3">
         ${repeat(
