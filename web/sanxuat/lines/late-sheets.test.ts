@@ -194,7 +194,7 @@ test('a trough that another sheet has rolled meanwhile stays there, and the othe
   await expect(typed(late(`${LINE_RECORDS}/x`, { muongNumbers: [10] }, taken()))).rejects.toThrow('đã tạo lô 121K')
 })
 
-test('trolleys of the common oven that two machines gave the same number are both there, also when sent twice; the earlier exit holds', async () => {
+test('trolleys of the common oven that two machines gave the same number are both there, also when sent twice; exits follow in the order of the oven', async () => {
   const day = '2026-03-11'
   const row = (trolleyNo: number, timeIn: string, entryAbs: number, exit?: [timeOut: string, exitAbs: number]) => ({
     date: day,
@@ -208,23 +208,25 @@ test('trolleys of the common oven that two machines gave the same number are bot
     lineGroup: 'muTap',
     stageData: { say: { trolleyDrying } },
   })
-  const [first, theirs] = [row(1, '22:35:00', 100), row(2, '00:35:00', 220)]
-  const read = campaign(first)
+  const [first, second, theirs] = [row(1, '18:35:00', 10), row(2, '18:55:00', 30), row(3, '00:35:00', 370)]
+  const read = campaign(first, second)
   const { documents } = await withBackend({ [old]: { ...read, timeline: [] } }, { as: { uid: 'an', role: 'admin' } })
-  // Without a line one trolley went in, and another one pushed the first out.
-  const mine = [row(1, '22:35:00', 100, ['23:35:00', 160]), row(2, '23:15:00', 140), row(3, '23:35:00', 160)]
+  // Without a line two trolleys went in, and the second one pushed the first out; with one the colleague's did the same.
+  const mine = [row(1, '18:35:00', 10, ['23:35:00', 310]), second, row(3, '23:15:00', 290), row(4, '23:35:00', 310)]
   const sheets = [late(old, { 'stageData.say.trolleyDrying': mine }, read)]
   const cells = ['23:15:00', '23:35:00'].map((text): LateSheets['cells'][number] => [text, [['in', { text }]]])
   const waits: LateSheets = { table: 'campaigns', day: `A4|${day}`, by: 'an', cells, sheets }
-  documents.update(old, { 'stageData.say.trolleyDrying': [{ ...first, timeOut: '00:35:00', exitAbs: 220 }, theirs] })
+  const out = row(1, '18:35:00', 10, ['00:35:00', 370])
+  documents.update(old, { 'stageData.say.trolleyDrying': [out, second, theirs] })
   for (let times = 2; times; times--) {
     await lateSheets.save(structuredClone(waits), { title: '' })
     const now = documents.get<LineRecord>(old)!.stageData!.say!.trolleyDrying!
     expect(now.map(({ trolleyNo, timeIn, timeOut }) => [trolleyNo, timeIn, timeOut])).toEqual([
-      [1, '22:35:00', '23:35:00'],
-      [2, '00:35:00', undefined],
-      [3, '23:35:00', undefined],
-      [4, '23:15:00', undefined],
+      [1, '18:35:00', '23:35:00'],
+      [2, '18:55:00', '00:35:00'],
+      [3, '00:35:00', undefined],
+      [4, '23:35:00', undefined],
+      [5, '23:15:00', undefined],
     ])
   }
 })

@@ -186,8 +186,7 @@ async function store(data: LateSheets) {
           transaction.set(places[index]!, { ...put({}, sheet.fields), ...stamp, ...created })
         return elsewhere
       }
-      const isTypedExit = (exit: string) => typed.some(isTypedAs('timeOut', exit))
-      const { late: own, renumbered } = besideOthers(sheet, stored, isTypedExit)
+      const { late: own, renumbered } = besideOthers(sheet, stored)
       const { fields, ...open } = overStored(stored, own, typed, !!form)
       const isNews = !isIn(stored, sheet)
       const next = { ...put(stored, fields), id: sheet.id }

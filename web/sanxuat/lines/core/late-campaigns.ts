@@ -23,15 +23,34 @@ export interface Renumbered {
   timeIn: string
 }
 
+type Rows = Map<string, DryingTrolley>
+
 /**
- * The changes as they go beside what others stored: a new trolley whose number is taken gets the next one, and of two
- * reckoned exits the earlier one holds, for the more trolleys go in, the sooner one is pushed out. `isTyped`: an exit that
- * somebody entered himself is left to him.
+ * Each trolley that goes in pushes the one out that is longest inside: the exits that both machines reckoned since belong to
+ * the trolleys in their order. Empty where somebody has entered exits himself, so that they follow no order.
  */
+function exitsInOrder(before: Rows, mine: Rows, theirs: Rows) {
+  const inside = [...before.values()]
+    .filter((row) => row.date && row.entryAbs && !row.exitAbs && theirs.has(keyOf(row)) && mine.has(keyOf(row)))
+    .sort((one, other) => one.entryAbs! - other.entryAbs!)
+    .map(keyOf)
+  const exits = new Map<number, ReturnType<typeof exitOf>>()
+  for (const side of [theirs, mine]) {
+    const told = inside.map((key) => side.get(key)!)
+    const left = told.filter(({ exitAbs }) => exitAbs)
+    const entered = [...side].flatMap(([key, { entryAbs }]) => (before.has(key) || !entryAbs ? [] : entryAbs))
+    const isPushed = ({ exitAbs }: DryingTrolley) => entered.some((entry) => Math.abs(entry - exitAbs!) <= 1) // rounded
+    if (!left.every((row, at) => row === told[at] && isPushed(row))) return new Map()
+    for (const row of left) exits.set(row.exitAbs!, exitOf(row))
+  }
+  const sorted = [...exits].sort(([one], [other]) => one - other).map(([, exit]) => exit)
+  return new Map(inside.flatMap((key, at) => (sorted[at] ? [[key, sorted[at]] as const] : [])))
+}
+
+/** The changes as they go beside what others stored: a new trolley whose number is taken gets the next one. */
 export function besideOthers<Late extends LateChanges>(
   late: Late,
   stored: LineRecord,
-  isTyped: (exit: string) => boolean,
 ): { late: Late; renumbered: Renumbered[] } {
   const mine = late.fields[FIELD] as DryingTrolley[] | undefined
   const renumbered: Renumbered[] = []
@@ -39,26 +58,26 @@ export function besideOthers<Late extends LateChanges>(
   const before = byKey(late.madeFrom.find(({ field }) => field === FIELD)?.before)
   const theirs = byKey(dryingTrolleys(stored))
   const taken = new Set([...theirs.keys(), ...mine.map(keyOf)])
+  const exits = exitsInOrder(before, byKey(mine), theirs)
 
   const rows = mine.map((row) => {
-    const [old, other] = [before.get(keyOf(row)), theirs.get(keyOf(row))]
+    const key = keyOf(row)
+    const [old, other, exit] = [before.get(key), theirs.get(key), exits.get(key)]
     if (!row.date || !other) return row
-    if (!old && other.timeIn !== row.timeIn) {
-      // Sent a second time it is there already.
-      const there = [...theirs.values()].find(
-        (one) => one.date === row.date && one.timeIn === row.timeIn && !before.has(keyOf(one)),
-      )
-      let to = Number(there?.trolleyNo ?? row.trolleyNo)
-      while (!there && taken.has(keyOf({ ...row, trolleyNo: to }))) to++
-      taken.add(keyOf({ ...row, trolleyNo: to }))
-      renumbered.push({ from: Number(row.trolleyNo), to, timeIn: row.timeIn ?? '' })
-      return { ...row, trolleyNo: to }
+    if (old && exit) {
+      before.set(key, { ...old, ...exitOf(other) }) // so that this one goes over theirs
+      return { ...row, ...exit }
     }
-    if (!old || !row.exitAbs || !other.exitAbs || row.exitAbs === other.exitAbs || isTyped(row.timeOut ?? ''))
-      return row
-    if (other.exitAbs < row.exitAbs) return { ...row, ...exitOf(other) }
-    before.set(keyOf(row), { ...old, ...exitOf(other) })
-    return row
+    if (old || other.timeIn === row.timeIn) return row
+    // Sent a second time it is there already.
+    const there = [...theirs.values()].find(
+      (one) => one.date === row.date && one.timeIn === row.timeIn && !before.has(keyOf(one)),
+    )
+    let to = Number(there?.trolleyNo ?? row.trolleyNo)
+    while (!there && taken.has(keyOf({ ...row, trolleyNo: to }))) to++
+    taken.add(keyOf({ ...row, trolleyNo: to }))
+    renumbered.push({ from: Number(row.trolleyNo), to, timeIn: row.timeIn ?? '' })
+    return { ...row, trolleyNo: to }
   })
   const madeFrom = late.madeFrom.map((one) => (one.field === FIELD ? { ...one, before: [...before.values()] } : one))
   return { late: { ...late, fields: { ...late.fields, [FIELD]: rows }, madeFrom }, renumbered }
