@@ -38,7 +38,7 @@ function exitsInOrder(before: Rows, mine: Rows, theirs: Rows) {
   for (const side of [theirs, mine]) {
     const told = inside.map((key) => side.get(key)!)
     const left = told.filter(({ exitAbs }) => exitAbs)
-    const entered = [...side].flatMap(([key, { entryAbs }]) => (before.has(key) || !entryAbs ? [] : entryAbs))
+    const entered = [...side.values()].flatMap(({ entryAbs }) => entryAbs ?? [])
     const isPushed = ({ exitAbs }: DryingTrolley) => entered.some((entry) => Math.abs(entry - exitAbs!) <= 1) // rounded
     if (!left.every((row, at) => row === told[at] && isPushed(row))) return new Map()
     for (const row of left) exits.set(row.exitAbs!, exitOf(row))
