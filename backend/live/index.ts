@@ -17,6 +17,8 @@ const LARGEST = 1 << 18
 /** Bytes that may wait for a page. */
 const MOST_UNSENT = 10 << 20
 const SILENCE = 150_000
+/** What one account's windows may take of everybody's time when a value changes: ms. A head of a unit takes one. */
+const MOST_TELLING = 100
 /** Sockets of one sender before anybody signs in at them, and of one account over all its tabs and devices. */
 const MOST_SOCKETS = 100
 
@@ -75,8 +77,14 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
       const { next, changes } = fulfil(wishes)
       keep(changes)
       tree = next
+      const spent = new Map<string, number>()
       for (const [session, socket] of sessions) {
         const start = performance.now()
+        // A hundred windows may follow hundreds of places each: those that are left come back and ask for the present state.
+        if ((spent.get(session.uid) ?? 0) > MOST_TELLING) {
+          socket.terminate()
+          continue
+        }
         try {
           session.changed(changes)
         } catch (error) {
@@ -85,7 +93,9 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
         // Whoever follows so much that it keeps everybody waiting is told no more.
         const { uid } = session
         if (!uid) continue
-        spendTime(uid, performance.now() - start)
+        const took = performance.now() - start
+        spent.set(uid, (spent.get(uid) ?? 0) + took)
+        spendTime(uid, took)
         if (!hasTime(uid)) socket.terminate()
       }
     },
@@ -100,7 +110,7 @@ export function openLive({ file, verify, rules, get, find, mayOf }: LiveOptions)
     },
   }
 
-  const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST })
+  const sockets = new WebSocketServer({ noServer: true, maxPayload: LARGEST, allowSynchronousEvents: false })
   /** By sender, then by account. */
   const open = new Map<string, number>()
   function enter(key: string) {
