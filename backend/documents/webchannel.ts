@@ -57,6 +57,24 @@ function messageOf(text: string): unknown {
 /** Milliseconds after which what else a page has asked for waits until others had their turn. */
 const longestTurn = 10
 
+/** After a restart whole shifts come back at once: what their pages ask for is taken up in turn, with everybody else between. */
+const line: (() => void)[] = []
+let isMoving = false
+function inLine(work: () => void) {
+  line.push(work)
+  if (!isMoving) setImmediate(advance)
+  isMoving = true
+}
+function advance() {
+  const start = performance.now()
+  try {
+    while (line.length && performance.now() - start < longestTurn) line.shift()!()
+  } finally {
+    isMoving = line.length > 0 // whatever happens to one, the others go on
+    if (isMoving) setImmediate(advance)
+  }
+}
+
 /** Documents shrink to a twentieth; each message still goes out at once. */
 const squeeze = { level: 1, flush: constants.Z_SYNC_FLUSH }
 
@@ -211,13 +229,17 @@ class Channel {
       if (!message || typeof message !== 'object') throw new SyntaxError('Not a message')
       this.asked.push(message as Message)
     }
-    if (!this.taking) this.take()
+    if (!this.taking) this.takeSoon()
     if (!this.back) this.wait()
+  }
+
+  private takeSoon() {
+    this.taking = true
+    inLine(() => this.take())
   }
 
   private take() {
     const start = performance.now()
-    this.taking = true
     try {
       while (this.asked.length && performance.now() - start < longestTurn) this.stream.receive(this.asked.shift()!)
     } catch (error) {
@@ -225,7 +247,7 @@ class Channel {
       this.asked.length = 0
       this.close()
     }
-    if (this.asked.length) setImmediate(() => this.take())
+    if (this.asked.length) this.takeSoon()
     else this.taking = false
   }
 
