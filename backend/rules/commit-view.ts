@@ -109,14 +109,14 @@ export class CommitView {
     return data
   }
 
-  /** Hundreds of documents ask for the same: it is looked up once for all of them, and nobody changes it. */
+  /** Hundreds of documents ask for the same: it is looked up once for all of them. Each gets a list of its own, to add to or sort. */
   private once(when: string, collection: string, where: Condition, look: () => Data[]): Data[] {
     if (!this.written.size) return look()
     const [field, operator, wanted] = where
     const key = JSON.stringify([when, collection, field, operator, toValue(wanted)])
     let found = this.answers.get(key)
     if (!found) this.answers.set(key, (found = look()))
-    return found
+    return [...found]
   }
 
   /** All documents that held this before the commit. */
