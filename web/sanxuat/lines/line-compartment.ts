@@ -59,7 +59,9 @@ let unread = false
 
 /** Those of the factory that are full or being worked, full ones first, the oldest of each in front. */
 export async function _loadMuTapCompartments(): Promise<readonly CompartmentRow[]> {
-  const { docs } = answered(await getDocs(query(collection(db, BLENDING), where('materialType', '==', 'coagulum'))))
+  // Those that were worked up stay stored for years.
+  const inUse = [where('materialType', '==', 'coagulum'), where('status', 'in', ['full', 'processing'])]
+  const { docs } = answered(await getDocs(query(collection(db, BLENDING), ...inUse)))
   const place = ({ status }: CompartmentRow) => (status === 'full' ? 0 : 1)
   compartments = docs
     .map((one) => ({ ...one.data(), id: one.id }) as Tank)

@@ -48,7 +48,11 @@ export const miscCompartmentStatus: Record<string, Compartment> = {}
 export const partnersRubber = new Map<string, number>()
 
 async function readPartnersRubber(factory: string) {
-  const conditions = [where('factory', '==', factory), where('materialType', '==', 'coagulum')]
+  const conditions = [
+    where('factory', '==', factory),
+    where('materialType', '==', 'coagulum'),
+    where('tollPartnerId', '>', ''), // of years of compartments the partners' few
+  ]
   const { docs } = answered(await getDocs(query(collection(db, BLENDING), ...conditions)))
   const bins = docs.map((one) => one.data() as BlendingTank)
   partnersRubber.clear()
