@@ -64,6 +64,15 @@ const NCR_TASKS = {
   verifying: 'Chờ xác minh hiệu lực',
 }
 
+/** Thousands of documents, at every change of one: that one is another object then. */
+const reviews = new WeakMap<IsoDocument, string>()
+function reviewOf(document: IsoDocument) {
+  let known = reviews.get(document)
+  if (known === undefined)
+    reviews.set(document, (known = calcNextReview(document.effectiveDate, document.reviewCycleMonths)))
+  return known
+}
+
 function ofDocument(document: IsoDocument, work: Work, day: string) {
   const { id, docCode: code, title, status, pendingFor, currentVersion, revisionOfDocId } = document
   const item = (fields: Pick<WorkItem, 'icon' | 'color' | 'label' | 'btn'> & Partial<WorkItem>): WorkItem => ({
@@ -89,7 +98,7 @@ function ofDocument(document: IsoDocument, work: Work, day: string) {
   else if (status === 'draft' && isDrafter(document, me()))
     act.push(item({ icon: '📝', color: IDLE, label: 'Nháp chưa gửi xem xét', meta: [revision], sort: 3, btn: 'Mở' }))
   if (status !== 'active' || !(document.owner === me() || modules.isAdmin)) return
-  const days = daysTo(calcNextReview(document.effectiveDate, document.reviewCycleMonths), day)
+  const days = daysTo(reviewOf(document), day)
   if (days === undefined || days > REVIEW) return
   if (document.owner === me() && !revisionInProgress(allDocs, id))
     act.push(
