@@ -117,7 +117,9 @@ export function matches(query: string, ...texts: unknown[]): boolean {
 let collator: Intl.Collator | undefined
 /** Vietnamese order, numbers by their value: "Tổ 2" before "Tổ 10". */
 export const compareText = (a: unknown, b: unknown) =>
-  (collator ??= new Intl.Collator('vi', { numeric: true })).compare(String(a ?? ''), String(b ?? ''))
+  a === b // lists are sorted by team first, and have a handful of teams
+    ? 0
+    : (collator ??= new Intl.Collator('vi', { numeric: true })).compare(String(a ?? ''), String(b ?? ''))
 /** `rows.sort(byText((row) => row.name))` */
 export const byText =
   <Row>(text: (row: Row) => unknown) =>

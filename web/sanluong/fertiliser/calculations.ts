@@ -72,8 +72,9 @@ export interface Applications {
 export function thamKhao(config: YearConfig | null | undefined, plan: LotPlan): Applications {
   const row = dlRow(config, plan)
   const area = dtBon(plan)
+  if (!row || !area) return { l1: [...NONE], l2: [...NONE] } // most lots, and all of them are added up at each drawing
   const bags = (dose: Four | undefined) => times(_arr4(dose), area).map((kg) => Math.round(round(kg / BAO, 6)) * BAO)
-  return { l1: bags(row?.l1), l2: bags(row?.l2) }
+  return { l1: bags(row.l1), l2: bags(row.l2) }
 }
 
 export interface Official extends Applications {
