@@ -52,6 +52,7 @@ import { merge } from '#utils/merge'
 import { publish } from '#utils/modules'
 import { sum } from '#utils/numbers'
 import { whileThere } from '#utils/outbox'
+import { inTurns } from '#utils/slices'
 import { _hoiSinhTs } from './device'
 import { heldRows } from './held-rows'
 import { ordered } from './whole-lists'
@@ -143,8 +144,10 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   function arranged(stored: Row[]): Row[] {
     const found = held(stored)
     const all = typeof order === 'string' ? ordered(found, order, ascending) : found.sort(order)
+    const own = keptList<Row & { unsent?: unknown }>(name, waiting)
+    if (!own.length) return [...all]
     const here = new Set(all.map(({ id }) => id))
-    const unsent = keptList<Row & { unsent?: unknown }>(name, waiting).filter(({ id }) => !here.has(documentOf(id)))
+    const unsent = own.filter(({ id }) => !here.has(documentOf(id)))
     return [...unsent.map((row) => ({ ...row, unsent: undefined }) as Row).reverse(), ...all]
   }
 
@@ -152,7 +155,10 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     rows,
     read: async () => {
       const found = await stored()
-      return found && arranged(found)
+      const pause = inTurns()
+      const all = found && arranged(found)
+      await pause() // what the page makes of ten years of rows takes as long again
+      return all
     },
     copy: async () => arranged(await kept()),
     only,

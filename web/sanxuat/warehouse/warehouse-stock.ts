@@ -17,6 +17,7 @@ import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { isWaiting } from '#utils/outbox'
 import { rightNow } from '#utils/server-clock'
+import { inTurns } from '#utils/slices'
 import { readMany } from '#utils/whole-collection'
 
 export type Voucher = WarehouseVoucher & { id: string }
@@ -87,11 +88,13 @@ export async function loadWarehouse(): Promise<void> {
     booked = false
   }
   shown = code
+  const pause = inTurns()
   const [vouchers, book] = await Promise.allSettled([
     readVouchers(),
     loadLots(),
     loadSources().catch((error: Error) => console.warn('[material sources]', error.message)),
   ])
+  await pause() // ten years of lots have just been put in order
   if (mine !== turn) return
   if (vouchers.status === 'fulfilled') {
     read = vouchers.value
