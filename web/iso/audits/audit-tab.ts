@@ -1,9 +1,9 @@
 // Audits and nonconformities: the year's programme, the plans, the audits that have begun, and the register.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { tabBar } from '#components/frame'
 import { partInAddress } from '#components/place'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { unroll, type Unrolled } from '#components/unroll'
 import { getDeptName, getPersonName } from '#iso/names'
 import { allAuditPlans, allNCRs, failed, isKnown, isOwner, loaded, me, readOnly } from '#iso/page'
 import { subscribeAuditPlans } from '#iso/mirrors'
@@ -124,10 +124,18 @@ export function renderAuditPlansList() {
       </td>
     </tr>`
   return html`${head}
-  ${table(['Tên', 'Phòng ban', 'Người đánh giá', 'Ngày dự kiến', 'Trạng thái', 'Hành động'], allAuditPlans, row)}`
+  ${table(['Tên', 'Phòng ban', 'Người đánh giá', 'Ngày dự kiến', 'Trạng thái', 'Hành động'], allAuditPlans, row, morePlans)}`
 }
 
-const table = (heads: readonly string[], plans: readonly AuditPlan[], row: (plan: AuditPlan) => unknown) =>
+const morePlans = unroll()
+const moreBegun = unroll()
+
+const table = (
+  heads: readonly string[],
+  plans: readonly AuditPlan[],
+  row: (plan: AuditPlan) => unknown,
+  more: Unrolled,
+) =>
   html`<div class="card">
     <div class="k-scroll">
       <table class="table table-hover k-table k-stack tbl">
@@ -137,7 +145,7 @@ const table = (heads: readonly string[], plans: readonly AuditPlan[], row: (plan
           </tr>
         </thead>
         <tbody>
-          ${repeat(latestFirst(plans), ({ id }) => id, row)}
+          ${more(latestFirst(plans), heads.length, row, 'buổi')}
         </tbody>
       </table>
     </div>
@@ -177,5 +185,5 @@ export function renderAuditExecutionsList() {
       </td>
     </tr>`
   }
-  return table(['Tên', 'Người đánh giá', 'Ngày', 'Kết quả', 'Sự không phù hợp', 'Hành động'], begun, row)
+  return table(['Tên', 'Người đánh giá', 'Ngày', 'Kết quả', 'Sự không phù hợp', 'Hành động'], begun, row, moreBegun)
 }
