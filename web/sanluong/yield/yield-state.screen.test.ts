@@ -6,7 +6,7 @@ import { changed } from '#utils/news'
 import { loadLoYield, slYieldOf } from './lot-yield'
 import { DOIS, LOS, refill } from '#sanluong/page'
 import { SanluongYield } from './yield'
-import { db } from '#utils/db'
+import { db, disableNetwork, enableNetwork } from '#utils/db'
 import { publish } from '#utils/modules'
 import { leftOver, loadYield, loadYieldFromBase, tab, ylThemNgayLe } from './yield-state'
 
@@ -89,5 +89,20 @@ test('in January a lot that nobody has tapped yet has no yield, and not that of 
   })
   changed('yield')
   await loadLoYield()
-  expect(['JV1', 'JV2'].map((code) => slYieldOf({ loCode: code, code: '' }).qk)).toEqual([0, 5])
+  const shown = () => ['JV1', 'JV2'].map((code) => slYieldOf({ loCode: code, code: '' }).qk)
+  expect(shown()).toEqual([0, 5])
+
+  // The garden's map is looked at where there is no line. The device's copy is written when the page rests.
+  await disableNetwork(db)
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  try {
+    await vi.waitFor(async () => {
+      changed('yield')
+      await loadLoYield()
+      expect(shown()).toEqual([0, 5])
+    }, 8000)
+  } finally {
+    vi.unstubAllGlobals()
+    await enableNetwork(db)
+  }
 })
