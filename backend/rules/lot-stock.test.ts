@@ -268,6 +268,16 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
       'more than the feeder had': change('latex', drawn(1000)),
       'latex of a feeder that never held any': change('latex', drawn(800, 'empty')),
       'a part of it': change('latex', drawn(800)),
+      'rubber of latex that was drawn': make(
+        'z',
+        lot({ factory: 'A2', blendingRefs: ['feeder'], batchNM: '12', code: '12', totalBales: 28, totalWeight: 980 }),
+      ),
+      'latex of a tank that was pressed': change('latex', {
+        totalKg: 15_800,
+        totalBales: 15_800,
+        totalWeight: 15_800,
+        dailyFills: [...drawn(800).dailyFills, ...drawn(15_000, 'tank').dailyFills],
+      }),
       'the same latex in a second storage tank': make('second', { ...sizes(800), ...drawn(800) }),
       'the feeder thrown away, whose trucks another one would take': () => deleteDoc(at('eudrBlending/feeder')),
       'a lot of a tank of which nothing tells what it held': make(
@@ -370,6 +380,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'more than the feeder had': 'Bồn nạp feeder chỉ còn 900 kg.',
     'latex of a feeder that never held any': 'Bồn nạp empty chỉ còn 0 kg.',
     'a part of it': 'ok',
+    'rubber of latex that was drawn': '980 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 560 kg: chọn đủ hồ / ngăn.',
+    'latex of a tank that was pressed': 'tank đã làm lô 9: không còn đủ mủ cho bồn tồn trữ.',
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
     'the feeder thrown away, whose trucks another one would take':
       'Bồn tồn trữ đã nhận 800 kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.',

@@ -195,7 +195,7 @@ export function givenBy(ask: Ask, tank: string): number {
   const rubber = rubberKnown(ask)
   if (!rubber.has(tank)) {
     const stored = (ask.after(`${BLENDING}/${tank}`) ?? {}) as Partial<BlendingTank>
-    rubber.set(tank, isTold(stored) ? rubberIn(ask, stored) : Infinity)
+    rubber.set(tank, isTold(stored) ? rubberBeside(ask, stored, drawnOf(ask, tank)) : Infinity)
   }
   return rubber.get(tank)!
 }
@@ -340,8 +340,31 @@ const latexIn = (feeder: Feeder) =>
   feeder?.totalWeight ?? sum((feeder?.allocations ?? []).map(({ allocatedKg }) => Number(allocatedKg) || 0))
 const drawnFrom = (feeder: string, { dailyFills = [] }: Latex) =>
   sum(dailyFills.map(({ feedingId, kg }) => (feedingId === feeder ? kg : 0)))
-const storageTanks = ({ find }: Ask) =>
-  (find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]).filter(({ deletedAt }) => !deletedAt)
+const storageKnown = perCommit<FinishedLot[]>()
+function storageTanks(ask: Ask): FinishedLot[] {
+  const known = storageKnown(ask)
+  const read = () => ask.find(FINISHED_LOTS, 'latexStorage', '==', true) as unknown as FinishedLot[]
+  if (!known.has(''))
+    known.set(
+      '',
+      read().filter(({ deletedAt }) => !deletedAt),
+    )
+  return known.get('')!
+}
+
+const drawnOf = (ask: Ask, feeder: string) => sum(storageTanks(ask).map((one) => drawnFrom(feeder, one as Latex)))
+/** What a tank still gives to lots beside the latex that was drawn from it, which is as rich as latex gets, kg. */
+const rubberBeside = (ask: Ask, tank: Partial<BlendingTank>, latex: number) =>
+  Math.max(0, rubberIn(ask, tank) - latex * RICHEST)
+/** Latex that was pressed into bales is in no storage tank as well. */
+function isNotPressed(ask: Ask, feeder: string, was: number, is: number): boolean {
+  const lots = madeAround(ask, [feeder])
+  const tank = (ask.after(`${BLENDING}/${feeder}`) ?? {}) as Partial<BlendingTank>
+  const given = (latex: number) =>
+    sum(shared(lots.map(drawn), (one) => (one === feeder ? rubberBeside(ask, tank, latex) : givenBy(ask, one))))
+  const words = `${tank.code ?? feeder} đã làm lô ${lots.slice(0, 3).map(lotCode).join(', ')}: không còn đủ mủ cho bồn tồn trữ.`
+  return insist(!lots.length || given(is) >= given(was) - 1, words)
+}
 
 /** Trucks are weighed anew after their latex was drawn. */
 export const WEIGHED_ANEW = 1.1
@@ -351,7 +374,7 @@ export function feedsStorage(ask: Ask): boolean {
   const had = doc?.materialType === 'coagulum' ? 0 : latexIn(doc)
   const has = next?.deletedAt ? 0 : latexIn(next)
   if (has >= had) return true
-  const drawn = sum(storageTanks(ask).map((one) => drawnFrom(id, one as Latex)))
+  const drawn = drawnOf(ask, id)
   return insist(
     drawn <= has * WEIGHED_ANEW,
     `Bồn tồn trữ đã nhận ${showNumber(drawn)} kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.`,
@@ -375,10 +398,14 @@ export function holdsItsLatex(ask: Ask): boolean {
     dailyFills.every(({ feedingId = '', feedingCode }) => {
       const feeder = feedingId ? after(`${BLENDING}/${feedingId}`) : null
       const kg = drawnFrom(feedingId, next as Latex)
-      if (kg <= drawnFrom(feedingId, (doc ?? {}) as Latex)) return true
+      const before = drawnFrom(feedingId, (doc ?? {}) as Latex)
+      if (kg <= before) return true
       const elsewhere = sum(others.map((one) => drawnFrom(feedingId, one)))
       const left = Math.max(0, latexIn(feeder) - elsewhere)
-      return insist(kg <= left + 1 && feeder, `Bồn nạp ${feedingCode || feedingId} chỉ còn ${showNumber(left)} kg.`)
+      return (
+        insist(kg <= left + 1 && feeder, `Bồn nạp ${feedingCode || feedingId} chỉ còn ${showNumber(left)} kg.`) &&
+        isNotPressed(ask, feedingId, elsewhere + before, elsewhere + kg)
+      )
     })
   )
 }
