@@ -232,13 +232,17 @@ function holdsByItsList(was: BlendingTank | null, is: BlendingTank): boolean {
 
 /** Buyers read the list of its trucks, and forms take them for used: there are none on it that brought nothing. */
 function listsItsTrucks(was: BlendingTank | null, is: BlendingTank): boolean {
-  const listed = (tank: BlendingTank | null) => (Array.isArray(tank?.vehicleRefs) ? tank.vehicleRefs : []) // older ones hold a number
+  // Of older tanks some hold no list here.
+  const listed = (tank: BlendingTank | null) => (Array.isArray(tank?.vehicleRefs) ? tank.vehicleRefs : [])
+  const old = listed(was).map(keyOfRef)
+  const fresh = listed(is).filter((ref) => !old.includes(keyOfRef(ref)))
+  if (!fresh.length) return true
   const stored = (is.fills ?? []).flatMap(({ date, vehicleRefs = [] }: Partial<Fill>) =>
     vehicleRefs.flatMap((ref) => [keyOfRef(ref), keyOfRef({ ...ref, ngay: ref.ngay || date })]),
   )
-  const known = [...(is.allocations ?? []).map(keyOfAllocation), ...stored, ...listed(was).map(keyOfRef)]
+  const taken = [...(is.allocations ?? []).map(keyOfAllocation), ...stored]
   return noted(
-    listed(is).every((ref) => known.includes(keyOfRef(ref))),
+    fresh.every((ref) => taken.includes(keyOfRef(ref))),
     'trucks that it did not take in',
   )
 }
