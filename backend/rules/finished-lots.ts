@@ -219,6 +219,14 @@ function saysTheSame({ id, doc, next, earlier }: Ask) {
   return insist(!others.some((name) => settled?.fields.includes(name)), `Phải giữ nguyên: ${settled?.by}.`)
 }
 
+/** Bales that join a lot of which some have left would change for buyers where those came from. */
+function isFilledUpHere({ id, doc, next, earlier }: Ask) {
+  const [was, is] = [doc, next] as (FinishedLot | null)[]
+  const grows = !!was && (is?.topUps?.length ?? 0) > (was.topUps?.length ?? 0)
+  const settled = grows ? lotSettled({ ...was, id }, earlier) : undefined
+  return insist(!settled, `Lô ${lotCode(was ?? {})} đã xuất một phần (${settled?.by}): đóng thêm bành vào lô khác.`)
+}
+
 const keepsLot = (ask: Ask) =>
   keepsCopy(ask) &&
   staysAsBinned(ask) &&
@@ -229,6 +237,7 @@ const keepsLot = (ask: Ask) =>
   isPossibleLot(ask) &&
   (keepsSampling(ask) || isFactoryAdmin(ask)) &&
   isNextLot(ask) &&
+  isFilledUpHere(ask) &&
   holdsItsLatex(ask) &&
   comesOutOfTanks(ask) &&
   keepsItsSources(ask) &&

@@ -148,6 +148,9 @@ test('goods that came back are packed again, and no more than came', async () =>
   await updateDoc(at('warehouseItems/v'), { quantity: 350, updatedBy: 'tester' })
   await expect(again(11)).rejects.toThrow('chỉ còn 10')
   await again(10)
+  const topUps = [{ addBales: 1, prev: { totalBales: 100, totalWeight: 3500, productionDate: date } }]
+  const filledUp = updateDoc(at(`${FINISHED_LOTS}/l`), { totalBales: 101, totalWeight: 3535, topUps })
+  await expect(filledUp, 'buyers read where the others came from').rejects.toThrow('đóng thêm bành vào lô khác')
   // Older ones have no lines: all of the lot is out.
   documents.set(`${FINISHED_LOTS}/whole`, { ...goods, code: '8', productionDate: date })
   const leaving = writeBatch(db)
