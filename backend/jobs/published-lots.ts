@@ -1,4 +1,5 @@
 // Lots whose result buyers read say so: packing fills up others, whose bales are still to be tested.
+import { isTested } from '#backend/rules/lot-verdicts'
 import { reader } from '#backend/rules/reader'
 import { lotsNumbered } from '#backend/rules/sampled-lots'
 import type { Backend } from '#backend/services'
@@ -33,8 +34,11 @@ onWrite(FINISHED_LOTS, ({ backend: { documents }, id, before, after }) => {
   const { product, sampledAs = [] } = (before ?? {}) as Partial<FinishedLot>
   if (!isRegraded || !before.batchNM || !product || sampledAs.includes(product)) return
   const samples = all<SvrSample>(documents, SAMPLES, { where: [['batchNM', '==', before.batchNM]] })
-  const others = lotsNumbered(reader(documents).earlier, String(before.batchNM)).filter((lot) => lot.id !== id)
+  const from = reader(documents)
+  const others = lotsNumbered(from.earlier, String(before.batchNM)).filter((lot) => lot.id !== id)
   const lots = [{ ...before, id }, ...others]
-  if (samples.some((one) => !one.deletedAt && lotsOfSample(one, lots, samples).some((lot) => lot.id === id)))
+  // A hidden one with results is the lot's still.
+  const counts = (one: SvrSample) => !one.deletedAt || isTested(from, one)
+  if (samples.some((one) => lotsOfSample(one, lots, samples).some((lot) => lot.id === id) && counts(one)))
     documents.update(`${FINISHED_LOTS}/${id}`, { sampledAs: [...sampledAs, product] })
 })

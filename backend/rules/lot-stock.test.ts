@@ -792,7 +792,7 @@ test('a lot that was tested keeps the number by which its results are found', as
   const packing = { balesPerPackage: 36, packagesPerLot: 4 }
   const bought = { origin: 'external', totalBales: 400 }
   const sample = { factory: 'A1', grade: 'SVR 3L', batchNM: '7', batchPKN: '90', sampleDate: day, prepDate: day }
-  await withBackend(
+  const { documents, settled } = await withBackend(
     {
       ...rights,
       'eudrFinishedLots/tested': lot,
@@ -958,4 +958,8 @@ test('a lot that was tested keeps the number by which its results are found', as
     'into the bin, to be entered anew': 'Lô 7 đã công bố kết quả kiểm nghiệm: sửa lô, hoặc nhờ quản trị nhà máy xóa.',
     other: 'ok',
   })
+  // By its tank's grade: a sample with results counts, hidden or not.
+  documents.update('eudrFinishedLots/hidden', { product: 'SVRL' })
+  await settled()
+  expect(documents.get('eudrFinishedLots/hidden')).toMatchObject({ sampledAs: ['SVR3L'] })
 })
