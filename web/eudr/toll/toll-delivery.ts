@@ -1,6 +1,7 @@
 // The way of a processing partner's rubber to the factory: reception points, receipts, shipments, transshipments. One set
 // of lists for all screens, the factory's compartments and the trace.
 import type { Declaration } from '#records/declaration'
+import type { FollowedName } from '#records/followed-names'
 import {
   type CompanyVehicle,
   RECEIPT_HELD,
@@ -21,8 +22,10 @@ import {
 import { complete } from '#utils/complete'
 import { instantOf, type StoredDate } from '#utils/dates'
 import { type BatchOperation, type Doc, FirestoreService } from '#utils/firestore-service'
+import { keptCollection } from '#utils/kept-collection'
 import { modules, publish } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
+import { isRefused } from '#utils/whole-collection'
 import { companyVehicles } from './core/toll-flow'
 
 /** Newest day first. Refilled, never replaced. */
@@ -31,7 +34,7 @@ export const shipments: TollShipment[] = []
 export const points: TollPoint[] = []
 const transships: TollTransshipment[] = []
 
-const lists: [list: Doc[], collection: string, name: string, held?: Declaration][] = [
+const lists: [list: Doc[], collection: FollowedName, name: string, held?: Declaration][] = [
   [receipts, TOLL_RECEIPTS, 'tollDelivery', RECEIPT_HELD],
   [shipments, TOLL_SHIPMENTS, 'tollShipment', SHIPMENT_HELD],
   [points, TOLL_POINTS, 'receptionPoints'],
@@ -45,12 +48,23 @@ function byDay(a: Doc, b: Doc) {
   return one === other ? time(a) - time(b) : one < other ? 1 : -1
 }
 
+/** Of ten years, for the company's own people: past the SDK, which stores each record by itself. */
+async function whole(collection: FollowedName): Promise<Doc[]> {
+  const { kept, stored } = keptCollection<Doc>(collection)
+  const read = await stored().catch(async (error: unknown) => {
+    const copy = isRefused(error) ? [] : await kept()
+    if (copy.length) return copy
+    throw error
+  })
+  return (read ?? (await kept())).map((one) => ({ ...one })) // screens change their rows
+}
+
 /** Reads the lists anew, or one partner's part of them. What cannot be read stays as it was, and the call fails. */
 async function read(partner: string, source?: 'server') {
   const options = partner ? { where: [['tollPartnerId', '==', partner] as const], source } : { source }
   const results = await Promise.allSettled(
     lists.map(async ([list, collection, , held]) => {
-      const read = await FirestoreService.getDocs(collection, options)
+      const read = await (partner || source ? FirestoreService.getDocs(collection, options) : whole(collection))
       const found = held ? read.map((one) => complete<Doc>(held, one)) : read // one without its lists stops no screen
       const others = partner ? list.filter(({ tollPartnerId }) => tollPartnerId !== partner) : []
       const all = [...others, ...found].sort(byDay)
