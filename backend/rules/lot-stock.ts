@@ -322,7 +322,8 @@ export function feedsItsLots(ask: Ask): boolean {
 }
 /** Do the lots that were made of a tank still find their rubber once it holds something else? */
 export function givesAsMuch(ask: Ask, id: string, was: Partial<BlendingTank>, is: Partial<BlendingTank>): boolean {
-  const [had, now] = [was, is].map((tank) => rubberIn(ask, tank)) as [number, number]
+  const latex = drawnOf(ask, id)
+  const [had, now] = [was, is].map((tank) => rubberBeside(ask, tank, latex)) as [number, number]
   // Lots that were made of it while nothing told what it held would have the gardens of whatever little comes first.
   const before = isTold(was) ? had : isTold(is) ? Infinity : 0
   const lots = before > now ? madeAround(ask, [id]) : []
