@@ -11,7 +11,7 @@ import {
   type ShippingOrder,
   SVR_CERTIFICATE_HELD,
 } from '#records/quality-shipping'
-import { bookLine, nextCertNo } from '#chatluong/shipping/core/certificate-book'
+import { bookLine, nextCertNo, yearOfCertNo } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
 import { binned } from './bin'
@@ -104,7 +104,10 @@ function isStillSo({ doc, next }: Ask) {
 function hasOwnNumber(ask: Ask) {
   const next = ask.next as Partial<ShippingOrder> | null
   if (!next?.certDate || !isRenamed(ask, 'certNo')) return true
-  const bookOf = ({ productType, certDate }: Partial<ShippingOrder>) => [productType === 'Latex', certDate?.slice(0, 4)]
+  const bookOf = ({ productType, certNo = '', certDate = '' }: Partial<ShippingOrder>) => [
+    productType === 'Latex',
+    yearOfCertNo(certNo, certDate),
+  ]
   const holding = (number: string) =>
     withCode(ask, SHIPPING_ORDERS, 'certNo', number).find((one) => isDeepStrictEqual(bookOf(one), bookOf(next)))
   const twin = holding(next.certNo!)

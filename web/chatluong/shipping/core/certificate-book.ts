@@ -41,10 +41,21 @@ export function bookLine(
       ]
 }
 
+const numbersIn = (certNo: string) => [...certNo.matchAll(/(?<![\p{L}\d])\d{1,9}(?!\d)/gu)]
+
+/** In which year's numbering a certificate stands: "023/SVR-2026" is one of 2026, also when it is issued in January. */
+export function yearOfCertNo(certNo: string, certDate: string): string {
+  const year = certDate.slice(0, 4)
+  const named = numbersIn(certNo).map(([digits]) => digits)
+  return [year, String(Number(year) - 1)].find((one) => named.length > 1 && named.includes(one)) ?? year
+}
+
 /** After "021/SVR10-2026" comes "022/SVR10-2026": neither the year nor a grade is the running number. '' when there is none. */
 export function nextCertNo(taken: string, certDate: string, isTaken: (number: string) => boolean): string {
-  const groups = [...taken.matchAll(/(?<![\p{L}\d])\d{1,9}(?!\d)/gu)]
-  const running = groups.filter(([digits]) => digits !== certDate.slice(0, 4)).at(-1)
+  const year = yearOfCertNo(taken, certDate)
+  const running = numbersIn(taken)
+    .filter(([digits]) => digits !== year)
+    .at(-1)
   if (!running) return ''
   const [digits] = running
   for (let more = 1; more <= 100; more++) {
