@@ -57,17 +57,19 @@ export function onWrite(collection: string, handler: Handler) {
  * For a handler whose records rest on many documents of one commit: `work` gets the ids of all once the commit has been
  * looked through, instead of reading the same for each. The handler returns what this answers.
  */
-export function gathered(work: (backend: Backend, ids: readonly string[]) => void) {
+export function gathered(work: (backend: Backend, ids: readonly string[]) => void | Promise<void>) {
   let waiting: Set<string> | undefined
-  return (backend: Backend, ids: Iterable<string | undefined>): Promise<void> | undefined => {
+  let run: Promise<void> | undefined
+  return (backend: Backend, ids: Iterable<string | undefined>): Promise<void> => {
     const isFirst = !waiting
     const all = (waiting ??= new Set())
     for (const id of ids) if (id && isDocumentId(id)) all.add(id)
-    if (!isFirst) return undefined
-    return Promise.resolve().then(() => {
+    // No document of the commit counts as followed before all is done; one of them tells of a failure.
+    if (!isFirst) return run!.catch(() => {})
+    return (run = Promise.resolve().then(() => {
       waiting = undefined
-      work(backend, [...all])
-    })
+      return work(backend, [...all])
+    }))
   }
 }
 

@@ -23,25 +23,45 @@ function tell({ documents }: Backend, from: Reader, id: string, known?: Finished
   const sampled = lot && sampledOf({ ...from, id }, known ?? lot)
   if (lot && !isDeepStrictEqual(lot.sampled ?? null, sampled)) documents.update(path, { sampled })
 }
-const tellAll = gathered((backend, ids) => {
-  const from = reader(backend.documents)
-  for (const id of ids) tell(backend, from, id)
-})
-
 /** Lots that these can be the samples of. */
-const lotsOf = ({ documents }: Backend, samples: readonly (SvrSample | null | undefined)[]) =>
-  samples.flatMap((sample) => {
-    const { batchNM, factory = '', sampleDate = '' } = sample ?? {}
-    const named = batchNM ? lotsNumbered(reader(documents).earlier, batchNM) : []
-    return named.flatMap((lot) =>
-      sameFactory(lot.factory, factory) && sampleDate.startsWith(String(lotYear(lot) ?? '')) ? lot.id : [],
-    )
-  })
+const lotsOf = ({ earlier }: Reader, { batchNM, factory = '', sampleDate = '' }: SvrSample) =>
+  (batchNM ? lotsNumbered(earlier, batchNM) : []).flatMap((lot) =>
+    sameFactory(lot.factory, factory) && sampleDate.startsWith(String(lotYear(lot) ?? '')) ? lot.id : [],
+  )
+
+/** Of hundreds of samples at once most lots hear of it after the page, with everybody else's requests between, ms. */
+const AT_ONCE = 30
+let changed: SvrSample[] = []
+const tellChanged = gathered(async (backend) => {
+  const samples = changed
+  changed = []
+  let from = reader(backend.documents)
+  let since = performance.now()
+  const isLong = () => performance.now() - since > AT_ONCE
+  const letOthers = async () => {
+    await breathe()
+    from = reader(backend.documents) // they may have written
+    since = performance.now()
+  }
+  const lots = new Set<string>()
+  for (const sample of samples) {
+    if (isLong()) await letOthers()
+    for (const id of lotsOf(from, sample)) lots.add(id)
+  }
+  for (const id of lots) {
+    if (isLong()) await letOthers()
+    tell(backend, from, id)
+  }
+})
+function tellLotsOf(backend: Backend, samples: readonly (SvrSample | null | undefined)[]) {
+  changed.push(...samples.filter((one) => !!one))
+  return tellChanged(backend, [])
+}
 
 const names = ['batchNM', 'factory', 'grade', 'materialSource', 'sampleDate', 'prepDate', 'deletedAt'] as const
 onWrite(SAMPLES, ({ backend, before, after }) => {
   const isOther = names.some((name) => !isDeepStrictEqual(before?.[name], after?.[name]))
-  return isOther ? tellAll(backend, lotsOf(backend, [before, after] as (SvrSample | null)[])) : undefined
+  return isOther ? tellLotsOf(backend, [before, after] as (SvrSample | null)[]) : undefined
 })
 
 onWrite(TESTS_SVR, ({ backend, before, after }) => {
@@ -55,7 +75,7 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
       const found = backend.documents.list<SvrSample>(SAMPLES, { where: [['batchPKN', '==', number]] })
       return new LotBook(found.map(({ data }) => data)).ofRow(testDate, number)
     })
-  return tellAll(backend, lotsOf(backend, samples))
+  return tellLotsOf(backend, samples)
 })
 
 /** Of those sampled before lots said so, the first correction does. */

@@ -63,6 +63,15 @@ test('what must be unique is so within one batch, too, and the refusal says why'
   expect(await store('L3', 'L1', 'L4')).toBe('Số P.KN L1 đã có mẫu khác.')
 })
 
+test('what a colleague has deleted already is deleted once more without a fault; strangers learn nothing by it', async () => {
+  const gone = ['miscStorageLogs/gone', 'qualityReports/gone']
+  await withBackend()
+  expect(await Promise.all(gone.map((path) => outcome(sdk.deleteDoc(doc(db, path)))))).toEqual(['ok', 'ok'])
+  await withBackend({}, { as: null })
+  const refused = 'permission-denied'
+  expect(await Promise.all(gone.map((path) => outcome(sdk.deleteDoc(doc(db, path)))))).toEqual([refused, refused])
+})
+
 test('no list of any collection is open to strangers, leavers or partners, and auditors change none', async () => {
   const { store } = await withBackend({
     'categoryPersonnel/left': { role: 'admin', status: 'resigned' },

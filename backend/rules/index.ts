@@ -351,8 +351,11 @@ export class Judge {
     this.checkNames(changes, holdings)
     this.checkKinds(changes, holdings)
     this.checkReturns(changes)
-    for (const { path, before, after } of changes)
+    for (const { path, before, after } of changes) {
+      // A colleague has deleted it already. Whoever may not look there learns nothing by it.
+      if (!before && !after && this.mayRead(path, null)) continue
       if (!this.ask('write', path, before, after)) throw this.refused(after ? 'writing' : 'deleting', path)
+    }
     this.checkRights(changes)
     this.checkHeld(changes, holdings)
   }
