@@ -168,12 +168,16 @@ const fillings: NumberBook = {
 
 /**
  * Once it counts as packed again everything in it is free: nobody repacks on the way what buyers were told has left. What
- * came back by a voucher of the store is free already, and would be so twice.
+ * came back by a voucher of the store is free already, and would be so twice. Who packed it takes back his own slip, and
+ * what the port sent back.
  */
 function comesBack(ask: Ask) {
   const { doc, next, get, earlier: find } = ask
   if (!doc || !next || !hasLeft(doc) || hasLeft(next)) return false
-  insist(isEntrusted(ask), 'Container đã xuất: chỉ quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.')
+  insist(
+    isEntrusted(ask) || isAuthor(ask, 'createdBy'),
+    'Container đã xuất: chỉ người đóng, quản trị viên hoặc người được giao quyền truy xuất mới đưa về được.',
+  )
   const back = ((doc.lotIds ?? []) as string[])
     .map((id) => ({ ...get(`${FINISHED_LOTS}/${id}`), id }) as FinishedLot)
     .find((lot) => takenBeside(leftBeside({ get, find }, lot)) < 0)

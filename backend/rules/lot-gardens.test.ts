@@ -152,6 +152,7 @@ test('what buyers read of a container is what lies in it, shown as its channel h
       'eudrFinishedLots/l': { code: '7', totalBales: 9, baleWeight: 33.33 },
       'eudrContainers/c': container,
       'eudrContainers/gone': { containerCode: 'G', status: 'shipped' },
+      'eudrContainers/slip': { containerCode: 'T', status: 'shipped', createdBy: 'lan@test.example' },
       'eudrContainers/secret': {
         containerCode: 'S',
         channel: 'standard',
@@ -175,6 +176,7 @@ test('what buyers read of a container is what lies in it, shown as its channel h
     expect([wrong, await change(wrong)]).toEqual([wrong, 'refused'])
   expect(await change({ sealCode: 'VN1', status: 'shipped', totalWeight: 300 })).toBe('ok')
   expect(await change({ status: 'packing' }, 'gone')).toBe('refused') // he was given no work in traceability
+  expect(await change({ status: 'packing' }, 'slip')).toBe('ok') // he packed it himself
 
   // What has left is shown as it was sold, to whom and with which seal.
   for (const wrong of [{ publicTraceGeo: deleteField() }, { orderId: 'o' }, { sealCode: 'VN8' }])

@@ -135,10 +135,11 @@ export async function writeContainers(jobs: readonly Job[], delivery?: string): 
         for (const [at, { id, data, before }] of jobs.entries()) {
           const now = packed[at] as unknown as Container | null
           if (before && !now) throw new NotPacked(`Container ${before.containerCode} vừa bị xóa trên máy khác.`)
-          if (now && before && !sameLines(now, before))
-            throw new NotPacked(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
-          // Others may have written the seal or the bill meanwhile.
+          // Others may have written the seal or the bill meanwhile, or taken a bale out while this person did.
           const fields = before ? changes(data, before) : data
+          const repacks = 'lotEntries' in fields || 'lotIds' in fields
+          if (repacks && now && before && !sameLines(now, before))
+            throw new NotPacked(`Container ${now.containerCode} vừa được sửa trên máy khác. Đóng rồi mở lại.`)
           if (now && before) tell(before, fields, now)
           operations.push({ type: now ? 'update' : 'create', collection: CONTAINERS, docId: id, data: fields })
         }

@@ -69,6 +69,10 @@ test('a container sent twice is stored once, and what others wrote into it meanw
   await writeContainers([anew])
   expect(stored()).toMatchObject({ sealCode: 'S2' })
   await expect(writeContainers([{ ...job('C', 40), before }])).rejects.toThrow('vừa được sửa trên máy khác')
+  // Whoever only corrects the bill packs nothing anew.
+  const { id: _id, ...asItWas } = before
+  await writeContainers([{ id: 'C', before, data: { ...asItWas, billNo: 'BL' } as Job['data'] }])
+  expect(stored()).toMatchObject({ billNo: 'BL', sealCode: 'S2', totalBales: 30, lotEntries: [{ bales: 30 }] })
   expect(backend.documents.list(CONTAINERS)).toHaveLength(1)
 })
 
