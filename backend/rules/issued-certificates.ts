@@ -199,7 +199,13 @@ function stockOf(from: Reader, latex: boolean, lot: string): Stock {
   return { id: tank?.id ?? names[0]!, tonnes: tankWeight(tank) ?? heaviestOf(), names }
 }
 
-type Sold = Pick<Order, 'productType' | 'quantity' | 'lotTons'> & { certDate: string }
+type Sold = Pick<Order, 'productType' | 'quantity' | 'lotTons'> & { certDate: string; orderNo?: string }
+
+/** Nobody signs a paper of which a lot has failed since: the next certificate of the same delivery takes its place. */
+function makesWay({ get }: Reader, { shippingOrderId: id }: SvrCertificate, { orderNo }: Pick<Sold, 'orderNo'>) {
+  const { status, failedLots, orderNo: number } = (get(`${SHIPPING_ORDERS}/${id}`) ?? {}) as Partial<ShippingOrder>
+  return !!orderNo && status === 'certified' && !!failedLots?.length && codeKey(number) === codeKey(orderNo)
+}
 
 const soldAlready = (lots: readonly string[], orders: readonly string[], left: number) =>
   `lô ${namesOf(lots).join(', ')} đã có chứng chỉ theo CTGH ${orders.join(', ')}, chỉ còn ${showNumber(left)} tấn`
@@ -208,7 +214,11 @@ const orderOf = (from: Reader, { shippingOrderId: id }: SvrCertificate) =>
   String(from.get(`${SHIPPING_ORDERS}/${id}`)?.orderNo ?? id)
 
 /** Each lot of block rubber by itself: what is left of another one does not make up for it. */
-function rubberSoldTwice(from: Certified, order: Pick<Sold, 'quantity' | 'lotTons'>, lots: readonly string[]): string {
+function rubberSoldTwice(
+  from: Certified,
+  order: Omit<Sold, 'productType' | 'certDate'>,
+  lots: readonly string[],
+): string {
   const stocks = new Map<string, Stock>()
   function stock(lot: string): Stock {
     const found = stocks.get(lot) ?? stockOf(from, false, lot)
@@ -216,7 +226,7 @@ function rubberSoldTwice(from: Certified, order: Pick<Sold, 'quantity' | 'lotTon
     return found
   }
   /** Older orders do not say how much they take of each lot: all of those that are weighed, and the rest of the others. */
-  const takes = ({ lotTons, quantity }: typeof order, of: readonly string[], at: number) => {
+  const takes = ({ lotTons, quantity }: Pick<Sold, 'lotTons' | 'quantity'>, of: readonly string[], at: number) => {
     if (lotTons?.length) return lotTons[at]!
     const all = of.map(stock)
     const { tonnes, isWeighed } = stock(of[at]!)
@@ -232,7 +242,7 @@ function rubberSoldTwice(from: Certified, order: Pick<Sold, 'quantity' | 'lotTon
     const taken = (rows as SvrCertificate[]).flatMap((row) => {
       const theirs = keysOf(from, row.selectedLots ?? [], row.certDate)
       const place = theirs.indexOf(lot as LotKey)
-      return place < 0 ? [] : [{ row, tonnes: takes(row, theirs, place) }]
+      return place < 0 || makesWay(from, row, order) ? [] : [{ row, tonnes: takes(row, theirs, place) }]
     })
     // Below nothing, too: who may be off by 10 kg may be so once.
     const left = round(tonnes - sum(taken.map((one) => one.tonnes)), 2)
@@ -258,8 +268,9 @@ export function soldTwice(from: Certified, order: Sold, lots: readonly string[])
   const others = new Map<string, SvrCertificate>()
   const own = lots.map((lot) => ({ ...stockOf(from, true, lot), lot }))
   const shared = own.filter(({ names }) => {
-    const rows = names.flatMap((name) => from.find(CERTIFICATES_LATEX, 'selectedLots', 'array-contains', name))
-    for (const row of rows as unknown as SvrCertificate[]) others.set(row.id, row)
+    const found = names.flatMap((name) => from.find(CERTIFICATES_LATEX, 'selectedLots', 'array-contains', name))
+    const rows = (found as unknown as SvrCertificate[]).filter((row) => !makesWay(from, row, order))
+    for (const row of rows) others.set(row.id, row)
     return rows.length > 0
   })
   if (!shared.length) return ''

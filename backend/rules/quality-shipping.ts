@@ -14,6 +14,7 @@ import {
 import { bookLine, nextCertNo, yearOfCertNo } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
+import { instantOf } from '#utils/dates'
 import { binned } from './bin'
 import { isRenamed, withCode } from './codes'
 import type { Ask, Rule, Rules } from './index'
@@ -96,8 +97,30 @@ function isStillSo({ doc, next }: Ask) {
   const isSigned = doc?.status === 'certified' && next?.status === 'signed'
   return insist(
     !isSigned || !failedLots.length,
-    `Sau khi cấp chứng chỉ, lô ${namesOf(failedLots).join(', ')} không đạt: nhờ quản trị xóa chỉ thị này rồi lập lại.`,
+    `Sau khi cấp chứng chỉ, lô ${namesOf(failedLots).join(', ')} không đạt: lập chỉ thị mới cùng số CTGH rồi cấp lại.`,
   )
+}
+
+/** Its lots may pass after all, when another certificate of the delivery has taken its place. */
+function isNotReplaced(ask: Ask) {
+  const { id, doc, next, find } = ask
+  if (doc?.status !== 'certified' || next?.status !== 'signed') return true
+  const own = [CERTIFICATES_SVR, CERTIFICATES_LATEX].flatMap((name) => find(name, 'shippingOrderId', '==', id))[0]
+  const { selectedLots, quantity = 0, lotTons, certDate = '', createdAt } = (own ?? {}) as Partial<LatexCertificate>
+  if (!selectedLots) return true
+  const issuedAt = (at: unknown) => instantOf(at as Partial<LatexCertificate>['createdAt'])?.getTime() ?? 0
+  const ofDelivery = withCode(ask, SHIPPING_ORDERS, 'orderNo', doc.orderNo).map((one) => one.id)
+  const isLater = (row: Record<string, unknown>) =>
+    row.shippingOrderId !== id &&
+    ofDelivery.includes(row.shippingOrderId as string) &&
+    issuedAt(row.createdAt) > issuedAt(createdAt)
+  const later: Ask['find'] = (name, ...query) => {
+    const found = find(name, ...query)
+    return name === CERTIFICATES_SVR || name === CERTIFICATES_LATEX ? found.filter(isLater) : found
+  }
+  const productType = doc.productType as ShippingOrder['productType']
+  const fault = soldTwice({ ...ask, find: later }, { productType, quantity, lotTons, certDate }, selectedLots)
+  return insist(!fault, `Chứng chỉ này đã được thay: ${fault}.`)
 }
 
 /** Numbers begin again each year, in each of the two books. */
@@ -135,6 +158,7 @@ export const rules: Rules = {
       holdsFewLots(ask) &&
       hasOwnNumber(ask) &&
       isStillSo(ask) &&
+      isNotReplaced(ask) &&
       (isAdmin(ask) || (ask.next ? goesOn(ask) : statusOf((ask.doc ?? {}) as Partial<ShippingOrder>) === 'pending')),
   }),
   [CERTIFICATES_SVR]: book(CERTIFICATES_SVR, SVR_CERTIFICATE_HELD),

@@ -89,6 +89,40 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
   expect([documents.list(CERTIFICATES_SVR), documents.list(SHIPPING_ORDERS)]).toEqual([[], []])
 })
 
+test('a certificate of which a lot has failed is replaced by the next one of its delivery', async () => {
+  const sampled = { grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03', lotWeightTon: 4.8 }
+  const sheet = (ofSecond: number) => ({
+    indicator: 'CB',
+    testDate: '2026-10-03',
+    rows: [0.01, ofSecond].map((result, at) => ({ lot: String(at + 1), sampleNo: 1, result })),
+  })
+  const backend = await withBackend({
+    [`${SAMPLES}/a`]: { ...sampled, batchPKN: '1' },
+    [`${SAMPLES}/b`]: { ...sampled, batchPKN: '2' },
+    [`${TESTS_SVR}/s`]: sheet(0.01),
+    [`${SHIPPING_ORDERS}/old`]: order('CT-1', {
+      selectedLots: ['2026/1', '2026/2'],
+      lotTons: [4.8, 4.8],
+      quantity: 9.6,
+    }),
+    [`${SHIPPING_ORDERS}/new`]: order('ct-1', { lotTons: [4.8] }),
+    [`${SHIPPING_ORDERS}/other`]: order('CT-2', { lotTons: [4.8] }),
+  })
+  const measured = async (result: number) => {
+    backend.documents.set(`${TESTS_SVR}/s`, sheet(result))
+    await backend.settled()
+  }
+  await orders.load()
+  await issue('old', typed)
+  await expect(issue('new', { ...typed, certNo: '8' })).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
+  await measured(0.5)
+  await expect(issue('other', { ...typed, certNo: '8' })).rejects.toThrow('lô 1 đã có chứng chỉ theo CTGH CT-1')
+  await issue('new', { ...typed, certNo: '8' })
+  await measured(0.01) // it passes after all
+  await expect(moveOn('old', 'signed')).rejects.toThrow('Chứng chỉ này đã được thay: lô 1 đã có chứng chỉ')
+  await moveOn('new', 'signed')
+})
+
 test('deliveries that share a lot get their parts of it certified, and no more than there is', async () => {
   const sampled = { grade: 'SVR 3L', sampleDate: '2026-10-02', prepDate: '2026-10-03', lotWeightTon: 4.8 }
   const { documents } = await withBackend({
@@ -392,7 +426,7 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.set(`${SHIPPING_ORDERS}/bare`, order('CT-13', { shippingType: 'noCert', status: 'delivered' }))
   await backend.settled()
   expect(offCertificate(documents.get<ShippingOrder>(`${SHIPPING_ORDERS}/bare`)!)).toEqual(['Lô 1 không đạt'])
-  await expect(moveOn('good', 'signed')).rejects.toThrow('lô 1 không đạt: nhờ quản trị xóa chỉ thị')
+  await expect(moveOn('good', 'signed')).rejects.toThrow('lô 1 không đạt: lập chỉ thị mới')
   expect(await measured(0.02)).toEqual(['Sau khi cấp chứng chỉ, kết quả lô 1 đã đổi'])
   const [binned] = documents.list(CERTIFICATES_SVR)
   documents.delete(binned!.path)

@@ -34,11 +34,14 @@ export function offCertificate({
   ]
 }
 
-/** What to do about it while the goods are here: a certificate is not rewritten. */
-export const wayOut = (order: ShippingOrder) =>
-  order.certifiedLots && statusOf(order) !== 'delivered' && offCertificate(order).length
-    ? 'Cần chứng chỉ khác: nhờ quản trị viên xóa chỉ thị này, rồi lập và cấp lại.'
-    : ''
+/** What to do about it while the goods are here: a certificate is not rewritten. One that nobody may sign is replaced. */
+export function wayOut(order: ShippingOrder): string {
+  const status = statusOf(order)
+  if (!order.certifiedLots || status === 'delivered' || !offCertificate(order).length) return ''
+  return status === 'certified' && order.failedLots?.length
+    ? 'Cần chứng chỉ khác: lập chỉ thị mới cùng số CTGH, với các lô đạt, rồi cấp.'
+    : 'Cần chứng chỉ khác: nhờ quản trị viên xóa chỉ thị này, rồi lập và cấp lại.'
+}
 
 /** Where an order goes next without more ado; with a certificate it first waits for that. */
 export function nextStatus(order: Pick<ShippingOrder, 'status' | 'shippingType'>): ShippingStatus | undefined {
