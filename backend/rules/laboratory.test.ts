@@ -219,6 +219,36 @@ test('no record of the laboratory has a member of another kind, by which its pag
   await add(COMPLAINTS, { so: 'KHN-2026-004', noiDung: 'Sai nhãn', thuocTrachNhiem: null, tep: [], buocTiep: {} })
 })
 
+test('results are typed for samples of latex that are in the book, not for hidden or deleted ones', async () => {
+  const latex = { batchNM: '6.1', sampleDate: '2026-05-12', prepDate: '2026-05-12' }
+  const binned = { originalCollection: LATEX_SAMPLES, originalId: 'c', originalData: { ...latex, batchPKN: 'L3' } }
+  const backend = await start({
+    [`${LAB_ASSIGNMENTS}/a`]: { userId: 'lan', latexIndicators: { TSC: 'chinh' }, permissions: { canInput: true } },
+    [`${LATEX_SAMPLES}/a`]: { ...latex, batchPKN: 'L1' },
+    [`${LATEX_SAMPLES}/b`]: { ...latex, batchPKN: 'L2', deletedAt: 'now' },
+    '_trash/c': binned,
+  })
+  const result = (lot: string) => ({
+    lot,
+    sampleNo: 1,
+    m1: 10,
+    k1: 6,
+    m2: 10,
+    k2: 6,
+    result: 60,
+    testers: { lan: 'Lan' },
+  })
+  const path = `${TESTS_LATEX}/latex_TSC_20260512`
+  const sheet = { indicator: 'TSC', testDate: latex.prepDate }
+  const type = (...rows: object[]) => setDoc(doc(db, path), { ...sheet, rows }, { merge: true })
+  await expect(type(result('L2'))).rejects.toThrow('hiện lại mẫu')
+  await expect(type(result('L3'))).rejects.toThrow('khôi phục mẫu')
+  await type(result('L1'))
+  backend.documents.update(`${LATEX_SAMPLES}/a`, { deletedAt: 'now' })
+  backend.documents.update(`${LATEX_SAMPLES}/b`, { deletedAt: '' })
+  await type(result('L1'), result('L2')) // what was typed before it was hidden stays
+})
+
 test('who approves signs the assessments of others, in his own name; nobody judges his own course or ends his supervision', async () => {
   const supervised = { supervisedFrom: '2026-01-05', supervisedUntil: '' }
   const profiles = { [`${LAB_PROFILES}/lan`]: supervised, [`${LAB_PROFILES}/an`]: supervised }

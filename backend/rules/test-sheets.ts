@@ -442,6 +442,27 @@ function findsItsLots({ id, doc, next, earlier, find }: Ask, kind: Kind) {
   return true
 }
 
+/** What is found in latex whose sample is hidden, or in the bin, would keep none of it from leaving by an older sample. */
+function hasItsSample(ask: Ask) {
+  const { doc, next, find, earlier } = ask
+  const old = new Set([...live(doc), ...binnedRows(ask, 'latex')].map(readings))
+  const isNew = (one: TestRow) => hasValue(one.result) && !one.generated && !old.has(readings(one))
+  for (const lot of new Set(
+    live(next)
+      .filter(row)
+      .flatMap((one) => (isNew(one) ? String(one.lot) : [])),
+  )) {
+    const samples = find(LATEX_SAMPLES, 'batchPKN', '==', lot)
+    if (samples.some(({ deletedAt }) => !deletedAt)) continue
+    insist(!samples.length, `Mẫu ${lot} đã ẩn khỏi sổ mẫu: hiện lại mẫu rồi nhập kết quả.`)
+    const isBinned = earlier(TRASH_COLLECTION, 'originalData.batchPKN', '==', lot).some(
+      ({ originalCollection }) => originalCollection === LATEX_SAMPLES,
+    )
+    insist(!isBinned, `Mẫu ${lot} đã xóa: khôi phục mẫu từ thùng rác rồi nhập kết quả.`)
+  }
+  return true
+}
+
 const sheets = (kind: Kind): Rule => ({
   holds: TEST_SHEET_HELD,
   read: (ask) => !!staff(ask),
@@ -479,7 +500,7 @@ const sheets = (kind: Kind): Rule => ({
     )
     if (!noted(answersFor(ask, kind), 'readings without the name of who typed them')) return false
     insist(isExplained(ask, kind), 'Số liệu đã lưu chỉ đổi hoặc xóa được khi có lý do.')
-    return kind === 'latex' || isFirst(ask)
+    return kind === 'latex' ? hasItsSample(ask) : isFirst(ask)
   },
 })
 
