@@ -6,6 +6,22 @@ export const _loKeyOf = (code: unknown) => codeKey(code).replaceAll('-', '').rep
 /** The planting year that a lot code ends with, else ''. */
 export const _loCodeYear = (code: unknown) => /(?:19|20)\d{2}$/.exec(_loKeyOf(code))?.[0] ?? ''
 
+/**
+ * The lot that somebody means who types it as the garden says it ("1.1", "VA 1.1", "1.1 2014"): the only one of these
+ * codes that may be called so. Else his own text, as a code is written.
+ */
+export function lotMeant(typed: string, codes: readonly string[]): string {
+  const key = _loKeyOf(typed)
+  const text = typed.trim().toUpperCase()
+  if (!key || codes.some((code) => _loKeyOf(code) === key)) return text
+  const meant = codes.filter((code) => {
+    const whole = _loKeyOf(code)
+    const name = whole.slice(0, whole.length - _loCodeYear(code).length)
+    return [name, name.replace(/^[A-Z]+/, ''), whole.replace(/^[A-Z]+/, '')].includes(key)
+  })
+  return meant.length === 1 ? meant[0]! : text
+}
+
 /** The standard code of a lot: "VA", "10_1", 2022 → "VA10.12022"; '' while a part is missing. */
 export const genMaLo = (prefix: string, name: string, year: string) =>
   prefix && name.trim() && /^\d{4}$/.test(year.trim()) ? _loKeyOf(prefix + name + year) : ''

@@ -10,7 +10,7 @@ import { settleNumber, typedNumber } from '#components/number-field'
 import { redraw } from '#components/screens'
 import { bounds } from '#components/stands'
 import { DIARY_HELD, type DiaryRow, FERTILISER_DIARY, type LotPlan } from '#records/fertiliser'
-import { _loKeyOf } from '#sanluong/core/lot-key'
+import { _loKeyOf, lotMeant } from '#sanluong/core/lot-key'
 import { beyondLot } from '#sanluong/lots/core/worked-area'
 import { newCode } from '#utils/codes'
 import { collection, db, doc, runTransaction } from '#utils/db'
@@ -261,7 +261,7 @@ function body() {
             autocomplete="off"
             .value=${form.loCode}
             @change=${({ target }: Event) => {
-              form.loCode = (target as HTMLInputElement).value.trim().toUpperCase()
+              form.loCode = lotMeant((target as HTMLInputElement).value, lots)
               _nkLo()
             }}
           />

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { SLArea } from './lot-area'
-import { _loCodeYear, _loKeyOf, genMaLo } from '#sanluong/core/lot-key'
+import { _loCodeYear, _loKeyOf, genMaLo, lotMeant } from '#sanluong/core/lot-key'
 
 test('one lot, however its code is written', () => {
   const written = ['VA-10.1-2022', 'va 10_1 2022', 'VA10.12022', genMaLo('VA', '10_1', '2022')]
@@ -8,6 +8,13 @@ test('one lot, however its code is written', () => {
   expect(_loKeyOf('SV-99-0')).toBe('SV990')
   expect(['VA-10_1-2022', 'SV990', 'VA5HK', ''].map(_loCodeYear)).toEqual(['2022', '', '', ''])
   expect([genMaLo('VA', '10.1', '20'), genMaLo('', '10.1', '2022')]).toEqual(['', ''])
+})
+
+test('a lot by the name that the garden has for it, unless several are called so', () => {
+  const codes = ['VA1.12014', 'VA10.12022', 'VA10.12023', 'VA2HK']
+  const typed = ['1.1', 'va 1.1', '1.1-2014', 'va1_12014', '10.1', '10.1 2023', '2hk', '3.3', ' ']
+  const meant = ['VA1.12014', 'VA1.12014', 'VA1.12014', 'VA1_12014', '10.1', 'VA10.12023', 'VA2HK', '3.3', '']
+  expect(typed.map((text) => lotMeant(text, codes))).toEqual(meant)
 })
 
 test.each([
