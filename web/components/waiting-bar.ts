@@ -14,7 +14,7 @@ import { redraw } from './screens'
 import { showToast } from './toast'
 
 onChanged('outbox', ({ arrived, refused }) => {
-  if (arrived) notify(`✓ Đã gửi ${arrived} mục lên máy chủ.`, 'success')
+  if (arrived) notify(`Đã gửi ${arrived} mục lên máy chủ.`, 'success')
   if (refused) notify(`Máy chủ từ chối ${refused} mục. Bấm "Xem" để quyết định.`, 'error')
   redraw()
 })

@@ -34,7 +34,13 @@ export function bbNhacKyTheoDoi() {
   )
 }
 
-export const bbNhacKyMo = (id: string) => goTo('bb', id)
+/** On a phone the box and the choice of the place fill the screen: the minutes come into sight. */
+export async function bbNhacKyMo(id: string) {
+  const opened = await goTo('bb', id)
+  if (!opened || !narrow.matches) return
+  document.querySelector('#bbNhacKy details')?.removeAttribute('open')
+  document.getElementById('bbInfo')?.scrollIntoView({ block: 'start' })
+}
 
 export function bbNhacKyVe() {
   waiting.toSign = list.length

@@ -12,6 +12,7 @@ import {
   bbXoaDuoc,
   accountsOf,
   signatureOf,
+  unsignedRows,
 } from './core/rights'
 import { bbDungLaiPDF, bbMoLaiNhap, bbXacNhan, bbXoaBB } from './life'
 import { _uid, form, readOnly } from './minutes'
@@ -20,6 +21,9 @@ import { stateTag } from './state-tag'
 
 const button = (label: string, run: () => unknown, look = 'btn btn-sm btn-outline-secondary') =>
   busyButton(label, run, { look, busy: 'Đang xử lý…' })
+
+/** The signatures stand below twelve blocks: on a phone some twenty screens further down. */
+const toSignatures = () => document.getElementById('bbKhoiKy')?.scrollIntoView({ block: 'start' })
 
 /** What the person may do next, in this order. */
 function actions() {
@@ -32,6 +36,12 @@ function actions() {
       leader && state === 'nhap' && !!data,
       '✅ Xác nhận biên bản (chuyển sang ký)',
       bbXacNhan,
+      'btn btn-sm btn-primary',
+    ],
+    [
+      state === 'choKy' && !!data && unsignedRows(data, _uid()).length > 0,
+      '✍ Tới chỗ ký',
+      toSignatures,
       'btn btn-sm btn-primary',
     ],
     [leader && state === 'choKy', '↩ Mở lại để sửa (huỷ hết chữ ký)', bbMoLaiNhap],
