@@ -70,7 +70,8 @@ async function _onRestoreFileSelected({ target }: Event) {
   _openRestoreModal()
 }
 
-const AT_ONCE = 250
+/** The server judges each with everything that rests on it, and answers nobody else meanwhile. */
+const AT_ONCE = 100
 
 /** Records of the present list that a backup does not have. */
 const missingIn = (backup: readonly { id: string }[], current: readonly { id: string }[]) => {
