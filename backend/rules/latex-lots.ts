@@ -63,7 +63,8 @@ function followsBooks(ask: Ask) {
   const filled = changed({ doc: before.nhap ?? {}, next: fills }).every((day) => {
     const [fill, counted] = [fills[day], fillOf(after(`${WORKBOOK_DAYS}/${FAC}_${day}`) ?? {}, { ...next, id })]
     const isTested = (['drc', 'tsc'] as const).every((name) => (fill?.[name] ?? null) === (counted?.[name] ?? null))
-    return alike(fill, counted) && isTested
+    // By the day of an empty fill the lot would be older than its latex.
+    return !fill === !counted && alike(fill, counted) && isTested
   })
   const shipped = changed({ doc: before.xuat ?? {}, next: exports })
   const more = shipped.some((slip) => (exports[slip]?.kg ?? 0) > (before.xuat?.[slip]?.kg ?? 0))

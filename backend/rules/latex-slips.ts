@@ -20,7 +20,9 @@ export function entryOf(slip: Data | null, lot: string): LotExport | undefined {
   const own = rows.filter(({ loId }) => loId === lot)
   return own.length ? { ngay, kg: Math.round(sum(own.map(({ kg }) => kg))), so, khach: khachHang } : undefined
 }
+/** An entry without a word would still be drawn, as one of no slip. */
 export const tellsSame = (one: LotExport | undefined, other: LotExport | undefined) =>
+  !one === !other &&
   (['ngay', 'kg', 'so', 'khach'] as const).every((name) => (one?.[name] ?? null) === (other?.[name] ?? null))
 
 /** What a slip took may lie in containers of its delivery; under another one it is other latex. */

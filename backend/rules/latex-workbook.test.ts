@@ -67,6 +67,9 @@ const writes = {
   'ships with a slip': () => ship('d1', 300),
   'ships more than the lot holds': () => ship('d2', 901),
   'ships without a slip': () => updateDoc(doc(db, lot), { 'xuat.d3': { kg: 1 } }),
+  'names a slip that is not there': () => updateDoc(doc(db, lot), { 'xuat.d3': {} }),
+  'has a lot begin before its latex': () =>
+    updateDoc(doc(db, lot), new FieldPath('nhap', '2026-02-01'), { kg: 0, lit: 0, n: 0 }),
   'writes a slip that takes nothing of its lot': () => setDoc(doc(db, EXPORT_SLIPS, 'd4'), slipOf('d4', 1)),
   'adds a test result to a lot': () => updateDoc(doc(db, lot), { 'kn.k1': { ngay: date, drc: 60, ...by } }),
   "writes the factory laboratory's result into a lot": () =>
