@@ -172,7 +172,8 @@ export async function submitManualCheckin() {
   const { person } = byHand
   if (!person || missing()) return
   byHand.reason = getExceptionReason()
-  const approved = form.reason === NO_FACE_REASON && isManager()
+  const noFace = form.reason === NO_FACE_REASON
+  const approved = noFace && isManager()
   showLoading('Đang lưu điểm danh...')
   let end
   try {
@@ -187,8 +188,10 @@ export async function submitManualCheckin() {
   attempts.failed = 0
   found = undefined
   updateCameraHint('')
-  if (end === 'kept') showResult('pending', undefined, keptText(person))
-  else showResult(approved && end === 'stored' ? 'success' : 'pending', person, undefined, true)
+  // The next one is entered the same way: the camera may be off, and nobody is to be photographed unasked.
+  const next = noFace ? moDiemDanhKhongKhuonMat : undefined
+  if (end === 'kept') showResult('pending', undefined, keptText(person), true, next)
+  else showResult(approved && end === 'stored' ? 'success' : 'pending', person, undefined, true, next)
 }
 
 const section = () =>

@@ -39,13 +39,21 @@ const wayOf = ({ kind, byHand = kind === 'pending' }: Shown) =>
 
 let dialog: Dialog | undefined
 
-export function showResult(kind: ResultKind, person?: Person, message?: string, byHand?: boolean) {
+const captureAgain = async () => (await import('./capture')).captureAndRecognize()
+
+export function showResult(
+  kind: ResultKind,
+  person?: Person,
+  message?: string,
+  byHand?: boolean,
+  next: () => unknown = captureAgain,
+) {
   const shown = { kind, person, message, byHand }
   openResult({
     title: 'Kết quả điểm danh',
     words: wordsOf(shown),
     facts: { 'Thời gian': clockText(), 'Vị trí': placeText(), 'Phương thức': wayOf(shown) },
-    next: ['Điểm danh tiếp', async () => (await import('./capture')).captureAndRecognize()],
+    next: ['Điểm danh tiếp', next],
   })
 }
 
