@@ -98,7 +98,9 @@ async function decide(id: string, decision: { adminVerifiedStatus: CheckinState;
 }
 
 export async function approveCheckin(id: string) {
-  if (!(await ask({ title: 'Duyệt điểm danh', text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
+  const name = state.rows?.find((one) => one.id === id)?.employeeName
+  const title = name ? `Duyệt điểm danh: ${name}` : 'Duyệt điểm danh'
+  if (!(await ask({ title, text: 'Xác nhận duyệt điểm danh này?', yes: 'Duyệt' }))) return
   if (await decide(id, { adminVerifiedStatus: 'APPROVED' })) changed('checkins')
 }
 
