@@ -393,3 +393,25 @@ test('latex pumped into an empty tank without a line opens its lot on the device
   await expect.poll(lots).toEqual([{ kg: 1880, n: 1 }])
   await page.getByText('chờ gửi').waitFor({ state: 'hidden' })
 })
+
+test('closed right after a save on a dead line: the next page names the day whose cells are not stored, and still has them', async () => {
+  const day = addDays(today(), -1)
+  const page = await suite.open(`/app-sanxuat?nm=A1`, { as: 'sanxuat' })
+  await page.locator('[data-tab=mes]').click()
+  await page.locator('#mesDate').fill(day)
+  await stage(page, 'Cán kéo')
+  const cell = (on: Page) => on.locator('#canmuInline input[id^=cmbd2_]').first()
+  await expect.poll(() => cell(page).inputValue()).toMatch(/\d/)
+  await cell(page).fill('06:17')
+  await cell(page).press('Tab')
+  await page.waitForTimeout(800) // until it lies on the device
+  await page.route(/Firestore|documents:|version\.json/, () => {}) // takes everything, answers nothing
+  await page.getByText('💾 Lưu & tách phiếu theo ca').click()
+  const next = await page.context().newPage()
+  await page.close()
+  await next.goto('/app-sanxuat?nm=A1')
+  await next.locator('[data-tab=mes]').click()
+  await next.getByRole('button', { name: `Cán kéo ngày ${showDay(day)}` }).click()
+  await stage(next, 'Cán kéo')
+  await expect.poll(() => cell(next).inputValue()).toBe('06:17')
+})

@@ -42,6 +42,7 @@ import { openSheets } from './day-sheets'
 import { loadPlans } from './shift-windows'
 import { deleteBatch } from './record-removal'
 import { tankStatus } from './tank-cards'
+import { typedElsewhere } from './typed-elsewhere'
 import { newDayButton } from '#sanxuat/new-day'
 import { showDay, today } from '#utils/dates'
 import { later, publish } from '#utils/modules'
@@ -278,7 +279,7 @@ function batchList() {
 }
 
 export const view = () =>
-  html`${head()}
+  html`${head()} ${typedElsewhere(onMESDateChange)}
     <div id="mesProcessChain"></div>
     <nav class="k-tabs nav nav-pills my-2" id="xulymuSubtabs" aria-label="Xử lý mủ" ?hidden=${!panes.choice}>
       ${subTab('ho', '🛢 Hồ trộn')} ${subTab('work', '🧪 Xử lý & lô')}

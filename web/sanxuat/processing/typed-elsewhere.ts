@@ -1,0 +1,55 @@
+// Cells of other days that were typed and never stored: the page was closed before the save, or on a dead line right after it.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { auth } from '#utils/backend'
+import { showDay } from '#utils/dates'
+import { fieldStore, fieldStoreReady } from '#utils/field-store'
+import { modules } from '#utils/modules'
+import { mes } from './processing-state'
+
+/** By the key of their entries (`dayEntries`). */
+const tables: Record<string, string> = {
+  rolling: 'Cán kéo',
+  crumbing: 'Băm tinh',
+  drying: 'Sấy',
+  campaigns: 'Gia công & sấy',
+  bales: 'Số bành',
+}
+let days: { day: string; titles: string[] }[] = []
+let lookedFor = ''
+
+async function look(factory: string, shown: string) {
+  await fieldStoreReady
+  const found = new Map<string, string[]>()
+  for (const key of ((await fieldStore()?.getAllKeys('typed')) ?? []) as string[]) {
+    const [by, , table = '', place = ''] = key.split('/')
+    const [of, day = ''] = place.split('|')
+    if (by === auth.currentUser?.uid && tables[table] && of === factory && day && day !== shown)
+      found.set(day, [...(found.get(day) ?? []), tables[table]])
+  }
+  days = [...found].map(([day, titles]) => ({ day, titles })).sort((a, b) => (a.day < b.day ? 1 : -1))
+  redraw()
+}
+
+/** Above the tables of the day in view: nobody would look for them on a day that is over. */
+export function typedElsewhere(open: (day: string) => unknown) {
+  const factory = modules.currentFactory ?? ''
+  const now = `${factory}|${mes.date}`
+  if (now !== lookedFor) {
+    lookedFor = now
+    days = []
+    void look(factory, mes.date).catch((error: unknown) => console.warn('[typed]', error))
+  }
+  return days.length
+    ? html`<div class="alert alert-warning py-2" role="status">
+        Có số bạn đã nhập mà chưa lưu lên máy chủ:
+        ${days.map(
+          ({ day, titles }) =>
+            html`<button type="button" class="btn btn-link py-0" @click=${() => open(day)}>
+              ${titles.join(', ')} ngày ${showDay(day)}
+            </button>`,
+        )}
+        Mở ngày đó rồi bấm Lưu.
+      </div>`
+    : nothing
+}
