@@ -177,7 +177,7 @@ callable('recodeWorker', writersOnly, (call) => {
   // A change by mistake is taken back: nobody else has had the code since.
   const isUsed =
     documents.get(`${COL.workers}/${code}`) ||
-    [COL.workers, COL.weighings, COL.phancao].some((name) => named(name).length) ||
+    [COL.workers, COL.weighings, COL.phancao, TAPPING_PLANS, ATTENDANCE_MONTHS].some((name) => named(name).length) ||
     named(FORMER_CODES).some(({ data }) => data.maMoi !== from)
   if (isUsed) throw new FunctionError('ALREADY_EXISTS', `Mã ${code} vừa được dùng cho người khác — thử lại.`)
   const [series, number] = placeOf(code) ?? [kind, 0]

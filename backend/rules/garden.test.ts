@@ -97,6 +97,14 @@ test('a worker’s code belongs to one, in whatever letters', async () => {
     {
       'cansanluong_workers/CN3': { ...worker, idnhanvien: 'CN3', idphongban: 'K' },
       'cansanluong_weighings/w': { idnhanvien: 'VN_TLL', idphongban: 'J', ngay: '2026-11-03', nuoc: 40 }, // an outside garden
+      'cansanluong_kehoach/p': { idnhanvien: 'CN6', ngay: '2026-11-03' }, // who is gone, and was weighed by his group
+      'sanluong_chamcong_thang/2026-10_CN7': {
+        idnhanvien: 'CN7',
+        thang: '2026-10',
+        cells: { 3: 'X' },
+        cong: 1,
+        nghi: 0,
+      },
       'sanluong_config/hr_access': { grants: { an: { scope: ['J'], pii: false } } },
     },
     { as: { uid: 'an', role: 'user' } },
@@ -104,6 +112,9 @@ test('a worker’s code belongs to one, in whatever letters', async () => {
   const add = (idnhanvien: string) => setDoc(at(`cansanluong_workers/${idnhanvien}`), { ...worker, idnhanvien })
   await add('CN4')
   await expect(add('VN_TLL')).rejects.toMatchObject(refused)
+  await expect(add('CN6'), 'days of somebody else').rejects.toMatchObject(refused)
+  for (const code of ['CN6', 'CN7'])
+    await expect(callFunction('recodeWorker', { id: 'CN4', kind: 'cn', code }), code).rejects.toThrow('người khác')
   await expect(setDoc(at('cansanluong_workers/VN_TLL'), worker)).rejects.toMatchObject(refused) // the id is the code
   // The next code is the highest and one more.
   await expect(add('CN9007199254740992')).rejects.toThrow('cách xa số cuối')

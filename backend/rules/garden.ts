@@ -16,6 +16,7 @@ import { leavingFault } from '#sanluong/panels/core/hand-over-day'
 import { unitFault } from '#sanluong/settings/core/unit-rules'
 import { fileId, MOST_SKIPPED, placeOf, prefixOf } from '#sanluong/workforce/core/worker-codes'
 import { faultsOf } from '#utils/declared'
+import { TAPPING_PLANS } from '#records/tapping-plans'
 import { FORMER_CODES, type Worker, WORKER_DAYS } from '#records/workers'
 import { dayOf } from '#utils/dates'
 import type { Right } from '#utils/rights'
@@ -109,9 +110,9 @@ function mayWriteWorker(ask: Ask) {
   const { doc, next, find } = ask
   const isEditor = ask.may('garden.edit')
   if (!next) {
-    // Weighings would lose their worker.
+    // Weighings and days at work would lose their worker.
     const isNamed = () =>
-      [COL.weighings, COL.phancao].some((name) => find(name, 'idnhanvien', '==', codeOf(ask)).length)
+      [COL.weighings, COL.phancao, TAPPING_PLANS].some((name) => find(name, 'idnhanvien', '==', codeOf(ask)).length)
     return ask.may('garden') || (isEditor && !isNamed())
   }
   // The server's functions alone change a code: weighings, panels and files follow it.
@@ -155,7 +156,7 @@ function leavesLater({ id, doc, next, earlier }: Ask) {
 const codeOf = ({ doc, id }: Ask) => (doc?.idnhanvien as string | undefined) || id
 
 /**
- * A code belongs to one worker: who takes another's gets his kilograms, his file and his bank account. Weighings also name
+ * A code belongs to one worker: who takes another's gets his kilograms and days, his file and his bank account. Weighings also name
  * outside gardens and people whom the register has lost: whoever keeps the catalogs says whose they are.
  */
 function isCodeTaken({ id, next, after, find, may }: Ask) {
@@ -167,7 +168,8 @@ function isCodeTaken({ id, next, after, find, may }: Ask) {
     places.some((place) => after(`${COL.workers}/${place}`)) ||
     codes.some((code) => code && find(COL.workers, 'idnhanvien', '==', code).length) ||
     codes.some((code) => code && find(FORMER_CODES, 'idnhanvien', '==', code).length) ||
-    (!may('garden.edit') && codes.some((code) => find(COL.weighings, 'idnhanvien', '==', code).length))
+    (!may('garden.edit') &&
+      [COL.weighings, TAPPING_PLANS].some((name) => codes.some((code) => find(name, 'idnhanvien', '==', code).length)))
   )
 }
 const workerBook: NumberBook = {

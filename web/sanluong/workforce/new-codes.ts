@@ -1,6 +1,8 @@
-// Codes for new workers, and whether a code is in use: by the register, by a tapping panel, by a weighing.
+// Codes for new workers, and whether a code is in use: by the register, a tapping panel, a weighing, a day at work.
+import { ATTENDANCE_MONTHS } from '#records/attendance-months'
 import { COL } from '#records/garden'
 import { COL_HR } from '#records/personnel-files'
+import { TAPPING_PLANS } from '#records/tapping-plans'
 import { FORMER_CODES, type FormerCode, type Worker } from '#records/workers'
 import { WORKERS } from '#sanluong/page'
 import {
@@ -49,6 +51,8 @@ export async function _maCNTakenLive(typed: string) {
       holds(COL.workers, code),
       holds(COL.phancao, code),
       holds(COL.weighings, code),
+      holds(TAPPING_PLANS, code),
+      holds(ATTENDANCE_MONTHS, code),
       holds(FORMER_CODES, code),
     ])
     return found.includes(true)
@@ -99,7 +103,7 @@ export async function highestUsed(kind: string) {
     )
     return (await getDocsFromServer(ask)).docs.map((found) => String(found.get('idnhanvien')))
   }
-  return (await Promise.all([COL.workers, COL.phancao, COL.weighings, FORMER_CODES].map(last))).flat()
+  return (await Promise.all([COL.workers, COL.phancao, COL.weighings, TAPPING_PLANS, FORMER_CODES].map(last))).flat()
 }
 
 /** Somebody else got one of the codes meanwhile. */

@@ -119,7 +119,7 @@ test('a new worker never lands on somebody, nor on the weighings of somebody who
   expect([_genMaCN('cn'), await _genMaCNUnique('cn'), await highestUsed('cn')]).toEqual([
     'CN00003',
     'CN00003',
-    ['CN00002', 'CN00001', 'CN00009'],
+    ['CN00002', 'CN00001', 'CN00009', 'CN00002'],
   ])
   refill(WORKERS, []) // a page that does not know of others
   const mine = { idnhanvien: 'CN00002', ten_nhanvien: 'Somebody else' }
