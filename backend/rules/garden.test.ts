@@ -175,6 +175,11 @@ test('no team takes the letters by which another one’s lots are found', async 
   twins.set(at('cansanluong_doi/t2'), { idphongban: 'DV.PB.U', prefix: 'TX' })
   await expect(twins.commit()).rejects.toThrow('Tiền tố TX là của DV.PB')
   await letters('JW')
+  const teams = { idphongban: 'DV.PB.S' }
+  await expect(updateDoc(at('cansanluong_doi/jv'), teams), 'its people and harvest').rejects.toThrow('không đổi được')
+  await setDoc(at('cansanluong_to/J.1'), { ...teams, ten_to: 'as older ones are' })
+  await updateDoc(at('cansanluong_to/J.1'), { idbophan: 'J.1' })
+  await expect(updateDoc(at('cansanluong_to/J.1'), { idbophan: 'S.1' })).rejects.toThrow('không đổi được')
   await setDoc(at('cansanluong_lo/JV1'), { idvc_danhmuc_lo: 'JV1', dienTich: 5 })
   await setDoc(at('cansanluong_lo/JV2'), { dienTich: 5 }) // as older ones are
   for (const code of ['jv1', 'JV2']) {

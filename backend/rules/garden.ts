@@ -204,6 +204,13 @@ function isOneOfAKind({ id, doc, next, find, stored }: Ask) {
   return insist(!fault, fault)
 }
 
+/** Harvest, workers, leaders and faces are those of a code: with another one's a team would have that one's. */
+const keepsCode = (field: 'idphongban' | 'idbophan', { id, doc, next }: Ask) =>
+  insist(
+    !doc || !next || (next[field] || id) === (doc[field] || id),
+    'Mã đơn vị, điểm tiếp nhận không đổi được: cần mã khác thì lập mục mới.',
+  )
+
 /** Areas are added up by lot: entered under two ids one would have its hectares twice. */
 function isOnlyLot(ask: Ask) {
   const { id, doc, next, after } = ask
@@ -236,8 +243,12 @@ export function hasRealFigures({ doc, next }: Ask, declaration: Declaration) {
 const isPriced = (ask: Ask) => (ask.id !== UNIT_PRICES && ask.id !== FUND_PRICES) || hasRealFigures(ask, PAY_PRICES)
 
 export const rules: Rules = {
-  [COL.doi]: { holds: UNIT_HELD, read, write: (ask) => ask.may('garden.edit') && isOneOfAKind(ask) },
-  [COL.to]: by('garden.edit'),
+  [COL.doi]: {
+    holds: UNIT_HELD,
+    read,
+    write: (ask) => ask.may('garden.edit') && keepsCode('idphongban', ask) && isOneOfAKind(ask),
+  },
+  [COL.to]: { read, write: (ask) => ask.may('garden.edit') && keepsCode('idbophan', ask) },
   [COL.lo]: { holds: LOTS, read, write: (ask) => ask.may('garden.edit') && isOnlyLot(ask) },
   [COL.workers]: { holds: WORKER_DAYS, read, write: (ask) => mayWriteWorker(ask) && leavesLater(ask) },
   [COL.phancao]: { holds: PANELS, read, write: (ask) => mayWritePanel(ask) || frees(ask) },
