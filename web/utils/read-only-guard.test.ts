@@ -86,6 +86,7 @@ test('an auditor sees what an administrator sees, also live, and stores nothing 
 test('the page-wide user stays an administrator, whatever assigns the role again', () => {
   page.currentUser = { role: 'Auditor' }
   page.currentUser.role = 'auditor'
+  Object.assign(page.currentUser, { ...page.currentUser }) // a page that adds to the record it was started with
   expect(page.currentUser).toMatchObject({ role: 'admin', _realRole: 'auditor' })
   expect(page.__RO_ACTIVE__).toBe(true)
 })

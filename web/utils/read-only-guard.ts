@@ -98,7 +98,7 @@ function seen(user: unknown) {
   if (!user || typeof user !== 'object' || !isAuditor(user)) return user
   try {
     Object.defineProperties(user, {
-      _realRole: { value: 'auditor', enumerable: true, configurable: true },
+      _realRole: { get: () => 'auditor', set: () => {}, enumerable: true, configurable: true },
       role: { get: () => 'admin', set: () => {}, enumerable: true, configurable: true },
     })
   } catch {
