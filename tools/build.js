@@ -11,7 +11,7 @@ import {
   writeFileSync,
 } from 'node:fs'
 
-const NEXT = 'dist.new'
+const [NEXT, LAST] = ['dist.new', 'dist.old']
 /** So many builds may have replaced the one of a page that is still open. */
 const KEPT = 3
 
@@ -40,6 +40,9 @@ if (Math.max(...['web', 'tools', 'package-lock.json', 'vite.config.ts'].map(newe
   const { build } = await import('vite')
   await build({ logLevel: 'warn', build: { outDir: `../${NEXT}` } })
   keepEarlier()
-  rmSync('dist', { recursive: true, force: true })
+  // Deleting takes seconds on a busy machine, and a server that runs would have no pages meanwhile.
+  rmSync(LAST, { recursive: true, force: true })
+  if (existsSync('dist')) renameSync('dist', LAST)
   renameSync(NEXT, 'dist')
+  rmSync(LAST, { recursive: true, force: true })
 }
