@@ -11,7 +11,7 @@ import {
   type ShippingOrder,
   SVR_CERTIFICATE_HELD,
 } from '#records/quality-shipping'
-import { bookLine, nextCertNo, yearOfCertNo } from '#chatluong/shipping/core/certificate-book'
+import { bookLine, nextCertNo, sameCertNos, yearOfCertNo } from '#chatluong/shipping/core/certificate-book'
 import { nextStatus, statusOf } from '#chatluong/shipping/core/order-status'
 import { namesOf } from '#chatluong/terms/core/lot-identity'
 import { instantOf } from '#utils/dates'
@@ -132,7 +132,9 @@ function hasOwnNumber(ask: Ask) {
     yearOfCertNo(certNo, certDate),
   ]
   const holding = (number: string) =>
-    withCode(ask, SHIPPING_ORDERS, 'certNo', number).find((one) => isDeepStrictEqual(bookOf(one), bookOf(next)))
+    sameCertNos(number, next.certDate!)
+      .flatMap((one) => withCode(ask, SHIPPING_ORDERS, 'certNo', one))
+      .find((one) => isDeepStrictEqual(bookOf(one), bookOf(next)))
   const twin = holding(next.certNo!)
   const free = twin && nextCertNo(next.certNo!, next.certDate, (number) => !!holding(number))
   const words = `Số chứng chỉ ${next.certNo} đã cấp cho CTGH ${String(twin?.orderNo)}.`

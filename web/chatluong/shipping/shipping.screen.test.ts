@@ -67,6 +67,7 @@ test('an order gets one certificate, whoever else issues it; both go into the tr
   await expect(issue('a', { ...typed, certNo: '007/svr-2026' })).rejects.toThrow(
     'CTGH CT-0. Số còn trống: 008/svr-2026',
   )
+  await expect(issue('a', { ...typed, certNo: '7/SVR-2026' })).rejects.toThrow('Số còn trống: 8/SVR-2026')
   // A number that names last year is still one of last year's.
   documents.update(`${SHIPPING_ORDERS}/b`, { certNo: '007/SVR-2025', certDate: '2025-12-30' })
   await expect(issue('a', { ...typed, certNo: '007/SVR-2025' })).rejects.toThrow('Số còn trống: 008/SVR-2025')

@@ -50,18 +50,34 @@ export function yearOfCertNo(certNo: string, certDate: string): string {
   return [year, String(Number(year) - 1)].find((one) => named.length > 1 && named.includes(one)) ?? year
 }
 
-/** After "021/SVR10-2026" comes "022/SVR10-2026": neither the year nor a grade is the running number. '' when there is none. */
-export function nextCertNo(taken: string, certDate: string, isTaken: (number: string) => boolean): string {
-  const year = yearOfCertNo(taken, certDate)
-  const running = numbersIn(taken)
+/** The running number of "021/SVR10-2026" is 021: neither the year nor a grade. */
+function runningIn(certNo: string, certDate: string) {
+  const year = yearOfCertNo(certNo, certDate)
+  const running = numbersIn(certNo)
     .filter(([digits]) => digits !== year)
     .at(-1)
+  if (!running) return null
+  const [{ length }] = running
+  const withNumber = (digits: string) => certNo.slice(0, running.index) + digits + certNo.slice(running.index + length)
+  return { digits: running[0], withNumber }
+}
+
+/** "23/SVR-2026" is "023/SVR-2026": the same number, however many zeros it has in front. */
+export function sameCertNos(certNo: string, certDate: string): string[] {
+  const running = runningIn(certNo, certDate)
+  if (!running) return [certNo]
+  const number = String(Number(running.digits))
+  return [...new Set([certNo, ...[1, 2, 3, 4].map((length) => running.withNumber(number.padStart(length, '0')))])]
+}
+
+/** After "021/SVR10-2026" comes "022/SVR10-2026". '' when there is no running number. */
+export function nextCertNo(taken: string, certDate: string, isTaken: (number: string) => boolean): string {
+  const running = runningIn(taken, certDate)
   if (!running) return ''
-  const [digits] = running
+  const { digits, withNumber } = running
   for (let more = 1; more <= 100; more++) {
-    const next = String(Number(digits) + more).padStart(digits.length, '0')
-    const number = taken.slice(0, running.index) + next + taken.slice(running.index + digits.length)
-    if (!isTaken(number)) return number
+    const next = withNumber(String(Number(digits) + more).padStart(digits.length, '0'))
+    if (!isTaken(next)) return next
   }
   return ''
 }
