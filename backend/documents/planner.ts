@@ -33,6 +33,8 @@ const others = 4
 const small = 300
 /** What others wait for while SQL looks through it: some milliseconds. */
 const medium = 3000
+/** To look through documents costs so many times what it costs to read them once for an index. */
+const looking = 10
 /** Each index makes every write a little slower. */
 const mostIndexes = 30
 /** Wider questions are none that a list asks. */
@@ -121,6 +123,8 @@ export class Planner {
   /** Collections that were larger than this once. */
   private readonly large: Record<number, Set<number>> = { [small]: new Set(), [medium]: new Set() }
   private readonly complained = new Set<string>()
+  /** Documents that were looked through for want of an index, by collection and columns. */
+  private readonly looked = new Map<string, number>()
 
   constructor(private readonly database: Database) {
     if (!database.reading) {
@@ -408,8 +412,23 @@ export class Planner {
     return index
   }
 
+  /**
+   * An index reads the documents of all collections, and everybody waits: in years of data for longer than it takes to look
+   * through some thousands now and then. It is made once that has cost as much. Nobody waits for a thread beside.
+   */
+  private isWorthIt(collection: number, wanted: Column[]) {
+    if (!this.database.reading && this.isAbove(medium, collection)) return true
+    const key = JSON.stringify([collection, wanted])
+    const looked = (this.looked.get(key) ?? 0) + this.count(collection)
+    const [all] = this.database.get('select max(id) from docs') ?? []
+    const is = looked * looking >= Number(all)
+    if (is) this.looked.delete(key)
+    else this.looked.set(key, looked)
+    return is
+  }
+
   /** An index for these equalities and orders, made if need be; the one of the names has no name of its own. */
-  indexFor(collection: Collection, fixed: string[], orders: Order[]): Index | undefined {
+  indexFor(collection: Collection, fixed: string[], orders: Order[], isWanted = false): Index | undefined {
     if (!fixed.length && orders[0]!.field === name) return names
     if (!this.isAbove(small, collection.id)) return undefined
     const { wanted, index } = this.lookFor(collection, fixed, orders)
@@ -417,7 +436,10 @@ export class Planner {
     const today = dayNow()
     const old = all.length < mostIndexes ? forgotten : idle
     const leaving = all.filter((one) => isOfEntry(one) || today - one.used >= old).sort((a, b) => a.used - b.used)
-    const hasRoom = wanted.length <= mostColumns && (all.length < mostIndexes || leaving.length > 0)
+    const hasRoom =
+      wanted.length <= mostColumns &&
+      (all.length < mostIndexes || leaving.length > 0) &&
+      (!!index || isWanted || this.isWorthIt(collection.id, wanted))
     const unknown = () => orders.some(({ field }) => field !== name && !this.kindsOf(collection.id).has(field))
     if (this.database.reading && (index ? unknown() : hasRoom))
       throw new MissingIndex({ collection: collection.path, fixed, orders })

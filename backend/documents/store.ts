@@ -228,7 +228,7 @@ class DocumentStore implements Store {
   }
 
   makeIndex({ collection, fixed, orders }: WantedIndex) {
-    this.planner.indexFor(this.collections.get(collection)!, fixed, orders)
+    this.planner.indexFor(this.collections.get(collection)!, fixed, orders, true)
   }
 
   wasDeleted(path: string): boolean {

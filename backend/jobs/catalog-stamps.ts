@@ -1,11 +1,13 @@
 // Notes every change of a catalog that pages keep on the device, and of a large collection that they follow, so that they
 // read again only what changed.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { newId, type Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
 import { type CatalogChange, catalogNames, changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
 import { followedNames } from '#records/followed-names'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { daily, onWrite } from './index'
+import { outdated } from './night-searches'
 
 interface Changed {
   name: string
@@ -53,11 +55,12 @@ const KEPT_DAYS = 30
 
 // The last of the old entries stays: who still knows it has missed nothing. The oldest go first, so that an open page
 // never takes one that comes into its sight for news.
-daily('change log', '03:40', ({ documents }) => {
+daily('change log', '03:40', async (backend) => {
   const before = new Date(Date.now() - KEPT_DAYS * 86_400_000)
-  for (const name of [...catalogNames, ...followedNames]) {
-    const old = documents.list(changeLogPath(name), { where: [['at', '<', before]], orderBy: 'at' }).slice(0, -1)
-    for (let at = 0; at < old.length; at += 500)
-      documents.commit(old.slice(at, at + 500).map(({ path }) => ({ delete: path })))
+  const collections = [...catalogNames, ...followedNames].map(changeLogPath)
+  const old = await outdated(backend, { collections, before })
+  for (let at = 0; at < old.length; at += 500) {
+    backend.documents.commit(old.slice(at, at + 500).map((path) => ({ delete: path })))
+    await breathe()
   }
 })

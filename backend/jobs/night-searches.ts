@@ -18,3 +18,16 @@ export const without = beside(import.meta.url, 'without', (documents, fields: Re
     documents.list(collection).flatMap(({ path, id, data }) => (data[field] ? [] : { path, id, field })),
   ),
 )
+
+/** Entries of these collections from before that moment, without the last of each; the oldest first. */
+export const outdated = beside(
+  import.meta.url,
+  'outdated',
+  (documents, { collections, before }: { collections: string[]; before: Date }) =>
+    collections.flatMap((name) =>
+      documents
+        .list(name, { where: [['at', '<', before]], orderBy: 'at' })
+        .slice(0, -1)
+        .map(({ path }) => path),
+    ),
+)

@@ -1,0 +1,39 @@
+// The garden's lots as the satellite sees them: outlines of the map, with what the newest inventory says. Lots of records.
+import type { WatchedLot } from '#backend/outside/satellite'
+import { beside } from '#backend/threads/index'
+import { gardenPlots } from '#eudr/plots/plot-records'
+import { COL } from '#records/garden'
+import { APP_SETTINGS, GARDEN_MAP, type GardenMap, type GardenMapDocument } from '#records/garden-map'
+import { type LotCondition, CONDITIONS } from '#records/lot-conditions'
+import type { Lot } from '#records/lots'
+import type { Unit } from '#records/units'
+import { _loKeyOf } from '#sanluong/core/lot-key'
+
+export const watchedLots = beside(
+  import.meta.url,
+  'watchedLots',
+  (documents): (WatchedLot & { soHienTrang: string })[] => {
+    const list = <Stored>(name: string) => documents.list<Stored>(name).map(({ id, data }) => ({ ...data, id }))
+    const map = documents.get<GardenMapDocument>(`${APP_SETTINGS}/${GARDEN_MAP}`)
+    if (!map?.data) return []
+    const lots = list<Lot>(COL.lo)
+    const plots = gardenPlots({
+      map: JSON.parse(map.data) as GardenMap,
+      lots,
+      units: list<Unit>(COL.doi),
+      points: [],
+      overrides: {},
+    })
+    // What the newest inventory says, else the catalog.
+    const book = new Map(lots.map((lot) => [_loKeyOf(lot.idvc_danhmuc_lo || lot.id), lot.loaiVuon ?? '']))
+    const conditions = list<LotCondition>(CONDITIONS).filter(({ loaiVuon }) => loaiVuon)
+    for (const { loKey, loaiVuon } of conditions.sort((a, b) => (a.asOf < b.asOf ? -1 : 1))) book.set(loKey, loaiVuon!)
+    const watched = new Map<string, WatchedLot & { soHienTrang: string }>()
+    for (const { loCode, code, geometry } of plots) {
+      const key = _loKeyOf(loCode || code)
+      if (key && geometry && !watched.has(key))
+        watched.set(key, { code: loCode || code, geometry, soHienTrang: book.get(key) ?? '' })
+    }
+    return [...watched.values()]
+  },
+)
