@@ -19,6 +19,9 @@ export async function inBatches<Item>(
   return all.length
 }
 
+/** The server judges a batch in one go, and everybody waits meanwhile: some milliseconds for each of their records. */
+const TOGETHER = 100
+
 /**
  * The same past the SDK's copy on the device, which costs a browser five milliseconds for each document. Nothing waits
  * for a network: without one it fails.
@@ -27,7 +30,7 @@ export async function inTransactions<Item>(
   store: Firestore,
   items: Iterable<Item>,
   write: (batch: WriteBatch, item: Item) => void,
-  size = 400,
+  size = TOGETHER,
 ) {
   const all = [...items]
   for (let at = 0; at < all.length; at += size)
@@ -45,7 +48,7 @@ export async function inTransactionsThatGo<Item>(
   store: Firestore,
   items: readonly Item[],
   write: (batch: WriteBatch, item: Item) => void,
-  { size = 400, singly = false } = {},
+  { size = TOGETHER, singly = false } = {},
 ) {
   const refused: { item: Item; error: unknown }[] = []
   let lost: unknown

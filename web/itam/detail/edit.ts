@@ -115,8 +115,6 @@ export async function saveEdit() {
 
 // ---- matching
 
-const TOGETHER = 450
-
 export async function matchDepartments() {
   if (!itamGuard('device:assign')) return
   if (!page.departments.length) return showAlert('Chưa nạp được cơ cấu tổ chức (categoryDepartments).')
@@ -124,11 +122,8 @@ export async function matchDepartments() {
   if (!candidates.length) return showAlert('Không có máy nào cần khớp (đã gán hết hoặc không có đơn vị).')
   const { found, ambiguous, missing } = matchByName(candidates, page.departments)
   try {
-    await inTransactions(
-      db,
-      found,
-      (batch, { id, departmentId }) => batch.update(doc(db, IT_DEVICES, id), { departmentId }),
-      TOGETHER,
+    await inTransactions(db, found, (batch, { id, departmentId }) =>
+      batch.update(doc(db, IT_DEVICES, id), { departmentId }),
     )
   } catch (error) {
     return showToast(`Lỗi khớp: ${reasonOf(error)}`, 'error')

@@ -145,16 +145,11 @@ async function commitSyncLo(dialog: Dialog) {
     const writes = syncWrites(_syncLo, _syncOrphans, stored, stamp())
     writing = true
     const at = (id: string) => doc(db, COL.lo, id)
-    await inTransactions(
-      db,
-      writes,
-      (batch, { id, data, whole, remove }) => {
-        if (!data) return batch.delete(at(id))
-        batch.set(at(id), data, { merge: !whole })
-        if (remove) batch.delete(at(remove))
-      },
-      200,
-    )
+    await inTransactions(db, writes, (batch, { id, data, whole, remove }) => {
+      if (!data) return batch.delete(at(id))
+      batch.set(at(id), data, { merge: !whole })
+      if (remove) batch.delete(at(remove))
+    })
   } catch (error) {
     dialog.problem = `Lỗi đồng bộ: ${reasonOf(error)}`
     if (writing) await reloadLots()

@@ -121,7 +121,7 @@ async function clearOlder(mine: string, source: string) {
     const rows = await storedOf(name, source)
     const newest = rows.reduce((latest, { data }) => (data.updatedAt! > latest ? data.updatedAt! : latest), mine)
     const old = rows.filter(({ data }) => (data.updatedAt ?? '') < newest)
-    await inTransactions(db, old, (batch, { id }) => batch.delete(doc(db, name, id)), 400)
+    await inTransactions(db, old, (batch, { id }) => batch.delete(doc(db, name, id)))
     if (newest !== mine) throw new Error('Người khác vừa nhập lộ trình này sau bạn. Tải lại để xem bản mới nhất.')
   }
 }

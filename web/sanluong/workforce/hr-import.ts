@@ -26,7 +26,7 @@ import { impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
 
-const TOGETHER = 400
+const TOGETHER = 100
 
 /** How far an import is. */
 export let importState = ''
@@ -75,7 +75,7 @@ async function _batchWritePii(rows: readonly { maNV: string }[]): Promise<number
     return 0
   }
   say(`Đang ghi PII ${rows.length}…`)
-  const { refused } = await inTransactionsThatGo(db, rows, write, { size: TOGETHER, singly: true })
+  const { refused } = await inTransactionsThatGo(db, rows, write, { singly: true })
   const other = refused.find(({ error }) => (error as { code?: string }).code !== 'permission-denied')
   if (other) throw other.error
   return refused.length

@@ -26,7 +26,7 @@ import { type ImportRow, readWorkers } from './core/worker-sheet'
 import { _genMaBatch, CodeTaken, createWorkers, hasWeighings, highestUsed } from './new-codes'
 import { _doiOptGroups, pointChoices } from './register'
 
-const TOGETHER = 400
+const TOGETHER = 100
 const MOST = 200
 const NAMESAKE = 'Là người khác cùng tên thì ghi ngày sinh vào file, hoặc thêm từng người.'
 
