@@ -180,6 +180,14 @@ test('who has paid a fill pays its correction, and a card is the same in any let
   at(FIRST, '22:05')
   await syncStation(backend)
   expect(balances()).toEqual([-6, -7])
+
+  // The server is off over the holidays; on the first day of them the station corrects a fill of the day before its last run.
+  at('2026-03-02', '17:05')
+  await syncStation(backend)
+  other.lit = 4
+  at('2026-03-07', '05:05')
+  await syncStation(backend)
+  expect(balances()).toEqual([-5, -7])
 })
 
 test('a card has one holder, two editors keep each other’s work, and the limit follows the settings', async () => {

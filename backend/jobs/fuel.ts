@@ -151,14 +151,14 @@ export async function syncStation(backend: Backend, from?: string, to = today())
   const { documents } = backend
   const place = `${FUEL_STATUS}/tomTat`
   const before = documents.get<StationSummary>(place)
-  const again = addDays(to, 1 - AGAIN)
   const last = dayOf(before?.capNhat)
   const ngayBatDau = walletSettings(documents).ngayBatDau ?? ''
   const charged = before?.daTru
-  // After days without a run all of them are read; so are those since a new first day, and those that a stop kept from
-  // being charged.
+  // After days without a run all of them are read, and those that the runs in between would have read again; so are those
+  // since a new first day, and those that a stop kept from being charged.
   const behind = charged && ngayBatDau && (charged.tu === ngayBatDau ? charged.den : ngayBatDau)
-  const first = from ?? (last ? [last, again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
+  const again = last && addDays(last < to ? last : to, 1 - AGAIN)
+  const first = from ?? (again ? [again, behind || again].sort()[0]! : addDays(to, 1 - FIRST))
   const source = () => documents.get<SourceSettings>(`${FUEL_CATALOGS}/ips`) ?? {}
   const nguon = source().nguon === 'ips' ? 'ips' : 'smartgas'
   let figures: StationFigures
