@@ -7,6 +7,7 @@ import type { Backend } from '#backend/services'
 import {
   cardAsKnown,
   type DayTotals,
+  fillKey,
   FUEL_CATALOGS,
   FUEL_DAYS,
   FUEL_LEDGER,
@@ -16,6 +17,7 @@ import {
   FUEL_WALLETS,
   type FuelDay,
   type FuelWallet,
+  heldThen,
   type LedgerEntry,
   type PendingFill,
   type SourceSettings,
@@ -54,7 +56,7 @@ function named({ luot, dsLoai }: StationFigures, { voi = {} }: SourceSettings, c
     .sort((a, b) => (a.ngay + a.g < b.ngay + b.g ? -1 : 1))
     .map((fill) => {
       const loaiId = fill.loaiId ?? voi[fill.cot]?.loaiId ?? 0
-      const key = `${fill.ngay}-${fill.g.replaceAll(':', '')}-${fill.cot.replace(/[^\w-]/g, '_')}`
+      const key = fillKey(fill.ngay, fill.g, fill.cot)
       const time = (seen.get(key) ?? 0) + 1
       seen.set(key, time)
       const loaiTen = dsLoai.find(({ id }) => id === loaiId)?.ten ?? voi[fill.cot]?.ten ?? UNKNOWN
@@ -118,9 +120,7 @@ function charge({ documents }: Backend, fills: Fill[], from: string, to: string)
   /** Whose card it was when the fill was drawn: it may have another holder by now. */
   const holderOfFill = ({ the, ngay, g }: PendingFill) => {
     const time = `${ngay} ${g}`
-    const former = [...wallets].find(([, { giuThe = [] }]) =>
-      giuThe.some((one) => one.the === the && !!one.den && one.tu <= time && time < one.den),
-    )
+    const former = [...wallets].find(([, wallet]) => heldThen(wallet, the, time))
     return former?.[0] ?? holders.get(the)
   }
   const postTo = (uid: string, ...rest: [Parameters<typeof post>[3], Operation[]]) =>

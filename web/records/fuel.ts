@@ -26,6 +26,10 @@ export const NO_CARD = '0'
 export const cardAsKnown = (code: string, known: readonly string[]) =>
   known.includes(code) ? code : (known.find((one) => one.toUpperCase() === code.toUpperCase()) ?? code)
 
+/** A fill is known by its pump and second. */
+export const fillKey = (ngay: string, g: string, cot: string) =>
+  `${ngay}-${g.replaceAll(':', '')}-${cot.replace(/[^\w-]/g, '_')}`
+
 /** Litres below which a balance does not count as beyond the limit. */
 export const TINY = 1e-9
 
@@ -61,6 +65,10 @@ export interface FuelWallet {
   /** By month `YYYY-MM` and fuel type id. Their sum is the balance. */
   ky?: Record<string, Record<string, MonthTotals>>
 }
+
+/** Had this wallet the card at that time, `YYYY-MM-DD HH:MM`, and has it no longer? */
+export const heldThen = ({ giuThe = [] }: FuelWallet, card: string, time: string) =>
+  giuThe.some(({ the, tu, den }) => the === card && !!den && tu <= time && time < den)
 
 export type EntryKind = 'cap' | 'dieuChinh' | 'huyCap' | 'do' | 'hoan'
 

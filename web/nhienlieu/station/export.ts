@@ -1,11 +1,24 @@
 // The period as a workbook: each day, every fill, and the store's vouchers.
+import { fillKey, FUEL_LEDGER, heldThen, type LedgerEntry } from '#records/fuel'
 import { showDay } from '#utils/dates'
+import { collection, db } from '#utils/db'
 import { BaoCaoExcel, type ReportSheet } from '#utils/excel-report'
 import { readNumber, round } from '#utils/numbers'
-import { dayRecords, page, tenLoaiTheoId, toast } from '#nhienlieu/page'
+import { readMany } from '#utils/whole-collection'
+import { dayRecords, page, type Period, tenLoaiTheoId, toast } from '#nhienlieu/page'
 import { chuoiDu, tongKhoang } from '#nhienlieu/core/period'
 import { docDsVi } from '#nhienlieu/wallets/load'
 import { _soKho } from './stock'
+
+/** Whose wallet paid each fill: its card may have another holder by now. None before wallets were charged. */
+async function payersOf({ tu, den }: Period) {
+  const entries = await readMany<LedgerEntry>(collection(db, FUEL_LEDGER), [
+    ['ngay', '>=', tu],
+    ['ngay', '<=', den],
+  ])
+  const paid = entries.filter(({ data }) => data.kieu === 'do' && !data.daHoan)
+  return new Map(paid.map(({ data }) => [data.luot, data.hoTen]))
+}
 
 export async function xuatExcel() {
   const days = dayRecords()
@@ -16,6 +29,7 @@ export async function xuatExcel() {
   const phuDe = `Từ ngày ${showDay(tu)} đến ngày ${showDay(den)}`
   const cards = new Map((page.tomTat.dsThe ?? []).map((card) => [card.rfid, card]))
   const holders = new Map(page.dsVi.flatMap(({ the = [], hoTen }) => the.map((code) => [code, hoTen ?? ''] as const)))
+  const payers = xemTatCa ? await payersOf(page.khoang) : new Map<string, string>()
   const series = page.tomTat.chuoi ?? []
   const sum = tongKhoang(series, tu, den)
   const number = { ten: 'STT', rong: 5, kieu: 'stt' } as const
@@ -56,7 +70,8 @@ export async function xuatExcel() {
     dong: fills.map(({ date, g, cot, loai, the, lit }, at) => {
       const card = cards.get(the)
       const plate = the === '0' ? '(không quẹt thẻ)' : (card?.bienSo ?? '')
-      const holder = xemTatCa ? [holders.get(the) ?? ''] : []
+      const then = () => page.dsVi.find((wallet) => heldThen(wallet, the, `${date} ${g}`))?.hoTen
+      const holder = xemTatCa ? [payers.get(fillKey(date, g, cot)) ?? then() ?? holders.get(the) ?? ''] : []
       const about = [showDay(date), g.slice(0, 5), cot, tenLoaiTheoId(loai), the, plate, card?.taiXe ?? '']
       return [at + 1, ...about, ...holder, readNumber(lit) ?? 0]
     }),
