@@ -110,9 +110,6 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
   /** Requests that are writing to an upload: a page that lost its connection comes back before we notice. */
   const writing = new Map<string, { request: IncomingMessage; done: Promise<unknown> }>()
 
-  /** Names of files by the uploads that brought them. */
-  const finished = new Map<string, string>()
-
   function callerOf(request: IncomingMessage) {
     const { authorization } = request.headers
     if (!authorization) return null
@@ -204,13 +201,13 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     sendJson(response, 200, {})
   }
 
-  async function continueUpload(request: IncomingMessage, response: ServerResponse, id: string, bucket: string) {
+  async function continueUpload(request: IncomingMessage, response: ServerResponse, id: string, url: URL) {
+    const bucket = url.pathname.split('/')[3]!
+    // The answer got lost, perhaps with the server that gave it: the file bears the upload's id.
+    const stored = justStored(url.searchParams.get('name') ?? '', callerOf(request))
+    if (stored?.id === id) return tellStored(response, stored, bucket)
     const upload = store.upload(id)
-    if (!upload) {
-      const row = justStored(finished.get(id) ?? '', callerOf(request))
-      if (!row) throw missing()
-      return tellStored(response, row, bucket)
-    }
+    if (!upload) throw missing()
     const commands = String(request.headers['x-goog-upload-command']).split(/,\s*/)
     const before = writing.get(id)
     before?.request.destroy()
@@ -247,8 +244,6 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
     if (mayWrite().jpeg && !(await store.isJpeg(id))) throw denied()
     const row = await store.keep(id, upload.name, upload.details, mayWrite)
     store.forget(id)
-    finished.set(id, upload.name)
-    setTimeout(() => finished.delete(id), ASKS_AGAIN).unref()
     tellStored(response, row, bucket)
   }
   function tellStored(response: ServerResponse, row: FileRow, bucket: string) {
@@ -285,7 +280,7 @@ export function fileEndpoints(store: FileStore, { verify, rules, get, find, mayO
       if (method === 'GET') return sendJson(response, 200, list(callerOf(request), bucket, query))
       if (method !== 'POST') throw new Refusal(405, 'Not possible.')
       const upload = query.get('upload_id')
-      if (upload) return continueUpload(request, response, upload, bucket)
+      if (upload) return continueUpload(request, response, upload, url)
       const name = query.get('name') ?? ''
       if (request.headers['x-goog-upload-protocol'] === 'resumable') return startUpload(request, response, name, url)
       return sendJson(response, 200, resource(await uploadWhole(request, name), bucket))

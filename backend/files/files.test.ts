@@ -37,9 +37,7 @@ const people: Record<string, Data> = {
 }
 const get = (path: string) => people[path] ?? null
 const folder = mkdtempSync(join(tmpdir(), 'files-'))
-const files = openFiles({
-  folder,
-  file: ':memory:',
+const options: Omit<Parameters<typeof openFiles>[0], 'folder' | 'file'> = {
   // A folder whose files may also be changed.
   rules: { ...fileRules, scans: { read: ({ caller }) => !!caller, write: ({ caller }) => !!caller } },
   get,
@@ -51,7 +49,8 @@ const files = openFiles({
     const claims = uid === 'partner' ? { userType: 'partner', partnerId: 'p1' } : {}
     return uid === 'expired' ? null : { uid, claims }
   },
-})
+}
+const files = openFiles({ folder, file: ':memory:', ...options })
 const server = createServer(
   (request, response) => void files.handle!(request, response, new URL(request.url!, 'http://x')),
 )
@@ -157,6 +156,34 @@ test('takes a large file in pieces, tells its progress, and goes on after a brok
     'final',
     '3000000',
   ])
+})
+
+test('a server that ended before its last answer arrived has the file: the next one says so, and does not refuse it as a second', async () => {
+  const own = mkdtempSync(join(tmpdir(), 'files-'))
+  const place = { folder: join(own, 'files'), file: join(own, 'files.db') }
+  let service = openFiles({ ...place, ...options })
+  const other = createServer(
+    (request, response) => void service.handle!(request, response, new URL(request.url!, 'http://x')),
+  )
+  await new Promise<void>((done) => other.listen(0, '127.0.0.1', done))
+  const ask = (url: string, command: string, body?: string) => {
+    const headers = {
+      authorization: 'Firebase lan',
+      'x-goog-upload-protocol': 'resumable',
+      'x-goog-upload-command': command,
+    }
+    return fetch(url, { method: 'POST', headers, body })
+  }
+  const base = `http://127.0.0.1:${(other.address() as AddressInfo).port}/v0/b/suite/o?name=sanluong%2Fa.jpg`
+  const upload = (await ask(base, 'start')).headers.get('x-goog-upload-url')!
+  await ask(upload, 'upload, finalize', 'Ảnh')
+  await service.close!()
+  service = openFiles({ ...place, ...options })
+  const { headers } = await ask(upload, 'query')
+  other.close()
+  await service.close!()
+  rmSync(own, { recursive: true })
+  expect(headers.get('x-goog-upload-status')).toBe('final')
 })
 
 test('refuses with the proper code, and nothing changes', async () => {
