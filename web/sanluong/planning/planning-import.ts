@@ -65,12 +65,9 @@ export const SanluongQhImport = {
         const some = rows.slice(from, from + 300)
         // The rest would be written over a newer roadmap, and go with this one.
         if (replace && (await isOvertaken(stamp.updatedAt, nguon))) await clearOlder(stamp.updatedAt, nguon)
-        await inTransactions(
-          db,
-          some,
-          // A record of this source is replaced whole; into one of another source it is merged.
-          (batch, { id, data }) => batch.set(doc(db, both[at]!, id), data, { merge: !own[at]?.has(id) }),
-          300,
+        // A record of this source is replaced whole; into one of another source it is merged.
+        await inTransactions(db, some, (batch, { id, data }) =>
+          batch.set(doc(db, both[at]!, id), data, { merge: !own[at]?.has(id) }),
         )
         if (at) progress?.(from + some.length, rows.length)
       }
