@@ -38,6 +38,25 @@ test('corrections count once, latex of an outside garden apart; the factory’s 
   ])
 })
 
+test('latex whose truck was corrected at the station is on the right one only', () => {
+  const one = (id: string, more: Partial<Handover>) =>
+    ({ id, ngay, idphongban: 'VA', idbophan: 'P1', nuoc: 2520.3, chen: 258.5, version: 1, ...more }) as const
+  const handovers = [
+    one('wrong', { vehicleNo: '10A' }),
+    one('right', { vehicleNo: '11A', version: 2 }),
+    one('point', { vehicleNo: '10A', idbophan: 'P2' }),
+    one('scrap', { vehicleNo: '10A', tripNo: 2, nuoc: 0, chen: 20 }),
+    one('scrap2', { vehicleNo: '11A', tripNo: 2, nuoc: 0, chen: 20, version: 2 }),
+  ]
+  const rows = handoverRows({ handovers, harvest: [], confirmations: [] })
+  expect(rows.map(({ id, older }) => [id, older])).toEqual([
+    ['right', 1],
+    ['point', 0],
+    ['scrap', 0],
+    ['scrap2', 0],
+  ])
+})
+
 test('what the driver answered, on the screen and in the file', () => {
   const row = (answer?: Partial<DriverConfirmation>) =>
     ({

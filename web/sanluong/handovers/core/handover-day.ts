@@ -5,7 +5,7 @@ import type { HarvestRecord } from '#records/harvest'
 import { LOAI, type Loai } from '#records/weighings'
 import { normCode } from '#utils/text'
 import { handoverCode } from './handover-code'
-import { newestHandovers, tripOf } from './newest-handovers'
+import { loadOf, newestHandovers, tripOf } from './newest-handovers'
 import { kgOf, noKg, type ByKind } from '#sanluong/yield/core/yield-factors'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 
@@ -62,9 +62,15 @@ export function handoverRows({ handovers, harvest, confirmations }: DayOfHandove
     harvest.filter(({ source }) => source !== 'WEX_PURCHASE').map((record) => vehicleKey(vehicleOf(record).plate)),
   )
   const answers = new Map(confirmations.map((answer) => [answer.id, answer]))
-  const documents = new Map<string, number>()
-  for (const one of handovers) if (!one.deleted) documents.set(keyOf(one), (documents.get(keyOf(one)) ?? 0) + 1)
-  return newestHandovers(handovers, keyOf).map((one) => {
+  const current = newestHandovers(handovers, keyOf)
+  const documents = new Map(current.map((one) => [keyOf(one), 0]))
+  const corrected = new Map(current.map((one) => [loadOf(one), keyOf(one)]))
+  for (const one of handovers) {
+    const key = documents.has(keyOf(one)) || !loadOf(one) ? keyOf(one) : corrected.get(loadOf(one))
+    const count = documents.get(key ?? '')
+    if (count !== undefined && !one.deleted) documents.set(key!, count + 1)
+  }
+  return current.map((one) => {
     const [pefc, cs] = [byKind(one.pefc), byKind(one.cs)]
     const plate = vehicleKey(one.vehicleNo)
     return {

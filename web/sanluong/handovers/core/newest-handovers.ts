@@ -1,5 +1,7 @@
 // Hand-overs to trucks of which later corrections leave only the newest.
 import type { Handover } from '#records/handovers'
+import { LOAI } from '#records/weighings'
+import { normCode } from '#utils/text'
 
 /** Trip of the vehicle that day. */
 export const tripOf = ({ tripNo }: Pick<Handover, 'tripNo'>) => Number(tripNo) || 1
@@ -11,8 +13,19 @@ export const isNewer = (one: Versioned, other: Versioned) =>
   versionOf(one) === versionOf(other) ? changeOf(one) > changeOf(other) : versionOf(one) > versionOf(other)
 
 /**
+ * The latex itself, whatever vehicle or trip stands beside it: no point hands over the same tenths of a kilogram of several
+ * kinds twice a day. '' for a single kind, whose weight may be a round one.
+ */
+export function loadOf(item: Handover) {
+  const kg = LOAI.map((kind) => Number(item[kind]) || 0)
+  if (kg.filter((one) => one > 0).length < 2) return ''
+  return [item.ngay, item.idphongban, item.idbophan, normCode(item.ma_vuon), ...kg].join('|')
+}
+
+/**
  * A correction at the station leaves the old document: of those with the same key the newest counts. If that one was
- * deleted, the hand-over is gone, whatever older documents say.
+ * deleted, the hand-over is gone, whatever older documents say. Where the vehicle or trip was corrected the old document
+ * has another key; its latex would be on two trucks.
  */
 export function newestHandovers<Item extends Handover>(handovers: Iterable<Item>, keyOf: (item: Item) => string) {
   const newest = new Map<string, Item>()
@@ -21,5 +34,11 @@ export function newestHandovers<Item extends Handover>(handovers: Iterable<Item>
     const known = newest.get(key)
     if (!known || isNewer(item, known)) newest.set(key, item)
   }
-  return [...newest.values()].filter(({ deleted }) => !deleted)
+  const current = [...newest.values()].filter(({ deleted }) => !deleted)
+  const versions = new Map<string, number>()
+  for (const item of current) {
+    const load = loadOf(item)
+    if (load) versions.set(load, Math.max(versions.get(load) ?? 0, versionOf(item)))
+  }
+  return current.filter((item) => versionOf(item) >= (versions.get(loadOf(item)) ?? 0))
 }

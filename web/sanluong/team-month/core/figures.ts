@@ -5,7 +5,7 @@ import type { ReturnedRubber, YearPlan } from '#records/plans'
 import type { InspectionEntry, SupervisionEntry } from '#records/supervision-entries'
 import type { TeamFigures, TeamOutput, WorkLine } from '#records/team-months'
 import { teamOfUnit } from '#sanluong/core/unit-team'
-import { tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { numberIn } from '#sanluong/minutes/core/work-kinds'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
 import { weekdayNumber } from '#utils/dates'
@@ -207,7 +207,10 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
   const kiemtra = entries.filter(
     (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && isInMonth(one),
   )
-  const ownTrips = trips.filter((one) => one.idphongban === team && !one.deleted && isInMonth(one))
+  const ownTrips = newestHandovers(
+    trips.filter((one) => one.idphongban === team && isInMonth(one)),
+    (one) => [one.ngay, one.vehicleNo, tripOf(one), one.idbophan, one.ma_vuon].join('|'),
+  )
   // Latex of outside gardens is accepted as theirs.
   const delivered = new Set(ownTrips.flatMap(({ ngay, ma_vuon }) => (ma_vuon ? [] : ngay)))
   const isOwn = isUnitOf(team, teams)
