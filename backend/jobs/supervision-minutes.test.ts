@@ -28,4 +28,13 @@ test('minutes say what tappers brought as it was weighed, whatever a page sends'
       { ma: 'b', truoc: '', nay: 7 },
     ],
   })
+
+  // The leader changes them until somebody has signed; after that they stay.
+  const thanhVien = [{ uid: 'u', ten: 'U', vai: 'tt' }]
+  documents.update(path, { thanhVien, trangThai: 'choKy', 'm7.nuoc': [{ ma: 'a', ten: 'A', nay: 5, truoc: 40 }] })
+  expect(block()).toMatchObject({ nuoc: [{ nay: 25 }, { nay: 7 }] })
+  documents.update(path, { chuKy: { 'u#tt': { ten: 'U' } } })
+  documents.update(`${WEIGHINGS}/1`, { nuoc: 52 })
+  documents.update(path, { 'm7.nhanXet': 'x' })
+  expect(block()).toMatchObject({ nuoc: [{ nay: 25 }, { nay: 7 }] })
 })

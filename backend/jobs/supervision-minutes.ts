@@ -5,7 +5,7 @@ import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
 import { chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from '#giamsatmu/minutes/core/production'
-import { awaited, bbChuKyDu } from '#giamsatmu/minutes/core/rights'
+import { awaited, bbChuKyDu, bbDaCoChuKy, bbTrangThai } from '#giamsatmu/minutes/core/rights'
 import { COL } from '#records/garden'
 import type { Lot } from '#records/lots'
 import { type ProductionBlock, SUPERVISION_MINUTES, type SupervisionMinutes } from '#records/supervision-minutes'
@@ -42,7 +42,8 @@ const tablesOf = ({ nuoc, tap, _doiChieu }: ProductionBlock) => ({ nuoc, tap, _d
 onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after }) => {
   const [was, is] = [before, after].map((one) => tablesOf((one?.[PRODUCTION] ?? {}) as ProductionBlock))
   const minutes = after as unknown as SupervisionMinutes | null
-  if (minutes?.trangThai !== 'nhap' || isDeepStrictEqual(was, is) || !kinds.some((kind) => is![kind])) return
+  if (!minutes || bbTrangThai(minutes) === 'hoanThanh' || bbDaCoChuKy(minutes)) return // as it was signed
+  if (isDeepStrictEqual(was, is) || !kinds.some((kind) => is![kind])) return
   const { ngay: day, toId, diemGiao } = minutes
   const point = toId || diemGiao // either may be missing in older ones
   const block = after![PRODUCTION] as ProductionBlock

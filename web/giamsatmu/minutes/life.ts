@@ -20,6 +20,7 @@ import { _uid, bbLoad, empty, entryHere, form, isTyped } from './minutes'
 import { _bbModal, bbLoi } from './modal'
 import { bbBanBuoc, bbBanDong, bbBanKhoaHuy, bbBanMo, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 import { newVersion, readAgain } from './pdf'
+import { reweighed } from './production'
 import { bbSinhMa, saveTyped } from './saving'
 
 const traces = () => ({ updatedAt: serverTimestamp(), updatedBy: _uid() })
@@ -45,6 +46,20 @@ async function settleTyped() {
   }
   const text = 'Có mục vừa nhập mà chưa lưu. Bản PDF chỉ có những gì đã lưu.'
   if (!(await question('Lưu nội dung vừa nhập?', text, 'Lưu rồi tiếp tục'))) return false
+  return saveTyped()
+}
+
+/** Named at most; of the others only the number is said. */
+const NAMED = 8
+
+/** Weighings are corrected after the tables were filled: nobody signs kilograms that the station no longer has. */
+async function settleWeighed() {
+  const { news, take } = await reweighed()
+  if (!news.length) return true
+  const more = news.length > NAMED ? `\n… và ${news.length - NAMED} dòng khác` : ''
+  const text = `Từ lúc lấy sản lượng vào biên bản:\n${news.slice(0, NAMED).join('\n')}${more}`
+  if (!(await question('Trạm cân đã sửa phiếu cân', text, 'Lấy số mới rồi tiếp tục'))) return false
+  take()
   return saveTyped()
 }
 
@@ -106,6 +121,7 @@ export async function bbXacNhan() {
   const shown = form.data
   if (!form.id || !(await settleTyped())) return
   try {
+    if (!(await settleWeighed())) return
     const data = await readAgain()
     // Members go on filling in their blocks.
     const isNews = (block: string) =>
@@ -170,6 +186,11 @@ export async function bbDungLaiPDF() {
   const SIGNED = 'Đã có người ký — dùng “Mở lại để sửa” nếu cần đổi nội dung'
   if (bbDaCoChuKy(form.data)) return toast(SIGNED, 'err')
   if (bbDangBan() || !(await settleTyped())) return
+  try {
+    if (!(await settleWeighed())) return
+  } catch (error) {
+    return bbLoi(error)
+  }
   const task = bbBanMo('Đang dựng lại bản ký biên bản', 'Đang tải công cụ dựng PDF…')
   let version = 0
   try {

@@ -12,7 +12,7 @@ import { collection, db } from '#utils/db'
 import { byText } from '#utils/text'
 import { readMany } from '#utils/whole-collection'
 import { PRODUCTION } from './core/blocks'
-import { amount, chosenLots, DAYS_BACK, kinds, production, sourceOf, weighed } from './core/production'
+import { amount, chosenLots, corrections, DAYS_BACK, kinds, production, sourceOf, weighed } from './core/production'
 import { type DayLot, form, storedBlock, type, typedIn } from './minutes'
 import { bbBanBuoc, bbBanDong, bbBanMo, bbBanThoi, bbDangBan, isCancelled, type OverlayTask } from './overlay'
 
@@ -63,11 +63,23 @@ export async function readSlips(day: string, point: string) {
   return slips
 }
 
+const tables = async (day: string, point: string) =>
+  production(await readSlips(day, point), { day, counts: _bbLoOK, lotOf: _bbLoCua, nameOf: cnName })
+
 export async function _bbSanLuong(task: OverlayTask, day: string, _team: string, point: string) {
-  const slips = await readSlips(day, point)
+  const filled = await tables(day, point)
   bbBanThoi(task)
-  keep(production(slips, { day, counts: _bbLoOK, lotOf: _bbLoCua, nameOf: cnName }))
+  keep(filled)
   redraw()
+}
+
+/** What the station has corrected since the tables were saved, and how to take it over. */
+export async function reweighed() {
+  const stored: ProductionBlock = storedBlock(PRODUCTION)
+  if (!kinds.some((kind) => stored[kind]?.length)) return { news: [], take: () => {} }
+  const { ngay, toId } = _bbNgayTo()
+  const now = await tables(ngay, toId)
+  return { news: corrections(stored, now), take: () => keep(now) }
 }
 
 /** Fills the tables; within a longer step it takes that one's overlay. */

@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import type { Weighing } from '#records/weighings'
-import { chosenLots, production } from './production'
+import { chosenLots, corrections, production } from './production'
 
 const day = '2026-11-19'
 const slip = (idnhanvien: string, nuoc: number, ngay = day, more: Partial<Weighing> = {}): Weighing => ({
@@ -70,4 +70,17 @@ test('a choice of lots holds for its day and point; a kind without a ticked lot 
   const slips = [slip('a', 5, day, { chen: 2 }), slip('b', 5, day, { idvc_danhmuc_lo: 'L2' })]
   const { nuoc, tap } = production(slips, { ...rules, counts })
   expect([nuoc.map(({ ma }) => ma), tap]).toEqual([['a'], []])
+})
+
+test('what the station has corrected since is named, also latex that went to another tapper', () => {
+  const [filled, now] = [
+    [slip('a', 95), slip('b', 20), slip('c', 7)],
+    [slip('a', 139.5), slip('b', 20), slip('d', 7)],
+  ].map((slips) => production(slips, rules)) as [ReturnType<typeof production>, ReturnType<typeof production>]
+  expect(corrections(filled, now)).toEqual([
+    'A (mủ nước): 95,0 kg → 139,5 kg',
+    'C (mủ nước): 7,0 kg → không có',
+    'D (mủ nước): không có → 7,0 kg',
+  ])
+  expect(corrections(now, now)).toEqual([])
 })

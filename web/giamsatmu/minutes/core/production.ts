@@ -5,7 +5,7 @@ import { lotOf } from '#sanluong/panels/core/panel-lot'
 import { laTrangThung } from '#sanluong/workers/core/latex-sources'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { addDays, daysBetween, instantOf } from '#utils/dates'
-import { round } from '#utils/numbers'
+import { round, showNumber } from '#utils/numbers'
 
 /** Deliveries are looked for so many days back. */
 export const DAYS_BACK = 9
@@ -163,4 +163,20 @@ export function production(
   const [nuoc, ofNuoc] = table('nuoc')
   const [tap, ofTap] = table('tap')
   return { nuoc, tap, _doiChieu: { nuoc: ofNuoc, tap: ofTap } }
+}
+
+const kindNames: Record<ProductionKind, string> = { nuoc: 'mủ nước', tap: 'mủ tạp' }
+
+/** Whose latex of the day the station has corrected since the tables were filled, one line for each. */
+export function corrections(filled: ProductionBlock, now: ProductionBlock): string[] {
+  const shown = (row: ProductionRow | undefined) => (row ? `${showNumber(row.nay, 1)} kg` : 'không có')
+  return kinds.flatMap((kind) => {
+    const [before, after] = [filled, now].map((block) => new Map(block[kind]?.map((row) => [row.ma, row]))) as [
+      Map<string, ProductionRow>,
+      Map<string, ProductionRow>,
+    ]
+    return [...new Map([...before, ...after])]
+      .filter(([ma]) => before.get(ma)?.nay !== after.get(ma)?.nay)
+      .map(([ma, { ten }]) => `${ten} (${kindNames[kind]}): ${shown(before.get(ma))} → ${shown(after.get(ma))}`)
+  })
 }
