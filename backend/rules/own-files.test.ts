@@ -20,6 +20,7 @@ test('what records show as their own file lies in their folder on this server; t
   const photo = (await store('sanluong/giamsat/L1/1.jpg')).url
   const report = (await store('qualityReports/a/final.pdf')).url
   const plan = await store('sanluong/tailieu/L_1_a/1.pdf')
+  const { url: signatureImageUrl, duong: signaturePath } = await store('userSignatures/a/signature.png')
   const strange = `https://x.example${scan.url}`
   const old = { url: 'https://old.example/a.pdf', duong: 'a.pdf' }
 
@@ -40,6 +41,8 @@ test('what records show as their own file lies in their folder on this server; t
     ['photos', 'sanluong_giamsat', { photos: [photo] }, false],
     ['a photo elsewhere', 'sanluong_giamsat', { photos: [photo, strange] }, true],
     ['a picture that waits on the device', 'sanluong_giamsat', { photos: ['blob:http://x/1'] }, false],
+    ['the own signature', 'userSignatures', { signatureImageUrl, signaturePath }, false],
+    ['a path to other papers beside it', 'userSignatures', { signatureImageUrl, signaturePath: scan.duong }, true],
     ['the report', 'qualityReports', { finalPdfUrl: report }, false],
     ['a comment on an alert', 'garden_alerts/*/comments', { imageUrl: strange }, true],
     ['a typed link', 'eudrOrders', { documents: [{ type: 'Hóa đơn', url: 'https://drive.example/1' }] }, false],

@@ -126,6 +126,8 @@ export function showsForeignFile(
   )
   const isOwn = ({ url, path }: FilePlace) =>
     (!path && /^(blob:|data:image\/)/.test(String(url))) ||
+    // Signatures have their address under another name than their path.
+    (!url && typeof path === 'string' && own.some((folder) => path.startsWith(folder))) ||
     isOwnFile({ file }, own, { url, path: path || (url && file(String(url))?.name) })
   const foreign = shownIn(record).filter((place) => !isOwn(place))
   if (!foreign.length) return false
