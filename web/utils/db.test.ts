@@ -118,7 +118,8 @@ test('a sign-in that cannot be renewed while a save is under way ends that save 
 })
 
 test('what was stored without an answer is stored once, however often the person presses', async () => {
-  const { documents } = await withBackend()
+  // Somebody whose earlier saves, in other tests, have all been answered.
+  const { documents } = await withBackend({}, { as: { uid: `presser${Date.now()}`, role: 'admin' } })
   const { fetch, setTimeout } = globalThis
   let isLost = true
   let stored = 0
