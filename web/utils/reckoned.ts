@@ -1,7 +1,11 @@
 // What is reckoned over long lists, until one of them has other rows: screens are drawn far more often than lists change.
 
-const differ = (rows: readonly unknown[], before: readonly unknown[] | undefined) =>
-  rows.length !== before?.length || rows.some((row, at) => row !== before[at])
+/** Asked at every drawing for each row of lists of thousands. */
+function differ(rows: readonly unknown[], before: readonly unknown[] | undefined) {
+  if (rows.length !== before?.length) return true
+  for (let at = 0; at < rows.length; at++) if (rows[at] !== before[at]) return true
+  return false
+}
 
 /** `by` says what else the answer goes by: the day, the person. A changed row is another object, as listeners give it. */
 export function reckoned<Made>(

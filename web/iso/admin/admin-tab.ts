@@ -1,5 +1,6 @@
 // The administration of the management system: roles, signing, repairs, the log of everything, backup and restore.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { failure, redraw } from '#components/screens'
 import { loadPersonnel } from '#iso/mirrors'
@@ -80,7 +81,7 @@ export function view() {
     )}
     ${
       writes
-        ? card('🧰 Dữ liệu', html`<div class="card-body" id="admDataTools">${renderAdminDataTools()}</div>`)
+        ? card('🧰 Dữ liệu', html`<div class="card-body" id="admDataTools">${behind(renderAdminDataTools)}</div>`)
         : nothing
     }
     ${card(

@@ -4,6 +4,7 @@ import { openLabStatus } from '#iso/laboratory/status-dialog'
 import { html, nothing } from 'lit-html'
 import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
+import { paper } from '#components/paper'
 import { table } from '#components/plain-table'
 import { drawNow, empty, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
@@ -15,11 +16,12 @@ import { openDocDetail } from '#iso/operations'
 import { allDocs, allNCRs, allRecords, docOf, failed, isOwner, loaded } from '#iso/page'
 import { lostLists } from '#iso/lost-lists'
 import { _statusBadge } from '#iso/records/badge'
+import type { IsoDocument } from '#records/iso-documents'
 import type { IsoRecord } from '#records/iso-records'
 import { instantOf, showDay, today } from '#utils/dates'
 import { publish } from '#utils/modules'
 import { reckoned } from '#utils/reckoned'
-import { coverage } from './core/coverage'
+import { coverage, type CoverageRow } from './core/coverage'
 import { heatmap, shadeOf, SHADES } from './core/heatmap'
 import { exportComplianceReport, exportCoverageMatrix, exportDispositionSchedule } from './exports'
 import { renderMgmtReviewPanel } from './review'
@@ -39,16 +41,27 @@ export async function filterByStandardFromDashboard(code: string) {
 
 const go = (tab: string) => () => void goTo(tab)
 
+const counted = reckoned(
+  [allDocs],
+  () => [],
+  () => {
+    const active = getActiveDocs()
+    const standards = new Map<string, number>()
+    for (const doc of active)
+      for (const code of new Set(getDocStandards(doc))) standards.set(code, (standards.get(code) ?? 0) + 1)
+    const waiting = allDocs.filter(({ status }) => status === 'review' || status === 'approved').length
+    return { active: active.length, waiting, standards }
+  },
+)
+
 function counters() {
-  const active = getActiveDocs()
-  const waiting = allDocs.filter(({ status = '' }) => ['review', 'approved'].includes(status)).length
+  const { active, waiting, standards } = counted()
   const expired = allRecords.filter(({ status }) => status === 'pending_disposal').length
   /** Before its list has come a figure is not known. */
   const known = (name: 'docs' | 'records' | 'ncrs', figure: number) => (loaded.has(name) ? figure : null)
-  const ofStandard = (code: string) => active.filter((doc) => getDocStandards(doc).includes(code)).length
   return html`${tiles(
     [
-      { label: 'Tài liệu hiệu lực', value: known('docs', active.length), onClick: go('active') },
+      { label: 'Tài liệu hiệu lực', value: known('docs', active), onClick: go('active') },
       { label: 'Chờ xem xét, phê duyệt', value: known('docs', waiting), onClick: go('workflow') },
       { label: 'Hồ sơ', value: known('records', allRecords.length), onClick: go('records') },
       { label: 'Hồ sơ chờ duyệt thanh lý', value: known('records', expired), onClick: go('records') },
@@ -59,7 +72,7 @@ function counters() {
   ${tiles(
     STANDARDS.map((code) => ({
       label: STANDARD_LABELS[code],
-      value: known('docs', ofStandard(code)),
+      value: known('docs', standards.get(code) ?? 0),
       unit: 'tài liệu',
       colour: 'var(--k-idle)',
       onClick: () => void filterByStandardFromDashboard(code),
@@ -72,8 +85,39 @@ function counters() {
 
 const inQuotes = 'Điều khoản ISO áp dụng'
 
+/** Links in one row: a clause may have hundreds of documents. */
+const FIRST_LINKS = 12
+const unfolded = new Set<string>()
+
+const documentLink = ({ id, docCode, title }: IsoDocument) =>
+  html`<button type="button" class="btn btn-link p-0 me-2" title=${title ?? nothing} @click=${() => openDocDetail(id)}>
+    ${docCode || title}
+  </button>`
+
+function documentLinks({ clause, docs }: CoverageRow) {
+  const rest = paper.matches || unfolded.has(clause) ? 0 : docs.length - FIRST_LINKS
+  if (rest <= 1) return docs.map(documentLink)
+  const unfold = () => {
+    unfolded.add(clause)
+    redraw()
+  }
+  return html`${docs.slice(0, FIRST_LINKS).map(documentLink)}<button
+      type="button"
+      class="btn btn-link p-0 fw-bold"
+      @click=${unfold}
+    >
+      … và ${rest} tài liệu nữa
+    </button>`
+}
+
+const covering = reckoned(
+  [allDocs],
+  () => [],
+  () => coverage(getActiveDocs()),
+)
+
 function renderCoverageMatrix() {
-  const { rows, covered, untagged } = coverage(getActiveDocs())
+  const { rows, covered, untagged } = covering()
   const all = rows.filter(({ required }) => required).length
   const complete = covered === all
   const none = html`<span class="text-danger">chưa có tài liệu nào gắn điều khoản này</span>`
@@ -103,20 +147,7 @@ function renderCoverageMatrix() {
         },
         {
           label: 'Tài liệu phủ',
-          show: ({ docs }) =>
-            docs.length
-              ? docs.map(
-                  ({ id, docCode, title }) =>
-                    html`<button
-                      type="button"
-                      class="btn btn-link p-0 me-2"
-                      title=${title ?? nothing}
-                      @click=${() => openDocDetail(id)}
-                    >
-                      ${docCode || title}
-                    </button>`,
-                )
-              : none,
+          show: (row) => (row.docs.length ? documentLinks(row) : none),
           long: true,
         },
       ],

@@ -1,5 +1,6 @@
 // Withdrawn documents, and the versions that others have replaced.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { empty, typed } from '#components/screens'
 import { filterSearch } from '#components/search-field'
@@ -31,7 +32,7 @@ const copyButton = (download: () => unknown) =>
   </button>`
 
 const fits = (doc: IsoDocument | IsoVersion, search: string, standard: string) =>
-  fold([doc.docCode, doc.title, doc.changeNote].join(' ')).includes(search) &&
+  (!search || fold([doc.docCode, doc.title, doc.changeNote].join(' ')).includes(search)) &&
   (!standard || getDocStandards(doc).includes(standard))
 
 const table = (title: string, heads: string[], rows: unknown) =>
@@ -98,9 +99,7 @@ function earlier(versions: IsoVersion[]) {
   return table(`🕒 Các lần soát xét trước đó (${versions.length})`, heads, more(versions, 6, row, 'bản'))
 }
 
-export function view() {
-  const unknown = unknownDocs()
-  if (unknown) return unknown
+function lists() {
   const search = fold(typed('searchArchive'))
   const standard = typed('filterArchiveStd')
   const docs = allDocs.filter(
@@ -109,7 +108,14 @@ export function view() {
   const versions = allVersions
     .filter((version) => fits(version, search, standard))
     .sort((a, b) => ((a.effectiveTo ?? '') < (b.effectiveTo ?? '') ? 1 : -1))
-  const nothingThere = empty('Lưu trữ trống', 'Khi tài liệu hết hiệu lực hoặc soát xét mới, sẽ hiển thị tại đây.', '🗃️')
+  if (docs.length || versions.length || !isKnown('docs', 'versions')) return [withdrawn(docs), earlier(versions)]
+  const text = 'Khi tài liệu hết hiệu lực hoặc soát xét mới, sẽ hiển thị tại đây.'
+  return html`<div class="card">${empty('Lưu trữ trống', text, '🗃️')}</div>`
+}
+
+export function view() {
+  const unknown = unknownDocs()
+  if (unknown) return unknown
   return html`${missingDocs()}
     <div class="k-bar">
       ${filterSearch('searchArchive', 'Tìm trong lưu trữ', '🔍 Tìm mã, tên, ghi chú…')}
@@ -118,11 +124,10 @@ export function view() {
         'Tiêu chuẩn',
         choices(
           STANDARDS.map((value) => ({ value, label: STANDARD_LABELS[value]! })),
-          standard,
+          typed('filterArchiveStd'),
           'Mọi tiêu chuẩn',
         ),
       )}
     </div>
-    ${unknownVersions()}
-    ${docs.length || versions.length || !isKnown('docs', 'versions') ? [withdrawn(docs), earlier(versions)] : html`<div class="card">${nothingThere}</div>`}`
+    ${unknownVersions()} ${behind(lists)}`
 }

@@ -1,6 +1,7 @@
 // Documents on their way to being issued, with bulk review and approval.
 import { html, nothing } from 'lit-html'
 import { live } from 'lit-html/directives/live.js'
+import { behind } from '#components/behind'
 import { tabBar } from '#components/frame'
 import { ask } from '#components/dialog'
 import { partInAddress } from '#components/place'
@@ -133,13 +134,38 @@ function row(doc: IsoDocument) {
   </tr>`
 }
 
-export function view() {
-  const unknown = unknownDocs()
-  if (unknown) return unknown
+function list() {
   const search = typed('searchWorkflow')
   const rows = views[shown]()
     .filter(({ docCode, title }) => matches(search, docCode, title))
     .sort(byText(({ docCode = '' }) => docCode))
+  return html`<div class="card">
+    ${
+      rows.length
+        ? html`<div class="k-scroll">
+            <table class="table table-hover k-table k-stack tbl">
+              <thead>
+                <tr>
+                  <th>Tài liệu</th>
+                  <th>Trạng thái</th>
+                  <th>Lần SX</th>
+                  <th>Người</th>
+                  <th>Việc cần làm</th>
+                </tr>
+              </thead>
+              <tbody>
+                ${capped(rows, Infinity, 5, row, undefined, ({ id }) => id)}
+              </tbody>
+            </table>
+          </div>`
+        : noDocs(empty(shown === 'mine' ? 'Không có tài liệu nào chờ bạn' : 'Không có tài liệu nào', nothing, '✅'))
+    }
+  </div>`
+}
+
+export function view() {
+  const unknown = unknownDocs()
+  if (unknown) return unknown
   const tabs = [
     { key: 'mine', label: `Chờ tôi (${views.mine().length})` },
     { key: 'processed', label: 'Tôi đã xử lý' },
@@ -160,27 +186,5 @@ export function view() {
               </button>`
       }
     </div>
-    ${bulkBar()}
-    <div class="card">
-      ${
-        rows.length
-          ? html`<div class="k-scroll">
-              <table class="table table-hover k-table k-stack tbl">
-                <thead>
-                  <tr>
-                    <th>Tài liệu</th>
-                    <th>Trạng thái</th>
-                    <th>Lần SX</th>
-                    <th>Người</th>
-                    <th>Việc cần làm</th>
-                  </tr>
-                </thead>
-                <tbody>
-                  ${capped(rows, Infinity, 5, row, undefined, ({ id }) => id)}
-                </tbody>
-              </table>
-            </div>`
-          : noDocs(empty(shown === 'mine' ? 'Không có tài liệu nào chờ bạn' : 'Không có tài liệu nào', nothing, '✅'))
-      }
-    </div>`
+    ${bulkBar()} ${behind(list)}`
 }

@@ -1,5 +1,6 @@
 // The records that the person may read: which periods lack one, the filters, and the list as a table or a tree.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { openMenu } from '#components/menu'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { viewSwitch } from '#components/view-switch'
@@ -118,6 +119,6 @@ function list() {
     </div>`
 }
 
-export const view = () => [cyclePanel(), bar(), lost(), list()]
+export const view = () => [cyclePanel(), bar(), lost(), behind(list)]
 
 publish({ renderRecordsList: redraw, setRecordsViewMode })

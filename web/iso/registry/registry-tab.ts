@@ -1,5 +1,6 @@
 // The documents in force, as everybody looks them up: a table by groups, or a tree with the departments' folders.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { openMenu } from '#components/menu'
 import { empty, redraw } from '#components/screens'
@@ -126,6 +127,6 @@ function list() {
 }
 
 /** Without the list nothing can be found, nor a code proposed for a new document. */
-export const view = () => unknownDocs() ?? [missingDocs(), bar(), withoutFiles(), list()]
+export const view = () => unknownDocs() ?? [missingDocs(), bar(), withoutFiles(), behind(list)]
 
 publish({ renderActiveList: redraw, renderActiveTree: () => turnTo('tree') })

@@ -165,6 +165,21 @@ export function cycleRows(
     if (!record.attachmentId || record.status === 'disposed') continue
     add(made, record.attachmentId, record)
   }
+  // Hundreds of annexes have the same few cycles.
+  const recent = new Map<string, { key: string; label: string; due: string }[]>()
+  const recentOf = (cycle: CycleKey, grace: Annex['recordGraceDays']) => {
+    const name = `${cycle} ${grace}`
+    let known = recent.get(name)
+    if (!known) {
+      known = rcRecentPeriods(cycle, periods, day).map((key) => ({
+        key,
+        label: rcPeriodLabel(cycle, key),
+        due: rcDueDate(cycle, key, grace),
+      }))
+      recent.set(name, known)
+    }
+    return known
+  }
   const rows: CycleRow[] = []
   for (const doc of docs) {
     if (doc.status !== 'active') continue
@@ -173,11 +188,9 @@ export function cycleRows(
       if (!isCycle(cycle)) continue
       const byPeriod = new Map<string, IsoRecord[]>()
       for (const record of made.get(att.id) ?? []) add(byPeriod, rcRecordPeriod(record, cycle), record)
-      for (const key of rcRecentPeriods(cycle, periods, day)) {
-        const due = rcDueDate(cycle, key, att.recordGraceDays)
+      for (const { key, label, due } of recentOf(cycle, att.recordGraceDays)) {
         const records = byPeriod.get(key) ?? []
         const missing = !records.length && !!due
-        const label = rcPeriodLabel(cycle, key)
         rows.push({
           doc,
           att,

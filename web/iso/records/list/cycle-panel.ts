@@ -1,5 +1,6 @@
 // Which records of annexes with a cycle are missing: the number of late ones, and the periods one by one.
 import { html, nothing } from 'lit-html'
+import { behind } from '#components/behind'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import { unroll } from '#components/unroll'
@@ -117,9 +118,13 @@ function table() {
     }`
 }
 
+function lateBadge() {
+  const late = lateNow()
+  return html`<span class=${late ? 'k-st bad' : 'k-st ok'}>${late} kỳ quá hạn</span>`
+}
+
 export function cyclePanel() {
   if (!isKnown('docs', 'records')) return nothing // everything would look late
-  const late = lateNow()
   return html`<details
     class="card mb-3"
     ?open=${open}
@@ -128,10 +133,7 @@ export function cyclePanel() {
       redraw()
     }}
   >
-    <summary class="card-header">
-      📅 Kỳ hạn lập hồ sơ
-      ${late ? html`<span class="k-st bad">${late} kỳ quá hạn</span>` : html`<span class="k-st ok">0 kỳ quá hạn</span>`}
-    </summary>
+    <summary class="card-header">📅 Kỳ hạn lập hồ sơ ${behind(lateBadge)}</summary>
     ${open ? table() : nothing}
   </details>`
 }

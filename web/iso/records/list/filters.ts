@@ -46,6 +46,10 @@ const valid = (id: string, offered: Choice[]) => {
   return value && offered.some((one) => one.value === value) ? value : ''
 }
 
+/** Some have a thousand options: they are drawn once somebody looks at them. */
+let moreSeen = false
+const NONE = { documents: [], documentId: '', annexes: [], creators: [] }
+
 type Filters = ReturnType<typeof readFilters>
 let drawn: Filters | undefined
 /** Bar and list of one drawing read them once. */
@@ -65,7 +69,8 @@ const offered = reckoned(
 )
 
 function readFilters() {
-  const { documents, documentId, annexes, creators } = offered()
+  // The folded filters rest on all records: they are gone through once somebody looks at them.
+  const { documents, documentId, annexes, creators } = moreSeen ? offered() : NONE
   const choice: RecordChoice = {
     search: typed('searchRecords'),
     status: typed('recordsFilterStatus'),
@@ -89,8 +94,6 @@ export const _filterRecords = (records: readonly IsoRecord[] = allRecords): IsoR
   })
 
 let moreOpen = false
-/** Some have a thousand options: they are drawn once somebody looks at them. */
-let moreSeen = false
 function toggleRecordFilters() {
   moreOpen = !moreOpen
   moreSeen = true

@@ -6,9 +6,21 @@ import { countOf, myWork } from '#iso/mywork/gather'
 import { openNcrs } from '#iso/nonconformities/core/register'
 import { loadOnce } from '#iso/laboratory/status'
 import { allDocs, allNCRs, isOwner, loaded, me } from '#iso/page'
+import { reckoned } from '#utils/reckoned'
 
 export { bell } from '#iso/notifications'
 export { openDocDetail } from '#iso/operations'
+
+const open = reckoned(
+  [allNCRs],
+  () => [],
+  () => openNcrs(allNCRs).length,
+)
+const forMe = reckoned(
+  [allDocs],
+  () => [me()],
+  () => waitingFor(allDocs, me()).length,
+)
 
 /** By the keys of the tabs; 0 is not shown. */
 export const counts: Partial<Record<string, () => number>> = {
@@ -17,6 +29,6 @@ export const counts: Partial<Record<string, () => number>> = {
     if (isOwner() && loaded.has('acks')) loadOnce()
     return countOf(myWork())
   },
-  workflow: () => waitingFor(allDocs, me()).length,
-  audit: () => openNcrs(allNCRs).length,
+  workflow: forMe,
+  audit: open,
 }
