@@ -34,7 +34,11 @@ export function whenStored(run: () => unknown) {
   else opened.push(run)
 }
 
-export async function initOfflineDB() {
+/** Begun once: what is to be kept in the page's first moments waits for it. */
+let begun: Promise<void> | undefined
+export const initOfflineDB = () => (begun ??= openStore())
+
+async function openStore() {
   const opening = openDB(NAME, VERSION, {
     upgrade(database) {
       for (const [name, { indexes = [], ...options }] of Object.entries(stores)) {
@@ -56,6 +60,15 @@ export async function initOfflineDB() {
 }
 
 /** Things that wait there to be sent. */
-export const waiting = <Item extends object>(store: keyof typeof stores) => uploadQueue<Item>(() => offlineDB, store)
+export function waiting<Item extends object>(store: keyof typeof stores) {
+  const queue = uploadQueue<Item>(() => offlineDB, store)
+  return {
+    ...queue,
+    async add(item: Item) {
+      await initOfflineDB().catch(() => {}) // then adding says so
+      return queue.add(item)
+    },
+  }
+}
 
 publish({ initOfflineDB })
