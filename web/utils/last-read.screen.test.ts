@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
-import { hasRead, lastRead, type Reading } from './last-read'
+import { hasRead, lastRead, readNextYear, type Reading } from './last-read'
 
 interface Year extends Reading {
   rows: number[]
@@ -17,7 +17,10 @@ async function shown(found: Year, of?: string) {
   return seen
 }
 
-afterEach(() => vi.restoreAllMocks())
+afterEach(() => {
+  vi.restoreAllMocks()
+  vi.useRealTimers()
+})
 
 test('without an answer the last whole reading serves, never half a one and never a refused one', async () => {
   expect(await shown(none)).toEqual([[[], false]]) // nothing kept: the page tells of the problem
@@ -28,4 +31,18 @@ test('without an answer the last whole reading serves, never half a one and neve
   expect(await shown(none, 'another day in its place')).toEqual([[[], false]])
   expect(await shown({ ...none, refused: true })).toEqual([[[], false]])
   expect(await shown(none)).toEqual([[[], false]])
+})
+
+test('what is read in December serves on New Year’s Day without a line', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date('2026-12-31T16:00:00Z') })
+  const readings: number[] = []
+  const read = async (year: number) => ({ rows: [readings.push(year)], problem: '' })
+  await readNextYear('year', read)
+  await vi.waitFor(async () => expect(await hasRead('year/2027', 60_000)).toBe(true), 3000)
+  vi.setSystemTime(new Date('2027-01-01T01:00:00Z'))
+  await readNextYear('year', read)
+  expect(readings).toEqual([2027])
+  const shown = vi.fn()
+  await lastRead('year/2027', async () => none, shown)
+  expect(shown).toHaveBeenCalledWith({ rows: [1], problem: '' }, expect.any(Number))
 })

@@ -5,6 +5,7 @@
 //   await lastRead('giaoxe/5', () => readDay(day), show, day) // in the place of the Friday before
 import { auth } from './backend'
 import { claimCopies, dropCopy, readPieces, writePieces } from './catalog-store'
+import { today } from './dates'
 import { db } from './db'
 import { whenIdle } from './idle'
 import { lineIsAway } from './line'
@@ -119,3 +120,18 @@ export async function lastRead<Found extends Reading>(
 export const TODAYS = 12 * 3_600_000
 /** Whether the device has a reading that is no older, ms. */
 export const hasRead = async (name: string, age: number) => ((await copyOf(name))?.at ?? 0) > rightNow() - age
+
+/**
+ * Of what is read by the year, as `NAME/2027`: from December on the coming year lies on the device, too. Who works on New
+ * Year's Day without a line finds it there, and without it could write nothing.
+ */
+export async function readNextYear<Found extends Reading>(name: string, read: (year: number) => Promise<Found>) {
+  const [year, month] = today().split('-').map(Number) as [number, number]
+  const next = `${name}/${year + 1}`
+  if (month === 12 && !(await hasRead(next, TODAYS)))
+    await lastRead(
+      next,
+      () => read(year + 1),
+      () => {},
+    )
+}

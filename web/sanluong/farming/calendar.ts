@@ -19,7 +19,7 @@ import { userName } from '#utils/current-user'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { showNumber } from '#utils/numbers'
 import { collection, db } from '#utils/db'
-import { hasRead, lastRead, TODAYS } from '#utils/last-read'
+import { hasRead, lastRead, readNextYear, TODAYS } from '#utils/last-read'
 import { fieldFile, later, modules, publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { keepPresent } from '#utils/present'
@@ -129,11 +129,11 @@ keepPresent(held, 'nam', thisYear, {
   },
 })
 /** For who works in the garden: the year lies on the device before the line is gone. */
-export const prepare = async () =>
-  !!modules.CAN_EDIT ||
-  !(_myDois().length || _myTos().length) ||
-  (await hasRead(`nongvu/${thisYear()}`, TODAYS)) ||
-  load(thisYear())
+export async function prepare() {
+  if (modules.CAN_EDIT || !(_myDois().length || _myTos().length)) return
+  if (!(await hasRead(`nongvu/${thisYear()}`, TODAYS))) await load(thisYear())
+  await readNextYear('nongvu', readYear)
+}
 onChanged('outbox', ({ refused }) => refused && held.loaded && load())
 /** For the map, which takes what is there, unless some of it is missing. */
 export const loadOnce = async () => (held.loaded && !held.problem) || (await load())

@@ -33,7 +33,7 @@ import { keepPresent } from '#utils/present'
 import { missingParts } from '#utils/reason'
 import { compareText } from '#utils/text'
 import * as calculations from './calculations'
-import { hasRead, lastRead, TODAYS } from '#utils/last-read'
+import { hasRead, lastRead, readNextYear, TODAYS } from '#utils/last-read'
 import { allSent, readMany } from '#utils/whole-collection'
 import { rightNow } from '#utils/server-clock'
 import { CLASSES } from './constants'
@@ -178,8 +178,11 @@ export async function load(inYear?: number | string, force = false): Promise<voi
 }
 
 /** For who works in the garden: the year lies on the device before the line is gone. */
-export const prepare = async () =>
-  allTeams() || !mayWriteSome() || (await hasRead(`bonphan/${thisYear()}`, TODAYS)) || load(thisYear())
+export async function prepare() {
+  if (allTeams() || !mayWriteSome()) return
+  if (!(await hasRead(`bonphan/${thisYear()}`, TODAYS))) await load(thisYear())
+  await readNextYear('bonphan', readYear)
+}
 
 onChanged('outbox', ({ refused }) => refused && year.loaded && load(year.nam, true))
 

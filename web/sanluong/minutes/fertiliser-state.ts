@@ -10,7 +10,7 @@ import { dtBon } from '#sanluong/fertiliser/calculations'
 import { today } from '#utils/dates'
 import { collection } from '#utils/db'
 import { complete } from '#utils/complete'
-import { hasRead, lastRead, TODAYS } from '#utils/last-read'
+import { hasRead, lastRead, readNextYear, TODAYS } from '#utils/last-read'
 import { readMany, type Where } from '#utils/whole-collection'
 import { joined, visitEntry } from '#sanluong/visits/visit-entry'
 import { doiChieu, type Reconciliation, type Witnessed } from './core/reconciliation'
@@ -79,7 +79,10 @@ export async function load(year = thisYear()) {
 }
 
 /** For a day without a line, where nobody has opened the tab. */
-export const prepare = async () => held.loaded || (await hasRead(`giamsatbp/${thisYear()}`, TODAYS)) || load()
+export async function prepare() {
+  if (!held.loaded && !(await hasRead(`giamsatbp/${thisYear()}`, TODAYS))) await load()
+  await readNextYear('giamsatbp', readYear)
+}
 
 function take(
   year: number,
