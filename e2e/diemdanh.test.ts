@@ -54,6 +54,8 @@ test('without a network from the start: two people are known by their faces, and
 
   await context.setOffline(false)
   const again = await context.newPage()
+  await again.goto('/')
+  await again.getByRole('link', { name: '2 lượt điểm danh chờ gửi' }).waitFor()
   await again.goto('/app-diemdanh')
   const stored = () =>
     suite.backend.documents

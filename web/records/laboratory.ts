@@ -90,3 +90,7 @@ export interface LabFactory {
   phone?: string
   active?: boolean
 }
+
+/** On the device, until they are sent: readings of the test sheets, and an account's new records of a register. */
+export const LAB_READINGS = 'qualityTests__waiting'
+export const labRecords = (register: string, uid: string) => `${register}__local_${uid}`

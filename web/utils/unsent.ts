@@ -1,6 +1,10 @@
 // What a person has entered on this device and the server has not got yet: to be known before he signs out.
 import { type IDBPDatabase, openDB } from 'idb'
+import { LAB_READINGS, labRecords } from '#records/laboratory'
 import { app, auth } from './backend'
+import { showDay } from './dates'
+import { deviceValue } from './device-store'
+import { sum } from './numbers'
 
 /** The database client's copy of what an account reads, as the SDK names it. */
 export const cacheOf = (uid: string) => `firestore/${uid}/${app.options.projectId}/main`
@@ -28,8 +32,18 @@ export const heldWrites = (uid: string) =>
     documents.objectStoreNames.contains('mutations') ? documents.count('mutations') : 1,
   )
 
+/** Which lie in the key-value store. */
+function countInLaboratory(uid: string) {
+  const readings = deviceValue<{ tester?: { id?: string } }[]>(LAB_READINGS) ?? []
+  const registers = Object.keys(localStorage).filter((key) => key.endsWith(labRecords('', uid)))
+  return (
+    readings.filter(({ tester }) => !tester?.id || tester.id === uid).length +
+    sum(registers.map((key) => deviceValue<unknown[]>(key)?.length ?? 0))
+  )
+}
+
 async function countUnsent(uid: string) {
-  let count = (await heldWrites(uid)) ?? 0
+  let count = ((await heldWrites(uid)) ?? 0) + countInLaboratory(uid)
   for (const [name, stores] of Object.entries(QUEUES))
     await inDatabase(name, async (database) => {
       for (const [store, owner] of Object.entries(stores))
@@ -48,4 +62,38 @@ export async function unsentWords(): Promise<string> {
   return count
     ? `Còn ${count} mục của bạn chưa gửi. Máy này giữ lại, và chỉ gửi đi khi chính bạn đăng nhập lại trên máy này.`
     : ''
+}
+
+export interface LeftWork {
+  address: string
+  text: string
+}
+/** The factory's tables, whose cells of a day lie under its name. */
+const cellsOf = /^(?:[^/]+)\/[^/]+\/(?:rolling|crumbing|drying|campaigns|bales)\/(\w+)\|([\d-]{10})$/
+
+/** What this person has entered and only its own page can send, or store. */
+export async function leftForPages(uid: string): Promise<LeftWork[]> {
+  const left: LeftWork[] = []
+  await inDatabase('diemdanh_offline', async (database) => {
+    for (const [store, owner, what] of [
+      ['queue', 'userId', 'lượt điểm danh'],
+      ['patrolQueue', 'patrolBy', 'lượt kiểm tra'],
+    ] as const) {
+      if (!database.objectStoreNames.contains(store)) continue
+      const own = ((await database.getAll(store)) as Record<string, unknown>[]).filter((item) => item[owner] === uid)
+      if (own.length) left.push({ address: '/app-diemdanh', text: `${own.length} ${what} chờ gửi` })
+    }
+  })
+  const inLaboratory = countInLaboratory(uid)
+  if (inLaboratory) left.push({ address: '/app-chatluong', text: `${inLaboratory} phiếu kiểm nghiệm chờ gửi` })
+  await inDatabase('field', async (database) => {
+    const days = new Map<string, string>()
+    for (const key of (await database.getAllKeys('typed')) as string[]) {
+      const [, factory, day] = (key.startsWith(`${uid}/`) && cellsOf.exec(key)) || []
+      if (day) days.set(day, factory!)
+    }
+    for (const [day, factory] of days)
+      left.push({ address: `/app-sanxuat?nm=${factory}&tab=2`, text: `Số nhà máy ngày ${showDay(day)} chưa lưu` })
+  })
+  return left
 }

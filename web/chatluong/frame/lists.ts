@@ -21,6 +21,7 @@ import {
   SAMPLING_TRACKING,
   TESTS_LATEX,
   TESTS_SVR,
+  labRecords,
 } from '#records/laboratory'
 import {
   answered,
@@ -86,7 +87,7 @@ export interface LabList<Row extends LabRow> extends ServerList<Row> {
 
 // Unsent records have a place of their own: another tab that writes its list cannot lose them. They wait for the person who
 // made them: whoever signs in on the device next does not store them in his name.
-const place = (name: string) => `${name}__local_${auth.currentUser?.uid ?? ''}`
+const place = (name: string) => labRecords(name, auth.currentUser?.uid ?? '')
 /** Where they lay before they had an owner. */
 function takeOver(name: string) {
   const older = deviceValue<unknown[]>(`${name}__local`)

@@ -3,7 +3,7 @@
 //
 //   await saveSheets([{ kind: 'SVR', indicator: 'PRI', testDate, rows: [changeOf(definition, stored, row)!] }])
 //   await changeSheet('SVR', id, ({ rows = [] }) => ({ rows: rows.filter(…) }), 'bulk-delete-lots') // fewer rows: say why
-import { LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
+import { LAB_READINGS, LATEX_SAMPLES, SAMPLES } from '#records/laboratory'
 import type { LabSample } from '#records/laboratory-samples'
 import type { EquipmentRun, TestSheet } from '#records/laboratory-sheets'
 import { alsoWaits } from '#components/offline-bar'
@@ -139,7 +139,6 @@ async function write(changes: readonly SheetChange[]): Promise<Omit<Saved, 'offl
 }
 
 // Without a network the typed cells wait on the device, joined into one change for each sheet.
-const WAITING = 'qualityTests__waiting'
 export interface Waiting extends SheetChange {
   id: string
   /**
@@ -150,7 +149,7 @@ export interface Waiting extends SheetChange {
   /** The reason: somebody else has stored other values. */
   clash?: boolean
 }
-const waiting = () => deviceValue<Waiting[]>(WAITING) ?? []
+const waiting = () => deviceValue<Waiting[]>(LAB_READINGS) ?? []
 alsoWaits.push(() => waiting().filter(({ refused }) => !refused).length)
 const isOf = (a: Waiting, b: Waiting) =>
   a.kind === b.kind && a.id === b.id && a.tester?.id === b.tester?.id && !a.refused && !b.refused
@@ -184,7 +183,7 @@ export function followNumbers(kind: SheetKind, lots: readonly { day: string; fro
     }
     return { ...change, rows: change.rows.map((row) => next({ ...row, before: row.before && next(row.before) })) }
   })
-  keepOnDevice(WAITING, moved)
+  keepOnDevice(LAB_READINGS, moved)
 }
 
 function hold(changes: readonly Waiting[]) {
@@ -198,13 +197,13 @@ function hold(changes: readonly Waiting[]) {
     if (old?.runs && change.runs) all[at]!.runs = { was: old.runs.was, now: change.runs.now }
     else if (old?.runs) all[at]!.runs = old.runs
   }
-  if (keepOnDevice(WAITING, all) === false) throw new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.')
+  if (keepOnDevice(LAB_READINGS, all) === false) throw new Error('Bộ nhớ trên máy đã đầy, chưa lưu được.')
   return all.filter((one) => changes.some((change) => isOf(one, change)))
 }
 function drop(changes: readonly Waiting[], instead: readonly Waiting[] = []) {
   const sent = changes.map((change) => JSON.stringify(change))
   const left = [...waiting().filter((one) => !sent.includes(JSON.stringify(one))), ...instead] // typed meanwhile: waits on
-  keepOnDevice(WAITING, left.length ? left : undefined)
+  keepOnDevice(LAB_READINGS, left.length ? left : undefined)
 }
 
 const noNetwork = new Set([
@@ -247,7 +246,7 @@ export async function saveSheets(changes: readonly SheetChange[]): Promise<Saved
   try {
     await whenSaved(sending)
   } catch (error) {
-    keepOnDevice(WAITING, before.length ? before : undefined)
+    keepOnDevice(LAB_READINGS, before.length ? before : undefined)
     throw error
   } finally {
     answered = true
@@ -345,7 +344,7 @@ export const sendSheets = () =>
 /** Readings that cannot be saved any more, with what the sheet holds: for the tester to read. */
 export function keepRefused(changes: readonly SheetChange[], refused: string) {
   if (!changes.length) return
-  keepOnDevice(WAITING, [...waiting(), ...changes.map((change) => ({ ...change, id: nameOf(change), refused }))])
+  keepOnDevice(LAB_READINGS, [...waiting(), ...changes.map((change) => ({ ...change, id: nameOf(change), refused }))])
   redraw()
 }
 

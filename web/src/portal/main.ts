@@ -6,6 +6,7 @@ import { auth } from '#utils/backend'
 import { showDay, today, weekday } from '#utils/dates'
 import { deviceText, deviceValue, keepOnDevice } from '#utils/device-store'
 import { deviceUser, MY_RIGHTS } from '#utils/identity'
+import { whenIdle } from '#utils/idle'
 import { modules, type Modules } from '#utils/modules'
 import { settings } from '#utils/settings'
 import { CLOSED_ACCOUNT, LEFT_DOCUMENTS, PORTAL_MENU, signOutHere } from '#utils/sign-out'
@@ -252,7 +253,7 @@ const menuPane = (account: User) =>
             </div>`
           : nothing
       }
-      ${workStrip()}${menuBody()}
+      ${leftWork()}${workStrip()}${menuBody()}
     </main>
     <footer class="p-3 text-center text-secondary">
       <a class="btn btn-link" href="#" ?hidden=${isShared(account)} @click=${recoveryAddress}
@@ -292,6 +293,8 @@ const hero = html`<header class="k-hero py-3">
 
 /** What the server refused of earlier entries: its file comes only where something waits. */
 let refusedBar = (): unknown => nothing
+/** What waits for a page of its own. */
+let leftWork = (): unknown => nothing
 
 const view = () =>
   html`${networkBar()} ${refusedBar()}
@@ -330,6 +333,13 @@ onAuthStateChanged(auth, (account) => {
       })
       .catch((error: unknown) => console.warn('[portal]', error))
   void loadMenu()
+  void whenIdle(3000)
+    .then(() => import('./left-work'))
+    .then((file) => {
+      leftWork = file.leftWork
+      return file.look()
+    })
+    .catch((error: unknown) => console.warn('[portal]', error))
   // Whoever was just appointed has a token of before.
   knowsPassword(account, true)
     .then(async (given) => given || (await import('#profile/account-recovery')).KhoiPhuc.xetNhac(account)) // one question at a time

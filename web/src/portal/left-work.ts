@@ -1,0 +1,26 @@
+// Above the menu: what this person has entered on the device and only its own page can send. One tap opens it.
+import { html, nothing } from 'lit-html'
+import { redraw } from '#components/screens'
+import { auth } from '#utils/backend'
+import { leftForPages, type LeftWork } from '#utils/unsent'
+
+let left: LeftWork[] = []
+
+export async function look() {
+  const uid = auth.currentUser?.uid
+  left = uid ? await leftForPages(uid) : []
+  redraw()
+}
+// Whoever comes back from that page may find the portal as he left it.
+addEventListener('pageshow', ({ persisted }) => persisted && void look().catch(console.warn))
+
+export const leftWork = () =>
+  left.length
+    ? html`<div class="alert alert-warning" role="status">
+        📤 Bạn đã nhập trên máy này, máy chủ chưa có:
+        <ul class="mb-0 ps-3">
+          ${left.map(({ address, text }) => html`<li><a href=${address}>${text}</a></li>`)}
+        </ul>
+        Có mạng thì bấm vào từng dòng để gửi hoặc lưu.
+      </div>`
+    : nothing
