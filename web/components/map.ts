@@ -3,6 +3,7 @@ import type * as Leaflet from 'leaflet'
 import { html, nothing, render } from 'lit-html'
 import { partsOf, type Outline, type Point } from '#utils/geo'
 import { settings } from '#utils/settings'
+import { inTurns } from '#utils/slices'
 
 export type Base = 'satellite' | 'osm' | 'hybrid'
 
@@ -14,6 +15,11 @@ export interface MapHolder {
   /** Shows one base layer alone. */
   showBase: (base: Base) => void
   drawLots: <Lot extends { geometry?: Outline | null }>(lots: readonly Lot[], look: LotLook<Lot>) => LotLayer<Lot>
+  /** The same for a thousand: the page answers meanwhile, and they are in view before they are drawn, which is done once. */
+  drawMany: <Lot extends { geometry?: Outline | null }>(
+    lots: readonly Lot[],
+    look: LotLook<Lot>,
+  ) => Promise<LotLayer<Lot>>
   /** The box has another size, or can be seen again. */
   measure: () => void
   remove: () => void
@@ -123,7 +129,26 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
       return base
     },
     showBase,
-    drawLots: (lots, look) => drawLots(L, map, lots, look),
+    drawLots(lots, look) {
+      const paths: Paths<(typeof lots)[number]> = new Map()
+      for (const lot of lots) outline(L, paths, lot, look)
+      return layerOf(map, L.featureGroup([...paths.values()]).addTo(map), paths, look)
+    },
+    async drawMany(lots, look) {
+      const paths: Paths<(typeof lots)[number]> = new Map()
+      const pause = inTurns()
+      for (const lot of lots) {
+        outline(L, paths, lot, look)
+        await pause()
+      }
+      if (map.getSize().x) fit(map, paths)
+      const group = L.featureGroup().addTo(map)
+      for (const path of paths.values()) {
+        await pause()
+        group.addLayer(path)
+      }
+      return layerOf(map, group, paths, look)
+    },
     measure: () => map.invalidateSize(),
     remove() {
       resized.disconnect()
@@ -132,31 +157,43 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
   }
 }
 
-function drawLots<Lot extends { geometry?: Outline | null }>(
-  L: typeof Leaflet,
-  map: Leaflet.Map,
-  lots: readonly Lot[],
-  { style, label, labelClass = '', labelFrom = 15, onClick, popup }: LotLook<Lot>,
-): LotLayer<Lot> {
-  const group = L.featureGroup()
-  const paths = new Map<Lot, Leaflet.Polygon>()
-  for (const lot of lots) {
-    const corners = partsOf(lot.geometry).map((rings) =>
-      rings.map((ring) => ring.map(([lng, lat]) => [lat, lng] as Leaflet.LatLngTuple)),
-    )
-    if (!corners.length) continue
-    let path: Leaflet.Polygon
-    try {
-      path = L.polygon(corners, { weight: 1.2, color: '#2f4a39', fillOpacity: 0.65, ...style(lot) })
-    } catch {
-      continue // a position that is no number: the other lots are drawn
-    }
-    if (onClick) path.on('click', ({ latlng }) => onClick(lot, { lat: latlng.lat, lng: latlng.lng }))
-    if (popup) path.bindPopup(() => drawn(popup(lot)))
-    paths.set(lot, path.addTo(group))
-  }
-  group.addTo(map)
+type Paths<Lot> = Map<Lot, Leaflet.Polygon>
 
+function outline<Lot extends { geometry?: Outline | null }>(
+  L: typeof Leaflet,
+  paths: Paths<Lot>,
+  lot: Lot,
+  { style, onClick, popup }: LotLook<Lot>,
+) {
+  const corners = partsOf(lot.geometry).map((rings) =>
+    rings.map((ring) => ring.map(([lng, lat]) => [lat, lng] as Leaflet.LatLngTuple)),
+  )
+  if (!corners.length) return
+  let path: Leaflet.Polygon
+  try {
+    path = L.polygon(corners, { weight: 1.2, color: '#2f4a39', fillOpacity: 0.65, ...style(lot) })
+  } catch {
+    return // a position that is no number: the other lots are drawn
+  }
+  if (onClick) path.on('click', ({ latlng }) => onClick(lot, { lat: latlng.lat, lng: latlng.lng }))
+  if (popup) path.bindPopup(() => drawn(popup(lot)))
+  paths.set(lot, path)
+}
+
+function fit<Lot>(map: Leaflet.Map, paths: Paths<Lot>, wanted: (lot: Lot) => boolean = () => true, maxZoom = 17) {
+  let bounds: Leaflet.LatLngBounds | undefined
+  for (const [lot, path] of paths) if (wanted(lot)) bounds = bounds?.extend(path.getBounds()) ?? path.getBounds().pad(0)
+  if (!bounds?.isValid()) return false
+  map.fitBounds(bounds, { padding: [24, 24], maxZoom })
+  return true
+}
+
+function layerOf<Lot>(
+  map: Leaflet.Map,
+  group: Leaflet.FeatureGroup,
+  paths: Paths<Lot>,
+  { style, label, labelClass = '', labelFrom = 15 }: LotLook<Lot>,
+): LotLayer<Lot> {
   // A thousand labels at once would stop a phone: only those in sight exist.
   const name = () => {
     const sight = map.getBounds()
@@ -183,12 +220,7 @@ function drawLots<Lot extends { geometry?: Outline | null }>(
       for (const path of paths.values()) if (path.getTooltip()) path.unbindTooltip()
       name()
     },
-    fit(wanted = () => true, maxZoom = 17) {
-      const bounds = L.latLngBounds([])
-      for (const [lot, path] of paths) if (wanted(lot)) bounds.extend(path.getBounds())
-      if (bounds.isValid()) map.fitBounds(bounds, { padding: [24, 24], maxZoom })
-      return bounds.isValid()
-    },
+    fit: (wanted, maxZoom) => fit(map, paths, wanted, maxZoom),
     remove() {
       map.off('moveend', name)
       group.remove()

@@ -35,6 +35,7 @@ export function amountsOf(column: readonly unknown[]): (value: unknown) => numbe
 function read(value: unknown, grouped: boolean): number | null {
   if (typeof value === 'number') return Number.isFinite(value) ? value : null
   if (typeof value !== 'string') return null
+  if (/^\d+$/.test(value) || (!grouped && /^\d+\.\d+$/.test(value))) return Number(value) // as most are stored
   let text = value
     .trim()
     .replace(/^[+-]?\d{1,3}(?:[ \u00a0\u202f']\d{3})+(?=$|[.,%])/, (whole) => whole.replace(/[ \u00a0\u202f']/g, ''))

@@ -95,10 +95,15 @@ async function loadGarden(): Promise<Loaded> {
   const plotOf = plotMaker({ lots, units, points, overrides })
   await pause()
   const made = await mapInSlices([...map.features.entries()], ([at, feature]) => plotOf(feature, at))
-  const built = finished(
-    made.filter((plot) => plot !== undefined),
-    verdicts,
-  )
+  const built = made.filter((plot) => plot !== undefined)
+  /** A verdict is about all pieces of a lot. */
+  const lotPieces = new Map<string, Plot[]>()
+  for (const plot of built) {
+    const own = lotPieces.get(plot.id)
+    if (own) own.push(plot)
+    else lotPieces.set(plot.id, [plot])
+  }
+  await mapInSlices([...lotPieces.values()], (own) => finished(own, verdicts))
   await pause()
   const matched = built.filter(({ loCode }) => loCode)
   const certified = matched.filter(({ certificate }) => certificate).length

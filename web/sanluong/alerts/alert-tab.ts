@@ -1,10 +1,10 @@
 // The alerts of the gardens: open ones, late ones, and those that are done.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { busyButton } from '#components/busy-button'
 import { empty, failure, redraw } from '#components/screens'
 import { filterSelect } from '#components/select-field'
+import { unroll } from '#components/unroll'
 import type { AlertStatus } from '#records/alerts'
 import { type Alert, SanluongAlerts } from './alerts'
 import { _hasTeamScope, _isAdminRole, inScope } from '#sanluong/rights'
@@ -123,6 +123,8 @@ function card(alert: Alert) {
   </article>`
 }
 
+const more = unroll()
+
 export function view() {
   const alerts = listed()
   return html`<div class="k-bar mb-2">
@@ -171,7 +173,7 @@ export function view() {
     </div>
     ${failed ? failure('Chưa tải được cảnh báo.', 'Kiểm tra mạng rồi thử lại.', renderAlerts) : nothing}
     <div class="d-grid gap-2" id="alList" ?hidden=${failed && !alerts.length}>
-      ${alerts.length ? repeat(alerts, ({ id }) => id, card) : empty('Không có cảnh báo khớp lọc. 🎉')}
+      ${alerts.length ? more(alerts, 0, card, 'cảnh báo') : empty('Không có cảnh báo khớp lọc. 🎉')}
     </div>`
 }
 

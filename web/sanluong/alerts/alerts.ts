@@ -57,7 +57,8 @@ export interface AssignChoice {
 }
 
 const PHOTOS = 'sanluong/canhbao'
-const open: Alert[] = []
+/** Another list after each change: others keep what they have made of it. */
+let open: Alert[] = []
 /** An empty list says nothing before the alerts were read. */
 let loaded = false
 let byLot: Record<string, number> = {}
@@ -118,7 +119,7 @@ async function load(): Promise<Alert[]> {
 /** What was read last, and what waits on this device. */
 async function list(): Promise<Alert[]> {
   const unsent = (await alertEntry.waiting()).filter(({ id }) => !stored.some((one) => one.id === id))
-  open.splice(0, open.length, ...unsent.map(asAlert), ...stored)
+  open = [...unsent.map(asAlert), ...stored]
   byLot = {}
   for (const { lotId } of open) byLot[lotId] = (byLot[lotId] ?? 0) + 1
   return open

@@ -1,7 +1,20 @@
 import { codeKey, documentId } from '#utils/text'
 
+/** The same few thousand codes are asked for again with every drawing and total. */
+const keys = new Map<string, string>()
+const MOST = 50_000
+
 /** Two lot codes name the same lot exactly when their keys are equal: "va-10_1-2022" → "VA10.12022". */
-export const _loKeyOf = (code: unknown) => codeKey(code).replaceAll('-', '').replaceAll('_', '.')
+export function _loKeyOf(code: unknown): string {
+  const text = String(code ?? '')
+  let key = keys.get(text)
+  if (key === undefined) {
+    key = codeKey(text).replaceAll('-', '').replaceAll('_', '.')
+    if (keys.size >= MOST) keys.clear()
+    keys.set(text, key)
+  }
+  return key
+}
 
 /** The planting year that a lot code ends with, else ''. */
 export const _loCodeYear = (code: unknown) => /(?:19|20)\d{2}$/.exec(_loKeyOf(code))?.[0] ?? ''

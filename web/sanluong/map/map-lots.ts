@@ -1,7 +1,7 @@
 // The lots on the map: drawing, colours, selection, popup and labels.
 import type * as Leaflet from 'leaflet'
 import { html, render as draw } from 'lit-html'
-import { type LotLayer, type MapHolder, openMap } from '#components/map'
+import { type LotLayer, type LotLook, type MapHolder, openMap } from '#components/map'
 import { drawNow, redraw } from '#components/screens'
 import { EudrPlots } from '#eudr/plots/plots'
 import { onChanged } from '#utils/news'
@@ -10,6 +10,7 @@ import { frame } from '#sanluong/frame'
 import { type Categories, type KeyOf, type MapCallbacks, mapArrived, type Markup } from './map-layers'
 import type { Plot } from '#records/plots'
 import { contains } from '#utils/geo'
+import { afterFrame } from '#utils/idle'
 import { loadJoiner } from '#utils/joined-outlines'
 import { countLots, HOVERED, legendRows, lookOf, type Scheme, SCHEMES, SELECTED, styleOf } from './lot-colours'
 import { loadLoYield, slYieldOf } from '#sanluong/yield/lot-yield'
@@ -52,6 +53,7 @@ async function create() {
   drawNow() // the tab may have been opened in this very moment
   const box = document.getElementById(BOX)
   if (!box) throw new Error('The map has no place on this page.')
+  await new Promise<void>(afterFrame) // it asks for its size
   loadJoiner().catch((error: unknown) => console.warn('[map]', error)) // asked for again when it is needed
   const made = await openMap(box, { base: 'satellite', centre: CENTRE, zoom: 12, bare: true })
   holder = made
@@ -234,9 +236,10 @@ export const fitBounds = () => void layer?.fit()
  * is in front, once the map is seen.
  */
 let firstFit: ReturnType<typeof setTimeout> | undefined
-function fitSoon() {
+function fitSoon(drawnAt?: Leaflet.Point) {
   const timer = setTimeout(() => {
-    if (holder?.map.getSize().x) return fitBounds()
+    const size = holder?.map.getSize()
+    if (size?.x) return drawnAt?.equals(size) ? undefined : fitBounds()
     holder?.map.once('resize', () => firstFit === timer && fitSoon())
   }, 200) // the box may still be growing
   firstFit = timer
@@ -258,24 +261,30 @@ export function fitPlots(wanted: (plot: Plot) => boolean) {
 
 // ---- drawing
 
-function drawLots(here: MapHolder) {
-  popup?.shown.remove()
-  popup = undefined
-  layer?.remove()
+const lotLook: LotLook<Plot> = {
+  style: look,
+  label,
+  labelClass: 'sl-plot-label',
+  labelFrom: () => (labelText ? 14 : 15),
+  onClick(plot, at) {
+    if (marking.on || !layer?.paths.has(plot)) return // others are still being drawn
+    select(plot, at)
+    page.onClick?.(plot)
+  },
+}
+
+function plotsNow() {
   const plots = EudrPlots.getPlots().filter(({ geometry }) => geometry)
   byId.clear()
   for (const plot of plots) byId.set(plot.id, plot)
-  const made = here.drawLots(plots, {
-    style: look,
-    label,
-    labelClass: 'sl-plot-label',
-    labelFrom: () => (labelText ? 14 : 15),
-    onClick(plot, at) {
-      if (marking.on) return
-      select(plot, at)
-      page.onClick?.(plot)
-    },
-  })
+  return plots
+}
+
+/** These lots take the place of those that were drawn before. */
+function take(made: LotLayer<Plot>) {
+  popup?.shown.remove()
+  popup = undefined
+  layer?.remove()
   layer = made
   for (const [plot, path] of made.paths) {
     path.on('mouseover', () => plot.id !== selected && path.setStyle(HOVERED))
@@ -288,6 +297,20 @@ function drawLots(here: MapHolder) {
 }
 
 let stale = false
+/** Drawings on their way, and whether something has changed meanwhile. */
+let coming = 0
+let missed = false
+
+async function drawAll(here: MapHolder) {
+  coming++
+  stale = false
+  try {
+    take(await here.drawMany(plotsNow(), lotLook))
+  } finally {
+    coming--
+  }
+  if (missed && !coming) refresh()
+}
 
 /** Creates the map where that is still to be done, and draws all lots anew. */
 export async function render() {
@@ -302,9 +325,9 @@ export async function render() {
       },
     )
     await frame.readyFor() // the colours say who taps a lot and what is wrong there
-    drawLots(made)
-    stale = false
-    if (layer?.paths.size) fitSoon()
+    const size = made.map.getSize()
+    await drawAll(made)
+    if (layer?.paths.size) fitSoon(size)
   } catch (error) {
     opening = undefined
     trouble = 'Không mở được bản đồ.'
@@ -315,14 +338,15 @@ export async function render() {
 
 /** After a change of the catalogs, the alerts or the garden map. */
 export function refresh() {
-  if (!holder || !layer) return
+  missed = coming > 0
+  if (!holder || !layer || missed) return
   if (!stale) {
     recolour()
     return refreshPopup()
   }
   stale = false
   const first = !layer.paths.size
-  drawLots(holder)
+  take(holder.drawLots(plotsNow(), lotLook))
   if (first) fitBounds()
 }
 onChanged('plots', () => {

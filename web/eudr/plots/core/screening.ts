@@ -28,7 +28,7 @@ export function takeVerdicts(
   plots: readonly Pick<Plot, 'id' | 'geometry' | 'whispRisk'>[],
   verdicts: Readonly<Record<string, Verdict>> = {},
 ) {
-  const shapes = Object.keys(verdicts).length ? shapesOf(plots) : undefined
+  const shapes = plots.some(({ id }) => Object.hasOwn(verdicts, id)) ? shapesOf(plots) : undefined
   for (const plot of plots) {
     const verdict = Object.hasOwn(verdicts, plot.id) ? verdicts[plot.id] : undefined
     plot.whispRisk = verdict && verdict.shape === shapes?.get(plot.id) ? verdict.risk : ''
