@@ -5,6 +5,15 @@ import type { Plugin } from 'vite'
 const opening = (title: string) =>
   `<header class="k-top"><a class="btn btn-sm" href="/" aria-label="Trang chủ">←</a><h1 class="k-title">${title}</h1></header><p class="k-state">Đang mở…</p>`
 
+/** These begin without documents, and without their SDK. */
+const LIGHT = /^\/(index|app-danduong|app-legacy)\.html$/
+
+const script = (src: string, injectTo: 'head' | 'head-prepend') => ({
+  tag: 'script',
+  attrs: { type: 'module', src },
+  injectTo,
+})
+
 export const everyPage = (): Plugin => ({
   name: 'every-page',
   transformIndexHtml: {
@@ -16,7 +25,10 @@ export const everyPage = (): Plugin => ({
               /(<div id="page"[^>]*>)(?=<\/div>)/,
               (box) => box + opening(/<title>(.*)<\/title>/.exec(page)?.[1] ?? ''),
             ),
-            tags: [{ tag: 'script', attrs: { type: 'module', src: '/components/every-page.ts' }, injectTo: 'head' }],
+            tags: [
+              ...(LIGHT.test(path) ? [] : [script('/utils/documents-first.ts', 'head-prepend')]),
+              script('/components/every-page.ts', 'head'),
+            ],
           }
         : page,
   },

@@ -10,7 +10,7 @@ if (channel) {
   ;(channel.port1 as { unref?: () => void }).unref?.()
 }
 /** Lets the browser answer and draw; a timer would wait some milliseconds each time. */
-const breathe = () =>
+export const breathe = () =>
   new Promise<void>((done) => {
     if (!channel) return setTimeout(done)
     waiting.push(done)
