@@ -1,6 +1,6 @@
 // A worker's code changes, or two codes turn out to be one person: everything that names the old code follows at once.
 import type { Operation } from '#backend/documents/admin'
-import { PAID } from '#backend/rules/garden'
+import { payFault } from '#backend/rules/garden'
 import { gainedBy } from '#backend/rules/kept-rights'
 import { keepsWorkersOf } from '#backend/rules/workforce'
 import { mayWrite } from '#backend/rules/people'
@@ -196,8 +196,9 @@ callable('recodeWorker', writersOnly, (call) => {
   if (same.some(({ path: other }) => other !== path) || (path !== `${COL.workers}/${from}` && workerNamed(call, from)))
     throw new FunctionError('FAILED_PRECONDITION', `Mã ${from} đang thuộc hai người. Hãy gộp hoặc sửa hồ sơ kia trước.`)
   const { counts, operations } = following(call, from, code)
-  const losesPay = _CN_DAIDIEN.has(kind) && !worker.la_daidien && counts.weighings > 0
-  if (losesPay && !asker(call).may('garden.edit')) throw new FunctionError('FAILED_PRECONDITION', PAID)
+  const fault = payFault(worker.la_daidien, _CN_DAIDIEN.has(kind))
+  if (fault && counts.weighings > 0 && !asker(call).may('garden.edit'))
+    throw new FunctionError('FAILED_PRECONDITION', fault)
   const renamed: Worker = {
     ...worker,
     idnhanvien: code,

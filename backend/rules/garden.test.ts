@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
-import { _CN_DAIDIEN } from '#sanluong/workforce/core/worker-codes'
+import { _CN_DAIDIEN, KINDS } from '#sanluong/workforce/core/worker-codes'
 import { db, deleteDoc, doc, serverTimestamp, setDoc, updateDoc, writeBatch } from '#utils/db'
 import { callFunction } from '#utils/functions'
 
@@ -125,13 +125,16 @@ test('a worker’s code belongs to one, in whatever letters', async () => {
   await expect(setDoc(at('cansanluong_workers/x'), { ...worker, idnhanvien: 'Cn3 ' })).rejects.toMatchObject(refused)
 })
 
-test('who keeps a team’s people takes nobody off the pay list by calling him a group', async () => {
+test('who keeps a team’s people takes nobody off the pay list by calling him a group, and puts no group on it', async () => {
   const worker = { idphongban: 'J', idbophan: 'J.1' }
   await withBackend(
     {
       'cansanluong_workers/CN3': { ...worker, idnhanvien: 'CN3' },
       'cansanluong_workers/CN4': { ...worker, idnhanvien: 'CN4' },
       'cansanluong_workers/CN5': worker,
+      'cansanluong_workers/DD7': { ...worker, idnhanvien: 'DD7', la_daidien: true },
+      'cansanluong_workers/DD8': { ...worker, idnhanvien: 'DD8', la_daidien: true },
+      'cansanluong_weighings/g': { idnhanvien: 'DD7', ngay: '2026-11-03', nuoc: 400 },
       'cansanluong_weighings/w': { idnhanvien: 'CN3', ngay: '2026-11-03', nuoc: 40 },
       'cansanluong_weighings/x': { idnhanvien: 'CN5', ngay: '2026-11-03', nuoc: 40 },
       'sanluong_config/hr_access': { grants: { an: { scope: ['J'], pii: false } } },
@@ -144,6 +147,13 @@ test('who keeps a team’s people takes nobody off the pay list by calling him a
   const [kind] = [..._CN_DAIDIEN] as [string]
   await expect(callFunction('recodeWorker', { id: 'CN3', kind, code: 'DD1' })).rejects.toThrow('mất lương')
   await updateDoc(at('cansanluong_workers/CN4'), group)
+
+  const person = { la_daidien: false }
+  await expect(updateDoc(at('cansanluong_workers/DD7'), person)).rejects.toThrow('lĩnh lương của tổ')
+  const [single] = Object.keys(KINDS).filter((one) => !_CN_DAIDIEN.has(one))
+  const alone = callFunction('recodeWorker', { id: 'DD7', kind: single, code: 'CN6' })
+  await expect(alone, 'all kilograms of a group to one person').rejects.toThrow('lĩnh lương của tổ')
+  await updateDoc(at('cansanluong_workers/DD8'), person)
 })
 
 test('an impossible price or DRC factor is stored by nobody; an old one stays when its month ends', async () => {

@@ -97,14 +97,19 @@ const hasTwin = ({ doc, find }: Ask) =>
 const ofTransfer = new Set(['idbophan', 'updatedAt', 'updatedBy'])
 const ofTrash = new Set('la_archived archivedAt archivedBy archiveReason restoredAt restoredBy'.split(' '))
 
-export const PAID =
-  'Người này đã có phiếu cân: thành tài khoản đại diện thì mất lương. Nhờ người giữ danh mục vườn cây đổi.'
-/** Accounts that stand for a group are on no pay list, nor in one of former months. */
-const losesNoPay = (ask: Ask) =>
-  insist(
-    !ask.next?.la_daidien || !!ask.doc?.la_daidien || !ask.find(COL.weighings, 'idnhanvien', '==', codeOf(ask)).length,
-    PAID,
-  )
+const PAID = 'Người này đã có phiếu cân: thành tài khoản đại diện thì mất lương. Nhờ người giữ danh mục vườn cây đổi.'
+const OF_GROUP =
+  'Tài khoản đại diện này đã có phiếu cân của cả tổ: thành công nhân thì một người lĩnh lương của tổ. Nhờ người giữ danh mục vườn cây đổi.'
+/**
+ * Accounts that stand for a group are on no pay list, nor in one of former months: what was weighed under the code would
+ * no longer be paid, or all of it to one person. '' if nothing changes.
+ */
+export const payFault = (wasGroup: unknown, isGroup: unknown) =>
+  !wasGroup === !isGroup ? '' : isGroup ? PAID : OF_GROUP
+function keepsPay(ask: Ask) {
+  const fault = payFault(ask.doc?.la_daidien, ask.next?.la_daidien)
+  return insist(!fault || !ask.find(COL.weighings, 'idnhanvien', '==', codeOf(ask)).length, fault)
+}
 
 function mayWriteWorker(ask: Ask) {
   const { doc, next, find } = ask
@@ -137,7 +142,7 @@ function mayWriteWorker(ask: Ask) {
     keepsWorkersOf(ask, next.idphongban) &&
     !names.some((name) => ofTrash.has(name))
   )
-    return losesNoPay(ask)
+    return keepsPay(ask)
   return inCharge(ask, doc) && names.every((name) => ofTransfer.has(name)) && isOwnPoint(ask)
 }
 /** A reception point of the worker's own team. */
