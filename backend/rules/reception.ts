@@ -60,10 +60,20 @@ const isFree = ({ next, find }: Ask) => {
     return !holderOf(here, ticket, kindOf(miscType).column)
   })
 }
-function isOpen({ next, get }: Ask) {
-  const status = get(`${SCRAP_COMPARTMENTS}/${String(next!.compartment)}`)?.status
-  return status !== 'full' && status !== 'processing'
+function isOpen({ next, get, after }: Ask) {
+  const name = String(next!.compartment)
+  const path = `${SCRAP_COMPARTMENTS}/${name}`
+  const status = get(path)?.status
+  const factory = after(path)?.factory
+  return (
+    status !== 'full' &&
+    status !== 'processing' &&
+    insist(!factory || factory === next!.factory, `Ngăn ${name} là của nhà máy khác.`)
+  )
 }
+/** Its entries stay where they were weighed: whoever clears it later deletes those of its factory. */
+const staysInFactory = ({ doc, next }: Ask) =>
+  noted(!doc?.factory || !next || next.factory === doc.factory, 'a compartment given to another factory')
 /** An entry stays with its trucks and in its compartment; of another kind it takes another part of the trucks. */
 function isCorrected(ask: Ask) {
   const names = changed(ask)
@@ -132,7 +142,9 @@ export const rules: Rules = {
     write: (ask) =>
       (ask.doc && ask.next && !changed(ask).some((name) => decided.has(name))
         ? (['create', 'edit', 'delete'] as const).some((action) => mayOnTabs(ask, action, 'tiepnhan'))
-        : entries.write(ask)) && followsEntries(ask, ask.id),
+        : entries.write(ask)) &&
+      staysInFactory(ask) &&
+      followsEntries(ask, ask.id),
   },
   [OLD_TANKS]: { read: entries.read, write: () => false },
   [DELIVERY_NOTES]: {

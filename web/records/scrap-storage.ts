@@ -55,6 +55,7 @@ export const SCRAP_ENTRY_HELD: Declaration<ScrapEntry> = {
     dryWeight: { ...weight, label: 'Quy khô' },
   },
   rising: [['dryWeight', 'weight']],
+  lists: ['sourceReceipts'],
 }
 
 /** Sums of decimals that were added and taken away again. */

@@ -92,13 +92,14 @@ test('past the page nobody fills a full compartment, enters a truck twice or reo
   await expect(write({ ...free, createdBy: 'ca2' })).rejects.toThrow('không phải là bạn')
   await expect(write(free)).rejects.toThrow() // its compartment would hold nothing of it
   const { weight, dryWeight } = entry
-  const together = (totalWeight: number) => {
+  const together = (totalWeight: number, factory = 'A4') => {
     const both = writeBatch(db)
     both.set(doc(db, 'miscStorageLogs/y'), { ...entry, ...free, factory: 'A4', createdBy: 'ca1' })
-    both.set(doc(db, 'miscCompartments/2'), { status: 'filling', factory: 'A4', totalWeight, totalDry: dryWeight })
+    both.set(doc(db, 'miscCompartments/2'), { status: 'filling', factory, totalWeight, totalDry: dryWeight })
     return both.commit()
   }
   await expect(together(weight + 500)).rejects.toThrow()
+  await expect(together(weight, 'A3'), 'in a compartment of another factory').rejects.toThrow('của nhà máy khác')
   await together(weight)
   await expect(updateDoc(doc(db, 'miscCompartments/1'), { status: 'filling' })).rejects.toThrow()
 })
