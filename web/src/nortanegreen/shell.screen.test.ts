@@ -70,6 +70,25 @@ test('writing buttons follow the rights and the lock; a restart keeps the period
   expect(ctx.ketQua).toBe(before)
 })
 
+test('a screen that is pressed while the period is still being read waits for it', async () => {
+  await start(['xuat'])
+  const [screen, { lay }] = [manHinh[0]!, api.duAn]
+  let answer = () => {}
+  const line = new Promise<void>((done) => (answer = done))
+  const nap = vi.fn(async () => {})
+  screen.nap = nap
+  api.duAn.lay = (id) => line.then(() => lay(id))
+  const chosen = ctx.chonDuAn('2024')
+  ctx.moManHinhTheoTen('Thử')
+  await new Promise((done) => setTimeout(done, 20))
+  expect(nap).not.toHaveBeenCalled()
+  answer()
+  await chosen
+  expect(nap).toHaveBeenCalled()
+  api.duAn.lay = lay
+  delete screen.nap
+})
+
 test('without a period a screen says so; a database without an administrator opens for nobody', async () => {
   await ctx.chonDuAn('')
   expect(document.querySelector('#noi-dung')!.textContent).toContain('Chưa chọn kỳ báo cáo')

@@ -142,6 +142,8 @@ function dat(title: string, icon: string) {
 }
 
 let turn = 0
+/** A screen that is pressed while the period is still being read waits for it. */
+let opening: Promise<unknown> = Promise.resolve()
 
 async function tai(screen: MucMenu) {
   if (!screen.ve) Object.assign(screen, ((await screen.tai()) as Record<string, ManHinh>)[screen.khoa])
@@ -167,6 +169,7 @@ export async function moManHinh(index: number, again = false): Promise<void> {
   await cho(async () => {
     try {
       await tai(screen)
+      if (!WITHOUT_PERIOD.includes(screen.ten)) await opening.catch(() => {}) // `chonDuAn` tells why
       await screen.nap?.(ctx)
       if (mine !== turn) return // another one was opened meanwhile
       hien(() => keyed(screen, screen.ve!(ctx)))
@@ -237,7 +240,7 @@ export async function chonDuAn(period: number | string | null) {
     return ctx.veLai()
   }
   try {
-    await cho(async () => {
+    opening = cho(async () => {
       const duAn = await api.duAn.lay(id)
       const [kyKhoa, enterprises] = await Promise.all([api.duAn.dangKhoa(id), api.doanhNghiep.danhSach()])
       if (mine !== choice) return
@@ -245,6 +248,7 @@ export async function chonDuAn(period: number | string | null) {
       Object.assign(ctx, { duAn, kyKhoa, doanhNghiep })
       capNhatTieuDePhu()
     })
+    await opening
   } catch (error) {
     if (mine !== choice) return
     baoLoi(error)
