@@ -33,8 +33,9 @@ const others = 4
 const small = 300
 /** What others wait for while SQL looks through it: some milliseconds. */
 const medium = 3000
-/** To look through documents costs so many times what it costs to read them once for an index. */
-const looking = 10
+/** An index takes a millisecond for so many pages of the file, and is made at once where that is less than so many in all. */
+const quick = 1000
+const patience = 50
 /** Each index makes every write a little slower. */
 const mostIndexes = 30
 /** Wider questions are none that a list asks. */
@@ -123,8 +124,10 @@ export class Planner {
   /** Collections that were larger than this once. */
   private readonly large: Record<number, Set<number>> = { [small]: new Set(), [medium]: new Set() }
   private readonly complained = new Set<string>()
-  /** Documents that were looked through for want of an index, by collection and columns. */
+  /** Milliseconds that searches took for want of an index, by collection and columns. */
   private readonly looked = new Map<string, number>()
+  /** The search that is under way lacks this one. */
+  private lacking = ''
 
   constructor(private readonly database: Database) {
     if (!database.reading) {
@@ -293,6 +296,7 @@ export class Planner {
     const most = sorted ? want : Infinity
     const found: StoredDocument[] = []
     let read = 0
+    const start = performance.now()
     for (const { where, values } of parts) {
       const sql = `select ${columns} from docs indexed by ${index.name} where ${where.join(' and ')}`
       const way = bound || most < Infinity ? 'each' : 'all'
@@ -302,6 +306,10 @@ export class Planner {
         if (query.holds(document) && found.push(document) >= most) break
       }
       if (found.length >= most) break
+    }
+    if (this.lacking) {
+      this.looked.set(this.lacking, (this.looked.get(this.lacking) ?? 0) + performance.now() - start)
+      this.lacking = ''
     }
     if (read > 10_000 && read > 20 * found.length) this.complain(collection.path, query, read, found.length)
     return sorted ? found : found.sort(query.compare).slice(0, want)
@@ -419,11 +427,10 @@ export class Planner {
   private isWorthIt(collection: number, wanted: Column[]) {
     if (!this.database.reading && this.isAbove(medium, collection)) return true
     const key = JSON.stringify([collection, wanted])
-    const looked = (this.looked.get(key) ?? 0) + this.count(collection)
-    const [all] = this.database.get('select max(id) from docs') ?? []
-    const is = looked * looking >= Number(all)
-    if (is) this.looked.delete(key)
-    else this.looked.set(key, looked)
+    const [pages] = this.database.get('pragma page_count')!
+    const cost = Number(pages) / quick
+    const is = cost < patience || (this.looked.get(key) ?? 0) >= cost
+    if (!is) this.lacking = key
     return is
   }
 

@@ -1,6 +1,8 @@
 // An issued quality certificate keeps what its paper says: later readings, numbers and limits leave it as it was. Its order says
 // where the laboratory has found something else since.
+import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
+import type { Condition } from '#backend/documents/admin'
 import { foundSince, paperOf, sameLatex } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
@@ -43,8 +45,20 @@ function withLots({ documents }: Backend, path: string, row: Row): Row {
 }
 
 const books = [CERTIFICATES_SVR, CERTIFICATES_LATEX]
-const tellFound = gathered(({ documents }, ids) => {
+/** Of many sheets at once most orders hear after the page, with everybody else's requests between, ms. */
+const LONG = 30
+function turns() {
+  let since = performance.now()
+  return async () => {
+    if (performance.now() - since < LONG) return
+    await breathe()
+    since = performance.now()
+  }
+}
+const tellFound = gathered(async ({ documents }, ids) => {
+  const letOthers = turns()
   for (const id of ids) {
+    await letOthers()
     const path = `${SHIPPING_ORDERS}/${id}`
     const order = documents.get<ShippingOrder>(path)
     const [row] = books.flatMap((book) => documents.list<Row>(book, { where: [['shippingOrderId', '==', id]] }))
@@ -78,24 +92,43 @@ function linesOf(sheet: Partial<TestSheet> | null) {
   return lines
 }
 const AT_ONCE = 30 // alternatives of one query
+/** Lots with other results than before, with the years in which their sheets look for them. */
+const tested: { latex: boolean; lot: string; year: number }[] = []
+const tellTested = gathered(async (backend) => {
+  const { documents } = backend
+  const letOthers = turns()
+  const [latex, svr] = [new Set<string>(), new Set<string>()]
+  for (const { latex: isLatex, lot, year } of tested.splice(0))
+    if (isLatex) latex.add(lot)
+    else for (const name of [`${year}/${lot}`, `${year - 1}/${lot}`, lot]) svr.add(name)
+  const tanks = new Set<string>()
+  for (const lot of latex) {
+    await letOthers()
+    for (const name of sameLatex(reader(documents), lot)) tanks.add(name)
+  }
+  const orders = new Set<string>()
+  for (const [book, found] of [
+    [CERTIFICATES_LATEX, tanks],
+    [CERTIFICATES_SVR, svr],
+  ] as const) {
+    const names = [...found]
+    for (let at = 0; at < names.length; at += AT_ONCE) {
+      await letOthers()
+      const where: Condition[] = [['selectedLots', 'array-contains-any', names.slice(at, at + AT_ONCE)]]
+      for (const { data } of documents.list<Row>(book, { where })) orders.add(data.shippingOrderId)
+      for (const { id } of documents.list(SHIPPING_ORDERS, { where })) orders.add(id)
+    }
+  }
+  await tellFound(backend, orders)
+})
 for (const name of [TESTS_SVR, TESTS_LATEX])
   onWrite(name, ({ backend, before, after }) => {
     const [was, is] = [before, after].map(linesOf) as [Map<string, string>, Map<string, string>]
-    const lots = [...new Set([...was.keys(), ...is.keys()])].filter((lot) => was.get(lot) !== is.get(lot))
     const year = Number(String((after ?? before)?.testDate).slice(0, 4))
-    const latex = name === TESTS_LATEX
-    const from = reader(backend.documents)
-    const names = lots.flatMap((lot) => (latex ? sameLatex(from, lot) : [`${year}/${lot}`, `${year - 1}/${lot}`, lot]))
-    const orders: string[] = []
-    for (let at = 0; at < names.length; at += AT_ONCE) {
-      const naming = <Found>(collection: string) =>
-        backend.documents.list<Found>(collection, {
-          where: [['selectedLots', 'array-contains-any', names.slice(at, at + AT_ONCE)]],
-        })
-      const issued = naming<Row>(latex ? CERTIFICATES_LATEX : CERTIFICATES_SVR)
-      orders.push(...issued.map(({ data }) => data.shippingOrderId), ...naming(SHIPPING_ORDERS).map(({ id }) => id))
-    }
-    return tellFound(backend, orders)
+    const lots = [...new Set([...was.keys(), ...is.keys()])].filter((lot) => was.get(lot) !== is.get(lot))
+    if (!lots.length) return undefined
+    tested.push(...lots.map((lot) => ({ latex: name === TESTS_LATEX, lot, year })))
+    return tellTested(backend, [])
   })
 
 /** Those from before they did: from now on. */
