@@ -123,6 +123,8 @@ export class Planner {
   private readonly kinds = new Map<number, Map<string, { path: string[]; bits: number }>>()
   /** Collections that were larger than this once. */
   private readonly large: Record<number, Set<number>> = { [small]: new Set(), [medium]: new Set() }
+  /** Documents that must be written before others are: hundreds of questions of one commit need no new count. */
+  private readonly missing: Record<number, Map<number, number>> = { [small]: new Map(), [medium]: new Map() }
   private readonly complained = new Set<string>()
   /** Milliseconds that searches took for want of an index, by collection and columns. */
   private readonly looked = new Map<string, number>()
@@ -212,7 +214,7 @@ export class Planner {
   }
 
   clear() {
-    for (const known of Object.values(this.large)) known.clear()
+    for (const known of [...Object.values(this.large), ...Object.values(this.missing)]) known.clear()
   }
 
   count(collection: number): number {
@@ -221,6 +223,10 @@ export class Planner {
 
   /** Keeps in mind which kinds of values the sorted fields hold. Called for every document that is written. */
   note(collection: number, fields: StoredDocument['fields']) {
+    for (const missing of Object.values(this.missing)) {
+      const left = missing.get(collection)
+      if (left) missing.set(collection, left - 1)
+    }
     const kinds = this.kinds.get(collection)
     if (!kinds) return
     for (const [field, kind] of kinds) {
@@ -544,12 +550,14 @@ export class Planner {
   private isAbove(size: number, collection: number) {
     const known = this.large[size]!
     if (known.has(collection)) return true
+    if (this.missing[size]!.get(collection)) return false
     const [[count] = []] = this.database.all(
       'select count(*) from (select 1 from docs where coll=? limit ?)',
       collection,
       size + 1,
     )
     if (Number(count) > size) known.add(collection)
+    else this.missing[size]!.set(collection, size + 1 - Number(count))
     return known.has(collection)
   }
 }
