@@ -347,8 +347,9 @@ test('a certificate keeps what it was issued with; a lot that has failed since t
   documents.set(`${LATEX_SAMPLES}/LTX2`, { batchPKN: 'LTX2', batchNM: '6.1', sampleDate: '2026-10-03' })
   // An older line of the book does not say its lots.
   documents.update(`${SHIPPING_ORDERS}/respelt`, { ...latex, selectedLots: ['LTX2'] })
-  documents.set(`${CERTIFICATES_LATEX}/sold`, { quantity: 10, shippingOrderId: 'respelt' })
+  documents.set(`${CERTIFICATES_LATEX}/sold`, { quantity: 10, shippingOrderId: 'respelt', productType: latex.grade })
   await runJob('printedCertificates')
+  expect(documents.get(`${CERTIFICATES_LATEX}/sold`)).toMatchObject({ printed: { factoryLots: '6.1' } }) // nobody typed it
   await expect(issue('tank', typed)).rejects.toThrow('theo CTGH CT-4, chỉ còn 15,93 tấn')
   documents.update(`${CERTIFICATES_LATEX}/sold`, { quantity: 5 })
   documents.update(`${LATEX_SAMPLES}/LTX1`, { batchNM: 'AD158' })

@@ -179,9 +179,9 @@ export function printedCertificate(
     contract: (latex ? row.contractRef : order.contract) || '',
     product: (latex ? row.productType : row.svrType) || order.productType,
     names: own.length && !namesOnly(named, own) ? own.join(', ') : named,
-    // Goods are known by these: another lot's would lend it the results.
+    // Goods are known by these, also where nobody typed them: another lot's would lend it the results.
     ...(latex && {
-      factoryLots: row.lotNM && made.length && !namesOnly(row.lotNM, made) ? made.join(', ') : row.lotNM || '',
+      factoryLots: made.length && !namesOnly(row.lotNM ?? '', made) ? made.join(', ') : row.lotNM || '',
     }),
     ...results,
   }
