@@ -12,7 +12,8 @@ import { lotIn } from '#sanxuat/lytam/fills'
 import { told } from '#sanxuat/lytam/parts'
 import { type Means, meansOf, readings, takenOver } from '#sanxuat/lytam/quality-results'
 import { tenLoai } from '#sanxuat/lytam/specification'
-import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen } from '#sanxuat/lytam/workbook'
+import { addToWorkbook, chan, idMoi, loById, lotRef, nguoi, quyen, TabLyTam } from '#sanxuat/lytam/workbook'
+import { whenBack } from '#utils/coming-back'
 import '#utils/change-stamps' // the laboratory's devices read what is stamped
 import {
   answered,
@@ -93,6 +94,12 @@ export async function _taiQLCL(lot: StorageLot) {
   entry.loading = false
   redraw()
 }
+
+// The laboratory measures for hours, while the lot stays open here.
+whenBack(() => {
+  const lot = TabLyTam._buoc === 'bon' && loById(TabLyTam._loChon)
+  if (lot) void _taiQLCL(lot)
+})
 
 const sheetsOf = async (day: string) =>
   answered(await getDocs(query(collection(db, TESTS_LATEX), where('testDate', '==', day)))).docs.map(
