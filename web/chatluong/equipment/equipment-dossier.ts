@@ -109,7 +109,7 @@ const entryKey = ({ editing, kind }: Dossier) => editing?.id ?? kind
 function entryIn(dossier: Dossier): Entry {
   const { editing, device, kind, entries } = dossier
   const key = entryKey(dossier)
-  if (!entries.has(key)) entries.set(key, editing ? entryOf(editing) : newEntry(device, kind, today()))
+  if (!entries.has(key)) entries.set(key, editing ? entryOf(editing, device) : newEntry(device, kind, today()))
   return entries.get(key)!
 }
 
@@ -170,7 +170,7 @@ async function save(dossier: Dossier) {
     id: editing?.id,
     // A colleague may have changed the rest of the record, or moved it to another device.
     fields: {
-      ...(editing ? changes(fields, entryOf(editing)) : { equipId: device.id, loai: kind, ...fields }),
+      ...(editing ? changes(fields, entryOf(editing, device)) : { equipId: device.id, loai: kind, ...fields }),
       ...scan,
     },
   })

@@ -73,10 +73,10 @@ export function newEntry(device: LabDevice, kind: DeviceRecordKind, today: strin
   return entry
 }
 
-export function entryOf(record: DeviceRecord): Entry {
+export function entryOf(record: DeviceRecord, device: LabDevice): Entry {
   const { ngay, donVi = '', soGiay = '', noiDung = '', hanKeTiep = '', unit = '', ketQua = '' } = record
-  const { uValue = null, reqValue = null } = record
-  return {
+  const { uValue = null, reqValue = null, loai } = record
+  const entry: Entry = {
     ngay,
     donVi,
     soGiay,
@@ -88,8 +88,14 @@ export function entryOf(record: DeviceRecord): Entry {
     ketQua,
     dot: ngay.slice(0, 7),
     dueHint: '',
-    typed: { hanKeTiep: true, ketQua: true },
+    typed: {},
   }
+  // What followed from its date and figures follows them when these are corrected; the rest somebody chose.
+  const suggested = { ...entry }
+  suggestDue(suggested, device, loai)
+  suggestResult(suggested, device, loai)
+  entry.typed = { hanKeTiep: suggested.hanKeTiep !== hanKeTiep, ketQua: suggested.ketQua !== ketQua }
+  return entry
 }
 
 /** The months of the year in which the work is planned; those that have a record cannot be chosen again. */

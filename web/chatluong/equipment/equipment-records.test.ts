@@ -5,7 +5,7 @@ import { type DeviceRecord, EQUIPMENT_RECORDS, type LabDevice } from '#records/l
 import { TRASH_COLLECTION } from '#records/lab-trash'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
-import { batchesOf, chooseBatch, newEntry, suggestDue, suggestResult } from './equipment-entry'
+import { batchesOf, chooseBatch, entryOf, newEntry, suggestDue, suggestResult } from './equipment-entry'
 import { _tbKetLuan } from './core/devices'
 import { mergedPlan, milestonesFrom, planDraft, planOf } from './plan-editor'
 import { changeRecord } from './equipment-records'
@@ -153,6 +153,18 @@ test('the form of a record suggests, and leaves alone what was typed', () => {
   calibration.uValue = 0.4
   suggestResult(calibration, device, 'hieuchuan')
   expect(calibration.ketQua).toBe('Không đạt')
+  // Corrected: what followed from a slip follows the right figure, what somebody chose stays.
+  const slip = { id: 's', ...certificate('a', '2026-08-31', { uValue: 0.4, reqValue: 0.3, unit: 'mg' }) }
+  for (const [hanKeTiep, ketQua, uValue, after] of [
+    ['2027-02-28', 'Không đạt', 0.04, ['2027-01-31', 'Đạt']],
+    ['2026-12-01', 'Đạt', 0.5, ['2026-12-01', 'Đạt']],
+  ] as const) {
+    const entry = entryOf({ ...slip, hanKeTiep, ketQua }, device)
+    Object.assign(entry, { ngay: '2026-07-31', uValue })
+    suggestDue(entry, device, 'hieuchuan')
+    suggestResult(entry, device, 'hieuchuan')
+    expect([entry.hanKeTiep, entry.ketQua]).toEqual(after)
+  }
 
   const records = [{ id: 'r', ...certificate('a', '2026-03-04', { loai: 'baotri' }) }]
   expect(batchesOf(device, 'baotri', records, 2026)).toEqual([
