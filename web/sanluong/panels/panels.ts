@@ -243,7 +243,8 @@ export async function changePanel(id: string, { from: day, ...change }: PanelCha
     const others = PCS.filter((other) => !sameCode(other, panel) && firstDay(other) <= lastDay(panel))
     const planned = { ma: code, malo: lot, phien: next.idphiencao ?? '', nhom: next.nhom ?? '' }
     const conflict = findPcConflict({ ...planned, worker, ngayHL: day, selfId: id }, others, workerName)
-    if (conflict) refuse(conflict)
+    if (conflict)
+      refuse(handedOver ? `${conflict} Đổi hai người cho nhau: để trống phần kia trước, rồi gán lại.` : conflict)
   }
 
   const lines = await Promise.all([
