@@ -187,7 +187,7 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
   let opening: Promise<void> | undefined
   /** What the rows are as of. */
   let mark: Pick<Copy, 'v' | 't'> | undefined
-  const rows = new Map<string, One>()
+  let rows = new Map<string, One>()
   /** On the device, and what it lacks: single rows, or all of them. */
   let copy: Copy | undefined
   let lacks: { whole?: One[]; changed: Map<string, One | undefined> } = { changed: new Map() }
@@ -292,9 +292,12 @@ export function keptCollection<One extends Row>(name: FollowedName): KeptCollect
     await readInPieces<Omit<One, 'id'>>(collection(db, name), [], answerAfter, (piece) => {
       for (const { id, data } of piece) found.push({ ...data, id } as One)
     })
-    const whole = await mapInSlices(found, (row) => ({ ...row })) // the page may change its rows
-    rows.clear()
-    for (const row of found) rows.set(row.id, row)
+    const now = new Map<string, One>()
+    const whole = await mapInSlices(found, (row) => {
+      now.set(row.id, row)
+      return { ...row } // the page may change its rows
+    })
+    rows = now
     doubtful.clear()
     version++
     lacks = { whole, changed: new Map() }

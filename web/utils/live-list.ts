@@ -46,6 +46,9 @@ export function showWaiting(kind: string, next: ReadonlyMap<string, Waiting>) {
   waiting = all
   for (const refill of refills) refill()
 }
+/** Does anything wait? Else lists of thousands need not be looked through for it. */
+export const holdsAny = () => waiting.size > 0
+
 /** The same for rows that somebody has read himself. `takes`: which of the records that only this device has. */
 export function withWaiting<Row extends { id: string }>(
   rows: readonly (readonly [path: string, row: Row])[],

@@ -1,5 +1,5 @@
 // A kept list with what waits on this device for the line, and anew once that has arrived or was refused.
-import { withWaiting } from '#utils/live-list'
+import { holdsAny, withWaiting } from '#utils/live-list'
 import { onChanged } from '#utils/news'
 
 /** `fill` shows the rows as the device has them, `load` as the server has them. */
@@ -11,6 +11,7 @@ export function heldRows<Row extends { id: string }>(name: string, fill: () => P
     void fill().then(load)
   })
   return (stored: Row[]) => {
+    if (!holdsAny()) return [...stored]
     const found = withWaiting(
       stored.map((row) => [`${name}/${row.id}`, row]),
       () => false,

@@ -142,8 +142,10 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   let loading: Promise<boolean> | undefined
 
   /** In their order; what only this device has stands in front, the newest first. */
-  function arranged(stored: Row[]): Row[] {
+  async function arranged(stored: Row[]): Promise<Row[]> {
+    const pause = inTurns()
     const found = held(stored)
+    await pause()
     const all = typeof order === 'string' ? ordered(found, order, ascending) : found.sort(order)
     const own = keptList<Row & { unsent?: unknown }>(name, waiting)
     if (!own.length) return [...all]
@@ -157,7 +159,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     read: async () => {
       const found = await stored()
       const pause = inTurns()
-      const all = found && arranged(found)
+      const all = found && (await arranged(found))
       await pause() // what the page makes of ten years of rows takes as long again
       return all
     },
@@ -213,7 +215,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     return done?.result
   }
 
-  const showKept = async (): Promise<void> => bare.fill(arranged(await kept()))
+  const showKept = async (): Promise<void> => bare.fill(await arranged(await kept()))
   const held: (stored: Row[]) => Row[] = heldRows(name, showKept, () => list.load())
 
   const list: LabList<Row> = Object.assign(body, {

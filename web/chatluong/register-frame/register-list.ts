@@ -1,8 +1,8 @@
 // The list of a register: what it serves, its filter, and a row for each record that opens it.
 import { html, nothing } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { busyButton } from '#components/busy-button'
 import { empty, skeleton } from '#components/screens'
+import { capped } from '#components/unroll'
 import type { RegisterRecord } from '#records/laboratory-registers'
 import { _bmThuoc } from '#chatluong/frame/form-templates'
 import { daysBetween, showDay, today } from '#utils/dates'
@@ -122,9 +122,10 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                 </tr>
               </thead>
               <tbody>
-                ${repeat(
+                ${capped(
                   rows,
-                  ({ id }) => id,
+                  Infinity,
+                  columns.length,
                   (row) =>
                     html`<tr
                       class=${list.isWrong?.(row) ? 'table-danger' : ''}
@@ -153,6 +154,8 @@ export function registerList<Row extends RegisterRecord>(register: ListOwner, li
                         </td>`
                       })}
                     </tr>`,
+                  undefined,
+                  ({ id }) => id,
                 )}
               </tbody>
             </table>

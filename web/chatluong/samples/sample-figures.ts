@@ -11,6 +11,7 @@ import { LAB_STATS } from '#records/laboratory-plan'
 import { type BookFigures, countBooks } from '#chatluong/samples/core/sample-book'
 import { latexReceiptList, latexReceiveLog, latexSampleList, latexSamples, sampleList, samples } from './samples'
 import { callFunction } from '#utils/functions'
+import { whenIdle } from '#utils/idle'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { readTogether } from '#chatluong/frame/setting'
@@ -20,8 +21,9 @@ import { lotVerdicts } from '#chatluong/verdicts/verdict-year'
 let figures: Partial<BookFigures> = {}
 /** Nothing older comes over exact figures. */
 let exact = false
-/** They are counted when they are drawn next: one save changes several records. */
+/** They are counted once they are drawn, a frame behind the list: one save changes several records. */
 let stale = false
+let isPlanned = false
 
 export async function paintKpiFromPrecompute() {
   if (exact) return
@@ -45,8 +47,17 @@ export function updateSampleStats() {
 onChanged('samples', updateSampleStats)
 onChanged('verdicts', updateSampleStats)
 
+function countBehind() {
+  if (!stale || isPlanned) return
+  isPlanned = true
+  void whenIdle(150).then(() => {
+    isPlanned = false
+    count()
+    redraw()
+  })
+}
+
 function count() {
-  if (!stale) return
   stale = false
   const received = { svr: receivedLots(), latex: latexReceiveLog.length }
   const { totalLatexLots, latexPending, latexTesting, latexCompleted, ...svr } = countBooks({
@@ -83,7 +94,7 @@ const cards = [
 const sumOf = (svr?: number, latex?: number) => (svr === undefined || latex === undefined ? undefined : svr + latex)
 
 export const figuresView = () => {
-  count()
+  countBehind()
   return tiles(
     cards.map(([id, label, svr, latex]) => ({
       id,

@@ -1,7 +1,7 @@
 // Who works in the laboratory, and how far each has come in the personnel procedure.
 import { html } from 'lit-html'
-import { repeat } from 'lit-html/directives/repeat.js'
 import { failure } from '#components/screens'
+import { unroll } from '#components/unroll'
 import type { FollowedRecord } from '#records/next-steps'
 import { laboratoryPeople, supervisionAlerts } from '#chatluong/people/core/people'
 import { arePeopleUnread, loadPersonnel } from '#chatluong/frame/organisation'
@@ -18,6 +18,8 @@ import {
 } from '#chatluong/people/people-books'
 import { QlclHR } from '#chatluong/people/people-module'
 import { followBadge, followUp, oldCopy } from '#chatluong/register-frame/register-list'
+
+const more = unroll()
 
 const steps = [
   ['hoSo', 'Hồ sơ'],
@@ -102,7 +104,7 @@ export function view() {
         <tbody>
           ${
             people.length
-              ? repeat(people, ({ id }) => id, row)
+              ? more(people, 4, row, 'nhân viên')
               : html`<tr>
                   <td colspan="4" class="text-wrap p-3">${nobody}</td>
                 </tr>`
