@@ -127,9 +127,14 @@ async function warmUp(Chart: typeof import('chart.js').Chart) {
   }
 }
 
+let turns = Promise.resolve()
+/** Each chart has a task of its own: those of a tab together would hold the page up. */
+const ownTurn = () => (turns = turns.then(() => new Promise<void>((done) => setTimeout(done))))
+
 /** Draws on a canvas of the page, in the place of the chart that was there. */
 export async function drawChart(canvas: HTMLCanvasElement | string, config: ChartConfig): Promise<Chart | undefined> {
   const Chart = await loadCharts()
+  await ownTurn()
   const place = typeof canvas === 'string' ? document.getElementById(canvas) : canvas
   if (!place?.isConnected) return
   Chart.getChart(place as HTMLCanvasElement)?.destroy()
@@ -167,10 +172,6 @@ function painted(config: ChartConfig): ChartConfig {
   return { ...config, data }
 }
 
-let turns = Promise.resolve()
-/** Each chart has a task of its own: those of a tab together would hold the page up. */
-const ownTurn = () => (turns = turns.then(() => new Promise<void>((done) => setTimeout(done))))
-
 class Drawn extends AsyncDirective {
   private canvas: HTMLCanvasElement | undefined
   private config: ChartConfig | undefined
@@ -194,7 +195,6 @@ class Drawn extends AsyncDirective {
     const box = this.canvas!.parentElement
     try {
       await loadCharts()
-      await ownTurn()
       if (this.isConnected) await drawChart(this.canvas!, this.config!) // the latest, not the one that began to load
       box?.removeAttribute('data-failed')
     } catch (error) {

@@ -7,6 +7,7 @@ import { ages, countOfAge, countOfTier, figures, type Figures } from '#itam/core
 import { byAge, byConfig, type Filters, jump, statuses } from '#itam/core/filters'
 import { type Tier, tiers } from '#itam/core/hardware'
 import { type Device, devDeptLabel, page } from '#itam/page'
+import { whenIdle } from '#utils/idle'
 import { showNumber } from '#utils/numbers'
 import { publish } from '#utils/modules'
 import { list, showList } from './list'
@@ -101,6 +102,7 @@ const charts: [id: string, title: string, draw: (now: Figures) => Promise<unknow
 /** Key figures and charts of the devices as they are now. */
 export async function renderReport() {
   const now = figures(seen, page.volume, devDeptLabel)
+  await whenIdle(100) // a thousand computers take a phone as long as drawing them
   report = now
   drawNow()
   await Promise.all(charts.map(([, , draw]) => draw(now)))
