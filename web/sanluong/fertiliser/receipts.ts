@@ -19,6 +19,7 @@ import { collection, db, doc, runTransaction, writeBatch } from '#utils/db'
 import { isDay, showDay, today } from '#utils/dates'
 import { notify } from '#utils/notify'
 import { showNumber } from '#utils/numbers'
+import { fold } from '#utils/text'
 import { whenSaved } from '#utils/when-saved'
 import { _arr4, _gt, chinhThuc, plus, times } from './calculations'
 import { BAO, TEN } from './constants'
@@ -186,6 +187,18 @@ async function luuNhap(): Promise<boolean> {
     !ngay.startsWith(`${year.nam - 1}-12`) &&
     !(await showConfirm(`Phiếu ngày ${showDay(ngay)} sẽ tính vào kho phân năm ${year.nam}. Vẫn lưu?`))
   )
+    return false
+  // The team's leader and who has one of its points in charge may have the same voucher in hand.
+  const twin = year.receipts.find(
+    (one) =>
+      one.doi === doi &&
+      (one.tuDoi ?? '') === fromTeam &&
+      one.ngay === ngay &&
+      _arr4(one.kg).join() === form.kg.join() &&
+      (!one.soPhieu || !form.soPhieu.trim() || fold(one.soPhieu) === fold(form.soPhieu)),
+  )
+  const by = twin?.createdByName ? ` (${twin.createdByName} nhập)` : ''
+  if (twin && !(await showConfirm(`Đã có phiếu ngày ${showDay(ngay)} cùng số kg${by}. Vẫn lưu thêm phiếu này?`)))
     return false
   const { updatedAt, updatedBy, updatedByName } = stamp()
   const receipt = {
