@@ -13,7 +13,7 @@ const faults = (kind: SheetKind, indicator: string, readings: object) => {
 
 test.each([
   // sieve and dirt swapped, crucible and ash, one digit too many, an oven that adds water
-  ['SVR', 'CB', { m0: 10, m1: 20.0017, m2: 20 }, 'Tạp chất (%): từ 0 đến 100'],
+  ['SVR', 'CB', { m0: 10, m1: 20.0017, m2: 20 }, 'Tạp chất (%): từ 0 đến 100, mà các số đo cho ra -0,017: xem lại'],
   ['SVR', 'TRO', { m0: 5, m1: 30.018, m2: 30 }, 'Tro (%): từ 0 đến 100'],
   ['SVR', 'BH', { m7: 400, m8: 399.8, m9: 10, m10: 10.3 }, 'Bay hơi (%): từ 0 đến 100'],
   ['SVR', 'PRI', { Po1: 4, Po2: 4, Po3: 4, P30_1: 28, P30_2: 28, P30_3: 28 }, 'PRI: từ 0 đến 150'],
@@ -23,7 +23,7 @@ test.each([
   ['LATEX', 'VFA', { TSC: 61.75, DRC: 62.5 }, 'DRC (%): không thể cao hơn TSC'],
 ] as const)('%s %s %o is no result', (kind, indicator, readings, text) => {
   const { row, found } = faults(kind, indicator, readings)
-  expect(found.filter(({ unlikely }) => !unlikely).map((one) => one.text)).toContain(text)
+  expect(found.find((one) => !one.unlikely && one.text.startsWith(text))).toBeTruthy()
   if (!('result' in readings)) expect(row.result ?? null).toBeNull()
 })
 

@@ -3,6 +3,7 @@
 import type { NumberHeld } from '#records/declaration'
 import type { TestRow } from '#records/laboratory-sheets'
 import { type Fault, faultOf } from '#utils/declared'
+import { showNumber } from '#utils/numbers'
 import {
   formulaResult,
   hasResult,
@@ -27,12 +28,22 @@ export const cellFault = (column: SheetColumn, value: unknown): Fault | undefine
 export const resultShown = (definition: IndicatorDefinition, row: TestRow) =>
   hasValue(row.result) ? row.result : formulaResult(definition, row)
 
+/** Nobody typed the result of a formula: it is the readings that are to be looked at. */
+function resultFault(definition: IndicatorDefinition, column: SheetColumn, row: TestRow): Fault[] {
+  const shown = resultShown(definition, row)
+  const fault = cellFault(column, shown)
+  if (!fault) return []
+  if (fault.unlikely || formulaResult(definition, row) === null) return [fault]
+  const text = `${fault.text}, mà các số đo cho ra ${showNumber(shown, column.decimals)}: xem lại có số gõ nhầm hay lộn ô không`
+  return [{ ...fault, text }]
+}
+
 /** Of these fields of a row, with the result that follows from them. */
 export function rowFaults(definition: IndicatorDefinition, row: TestRow, fields: readonly string[]): Fault[] {
   const changed = definition.columns.filter(({ field, type }) => type !== 'text' && fields.includes(field))
   if (!changed.length) return []
   const faults = definition.columns.flatMap((column) => {
-    if (column.field === 'result') return cellFault(column, resultShown(definition, row)) ?? []
+    if (column.field === 'result') return resultFault(definition, column, row)
     return changed.includes(column) && column.field !== 'sampleNo' ? (cellFault(column, row[column.field]) ?? []) : []
   })
   const { TSC, DRC } = row
