@@ -1,5 +1,6 @@
 // Which minutes wait for this person's signature: a box above all tabs, a count on the tab, and messages to this device.
 import { html, nothing } from 'lit-html'
+import { busyButton } from '#components/busy-button'
 import { goTo } from '#components/frame'
 import { narrow } from '#components/narrow'
 import { redraw, show } from '#components/screens'
@@ -56,7 +57,7 @@ function line({ id, data }: (typeof list)[number]) {
   const about = [showDay(ngay), toGiamSatTen, place].filter(Boolean).join(' · ')
   return html`<div class="col d-flex align-items-center gap-2">
     <span class="flex-fill"><strong>${maBienBan || id}</strong><br />${about} · tổ trưởng ${toTruongTen}</span>
-    <button type="button" class="btn btn-sm btn-primary" @click=${() => bbNhacKyMo(id)}>✍ Mở để ký</button>
+    ${busyButton('✍ Mở để ký', () => bbNhacKyMo(id), { look: 'btn btn-sm btn-primary', busy: 'Đang mở…' })}
   </div>`
 }
 
