@@ -19,16 +19,17 @@ export const keepTyped = (by: string | undefined, name: string, { at, state, see
 /** Open forms whose typed text is kept, the last on top: as soon as an entry holds it, it does not lie there a second time. */
 export const typedForms: { entered: (isHeld: boolean) => void }[] = []
 
+/** Also where the browser has just deleted it, with all else that the site had kept. */
+export const openFieldStore = async () =>
+  (open = await openDB('field', 1, {
+    upgrade(database) {
+      database.createObjectStore('entries', { keyPath: 'id', autoIncrement: true })
+      database.createObjectStore('typed')
+    },
+    blocking: (_now, _next, event) => (event.target as IDBDatabase | null)?.close(),
+  }))
+
 /** Settles also where the browser refuses a store: then nothing is kept, and saving needs the network. */
 export const fieldStoreReady: Promise<unknown> = !globalThis.indexedDB
   ? Promise.resolve()
-  : openDB('field', 1, {
-      upgrade(database) {
-        database.createObjectStore('entries', { keyPath: 'id', autoIncrement: true })
-        database.createObjectStore('typed')
-      },
-      blocking: (_now, _next, event) => (event.target as IDBDatabase | null)?.close(),
-    }).then(
-      (database) => (open = database),
-      (error: unknown) => console.warn('[field store]', error),
-    )
+  : openFieldStore().catch((error: unknown) => console.warn('[field store]', error))

@@ -9,10 +9,11 @@ import { reasonOf } from './reason'
 import { auth } from './backend'
 import { db, doc, runTransaction, type Transaction } from './db'
 import { keepOnDevice } from './device-store'
-import { fieldStore, fieldStoreReady, typedForms } from './field-store'
+import { fieldStore, fieldStoreReady, openFieldStore, typedForms } from './field-store'
 import { lineIsAway, lineIsSilent, noAnswer, whileLine } from './line'
 import { changed } from './news'
 import { sentAgain } from './once'
+import { beforePortal } from './signed-in'
 import { ifFree, type Queued, uploadQueue } from './upload-queue'
 import { isOffline, whenSaved } from './when-saved'
 
@@ -237,6 +238,18 @@ export const create = (collection: string, id: string, record: object) =>
     if (!(await transaction.get(place)).exists()) transaction.set(place, record)
   })
 
+/**
+ * Somebody has cleared the site's data in the browser, and was signed out by that: what the page still knows goes back to the
+ * device, and is sent after the next sign-in.
+ */
+async function putBack() {
+  if (!waiting.length) return
+  const { store, done } = (await openFieldStore()).transaction('entries', 'readwrite')
+  const there = new Set(await store.getAllKeys())
+  await Promise.all([...waiting.flatMap((entry) => (there.has(entry.id) ? [] : store.add(entry))), done])
+  keepOnDevice(SOMETHING_WAITS, waiting.length)
+}
+
 /** A dead line tells of no return. */
 const AGAIN = 60_000
 let started = false
@@ -244,6 +257,7 @@ let started = false
 export function startOutbox() {
   if (started) return
   started = true
+  beforePortal.push(putBack)
   const send = () => void sendEntries().catch((error: unknown) => console.warn('[outbox]', error))
   addEventListener('online', send)
   setInterval(() => waiting.some(({ problem }) => !problem) && send(), AGAIN)

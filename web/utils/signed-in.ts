@@ -13,6 +13,11 @@ export function signInAddress(uid = '', { pathname, search, hash } = location) {
   return leaving ? '/' : `/?${new URLSearchParams(uid ? { next, uid } : { next })}`
 }
 
+/** Runs before a page whose person is no longer signed in goes to the portal. */
+export const beforePortal: (() => Promise<unknown>)[] = []
+/** Nobody waits longer for it, ms. */
+const PATIENCE = 3000
+
 /** A page's start: runs for whoever is signed in, everybody else goes to the portal. */
 export function whenSignedIn(begin: (account: User) => unknown) {
   let uid = ''
@@ -31,7 +36,10 @@ export function whenSignedIn(begin: (account: User) => unknown) {
       return void begin(account)
     }
     const { location } = top ?? self // a page may stand inside another
-    location.replace(signInAddress(uid, location))
+    const go = () => location.replace(signInAddress(uid, location))
+    if (!uid || !beforePortal.length) return go()
+    const late = new Promise((done) => setTimeout(done, PATIENCE))
+    void Promise.race([Promise.allSettled(beforePortal.map((run) => run())), late]).then(go)
   })
 }
 
