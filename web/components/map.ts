@@ -3,7 +3,7 @@ import type * as Leaflet from 'leaflet'
 import { html, nothing, render } from 'lit-html'
 import { partsOf, type Outline, type Point } from '#utils/geo'
 import { settings } from '#utils/settings'
-import { inTurns } from '#utils/slices'
+import { breathe } from '#utils/slices'
 
 export type Base = 'satellite' | 'osm' | 'hybrid'
 
@@ -136,16 +136,16 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
     },
     async drawMany(lots, look) {
       const paths: Paths<(typeof lots)[number]> = new Map()
-      const pause = inTurns()
-      for (const lot of lots) {
+      for (const [at, lot] of lots.entries()) {
         outline(L, paths, lot, look)
-        await pause()
+        if (at % PORTION === 0) await breathe()
       }
       if (map.getSize().x) fit(map, paths)
       const group = L.featureGroup().addTo(map)
-      for (const path of paths.values()) {
-        await pause()
-        group.addLayer(path)
+      const all = [...paths.values()]
+      for (let at = 0; at < all.length; at += PORTION) {
+        await breathe()
+        for (const path of all.slice(at, at + PORTION)) group.addLayer(path)
       }
       return layerOf(map, group, paths, look)
     },
@@ -156,6 +156,9 @@ export async function openMap(box: HTMLElement, options: MapOptions = {}): Promi
     },
   }
 }
+
+/** By number, not by time: after each the whole map is painted, and a slow device would do little else. */
+const PORTION = 250
 
 type Paths<Lot> = Map<Lot, Leaflet.Polygon>
 
