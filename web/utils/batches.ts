@@ -20,7 +20,7 @@ export async function inBatches<Item>(
 }
 
 /** The server judges a batch in one go, and everybody waits meanwhile: some milliseconds for each of their records. */
-const TOGETHER = 100
+export const TOGETHER = 100
 
 /**
  * The same past the SDK's copy on the device, which costs a browser five milliseconds for each document. Nothing waits

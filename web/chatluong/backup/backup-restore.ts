@@ -10,6 +10,7 @@ import { _isAdminUser } from '#chatluong/frame/rights'
 import { loadSamples, sampleList } from '#chatluong/samples/samples'
 import { loadSampTracking, trackingList } from '#chatluong/sampling/sampling-plan'
 import { loadTestsSVR, sheetLists } from '#chatluong/sheets/sheets'
+import { TOGETHER } from '#utils/batches'
 import { softDeleteBatch } from '#chatluong/trash/trash'
 import { showDayTime, thisMoment, today } from '#utils/dates'
 import { db, doc, type FirestoreError, runTransaction } from '#utils/db'
@@ -70,9 +71,6 @@ async function _onRestoreFileSelected({ target }: Event) {
   _openRestoreModal()
 }
 
-/** The server judges each with everything that rests on it, and answers nobody else meanwhile. */
-const AT_ONCE = 100
-
 /** Records of the present list that a backup does not have. */
 const missingIn = (backup: readonly { id: string }[], current: readonly { id: string }[]) => {
   const kept = new Set(backup.map(({ id }) => id))
@@ -114,9 +112,9 @@ export async function _restoreCollection(
     items: readonly One[],
     ...how: [kind: 'written' | 'deleted', work: (some: readonly One[]) => Promise<unknown>]
   ) {
-    for (let at = 0; at < items.length; at += AT_ONCE) {
-      await attempt(items.slice(at, at + AT_ONCE), ...how)
-      progress?.(Math.min(at + AT_ONCE, items.length))
+    for (let at = 0; at < items.length; at += TOGETHER) {
+      await attempt(items.slice(at, at + TOGETHER), ...how)
+      progress?.(Math.min(at + TOGETHER, items.length))
     }
   }
   const records = backup.filter(hasPlace)

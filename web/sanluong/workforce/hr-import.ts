@@ -11,7 +11,7 @@ import { _findDoiId, _findToId, doiName } from '#sanluong/core/names'
 import { unread, WORKERS } from '#sanluong/page'
 import { SanluongAssign } from '#sanluong/panels/assign'
 import { mayWrite } from '#sanluong/rights'
-import { inTransactions, inTransactionsThatGo } from '#utils/batches'
+import { inTransactions, inTransactionsThatGo, TOGETHER } from '#utils/batches'
 import { dayOf, isDay, thisMoment } from '#utils/dates'
 import { collection, db, deleteField, doc, type WriteBatch } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
@@ -25,8 +25,6 @@ import { fileId } from './core/worker-codes'
 import { impossibleDays, notStored, someOf, unlikelyDays } from './core/incoming-workers'
 import { _hrCanPii, _hrFullScope } from './hr-access'
 import { _ensureWkRoster, forgetRoster } from './register'
-
-const TOGETHER = 100
 
 /** How far an import is. */
 export let importState = ''

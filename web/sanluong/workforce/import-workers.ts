@@ -12,6 +12,7 @@ import type { Worker } from '#records/workers'
 import { doiName, toName } from '#sanluong/core/names'
 import { ALLDOIS, TOS, unread, WORKERS } from '#sanluong/page'
 import { guardEdit } from '#sanluong/rights'
+import { TOGETHER } from '#utils/batches'
 import { showDay, thisMoment, today } from '#utils/dates'
 import { db, deleteDoc, doc } from '#utils/db'
 import { hiddenRows, readSheets } from '#utils/excel'
@@ -26,7 +27,6 @@ import { type ImportRow, readWorkers } from './core/worker-sheet'
 import { _genMaBatch, CodeTaken, createWorkers, hasWeighings, highestUsed } from './new-codes'
 import { _doiOptGroups, pointChoices } from './register'
 
-const TOGETHER = 100
 const MOST = 200
 const NAMESAKE = 'Là người khác cùng tên thì ghi ngày sinh vào file, hoặc thêm từng người.'
 
