@@ -17,7 +17,7 @@ const QUEUES: Record<string, Record<string, string>> = {
 
 /** Undefined where the device has no such database: opening one would make it. */
 export async function inDatabase<Result>(name: string, read: (database: IDBPDatabase) => Promise<Result>) {
-  if (!(await indexedDB.databases()).some((one) => one.name === name)) return undefined
+  if (!(await globalThis.indexedDB?.databases())?.some((one) => one.name === name)) return undefined
   const database = await openDB(name)
   try {
     return await read(database)
@@ -68,8 +68,24 @@ export interface LeftWork {
   address: string
   text: string
 }
-/** The factory's tables, whose cells of a day lie under its name. */
-const cellsOf = /^(?:[^/]+)\/[^/]+\/(?:rolling|crumbing|drying|campaigns|bales)\/(\w+)\|([\d-]{10})$/
+/** The factory's tables, by the key of their entries: the cells of a day lie under its name until they are stored. */
+export const dayTables: Partial<Record<string, string>> = {
+  rolling: 'Cán kéo',
+  crumbing: 'Băm tinh',
+  drying: 'Sấy',
+  campaigns: 'Gia công & sấy',
+  bales: 'Số bành',
+}
+const cellsOf = /^([^/]+)\/[^/]+\/([^/]+)\/([^|]+)\|([\d-]{10})$/
+
+/** The days with cells that this person has typed here and not stored. */
+export async function typedDays(uid: string): Promise<{ table: string; factory: string; day: string }[]> {
+  const keys = await inDatabase('field', (database) => database.getAllKeys('typed'))
+  return (keys ?? []).flatMap((key) => {
+    const [, by, table = '', factory = '', day = ''] = cellsOf.exec(String(key)) ?? []
+    return by === uid && dayTables[table] ? { table, factory, day } : []
+  })
+}
 
 /** What this person has entered and only its own page can send, or store. */
 export async function leftForPages(uid: string): Promise<LeftWork[]> {
@@ -86,14 +102,8 @@ export async function leftForPages(uid: string): Promise<LeftWork[]> {
   })
   const inLaboratory = countInLaboratory(uid)
   if (inLaboratory) left.push({ address: '/app-chatluong', text: `${inLaboratory} phiếu kiểm nghiệm chờ gửi` })
-  await inDatabase('field', async (database) => {
-    const days = new Map<string, string>()
-    for (const key of (await database.getAllKeys('typed')) as string[]) {
-      const [, factory, day] = (key.startsWith(`${uid}/`) && cellsOf.exec(key)) || []
-      if (day) days.set(day, factory!)
-    }
-    for (const [day, factory] of days)
-      left.push({ address: `/app-sanxuat?nm=${factory}&tab=2`, text: `Số nhà máy ngày ${showDay(day)} chưa lưu` })
-  })
+  const days = new Map((await typedDays(uid)).map((one) => [`${one.factory}|${one.day}`, one]))
+  for (const { factory, day } of days.values())
+    left.push({ address: `/app-sanxuat?nm=${factory}&tab=2`, text: `Số nhà máy ngày ${showDay(day)} chưa lưu` })
   return left
 }

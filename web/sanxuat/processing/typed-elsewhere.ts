@@ -3,30 +3,18 @@ import { html, nothing } from 'lit-html'
 import { redraw } from '#components/screens'
 import { auth } from '#utils/backend'
 import { showDay } from '#utils/dates'
-import { fieldStore, fieldStoreReady } from '#utils/field-store'
 import { modules } from '#utils/modules'
+import { dayTables, typedDays } from '#utils/unsent'
 import { mes } from './processing-state'
 
-/** By the key of their entries (`dayEntries`). */
-const tables: Record<string, string> = {
-  rolling: 'Cán kéo',
-  crumbing: 'Băm tinh',
-  drying: 'Sấy',
-  campaigns: 'Gia công & sấy',
-  bales: 'Số bành',
-}
 let days: { day: string; titles: string[] }[] = []
 let lookedFor = ''
 
 async function look(factory: string, shown: string) {
-  await fieldStoreReady
   const found = new Map<string, string[]>()
-  for (const key of ((await fieldStore()?.getAllKeys('typed')) ?? []) as string[]) {
-    const [by, , table = '', place = ''] = key.split('/')
-    const [of, day = ''] = place.split('|')
-    if (by === auth.currentUser?.uid && tables[table] && of === factory && day && day !== shown)
-      found.set(day, [...(found.get(day) ?? []), tables[table]])
-  }
+  for (const { table, factory: of, day } of await typedDays(auth.currentUser?.uid ?? ''))
+    if (of === factory && day !== shown) found.set(day, [...(found.get(day) ?? []), dayTables[table]!])
+  if (factory !== modules.currentFactory || shown !== mes.date) return // of another day meanwhile
   days = [...found].map(([day, titles]) => ({ day, titles })).sort((a, b) => (a.day < b.day ? 1 : -1))
   redraw()
 }
