@@ -53,3 +53,15 @@ test('a slow reading replaces no newer one, nor its success', async () => {
   await Promise.all([slow, lost])
   expect([list.rows.map(({ id }) => id), list.problem]).toEqual([['new'], ''])
 })
+
+test('a reading that finds nothing new does not overtake the rows of the one before', async () => {
+  const answers: ((answer: Crate[] | undefined) => void)[] = []
+  const list = serverList<Crate>('crates', { read: () => new Promise((answer) => answers.push(answer)) })
+  const [first, second] = [list.renew(), list.renew()]
+  answers[1]!(undefined)
+  await new Promise((done) => setTimeout(done))
+  expect(list.fresh).toBe(false) // nobody takes the list for an empty one meanwhile
+  answers[0]!([{ id: 'a', weight: 1 }])
+  await Promise.all([first, second])
+  expect(list.rows).toHaveLength(1)
+})

@@ -56,6 +56,7 @@ export function serverList<Row extends { id: string }>(
   let copied: Promise<void> | undefined
   let begun = 0
   let shown = 0
+  let latest: Promise<unknown> = Promise.resolve()
   /** Where each row stood when it was shown; pages may have sorted the list since. */
   let places: Map<string, number> | undefined
   function find(id: string) {
@@ -68,6 +69,30 @@ export function serverList<Row extends { id: string }>(
     places = undefined
     renewed?.()
     redraw()
+  }
+  async function readOn(earlier: Promise<unknown>) {
+    const turn = ++begun
+    try {
+      const found = await read()
+      // Nothing new beside what an earlier reading has found: its rows may still be put in order.
+      if (!found) await Promise.all([list.showCopy(), earlier])
+      if (turn < shown) return // a later reading was faster
+      shown = turn
+      const isNews = !list.fresh || !!list.problem
+      // Before the rows are shown: who counts them asks whether they are known.
+      list.fresh = true
+      list.problem = ''
+      if (found) {
+        list.fill(found)
+        arrived?.(found)
+      } else if (isNews) redraw()
+    } catch (error) {
+      if (turn < shown) return
+      list.problem = reasonOf(error)
+      console.warn(`Load ${name}:`, list.problem)
+      redraw()
+      throw error
+    }
   }
   const list: ServerList<Row> = {
     name,
@@ -93,28 +118,10 @@ export function serverList<Row extends { id: string }>(
         () => false,
       )
     },
-    async renew() {
-      const turn = ++begun
-      try {
-        const found = await read()
-        if (!found) await list.showCopy()
-        if (turn < shown) return // a later reading was faster
-        shown = turn
-        const isNews = !list.fresh || !!list.problem
-        // Before the rows are shown: who counts them asks whether they are known.
-        list.fresh = true
-        list.problem = ''
-        if (found) {
-          list.fill(found)
-          arrived?.(found)
-        } else if (isNews) redraw()
-      } catch (error) {
-        if (turn < shown) return
-        list.problem = reasonOf(error)
-        console.warn(`Load ${name}:`, list.problem)
-        redraw()
-        throw error
-      }
+    renew() {
+      const renewing = readOn(latest)
+      latest = renewing.catch(() => {})
+      return renewing
     },
     fill(next) {
       const shown = next.filter(only)

@@ -140,6 +140,7 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
   if (arriving) arrivals.set(name, arriving)
   const { kept, stored, follow } = keptCollection<Row>(name)
   let loading: Promise<boolean> | undefined
+  let changes = 0
 
   /** In their order; what only this device has stands in front, the newest first. */
   async function arranged(stored: Row[]): Promise<Row[]> {
@@ -165,7 +166,10 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     },
     copy: async () => arranged(await kept()),
     only,
-    renewed,
+    renewed() {
+      changes++
+      renewed?.()
+    },
   })
   const bare = { ...body }
 
@@ -215,7 +219,11 @@ export function labList<Row extends LabRow>(name: FollowedName, options: LabList
     return done?.result
   }
 
-  const showKept = async (): Promise<void> => bare.fill(await arranged(await kept()))
+  async function showKept(): Promise<void> {
+    const before = changes
+    const found = await arranged(await kept())
+    return changes === before ? bare.fill(found) : showKept() // newer rows have come while these were put in order
+  }
   const held: (stored: Row[]) => Row[] = heldRows(name, showKept, () => list.load())
 
   const list: LabList<Row> = Object.assign(body, {
