@@ -243,7 +243,12 @@ export const create = (collection: string, id: string, record: object) =>
  * device, and is sent after the next sign-in.
  */
 async function putBack() {
-  if (!waiting.length) return
+  // A store that still answers knows better what waits: another tab may have sent it since this one looked.
+  const isCleared = await queue.count().then(
+    () => false,
+    () => true,
+  )
+  if (!isCleared || !waiting.length) return
   const { store, done } = (await openFieldStore()).transaction('entries', 'readwrite')
   const there = new Set(await store.getAllKeys())
   await Promise.all([...waiting.flatMap((entry) => (there.has(entry.id) ? [] : store.add(entry))), done])
