@@ -182,9 +182,7 @@ export const hasGardens = ({ _isThuMua }: Pick<Truck, '_isThuMua'>) => !_isThuMu
 
 /** The hand-overs that each record's vehicle carried: of its trip, and of an outside garden only that garden's. */
 function handoversOf(harvest: DayRecords['harvest'], handovers: DayRecords['handovers']) {
-  const current = newestHandovers(handovers, (one) =>
-    [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan, one.ma_vuon].join('|'),
-  )
+  const current = newestHandovers(handovers)
   const records = harvest
     .filter(({ source }) => source !== 'WEX_PURCHASE')
     .map((record) => ({ ...record, importDate: readTruck(record).ngay }) as Stored<HarvestRecord>)

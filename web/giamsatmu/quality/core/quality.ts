@@ -2,10 +2,9 @@
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI } from '#records/weighings'
-import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { teamOfUnit } from '#sanluong/core/unit-team'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
-import { normCode } from '#utils/text'
 
 interface Sums {
   trips: number
@@ -88,9 +87,7 @@ export function latexQuality(
     found.set(team, known)
     return known
   }
-  const current = newestHandovers(handovers, (one) =>
-    [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan, normCode(one.ma_vuon)].join('|'),
-  )
+  const current = newestHandovers(handovers)
   for (const handover of current) {
     if (handover.ma_vuon) continue // outside gardens
     const { sums, points } = of(handover.idphongban ?? '')

@@ -2,7 +2,7 @@
 import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI } from '#records/weighings'
-import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
+import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
 import { teamOfUnit } from '#sanluong/core/unit-team'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
@@ -44,9 +44,7 @@ export function vehicleDays(
     day[side] = (day[side] ?? 0) + kg
     if (own) mine.add(key)
   }
-  const current = newestHandovers(handovers, (one) =>
-    [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan, normCode(one.ma_vuon)].join('|'),
-  )
+  const current = newestHandovers(handovers)
   // A vehicle may carry latex of other points and teams beside: it is weighed as a whole.
   for (const one of current)
     if (!one.ma_vuon)

@@ -22,12 +22,19 @@ export function loadOf(item: Handover) {
   return [item.ngay, item.idphongban, item.idbophan, normCode(item.ma_vuon), ...kg].join('|')
 }
 
+/** A vehicle may carry latex of an outside garden beside that of the reception point itself. */
+const handoverKey = (one: Handover) =>
+  [one.ngay, normCode(one.vehicleNo), tripOf(one), one.idphongban, one.idbophan, normCode(one.ma_vuon)].join('|')
+
 /**
  * A correction at the station leaves the old document: of those with the same key the newest counts. If that one was
  * deleted, the hand-over is gone, whatever older documents say. Where the vehicle or trip was corrected the old document
  * has another key; its latex would be on two trucks.
  */
-export function newestHandovers<Item extends Handover>(handovers: Iterable<Item>, keyOf: (item: Item) => string) {
+export function newestHandovers<Item extends Handover>(
+  handovers: Iterable<Item>,
+  keyOf: (item: Item) => string = handoverKey,
+) {
   const newest = new Map<string, Item>()
   for (const item of handovers) {
     const key = keyOf(item)

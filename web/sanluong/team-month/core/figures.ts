@@ -207,10 +207,7 @@ export function figuresOf(records: MonthRecords, month: string, team: string, te
   const kiemtra = entries.filter(
     (one): one is InspectionEntry => one.loai === 'kiemtra' && one.doiId === team && isInMonth(one),
   )
-  const ownTrips = newestHandovers(
-    trips.filter((one) => one.idphongban === team && isInMonth(one)),
-    (one) => [one.ngay, one.vehicleNo, tripOf(one), one.idbophan, one.ma_vuon].join('|'),
-  )
+  const ownTrips = newestHandovers(trips.filter((one) => one.idphongban === team && isInMonth(one)))
   // Latex of outside gardens is accepted as theirs.
   const delivered = new Set(ownTrips.flatMap(({ ngay, ma_vuon }) => (ma_vuon ? [] : ngay)))
   const isOwn = isUnitOf(team, teams)
