@@ -64,6 +64,7 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         allocations: [{ deliveryId: 'w', allocatedKg: 9000, drc: 80 }],
       },
       'eudrBlending/feeder': { factory: 'A2', date: day, totalWeight: 900 },
+      'eudrBlending/divided': { factory: 'A2', date: day, totalWeight: 10_000, inputDryKg: 3000 },
       'productionBatches/closed': {
         batchNo: 'H1',
         processStage: 'taodong',
@@ -278,6 +279,16 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
         totalWeight: 15_800,
         dailyFills: [...drawn(800).dailyFills, ...drawn(15_000, 'tank').dailyFills],
       }),
+      'most of a tank for storage': change('latex', {
+        totalKg: 6800,
+        totalBales: 6800,
+        totalWeight: 6800,
+        dailyFills: [...drawn(800).dailyFills, ...drawn(6000, 'divided').dailyFills],
+      }),
+      'and the rest of it pressed': make(
+        'rest',
+        lot({ factory: 'A2', blendingRefs: ['divided'], batchNM: '32', code: '32', totalBales: 34, totalWeight: 1190 }),
+      ),
       'the same latex in a second storage tank': make('second', { ...sizes(800), ...drawn(800) }),
       'the feeder thrown away, whose trucks another one would take': () => deleteDoc(at('eudrBlending/feeder')),
       'a lot of a tank of which nothing tells what it held': make(
@@ -382,6 +393,8 @@ test('no lot holds more than there is, by whatever name, kind or detour', async 
     'a part of it': 'ok',
     'rubber of latex that was drawn': '980 kg thành phẩm, mà mủ của hồ / ngăn chỉ còn đủ 560 kg: chọn đủ hồ / ngăn.',
     'latex of a tank that was pressed': 'tank đã làm lô 9: không còn đủ mủ cho bồn tồn trữ.',
+    'most of a tank for storage': 'ok',
+    'and the rest of it pressed': 'ok',
     'the same latex in a second storage tank': 'Bồn nạp feeder chỉ còn 100 kg.',
     'the feeder thrown away, whose trucks another one would take':
       'Bồn tồn trữ đã nhận 800 kg từ bồn này: sửa lượng nạp ở bồn tồn trữ trước.',

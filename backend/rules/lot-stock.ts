@@ -335,7 +335,7 @@ export function givesAsMuch(ask: Ask, id: string, was: Partial<BlendingTank>, is
 
 type Latex = Pick<FinishedLot, 'dailyFills' | 'totalBales' | 'totalWeight' | 'totalKg'>
 
-type Feeder = Pick<BlendingTank, 'allocations' | 'totalWeight'> | null
+type Feeder = Partial<Pick<BlendingTank, 'allocations' | 'totalWeight'>> | null
 /** Latex that a feeder tank took in, kg. */
 const latexIn = (feeder: Feeder) =>
   feeder?.totalWeight ?? sum((feeder?.allocations ?? []).map(({ allocatedKg }) => Number(allocatedKg) || 0))
@@ -354,9 +354,11 @@ function storageTanks(ask: Ask): FinishedLot[] {
 }
 
 const drawnOf = (ask: Ask, feeder: string) => sum(storageTanks(ask).map((one) => drawnFrom(feeder, one as Latex)))
-/** What a tank still gives to lots beside the latex that was drawn from it, which is as rich as latex gets, kg. */
-const rubberBeside = (ask: Ask, tank: Partial<BlendingTank>, latex: number) =>
-  Math.max(0, rubberIn(ask, tank) - latex * RICHEST)
+/** What a tank still gives to lots beside the latex that was drawn from it, which was as rich as the rest, kg. */
+function rubberBeside(ask: Ask, tank: Partial<BlendingTank>, latex: number) {
+  const gone = latex > 0 ? dryIn(ask, tank) * Math.min(1, latex / latexIn(tank)) : 0
+  return Math.max(0, rubberIn(ask, tank) - gone)
+}
 /** Latex that was pressed into bales is in no storage tank as well. */
 function isNotPressed(ask: Ask, feeder: string, was: number, is: number): boolean {
   const lots = madeAround(ask, [feeder])
