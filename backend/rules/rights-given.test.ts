@@ -379,6 +379,8 @@ test('a team that is renamed in the gardens keeps its department, its faces and 
   // Tappers with an account go where the register of workers sends them, office people where their account says.
   backend.documents.update(records('doitruong'), { employeeCode: 'NV2' })
   expect(departmentOf(reader(), 'doitruong')).toBe('doi-sarvel')
+  backend.documents.update(`${COL.workers}/NV2`, { la_archived: true }) // and leads a team now
+  expect(departmentOf(reader(), 'doitruong')).toBe(place)
   backend.documents.update(records('doitruong'), { department: 'hanh-chinh' })
   expect(departmentOf(reader(), 'doitruong')).toBe('hanh-chinh')
   backend.documents.update(records('doitruong'), { department: 'doi-veloa', employeeCode: 'NV0003' })

@@ -7,6 +7,7 @@ import { isEmployed, type Personnel, PERSONNEL } from '#records/personnel'
 import type { Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { unitsNamed, up } from '#diemdanh/enrolment/core/roster'
+import { today } from '#utils/dates'
 import type { May } from '#utils/rights'
 import { documentId } from '#utils/text'
 import type { Reader } from './place-ids'
@@ -47,15 +48,17 @@ const names = ['name', 'tenDonVi', 'tenPhongBan'] as const
 function placeIn({ get, find }: Reader, id: unknown): string {
   if (typeof id !== 'string' || !id || id.includes('/')) return ''
   const account = accountAt(get, id)
-  const unit = workerAt(get, id)?.idphongban
+  const worker = workerAt(get, id)
+  const unit = worker?.idphongban
   if (!unit) return account?.department ?? ''
   const units = find(COL.doi, 'ten_doi', '>', '') as unknown as (Unit & { id: string })[]
   const codesOf = (department: Department | null) =>
     names.flatMap((field) => unitsNamed(units, department?.[field]).map((one) => one.idphongban || one.id))
   if (account) {
-    // Tappers change their team in the register of workers; whoever works in an office is where his account says.
+    // Tappers change their team in the register of workers; whoever works in an office, or taps no more, is where his
+    // account says.
     const codes = account.department ? codesOf(get(`${DEPARTMENTS}/${account.department}`)) : []
-    if (!codes.length || codes.includes(unit)) return account.department ?? ''
+    if (!codes.length || codes.includes(unit) || hasLeft(worker, today())) return account.department ?? ''
   }
   const same = names.flatMap((field) =>
     (find(DEPARTMENTS, field, '>', '') as unknown as (Department & { id: string })[]).filter((one) =>
