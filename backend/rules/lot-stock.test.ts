@@ -470,6 +470,13 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       ...rights,
       'harvestData/w': { importDate: day, soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, muChen: 5, source: 'WEX' },
       'harvestData/there': { importDate: day, soXe: '1-12A', muNuoc: 900, source: 'WEX', wexDvcs: 'A02' },
+      'eudrBlending/listed': {
+        factory: 'A1',
+        date: day,
+        totalWeight: 900,
+        vehicleRefs: [{ vehicleNo: '1-11A', ngay: day }],
+        deletedAt: new Date(day),
+      },
       'eudrBlending/binned': { ...tank, totalWeight: 900, allocations: [{ ...truck, allocatedKg: 900 }], ...bin },
       'harvestData/next': { importDate: '2026-12-02', soXe: '1-10A', donVi: 'Veloa', muNuoc: 900, source: 'WEX' },
       'harvestData/sum': { importDate: day, soXe: 'Tổng cộng', muChen: 30_000 },
@@ -549,6 +556,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
       'a tank out of an older bin, whose truck another one has': change('eudrBlending/binned', {
         deletedAt: deleteField(),
       }),
+      'a tank of which older books only list the trucks': change('eudrBlending/listed', { deletedAt: deleteField() }),
       'a typed truck in the place of all small purchases of the day': () =>
         setDoc(at(`harvestData/TDIEN|${day}|A01`), { importDate: day, manual: true, source: 'WEX_PURCHASE' }),
       'a truck that nobody weighed': pour('copy', 5, { deliveryId: 'x' }),
@@ -719,6 +727,7 @@ test('a truck is poured once, and what is in work keeps its tank, batch and shee
     'a truck of packed lumps exchanged for one of ten kilograms': 'Đã làm lô 8: mủ còn lại không đủ cho các lô này.',
     'a truck that was weighed in at other factories': 'Xe 1-12A được cân ở khu vực khác: không phải mủ của nhà máy A1.',
     'a tank out of an older bin, whose truck another one has': 'Xe 1-10A chỉ còn 300 kg.',
+    'a tank of which older books only list the trucks': 'ok',
     'a typed truck in the place of all small purchases of the day': 'refused',
     'a truck that nobody weighed': 'Xe 1-10A: không có trong số cân của ngày, tải lại danh sách xe.',
     'a truck of another week': 'Xe 1-10A: không phải xe của ngày này.',

@@ -275,13 +275,13 @@ function cameHere({ get }: Ask, was: BlendingTank | null, is: BlendingTank): boo
 export function takesWhatCame(ask: Ask): boolean {
   const [stored, is] = [ask.doc, ask.next] as [BlendingTank | null, BlendingTank | null]
   if (!is) return true
-  // Out of an older bin it finds its trucks in other tanks.
+  // Out of an older bin it finds its trucks in other tanks. Its lists stay as they were.
   const was = stored?.deletedAt && !is.deletedAt ? null : stored
   return (
     noted(isDay(is.date) || (was && was.date === is.date), 'a tank without a day') &&
-    holdsByItsList(was, is) &&
-    listsItsTrucks(was, is) &&
-    addsUp(was, is) &&
+    holdsByItsList(stored, is) &&
+    listsItsTrucks(stored, is) &&
+    addsUp(stored, is) &&
     keepsOwner(ask, was, is) &&
     cameHere(ask, was, is) &&
     (isCompartment(is) ? takesOnce(ask, was, is) && weighsItsTrucks(ask, was, is) : fillsOnce(ask, was, is))
