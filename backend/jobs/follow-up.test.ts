@@ -7,7 +7,7 @@ import { openStore } from '#backend/documents/store'
 import { startBackend } from '#backend/server'
 import { CONSENTS } from '#records/consents'
 import { FACES } from '#records/faces'
-import { daily, onWrite, RUNS } from './index'
+import { daily, gathered, onWrite, RUNS } from './index'
 
 test('after a kill, what follows a write is done at the start; jobs of a wrong clock, and those that an update brings, run', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'followed-'))
@@ -15,10 +15,14 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   const face = `${FACES}/p`
   const ran = vi.fn()
   daily('test of a wrong clock', '00:00', ran)
-  const followed = vi.fn().mockImplementationOnce(() => {
+  const full = () => {
     throw Object.assign(new Error('the disk is full'), { errcode: 13 })
-  })
+  }
+  const followed = vi.fn().mockImplementationOnce(full)
   onWrite('testOfFullDisk', ({ id, before, after }) => followed(id, before, after))
+  const together = vi.fn().mockImplementationOnce(full)
+  const tellAll = gathered((_, ids) => together(ids.toSorted()) as undefined)
+  onWrite('testOfGathered', ({ backend, id }) => tellAll(backend, [id]))
 
   const start = () => startBackend({ dataDir, timers: true, identity: { cheapHash: true } })
   const first = await start()
@@ -29,6 +33,7 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   ])
   first.documents.set('testOfFullDisk/a', { n: 1 })
   first.documents.set('testOfFullDisk/a', { n: 2 })
+  first.documents.commit(['a', 'b'].map((id) => ({ set: `testOfGathered/${id}`, data: {} })))
   await first.close()
   expect(ran).not.toHaveBeenCalled()
 
@@ -46,6 +51,7 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   expect(second.documents.get(face)).toMatchObject({ status: 'deleted', hasOfflineDescriptor: false })
   expect(second.documents.get(face)).not.toHaveProperty('faceDescriptor')
   expect(followed.mock.lastCall).toEqual(['a', null, { n: 2 }])
+  expect(together.mock.lastCall).toEqual([['a', 'b']])
   expect(ran).toHaveBeenCalledOnce()
   await second.close()
 

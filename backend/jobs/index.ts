@@ -64,8 +64,12 @@ export function gathered(work: (backend: Backend, ids: readonly string[]) => voi
     const isFirst = !waiting
     const all = (waiting ??= new Set())
     for (const id of ids) if (id && isDocumentId(id)) all.add(id)
-    // No document of the commit counts as followed before all is done; one of them tells of a failure.
-    if (!isFirst) return run!.catch(() => {})
+    // No document of the commit counts as followed before all is done; one of them tells of a failure. All are followed
+    // again once the disk has room.
+    if (!isFirst)
+      return run!.catch((error) => {
+        if (isDiskFault(error)) throw error
+      })
     return (run = Promise.resolve().then(() => {
       waiting = undefined
       return work(backend, [...all])
