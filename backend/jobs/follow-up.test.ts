@@ -21,7 +21,7 @@ test('after a kill, what follows a write is done at the start; jobs of a wrong c
   const followed = vi.fn().mockImplementationOnce(full)
   onWrite('testOfFullDisk', ({ id, before, after }) => followed(id, before, after))
   const together = vi.fn().mockImplementationOnce(full)
-  const tellAll = gathered((_, ids) => together(ids.toSorted()) as undefined)
+  const tellAll = gathered((_, ids) => together([...ids].sort()) as undefined)
   onWrite('testOfGathered', ({ backend, id }) => tellAll(backend, [id]))
 
   const start = () => startBackend({ dataDir, timers: true, identity: { cheapHash: true } })
