@@ -44,3 +44,19 @@ export const forgetBusy = () => busy.clear()
 let last: Promise<unknown> = Promise.resolve()
 /** One after the other, with everybody else between: a hundred questions at once hold nobody up for longer than one. */
 export const myTurn = () => (last = last.then(() => breathe()))
+
+/** What follows many writes at once is done in turns of so long, with everybody else's requests between, ms. */
+const LONG = 30
+export class Turn {
+  private since = performance.now()
+
+  get isOver() {
+    return performance.now() - this.since > LONG
+  }
+
+  /** Others may have written by the time that this goes on. */
+  async next() {
+    await breathe()
+    this.since = performance.now()
+  }
+}

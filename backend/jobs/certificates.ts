@@ -1,11 +1,11 @@
 // An issued quality certificate keeps what its paper says: later readings, numbers and limits leave it as it was. Its order says
 // where the laboratory has found something else since.
-import { setImmediate as breathe } from 'node:timers/promises'
 import { isDeepStrictEqual } from 'node:util'
 import type { Condition } from '#backend/documents/admin'
 import { foundSince, paperOf, sameLatex } from '#backend/rules/issued-certificates'
 import { reader } from '#backend/rules/reader'
 import type { Backend } from '#backend/services'
+import { Turn } from '#backend/turns'
 import { TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
 import type { TestSheet } from '#records/laboratory-sheets'
 import {
@@ -45,20 +45,11 @@ function withLots({ documents }: Backend, path: string, row: Row): Row {
 }
 
 const books = [CERTIFICATES_SVR, CERTIFICATES_LATEX]
-/** Of many sheets at once most orders hear after the page, with everybody else's requests between, ms. */
-const LONG = 30
-function turns() {
-  let since = performance.now()
-  return async () => {
-    if (performance.now() - since < LONG) return
-    await breathe()
-    since = performance.now()
-  }
-}
+/** Of many sheets at once most orders hear after the page. */
 const tellFound = gathered(async ({ documents }, ids) => {
-  const letOthers = turns()
+  const turn = new Turn()
   for (const id of ids) {
-    await letOthers()
+    if (turn.isOver) await turn.next()
     const path = `${SHIPPING_ORDERS}/${id}`
     const order = documents.get<ShippingOrder>(path)
     const [row] = books.flatMap((book) => documents.list<Row>(book, { where: [['shippingOrderId', '==', id]] }))
@@ -96,14 +87,14 @@ const AT_ONCE = 30 // alternatives of one query
 const tested: { latex: boolean; lot: string; year: number }[] = []
 const tellTested = gathered(async (backend) => {
   const { documents } = backend
-  const letOthers = turns()
+  const turn = new Turn()
   const [latex, svr] = [new Set<string>(), new Set<string>()]
   for (const { latex: isLatex, lot, year } of tested.splice(0))
     if (isLatex) latex.add(lot)
     else for (const name of [`${year}/${lot}`, `${year - 1}/${lot}`, lot]) svr.add(name)
   const tanks = new Set<string>()
   for (const lot of latex) {
-    await letOthers()
+    if (turn.isOver) await turn.next()
     for (const name of sameLatex(reader(documents), lot)) tanks.add(name)
   }
   const orders = new Set<string>()
@@ -113,7 +104,7 @@ const tellTested = gathered(async (backend) => {
   ] as const) {
     const names = [...found]
     for (let at = 0; at < names.length; at += AT_ONCE) {
-      await letOthers()
+      if (turn.isOver) await turn.next()
       const where: Condition[] = [['selectedLots', 'array-contains-any', names.slice(at, at + AT_ONCE)]]
       for (const { data } of documents.list<Row>(book, { where })) orders.add(data.shippingOrderId)
       for (const { id } of documents.list(SHIPPING_ORDERS, { where })) orders.add(id)

@@ -6,6 +6,7 @@ import { lotsIn } from '#backend/rules/lot-verdicts'
 import { type Reader, reader } from '#backend/rules/reader'
 import { lotsNumbered, sampledOf } from '#backend/rules/sampled-lots'
 import type { Backend } from '#backend/services'
+import { Turn } from '#backend/turns'
 import { sameFactory } from '#records/factories'
 import { FINISHED_LOTS, type FinishedLot } from '#records/finished-lots'
 import { SAMPLES, TESTS_SVR } from '#records/laboratory'
@@ -29,27 +30,24 @@ const lotsOf = ({ earlier }: Reader, { batchNM, factory = '', sampleDate = '' }:
     sameFactory(lot.factory, factory) && sampleDate.startsWith(String(lotYear(lot) ?? '')) ? lot.id : [],
   )
 
-/** Of hundreds of samples at once most lots hear of it after the page, with everybody else's requests between, ms. */
-const AT_ONCE = 30
+/** Of hundreds of samples at once most lots hear of it after the page. */
 let changed: SvrSample[] = []
 const tellChanged = gathered(async (backend) => {
   const samples = changed
   changed = []
   let from = reader(backend.documents)
-  let since = performance.now()
-  const isLong = () => performance.now() - since > AT_ONCE
+  const turn = new Turn()
   const letOthers = async () => {
-    await breathe()
-    from = reader(backend.documents) // they may have written
-    since = performance.now()
+    await turn.next()
+    from = reader(backend.documents)
   }
   const lots = new Set<string>()
   for (const sample of samples) {
-    if (isLong()) await letOthers()
+    if (turn.isOver) await letOthers()
     for (const id of lotsOf(from, sample)) lots.add(id)
   }
   for (const id of lots) {
-    if (isLong()) await letOthers()
+    if (turn.isOver) await letOthers()
     tell(backend, from, id)
   }
 })
