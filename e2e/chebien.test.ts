@@ -21,14 +21,20 @@ const told = (page: Page, text: string) => page.locator('.toast').getByText(text
  */
 /** The page and all that it has loaded lie on the device: the worker keeps them behind the first rows. */
 const isKept = (page: Page) =>
-  page.waitForFunction(async () => {
-    await navigator.serviceWorker.ready
-    const files = performance
-      .getEntriesByType('resource')
-      .flatMap(({ name }) => (name.includes('/assets/') ? name : []))
-    const kept = [location.href, ...files].map((file) => caches.match(file, { ignoreSearch: true, ignoreVary: true }))
-    return (await Promise.all(kept)).every(Boolean)
-  })
+  expect
+    .poll(() =>
+      page.evaluate(async () => {
+        await navigator.serviceWorker.ready
+        const files = performance
+          .getEntriesByType('resource')
+          .flatMap(({ name }) => (name.includes('/assets/') ? name : []))
+        const kept = [location.href, ...files].map((file) =>
+          caches.match(file, { ignoreSearch: true, ignoreVary: true }),
+        )
+        return (await Promise.all(kept)).every(Boolean)
+      }),
+    )
+    .toBe(true)
 async function menu(row: Locator, item: string) {
   const entry = row.page().getByRole('menuitem', { name: item })
   const press = (button: HTMLElement) => button.isConnected && (button.click(), true)
