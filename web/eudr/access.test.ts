@@ -1,6 +1,7 @@
 import { afterEach, expect, test } from 'vitest'
 import { withBackend } from '#backend/testing'
 import { ACCESS_SWITCH, CHANNELS } from '#records/channels'
+import { PERSONNEL } from '#records/personnel'
 import { setCurrentUser } from '#utils/current-user'
 import { modules } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
@@ -21,6 +22,11 @@ test('rights bind the staff of the company once the control is on', async () => 
   Permissions.initFromUserData(setCurrentUser('lan', { role: 'user', appRolesCache: { eudr } }))
   await EudrAccess.load()
   expect(EudrAccess.canAt('containers:delete', 'A3')).toBe(true)
+  await Permissions.loadRights(20_000)
+  expect(EudrAccess.isEntrusted()).toBe(false) // nobody has given her work here
+  backend.documents.update(`${PERSONNEL}/lan`, { appRolesCache: { eudr } })
+  await Permissions.loadRights(20_000)
+  expect(EudrAccess.isEntrusted()).toBe(true)
 
   await expect(EudrAccess.setControlled(false)).rejects.toThrow() // not for those whom it binds
   backend.documents.set(ACCESS_SWITCH, { enabled: true })

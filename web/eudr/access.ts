@@ -19,6 +19,10 @@ const tabs: Record<number, string> = {
   9: 'delivery:view',
 }
 
+const work = ['blending', 'lots', 'containers', 'orders', 'delivery', 'dds'].flatMap((area) =>
+  ['create', 'edit', 'delete', 'approve'].map((action) => `${area}:${action}`),
+)
+
 /** Undefined until the switch was read: then nobody is held up, as while it is off. */
 let controlled: boolean | undefined
 
@@ -67,6 +71,9 @@ export const EudrAccess = {
     notify('Việc này chỉ dành cho quản trị viên hoặc người được giao quyền duyệt DDS.', 'warning')
     return false
   },
+
+  /** Partners' records and the rules of the channels stay with whom the server knows to have work here, whatever the switch says. */
+  isEntrusted: () => work.some((permission) => Permissions.may(`eudr.${permission}`)),
 
   /**
    * For what writes lots and tanks: they are the factory's. While everybody may do all on this page, the server still asks

@@ -45,6 +45,8 @@ askBeforeLeaving(() => ticked.size > 0)
 
 const isRead = () => EudrSettings.isRead() && EudrChannels.isRead()
 const readOnly = () => !!modules.__RO_ACTIVE__ || !!modules.eudrIsPartner || !isRead()
+/** What keeps goods from leaving is not for everybody who finds the page. */
+const channelsReadOnly = () => readOnly() || !EudrAccess.isEntrusted()
 /** Who the company is, on every statement. */
 const operatorReadOnly = () => readOnly() || !EudrAccess.isAdmin()
 
@@ -87,7 +89,7 @@ const tick = (name: string, stored: boolean, label: string, about: string, id?: 
       type="checkbox"
       id=${id ?? `cfg ${name}`.replaceAll(' ', '-')}
       .checked=${live(ticked.get(name) ?? stored)}
-      ?disabled=${readOnly()}
+      ?disabled=${channelsReadOnly()}
       @change=${({ target }: Event) => {
         const { checked } = target as HTMLInputElement
         if (checked === stored) ticked.delete(name)
@@ -206,7 +208,15 @@ export function view() {
           )}
         </div>
       </div>
-      ${readOnly() ? '' : html`<div>${busyButton('💾 Lưu quy tắc kênh', saveChannels)}</div>`}
+      ${
+        channelsReadOnly()
+          ? readOnly()
+            ? ''
+            : html`<p class="text-secondary">
+                Quy tắc kênh do quản trị viên hoặc người được giao quyền truy xuất sửa: cần đổi thì nhờ họ.
+              </p>`
+          : html`<div>${busyButton('💾 Lưu quy tắc kênh', saveChannels)}</div>`
+      }
       ${EudrAccess.isAdmin() ? accessCard() : ''}
     </section>
   </div>`

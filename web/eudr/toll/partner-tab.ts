@@ -6,6 +6,7 @@ import { openDialog, showConfirm } from '#components/dialog'
 import { empty, redraw, typed } from '#components/screens'
 import { showToast } from '#components/toast'
 import { unlessTyped } from '#components/unless-typed'
+import { EudrAccess } from '#eudr/access'
 import { plotsIn } from './core/partner-plots'
 import { EudrToll, type Partner } from './toll'
 import { openPlotEditor, replacePlots } from './partner-plot-editor'
@@ -23,6 +24,7 @@ let sources: readonly MaterialSource[] = []
 
 /** Partners look after their plots; the rest of their record belongs to the company. */
 const ofCompany = () => mayEdit() && !modules.eudrIsPartner
+const keepsRecords = () => ofCompany() && EudrAccess.isEntrusted()
 
 let isRead = false
 
@@ -65,7 +67,7 @@ function buttons(partner: Partner) {
   const checking = EudrToll.screeningOf(id).running
   return [
     mayEdit() && button('📤 GeoJSON', 'Nạp lô vườn của đối tác từ tệp GeoJSON', () => uploadGeojson(id)),
-    ofCompany() && button('📎 Giấy tờ', 'Tải giấy tờ pháp lý (PDF/ảnh)', () => uploadLegalDoc(id)),
+    keepsRecords() && button('📎 Giấy tờ', 'Tải giấy tờ pháp lý (PDF/ảnh)', () => uploadLegalDoc(id)),
     mayEdit() && plotCount > 0 && button('📝 Lô', 'Sửa mã/tên/năm trồng lô', () => openPlotEditor(id)),
     mayEdit() &&
       plotCount > 0 &&
@@ -76,8 +78,8 @@ function buttons(partner: Partner) {
         checking,
       ),
     legalDocs.length > 0 && button('👁️', 'Xem giấy tờ', () => viewDocs(id)),
-    ofCompany() && button('✏️', 'Sửa', () => openModal(id)),
-    ofCompany() && button('🗑️', 'Xóa', () => remove(partner)),
+    keepsRecords() && button('✏️', 'Sửa', () => openModal(id)),
+    keepsRecords() && button('🗑️', 'Xóa', () => remove(partner)),
   ].map((one) => one || nothing)
 }
 
@@ -117,6 +119,14 @@ export function view() {
   return html`${
       ofCompany()
         ? html`<div class="k-bar">
+            ${
+              keepsRecords()
+                ? nothing
+                : html`<span class="text-secondary"
+                    >Sửa, xóa hồ sơ đối tác, gắn nguồn nguyên liệu: nhờ quản trị viên hoặc người được giao quyền truy
+                    xuất.</span
+                  >`
+            }
             <button type="button" class="btn btn-primary k-push" @click=${() => openModal()}>+ Thêm đối tác</button>
           </div>`
         : nothing
@@ -224,7 +234,12 @@ export async function openModal(id?: string) {
         </div>
         <div class="col-md-6">
           <label class="form-label" for="tollMatSource">Nguồn nguyên liệu của phòng kiểm nghiệm</label>
-          <select class="form-select" id="tollMatSource" .value=${unlessTyped(linked)}>
+          <select
+            class="form-select"
+            id="tollMatSource"
+            .value=${unlessTyped(linked)}
+            ?disabled=${!EudrAccess.isEntrusted()}
+          >
             ${choices(
               [
                 ...sources.map(({ name, suffix }, at) => ({ value: String(at), label: sourceLabel(name, suffix) })),
@@ -305,7 +320,7 @@ function viewDocs(id: string) {
                 📄 ${legal.name || `Giấy tờ ${at + 1}`}
               </a>
               ${
-                ofCompany()
+                keepsRecords()
                   ? html`<button
                       type="button"
                       class="btn btn-link"
