@@ -33,3 +33,8 @@ test('an outdated citation is found, corrected in the Word file, and kept in the
   await page.getByRole('button', { name: 'Xem toàn văn' }).first().click()
   await page.locator('#banSuaModal ins', { hasText: 'Viện dẫn 214/2025/NĐ-CP' }).waitFor()
 })
+
+test('whose department has no part in it reads so, and does not wait for lists that never come', async () => {
+  const page = await suite.open('/app-kiemsoatvanban', { as: 'doitruong' })
+  await page.getByText('Bạn chưa được dùng app Kiểm soát văn bản.').waitFor()
+})

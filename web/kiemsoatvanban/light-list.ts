@@ -1,7 +1,7 @@
 // The register's lists without their long texts, which stay at the server until somebody opens one.
 import { redraw } from '#components/screens'
 import { collection, db } from '#utils/db'
-import { readWhole } from '#utils/whole-collection'
+import { isRefused, readWhole } from '#utils/whole-collection'
 
 const FIRST = 50
 
@@ -47,10 +47,10 @@ interface KeptList<Data> {
 export function lightList<Data extends object>({ name, fields, isReady, use }: KeptList<Data>) {
   let running: Promise<void> | undefined
   /** Of the last attempt. */
-  const loading = { failed: false }
+  const loading = { failed: false, refused: false }
 
   async function read() {
-    loading.failed = false
+    loading.failed = loading.refused = false
     redraw()
     await Promise.resolve() // `running` is this read from here on
     const mine = running
@@ -65,6 +65,7 @@ export function lightList<Data extends object>({ name, fields, isReady, use }: K
     } catch (error) {
       console.error(`[${name}]`, error)
       loading.failed ||= running === mine
+      loading.refused = isRefused(error)
     }
     if (running !== mine) return running
     running = undefined

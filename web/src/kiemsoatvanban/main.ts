@@ -3,13 +3,14 @@ import '#utils/console-gate'
 import '#utils/read-only-guard'
 import type { User } from 'firebase/auth'
 import { html } from 'lit-html'
-import { openLinked, startFrame } from '#components/frame'
+import { openLinked, startFrame, topBar } from '#components/frame'
+import { empty, show } from '#components/screens'
 import '#components/toast'
 import { loadAIConfig } from '#kiemsoatvanban/ai'
 import { analysisProgress } from '#kiemsoatvanban/analysis-progress'
 import { loadDocTypeSettings } from '#kiemsoatvanban/document-types/labels'
 import { backButton, hideBackToResultsBtn } from '#kiemsoatvanban/marks'
-import { loadLegalDocs } from '#kiemsoatvanban/register/documents'
+import { loading, loadLegalDocs } from '#kiemsoatvanban/register/documents'
 import { accountChip } from '#profile/account'
 import { startPage } from '#profile/start'
 import type { CurrentUser } from '#utils/current-user'
@@ -18,8 +19,20 @@ import { isBuilt, SCREENS, tabs } from './tabs'
 // Each file offers the page-wide names of its subject, which screens and the console call.
 import.meta.glob(['./handlers/*.ts', '!**/*.test.ts'], { eager: true })
 
+const TITLE = '⚖️ Kiểm soát văn bản'
+const gate = () =>
+  html`${topBar({ title: TITLE, user: accountChip() })}
+    <main class="k-main">
+      ${empty(
+        'Bạn chưa được dùng app Kiểm soát văn bản.',
+        html`<span>Nhờ quản trị viên thêm phòng ban của bạn ở app Phân quyền → Thiết lập ứng dụng.</span>
+          <span><a href="">↻ Thử lại</a> · <a href="/">← Trang chủ</a></span>`,
+        '🔒',
+      )}
+    </main>`
+
 startFrame({
-  title: '⚖️ Kiểm soát văn bản',
+  title: TITLE,
   groups: () => [{ label: 'Kiểm soát văn bản', tabs: tabs.filter(isBuilt) }],
   files: SCREENS,
   user: () => accountChip(),
@@ -33,7 +46,8 @@ async function open(user: CurrentUser, { displayName, email }: User) {
   user.name = (user.name !== email && user.name) || user.hoTen || displayName || email?.split('@')[0]
   void loadAIConfig()
   void loadDocTypeSettings()
-  void loadLegalDocs() // citations are looked up in it as soon as a document is opened
+  // Citations are looked up in it as soon as a document is opened.
+  void loadLegalDocs().then(() => loading.refused && show('page', gate))
   await openLinked()
 }
 
