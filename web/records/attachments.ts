@@ -12,3 +12,7 @@ export interface Attachment {
   /** Name of the person who uploaded it, where that is kept. */
   nguoi?: string
 }
+
+/** Older entries have no path: by that alone they would all be one. */
+export const isSameAttachment = (one: Partial<Attachment>, other: Partial<Attachment>) =>
+  (one.duong || one.url) === (other.duong || other.url)

@@ -10,6 +10,7 @@ import { reasonOf } from '#utils/reason'
 import { drawNow, failure, redraw, skeleton } from '#components/screens'
 import { showToast } from '#components/toast'
 import { suggestions } from '#components/choices'
+import { isSameAttachment } from '#records/attachments'
 import { DEVICE_RECORDS, type DeviceRecord, type DeviceRecordKind, type LabDevice } from '#records/laboratory-devices'
 import { attachments, uploadAttachment } from '#chatluong/frame/attachments'
 import { _tbKeHoach, isMain } from '#chatluong/equipment/core/control-plan'
@@ -390,7 +391,7 @@ function body(dossier: Dossier) {
           added: 'Đã tải biên bản nghiệm thu',
           removing: 'Xóa biên bản nghiệm thu này khỏi hồ sơ thiết bị?',
           add: (file) => store((files) => [...files, { ...file, nguoi: userName() }]),
-          remove: ({ duong }) => store((files) => files.filter((one) => one.duong !== duong)),
+          remove: (file) => store((files) => files.filter((one) => !isSameAttachment(one, file))),
         })}
       </div>
     </details>

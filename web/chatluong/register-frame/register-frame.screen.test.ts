@@ -88,6 +88,24 @@ test('an open record shows what colleagues have stored since, but keeps what is 
   }
 })
 
+test('one of several papers from before they had paths is taken out, and the others stay', async () => {
+  const [first, second] = ['1', '2'].map((ten) => ({ ten, url: `https://old.example/${ten}.pdf` }))
+  const backend = await withBackend({ [`${SUPPLIERS}/a`]: { ...stored, tepNangLuc: [first, second] } })
+  const before = modules.currentUser
+  modules.currentUser = { id: 'tester', role: 'admin' } as typeof modules.currentUser
+  try {
+    await QlclNCC.loadAll()
+    QlclNCC.mo('a')
+    const removing = QlclNCC.xoaTep(0)
+    const yes = () => [...document.querySelectorAll('button')].find((one) => one.textContent?.trim() === 'Xóa')
+    ;(await vi.waitUntil(yes))!.click()
+    await removing
+    expect(backend.documents.get<Supplier>(`${SUPPLIERS}/a`)!.tepNangLuc).toEqual([second])
+  } finally {
+    modules.currentUser = before
+  }
+})
+
 test('two new records get two numbers, also at the same moment', async () => {
   const backend = await withBackend()
   const numberOf = ({ so }: Complaint) => so

@@ -6,7 +6,7 @@ import { ask, askToDrop, type Question } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { redraw, show } from '#components/screens'
 import { showToast } from '#components/toast'
-import type { Attachment } from '#records/attachments'
+import { type Attachment, isSameAttachment } from '#records/attachments'
 import type { Declaration } from '#records/declaration'
 import type { LabPermission } from '#records/laboratory'
 import type { RegisterRecord } from '#records/laboratory-registers'
@@ -374,7 +374,7 @@ export function labRegister<Row extends RegisterRecord>(options: RegisterOptions
       const { removing } = files
       const plain = { title: removing, text: entry.ten, yes: 'Xóa', danger: true }
       if (!(await ask(typeof removing === 'string' ? plain : removing))) return
-      attach(attached().filter(({ duong }) => duong !== entry.duong))
+      attach(attached().filter((one) => !isSameAttachment(one, entry)))
       redraw()
       // The file goes last: a record must not name one that is gone.
       if (await register.luu(true)) await removeFile(entry.duong)

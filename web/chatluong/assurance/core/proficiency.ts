@@ -1,4 +1,5 @@
 // Results of proficiency tests: the z-score, and what it means.
+import { type Attachment, isSameAttachment } from '#records/attachments'
 import type { PtRound, PtRow, PtSymbol } from '#records/laboratory-assurance'
 import { readNumber, round } from '#utils/numbers'
 import { _getIndicator, INDICATORS } from './assured'
@@ -61,10 +62,11 @@ export function mergeResults(before: readonly PtRow[], mine: readonly PtRow[], s
     // What is reckoned follows from the figures of both.
     const typed = changed.filter(([field]) => (field !== 'z' || is.zTay) && (field !== 'kyHieu' || is.kyHieuTay))
     const next: PtRow = { ...row, ...Object.fromEntries(typed) }
-    const has = (list: PtRow['hoSo'] | undefined, path: string) => !!list?.some(({ duong }) => duong === path)
+    const has = (list: PtRow['hoSo'] | undefined, file: Attachment) =>
+      !!list?.some((one) => isSameAttachment(one, file))
     next.hoSo = [
-      ...(row.hoSo ?? []).filter(({ duong }) => has(is.hoSo, duong) || !has(was?.hoSo, duong)),
-      ...(is.hoSo ?? []).filter(({ duong }) => !has(row.hoSo, duong) && !has(was?.hoSo, duong)),
+      ...(row.hoSo ?? []).filter((file) => has(is.hoSo, file) || !has(was?.hoSo, file)),
+      ...(is.hoSo ?? []).filter((file) => !has(row.hoSo, file) && !has(was?.hoSo, file)),
     ]
     if (changed.some(([field]) => figures.has(field))) {
       if (!next.zTay) next.z = scoreOf(next)
