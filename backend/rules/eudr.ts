@@ -384,6 +384,8 @@ function signsOneself(ask: Ask) {
 
 const WITHDRAWN =
   'Tờ khai đã nộp: chỉ quản trị viên, người được giao quyền duyệt DDS, hoặc người lập khi chưa ký duyệt, mới xóa được.'
+const PAPER_OF_FILED =
+  'Tờ khai đã nộp giữ tài liệu kèm theo: nhờ người được giao quyền duyệt DDS, hoặc người lập khi chưa ký duyệt, xóa.'
 const FILED = 'Tờ khai đã nộp: chỉ người lập, người nộp hoặc người được giao quyền DDS mới sửa được.'
 const APPROVES = 'Chỉ quản trị viên hoặc người được giao quyền duyệt DDS mới ký, duyệt được.'
 /** What was filed is for those who answer for it, and a signature for those who may sign; authors stay as they are. */
@@ -457,7 +459,9 @@ export const rules: Rules = {
     read: (ask) => !!staff(ask) || isOwn(ask, ask.get(`${STATEMENTS}/${ask.above.statement}`)),
     write: () => false,
   },
-  [EUDR_DOCUMENTS]: ofBoth((ask) => worksInTraceability(ask) && keepsPapers(ask, ask.doc?.refType, ask.doc?.refId)),
+  [EUDR_DOCUMENTS]: ofBoth(
+    (ask) => worksInTraceability(ask) && insist(keepsPapers(ask, ask.doc?.refType, ask.doc?.refId), PAPER_OF_FILED),
+  ),
   // Of the company's plots only administrators correct what the map says, and partners only their own.
   [PLOT_OVERRIDES]: {
     holds: PLOT_OVERRIDE_HELD,
