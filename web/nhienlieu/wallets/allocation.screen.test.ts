@@ -6,6 +6,7 @@ import type { LedgerEntry } from '#records/fuel'
 import { page } from '#nhienlieu/page'
 import { napTomTat } from '#nhienlieu/station/load'
 import * as allocation from './allocation'
+import { moSuaVi } from './editor'
 import { lamMoiVi } from './load'
 
 const text = () => document.body.textContent.replace(/\s+/g, ' ')
@@ -79,4 +80,14 @@ test('allocates, asks above 500 litres, adjusts only with a wallet and a reason'
   press('#btCap')
   await said('Đã điều chỉnh 10,0 L cho An · số dư 490 L')
   expect(new Set(entries())).toEqual(new Set([500, -10]))
+
+  // A card that was typed, and never added by its own button.
+  moSuaVi('an')
+  drawNow()
+  type('suaThe', 'A7')
+  press('#btLuuVi')
+  await said('Đã thêm thẻ vừa nhập')
+  press('#btLuuVi')
+  await said('Đã lưu ví.')
+  expect(documents.get('nhienLieuVi/an')).toMatchObject({ the: ['A7'] })
 })

@@ -87,9 +87,15 @@ export function moSuaVi(id?: string, cards: readonly string[] = []) {
     redraw()
   }
 
-  async function luuVi() {
+  async function luuVi(dialog: Dialog) {
     if (!holder) {
       toast('Chưa chọn người dùng.', true)
+      return false
+    }
+    if (typed('suaThe')) {
+      addCard(dialog)
+      // What the card has drawn is charged by the save: people see it before.
+      if (!typed('suaThe')) notify('Đã thêm thẻ vừa nhập vào ví: xem lại rồi lưu.', 'warning')
       return false
     }
     const khoa = (document.getElementById('suaKhoa') as HTMLInputElement).checked

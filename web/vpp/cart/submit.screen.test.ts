@@ -5,7 +5,7 @@ import type { SupplyOrder } from '#records/supplies'
 import { setCurrentUser } from '#utils/current-user'
 import { addToCart } from '#vpp/cart/cart'
 import { copyOrderToCart } from '#vpp/orders/my-orders'
-import { addProductToEditOrder, editMyOrder } from '#vpp/orders/editor'
+import { editMyOrder } from '#vpp/orders/editor'
 import { cart } from '#vpp/page'
 import { loadProducts } from '#vpp/products/products'
 import { loadSessions } from '#vpp/sessions/sessions'
@@ -75,8 +75,7 @@ test('a cart becomes one order with its letter; edits stop at the acceptance and
   await editMyOrder(order!.id)
   documents.update(path, { items: [{ ...order!.items[0]!, quantity: 9 }, order!.items[1]], itemCount: 10 })
   const product = document.getElementById('editOrderProduct') as HTMLSelectElement
-  product.value = 'but'
-  addProductToEditOrder()
+  product.value = 'but' // chosen, and never added by its own button
   await press('💾 Lưu đơn')
   await vi.waitFor(() => expect(documents.get<SupplyOrder>(path)!.itemCount).toBe(11))
   const edited = documents.get<SupplyOrder>(path)!

@@ -118,6 +118,9 @@ export function addProductToEditOrder() {
 
 /** The order may have been accepted, or changed on another device, since it was opened. */
 async function saveEdit(opened: SupplyOrder, asApprover: boolean, then?: () => unknown) {
+  // What was chosen below belongs to the order, also where nobody pressed "Thêm".
+  if (typed('editOrderProduct')) addProductToEditOrder()
+  if (typed('editOrderProduct')) return false
   if (!editingOrderItems.length) {
     showToast('error', 'Đơn hàng trống')
     return false
