@@ -145,7 +145,7 @@ test('a package is checked for what its documents would print', () => {
   const wrong = goi({
     items: [line({ dg: 2_000_000 })],
     ngay: { dn: '2026-10-05', tm: '2026-10-02', ttdt: '2026-10-12', qddt: '2026-10-12', hd: '2026-10-12', nt: now },
-    so: { ttdt: '7', qddt: '12', hd: '12' },
+    so: { ttdt: '7/TTr-KHVT', qddt: '12', hd: '12' },
   })
   wrong.hd = { ...wrong.hd, tg: 3, dot: [{ pct: 50, dk: 'a' }, { pct: 40, dk: 'b' }] } // prettier-ignore
   const all = check(wrong).map(({ nhom, noi }) => `${nhom}: ${noi}`).join('\n') // prettier-ignore
@@ -156,6 +156,7 @@ test('a package is checked for what its documents would print', () => {
     'Tiền: Giá hợp đồng 2.160.000 đ vượt giá dự toán được duyệt 1.080.000 đ',
     'Thanh toán: Các đợt thanh toán cộng lại 90%',
     'Nhà thầu: Chưa có tên nhà thầu',
+    'Số văn bản: Tờ trình phê duyệt dự toán: phần “/TTr…” được in sẵn sau số — chỉ ghi “7”',
   ])
     expect(all).toContain(found)
   expect(all).not.toContain('trùng số') // decisions and contracts count by themselves

@@ -152,6 +152,10 @@ function kiemSo(pack: Goi, add: Add) {
       add('luuy', 'Số văn bản', `${nameOf(ngay)}: đã có ngày nhưng chưa ghi số.`)
       continue
     }
+    const [kind = ''] = duoi.split('-')
+    const [own = ''] = kind ? number.split(kind) : [number]
+    if (own !== number)
+      add('loi', 'Số văn bản', `${nameOf(ngay)}: phần “${kind}…” được in sẵn sau số — chỉ ghi “${own}”.`)
     // Each series counts by the year.
     const key = `${number}|${duoi}|${pack.ngay[ngay].slice(0, 4)}`
     const other = seen.get(key)

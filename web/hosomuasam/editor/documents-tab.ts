@@ -25,7 +25,8 @@ export function veTabVanBan(pack: Goi) {
     ${steps.map((step) => {
       const own = documents.filter((paper) => buocCuaVanBan(paper, pack) === step)
       const open = isOpen(pack, step)
-      return html`<section class="mb-3">
+      // The day that completes a step must not close it under the hands of who goes on typing there.
+      return html`<section class="mb-3" @input=${() => (S.moNhom ??= new Set([step]))}>
         <h3 class="h6 border-bottom">
           <button
             type="button"
