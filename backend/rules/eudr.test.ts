@@ -175,6 +175,7 @@ test('a partner’s records speak of that partner alone, and what the factory ac
   for (const [at, [allowed, attempt]] of attempts.entries())
     expect([at, await outcome(attempt())]).toEqual([at, allowed ? 'ok' : 'permission-denied'])
   expect(backend.documents.get('eudrTollShipments/s')).toMatchObject({ plotCodes: ['x'] })
+  await expect(updateDoc(doc(db, 'eudrTollShipments/s'), other)).rejects.toThrow('nhờ quản trị viên của công ty')
 })
 
 test('no more leaves a partner’s points than came there, once, and from plots of its own', async () => {

@@ -293,6 +293,7 @@ const isStored = ({ id, doc, next, find }: Ask) =>
 
 /** Where accepted rubber comes from stays told, up to the gardens. */
 const free = new Set(['outputs', 'note', 'updatedAt', 'updatedBy'])
+const ACCEPTED = 'Nhà máy đã nghiệm thu mủ này: nhờ quản trị viên của công ty sửa.'
 const keepsSource = (ask: Ask) => !!ask.next && changed(ask).every((field) => free.has(field))
 /** The vehicles that are there, and no further ones. */
 const onlyWeighs = (ask: Ask) => {
@@ -471,14 +472,14 @@ export const rules: Rules = {
     holds: RECEIPT_HELD,
     ...ofBoth(
       (ask) => worksInTraceability(ask) && keepsReceipt(ask),
-      (ask) => keepsReceipt(ask) && (keepsSource(ask) || !isShipped(ask, ask.id)),
+      (ask) => keepsReceipt(ask) && insist(keepsSource(ask) || !isShipped(ask, ask.id), ACCEPTED),
     ),
   },
   [TOLL_SHIPMENTS]: {
     holds: SHIPMENT_HELD,
     ...ofBoth(
       (ask) => worksInTraceability(ask) && keepsShipment(ask) && staysLoaded(ask),
-      (ask) => keepsShipment(ask) && (keepsSource(ask) || !isReloaded(ask, ask.id)),
+      (ask) => keepsShipment(ask) && insist(keepsSource(ask) || !isReloaded(ask, ask.id), ACCEPTED),
     ),
   },
   // Only the factory accepts vehicles; what it has accepted stays as it is.
@@ -494,7 +495,7 @@ export const rules: Rules = {
         weighsAnew(ask),
       (ask) =>
         isDeepStrictEqual(accepted(ask.doc), accepted(ask.next)) &&
-        (keepsSource(ask) || !accepted(ask.doc).length) &&
+        insist(keepsSource(ask) || !accepted(ask.doc).length, ACCEPTED) &&
         isReloadedOnce(ask),
     ),
   },
