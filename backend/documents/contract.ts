@@ -102,8 +102,8 @@ export interface Store {
    */
   follow(wants: (path: string) => boolean): Change[]
   followed(paths: string[]): void
-  /** What a reader in another thread missed. */
-  makeIndex(wanted: WantedIndex): void
+  /** What a search lacked, made while others go on. */
+  makeIndex(wanted: WantedIndex): Promise<void>
   clear(): void
   close(): void
 }

@@ -281,10 +281,7 @@ export class Listen implements Stream {
     if (offset || places >= limit) return false
 
     const results = this.results(target, judge)
-    const wider = searches.soon(
-      { ...query, structuredQuery: { ...query.structuredQuery, limit: limit + places } },
-      this.uid,
-    )
+    const wider = searches.soon({ ...query, structuredQuery: { ...query.structuredQuery, limit: limit + places } })
     if (!wider) return false
     const same = wider.filter(({ updated }) => updated <= since)
     this.tellSince(id, query, deleted, [...changed, ...same.slice(limit - places)], results, judge)
@@ -303,7 +300,7 @@ export class Listen implements Stream {
     let results: StoredDocument[]
     if (query) {
       judge.checkQuery(query)
-      results = this.host.searches.run(query, this.uid)
+      results = this.host.searches.run(query)
       if (target.members) target.members = new Map(results.map((one) => [one.path, one.updated]))
     } else {
       const document = store.read(path!)

@@ -1,8 +1,10 @@
-// Finds a query's documents in one collection: makes SQLite indexes for the shapes of query that come up, lets SQL
-// narrow and sort, and asks the compiled query about every document that SQL offers.
+// Finds a query's documents in one collection: makes indexes for the shapes of query that come up, lets SQL narrow and
+// sort, and asks the compiled query about every document that SQL offers.
+import { isDiskFault } from '#backend/disk'
 import { MissingIndex, type StoredDocument, type Value, type WantedIndex } from './contract'
 import type { CompiledQuery, Condition, Cursor, Order } from './query'
 import type { Database, Row } from './database'
+import { type Column, dropKeys, expression, keysOf, makeKeys, through } from './keys'
 import { split } from './paths'
 import { encode, fieldAt, joinPath, parsePath, rank, storedText } from './values'
 
@@ -11,12 +13,9 @@ export interface Collection {
   path: string
 }
 
-interface Column {
-  field: string
-  descending: boolean
-}
 interface Index {
-  name: string
+  /** Of its table of keys; 0: the documents' own names. */
+  id: number
   columns: Column[]
   /** The day of its last use, counted since 1970. */
   used: number
@@ -33,9 +32,6 @@ const others = 4
 const small = 300
 /** What others wait for while SQL looks through it: some milliseconds. */
 const medium = 3000
-/** An index takes a millisecond for so many pages of the file, and is made at once where that is less than so many in all. */
-const quick = 1000
-const patience = 50
 /** Each index makes every write a little slower. */
 const mostIndexes = 30
 /** Wider questions are none that a list asks. */
@@ -48,16 +44,13 @@ const dayNow = () => Math.floor(Date.now() / 86_400_000)
 
 const last = '\u{10ffff}'
 const name = '__name__'
-const names: Index = { name: 'docs_name', columns: [{ field: name, descending: false }], used: 0 }
+const names: Index = { id: 0, columns: [{ field: name, descending: false }], used: 0 }
 const everything: Index = { ...names, partial: true }
 
-/** The SQL for a field's value; undefined for names that a JSON path cannot hold. */
-function expression(field: string): string | undefined {
-  if (field === name) return 'name'
-  const path = parsePath(field)
-  // eslint-disable-next-line no-control-regex
-  if (path.some((part) => /["\\\0-\x1f\ud800-\udfff]/.test(part))) return undefined
-  return `data->>'$.${path.map((part) => `"${part.replaceAll("'", "''")}"`).join('.')}'`
+/** The SQL for a field's value in a search by this index. */
+function valueBy({ id, columns: own }: Index, field: string): string | undefined {
+  const at = id ? own.findIndex((one) => one.field === field) : -1
+  return at < 0 ? expression(field) : `c${at}`
 }
 
 /** What is looked for in the text of a whole map or list. */
@@ -107,6 +100,21 @@ interface Part {
   values: (string | number)[]
 }
 
+/** `sure`: all documents have been looked at. */
+interface Kinds {
+  path: string[]
+  bits: number
+  sure: boolean
+}
+
+/** Does at once what others do in steps. */
+function finish<Result>(steps: Generator<undefined, Result>): Result {
+  for (;;) {
+    const step = steps.next()
+    if (step.done) return step.value
+  }
+}
+
 /** The search would keep others waiting for too long. */
 export class TooLong extends Error {}
 
@@ -120,32 +128,50 @@ export interface Bound {
 
 export class Planner {
   private readonly indexes = new Map<number, Index[]>()
-  private readonly kinds = new Map<number, Map<string, { path: string[]; bits: number }>>()
+  private readonly kinds = new Map<number, Map<string, Kinds>>()
   /** Collections that were larger than this once. */
   private readonly large: Record<number, Set<number>> = { [small]: new Set(), [medium]: new Set() }
   /** Documents that must be written before others are: hundreds of questions of one commit need no new count. */
   private readonly missing: Record<number, Map<number, number>> = { [small]: new Map(), [medium]: new Map() }
   private readonly complained = new Set<string>()
-  /** Milliseconds that searches took for want of an index, by collection and columns. */
-  private readonly looked = new Map<string, number>()
-  /** The search that is under way lacks this one. */
-  private lacking = ''
+  /** Indexes that are being made, by collection and columns. */
+  private readonly making = new Map<string, Generator<undefined, void>>()
 
   constructor(private readonly database: Database) {
     if (!database.reading) {
-      database.run(`create table if not exists indexes(id integer primary key, coll integer, columns text)`)
+      database.run(`create table if not exists keys(id integer primary key, coll integer, columns text, used integer)`)
       database.run(`create table if not exists kinds(coll integer, field text, bits integer, primary key(coll, field))`)
-      if (!database.all(`select 1 from pragma_table_info('indexes') where name='used'`).length)
-        database.run(`alter table indexes add column used integer not null default ${dayNow()}`)
+      // Whatever ended the process while they were made.
+      for (const [id] of database.all('select id from keys where used=0')) dropKeys(database, Number(id))
     }
-    for (const [id, coll, columns, used] of database.all('select id, coll, columns, used from indexes'))
+    const isThere = (table: string) => database.all('select 1 from sqlite_master where name=?', table).length > 0
+    if (!isThere('keys')) return // an older copy, which is only read
+    for (const [id, coll, columns, used] of database.all('select id, coll, columns, used from keys where used>0'))
       this.remember(Number(coll), {
-        name: `ix_${id}`,
+        id: Number(id),
         columns: JSON.parse(String(columns)) as Column[],
         used: Number(used),
       })
     for (const [coll, field, bits] of database.all('select coll, field, bits from kinds'))
-      this.kindsOf(Number(coll)).set(String(field), { path: parsePath(String(field)), bits: Number(bits) })
+      this.kindsOf(Number(coll)).set(String(field), { path: parsePath(String(field)), bits: Number(bits), sure: true })
+    if (!database.reading && isThere('indexes')) this.takeOver()
+  }
+
+  /** SQLite's own indexes on the documents, which an earlier version has made. */
+  private takeOver() {
+    const { database } = this
+    try {
+      for (const [id, coll, columns] of database.all('select id, coll, columns from indexes')) {
+        const wanted = JSON.parse(String(columns)) as Column[]
+        if (!this.known(Number(coll), wanted)) finish(this.make(Number(coll), wanted, []))
+        database.run(`drop index ix_${id}`)
+        database.run('delete from indexes where id=?', id!)
+      }
+      database.run('drop table indexes')
+    } catch (error) {
+      if (!isDiskFault(error)) throw error
+      console.warn('Documents:', String(error)) // at the next start
+    }
   }
 
   /** In order, without offset and limit applied to the whole: enough documents for both. */
@@ -234,7 +260,7 @@ export class Planner {
       const bits = value ? kind.bits | bitsOf(value) : kind.bits
       if (bits === kind.bits) continue
       kind.bits = bits
-      this.database.run('insert or replace into kinds values(?, ?, ?)', collection, field, bits)
+      if (kind.sure) this.database.run('insert or replace into kinds values(?, ?, ?)', collection, field, bits)
     }
   }
 
@@ -273,38 +299,41 @@ export class Planner {
     else if (usable) index = this.presentIndex(collection, equal, orders, bound)
     // One pass over everything answers all alternatives.
     if (!index || (bound && index === names && query.branches.length > 1)) return null
-    const hasMap = !!entry && index.name !== names.name
+    const hasMap = !!entry && index.id > 0
     if (hasMap) index = { ...index, partial: true }
     /** What no index answers may hold one step of SQL up for long. */
     const steps = !bound || bound.until === Infinity || !this.isAbove(medium, collection.id)
 
-    const base: Part =
-      index.name === names.name
-        ? { where: ['coll=?'], values: [collection.id] }
-        : { where: [`coll=${collection.id}`], values: [] }
+    const value = (field: string) => valueBy(index, field)
+    const base: Part = index.id ? { where: ['1'], values: [] } : { where: ['coll=?'], values: [collection.id] }
     if (entry) {
-      base.where.push(`instr(${hasMap ? expression(entry.map.field) : 'data'}, ?)`)
+      base.where.push(`instr(${hasMap ? value(entry.map.field) : 'data'}, ?)`)
       base.values.push(entry.key)
     }
-    for (const [field, value] of fixed) {
-      base.where.push(`${expression(field)} ${value === null ? 'is null' : '=?'}`)
-      if (value !== null) base.values.push(value)
+    for (const [field, given] of fixed) {
+      base.where.push(`${value(field)} ${given === null ? 'is null' : '=?'}`)
+      if (given !== null) base.values.push(given)
     }
-    for (const { operator, value } of conditions) {
+    for (const { operator, value: given } of conditions) {
       // An array has no index, but most documents do not even hold the text.
-      if (!steps || operator !== 'contains' || (parameter(value) ?? undefined) === undefined) continue
+      if (!steps || operator !== 'contains' || (parameter(given) ?? undefined) === undefined) continue
       base.where.push('instr(data, ?)')
-      base.values.push(JSON.stringify(encode(value)))
+      base.values.push(JSON.stringify(encode(given)))
     }
     const sorted = !index.partial && orders.every((order) => this.sorts(collection.id, order.field))
-    const parts = sorted ? this.ranges(collection, query, conditions, orders[0]!, base, steps) : [base]
-    const order = orders.map((one) => `${expression(one.field)}${one.descending ? ' desc' : ''}`).join()
+    const parts = sorted
+      ? this.ranges(collection, query, conditions, orders[0]!, value(orders[0]!.field)!, base, steps)
+      : [base]
+    const order = orders.map((one) => `${value(one.field)}${one.descending ? ' desc' : ''}`).join()
     const most = sorted ? want : Infinity
     const found: StoredDocument[] = []
     let read = 0
-    const start = performance.now()
+    const keys = keysOf(index.id)
+    const from = index.id
+      ? `${keys} indexed by ${keys}_order cross join docs on docs.id=doc`
+      : 'docs indexed by docs_name'
     for (const { where, values } of parts) {
-      const sql = `select ${columns} from docs indexed by ${index.name} where ${where.join(' and ')}`
+      const sql = `select ${columns} from ${from} where ${where.join(' and ')}`
       const way = bound || most < Infinity ? 'each' : 'all'
       const rows = this.database[way](sorted ? `${sql} order by ${order}` : sql, ...values)
       for (const document of this.decoded(collection, rows, bound)) {
@@ -312,10 +341,6 @@ export class Planner {
         if (query.holds(document) && found.push(document) >= most) break
       }
       if (found.length >= most) break
-    }
-    if (this.lacking) {
-      this.looked.set(this.lacking, (this.looked.get(this.lacking) ?? 0) + performance.now() - start)
-      this.lacking = ''
     }
     if (read > 10_000 && read > 20 * found.length) this.complain(collection.path, query, read, found.length)
     return sorted ? found : found.sort(query.compare).slice(0, want)
@@ -336,11 +361,11 @@ export class Planner {
     query: CompiledQuery,
     conditions: Condition[],
     first: Order,
+    field: string,
     base: Part,
     steps: boolean,
   ) {
     const part: Part = { where: [...base.where], values: [...base.values] }
-    const field = expression(first.field)!
     const add = (operator: string, value: string | number) => {
       part.where.push(`${field}${operator}?`)
       part.values.push(value)
@@ -363,7 +388,8 @@ export class Planner {
       if (operator[0] === '<' && low !== undefined) add('>=', low)
     }
     // Documents without the field stand at the low end of the index, and may be many.
-    if (steps && !bounded && query.limit < Infinity) part.where.push(`${field.replace('->>', '->')} is not null`)
+    if (steps && !bounded && query.limit < Infinity)
+      part.where.push(`${expression(first.field)!.replace('->>', '->')} is not null`)
     const parts = [part]
     if (query.orders[0] === first) {
       const bound = (cursor: Cursor | undefined) => {
@@ -395,7 +421,20 @@ export class Planner {
   }
 
   private bits(collection: number, field: string) {
-    return field === name ? 0 : (this.kinds.get(collection)?.get(field)?.bits ?? others)
+    return field === name ? 0 : (this.knownKinds(collection, field) ?? others)
+  }
+
+  private knownKinds(collection: number, field: string) {
+    const kinds = this.kinds.get(collection)?.get(field)
+    return kinds?.sure ? kinds.bits : undefined
+  }
+  private knowsKinds(collection: number, orders: Order[]) {
+    return orders.every(({ field }) => field === name || this.knownKinds(collection, field) !== undefined)
+  }
+
+  private known(collection: number, wanted: Column[]): Index | undefined {
+    const text = JSON.stringify(wanted)
+    return this.indexes.get(collection)?.find((one) => JSON.stringify(one.columns) === text)
   }
 
   private lookFor(collection: Collection, fixed: string[], orders: Order[]) {
@@ -404,44 +443,42 @@ export class Planner {
       ...fixed.map((field) => ({ field, descending: false })),
       ...orders.map(({ field, descending }) => ({ field, descending: descending !== flip })),
     ]
-    const text = JSON.stringify(wanted)
-    return { wanted, index: this.indexes.get(collection.id)?.find((one) => JSON.stringify(one.columns) === text) }
+    return { wanted, index: this.known(collection.id, wanted) }
   }
 
   private use(index: Index) {
     const today = dayNow()
     if (index.used === today || this.database.reading) return
     index.used = today
-    this.database.run('update indexes set used=? where id=?', today, idOf(index))
+    try {
+      this.database.run('update keys set used=? where id=?', today, index.id)
+    } catch (error) {
+      if (!isDiskFault(error)) throw error // people go on reading
+    }
   }
 
   private presentIndex(collection: Collection, fixed: string[], orders: Order[], bound: Bound): Index | undefined {
     if (!fixed.length && orders[0]!.field === name) return names
     if (!this.isAbove(small, collection.id)) return undefined
     const { wanted, index } = this.lookFor(collection, fixed, orders)
-    const isKnown = orders.every(({ field }) => field === name || this.kindsOf(collection.id).has(field))
-    if (wanted.length <= mostColumns && !(index && isKnown))
+    if (wanted.length <= mostColumns && !(index && this.knowsKinds(collection.id, orders)))
       bound.wanted ??= { collection: collection.path, fixed, orders }
     if (index) this.use(index)
     return index
   }
 
-  /**
-   * An index reads the documents of all collections, and everybody waits: in years of data for longer than it takes to look
-   * through some thousands now and then. It is made once that has cost as much. Nobody waits for a thread beside.
-   */
-  private isWorthIt(collection: number, wanted: Column[]) {
-    if (!this.database.reading && this.isAbove(medium, collection)) return true
-    const key = JSON.stringify([collection, wanted])
-    const [pages] = this.database.get('pragma page_count')!
-    const cost = Number(pages) / quick
-    const is = cost < patience || (this.looked.get(key) ?? 0) >= cost
-    if (!is) this.lacking = key
-    return is
+  /** An index for these equalities and orders, made if need be; the one of the names has no table of its own. */
+  private indexFor(collection: Collection, fixed: string[], orders: Order[]): Index | undefined {
+    try {
+      return finish(this.prepare(collection, fixed, orders))
+    } catch (error) {
+      if (!isDiskFault(error)) throw error
+      return undefined // looked up without one
+    }
   }
 
-  /** An index for these equalities and orders, made if need be; the one of the names has no name of its own. */
-  indexFor(collection: Collection, fixed: string[], orders: Order[], isWanted = false): Index | undefined {
+  /** The same in steps, with other work between. */
+  *prepare(collection: Collection, fixed: string[], orders: Order[]): Generator<undefined, Index | undefined> {
     if (!fixed.length && orders[0]!.field === name) return names
     if (!this.isAbove(small, collection.id)) return undefined
     const { wanted, index } = this.lookFor(collection, fixed, orders)
@@ -449,16 +486,12 @@ export class Planner {
     const today = dayNow()
     const old = all.length < mostIndexes ? forgotten : idle
     const leaving = all.filter((one) => isOfEntry(one) || today - one.used >= old).sort((a, b) => a.used - b.used)
-    const hasRoom =
-      wanted.length <= mostColumns &&
-      (all.length < mostIndexes || leaving.length > 0) &&
-      (!!index || isWanted || this.isWorthIt(collection.id, wanted))
-    const unknown = () => orders.some(({ field }) => field !== name && !this.kindsOf(collection.id).has(field))
-    if (this.database.reading && (index ? unknown() : hasRoom))
+    const hasRoom = wanted.length <= mostColumns && (all.length < mostIndexes || leaving.length > 0)
+    if (this.database.reading && (index ? !this.knowsKinds(collection.id, orders) : hasRoom))
       throw new MissingIndex({ collection: collection.path, fixed, orders })
     if (index) {
       this.use(index)
-      this.learnKinds(collection.id, orders) // it may have been made for an equality
+      yield* this.learnKinds(collection.id, orders) // it may have been made for an equality
       return index
     }
     if (!hasRoom) {
@@ -467,71 +500,64 @@ export class Planner {
       const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best), names)
       return shared(nearest) > 0 ? { ...nearest, partial: true } : undefined
     }
-    let made: Index | undefined
-    this.database.transaction(() => {
+    const key = JSON.stringify([collection.id, wanted])
+    let making = this.making.get(key)
+    if (!making) {
       const isFull = all.length >= mostIndexes
       this.drop(
         collection.id,
         leaving.filter((one, at) => !isFull || !at || isOfEntry(one)),
       )
-      made = this.create(collection.id, wanted, orders)
-    })
-    if (made) this.remember(collection.id, made)
-    return made
+      this.making.set(key, (making = this.make(collection.id, wanted, orders)))
+    }
+    try {
+      yield* making // who cannot wait finishes what another one has begun
+    } finally {
+      this.making.delete(key)
+    }
+    return this.known(collection.id, wanted)
   }
 
   private drop(collection: number, gone: Index[]) {
     if (!gone.length) return
     const { database } = this
     const left = (this.indexes.get(collection) ?? []).filter((one) => !gone.includes(one))
-    for (const index of gone) {
-      database.run(`drop index ${index.name}`)
-      database.run('delete from indexes where id=?', idOf(index))
-    }
+    for (const { id } of gone) dropKeys(database, id)
     this.indexes.set(collection, left)
     const sorted = new Set(left.flatMap(({ columns: own }) => own.map(({ field }) => field)))
-    for (const field of this.kindsOf(collection).keys())
-      if (!sorted.has(field)) {
+    for (const [field, { sure }] of this.kindsOf(collection))
+      if (sure && !sorted.has(field)) {
         this.kindsOf(collection).delete(field)
         database.run('delete from kinds where coll=? and field=?', collection, field)
       }
   }
 
-  private create(collection: number, wanted: Column[], orders: Order[]): Index {
-    const { database } = this
-    const [[id] = []] = database.all(
-      'insert into indexes(coll, columns, used) values(?, ?, ?) returning id',
-      collection,
-      JSON.stringify(wanted),
-      dayNow(),
-    )
-    const index = { name: `ix_${id}`, columns: wanted, used: dayNow() }
-    const terms = wanted.map(({ field, descending }) => `${expression(field)}${descending ? ' desc' : ''}`)
-    database.run(`create index ${index.name} on docs(${terms.join()}) where coll=${collection}`)
-    this.learnKinds(collection, orders)
-    return index
+  private *make(collection: number, wanted: Column[], orders: Order[]): Generator<undefined, void> {
+    const id = yield* makeKeys(this.database, collection, wanted)
+    yield* this.learnKinds(collection, orders)
+    const used = dayNow()
+    this.database.run('update keys set used=? where id=?', used, id)
+    this.remember(collection, { id, columns: wanted, used })
   }
 
-  /** Looks once through the stored values of the fields that a query sorts by; `note` keeps up from then on. */
-  private learnKinds(collection: number, orders: Order[]) {
+  /** Looks once through the stored values of the fields that a query sorts by; `note` keeps up from the beginning on. */
+  private *learnKinds(collection: number, orders: Order[]): Generator<undefined, void> {
     const { database } = this
     for (const { field, path } of orders) {
-      const kinds = this.kindsOf(collection)
-      if (field === name || kinds.has(field)) continue
-      let bits = 0
+      if (field === name || this.knownKinds(collection, field) !== undefined) continue
+      const kinds = this.kindsOf(collection).get(field) ?? { path, bits: 0, sure: false }
+      this.kindsOf(collection).set(field, kinds)
       const plain = expression(field)!
-      const json = plain.replace('->>', '->')
-      const rows = database.all(
-        `select json_type(${json}) type, substr(${plain}, 1, 1)=? last from docs where coll=? group by 1, 2`,
-        last,
-        collection,
-      )
-      for (const [type, special] of rows)
-        if (special || type === 'object' || type === 'array') bits |= others
-        else if (type === 'true' || type === 'false') bits |= booleans
-        else if (type === 'integer' || type === 'real') bits |= numbers
-      kinds.set(field, { path, bits })
-      database.run('insert or replace into kinds values(?, ?, ?)', collection, field, bits)
+      const sql = `select distinct json_type(${plain.replace('->>', '->')}) type, substr(${plain}, 1, 1)=? last
+        from docs indexed by docs_name where coll=? and name>? and name<=?`
+      yield* through(database, collection, (from, to) => {
+        for (const [type, special] of database.all(sql, last, collection, from, to))
+          if (special || type === 'object' || type === 'array') kinds.bits |= others
+          else if (type === 'true' || type === 'false') kinds.bits |= booleans
+          else if (type === 'integer' || type === 'real') kinds.bits |= numbers
+      })
+      kinds.sure = true
+      database.run('insert or replace into kinds values(?, ?, ?)', collection, field, kinds.bits)
     }
   }
 
@@ -563,8 +589,6 @@ export class Planner {
 }
 
 const columns = 'name, data, ct, ut'
-
-const idOf = (index: Index) => Number(index.name.slice(3))
 
 function bitsOf(value: Value): number {
   const type = rank(value)

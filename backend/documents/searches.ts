@@ -53,7 +53,6 @@ export class Searches {
 
   /** Something has changed. */
   forget() {
-    this.wishes.atWork()
     this.answers.clear()
   }
 
@@ -81,19 +80,18 @@ export class Searches {
   }
 
   /** Null where others would have to wait. */
-  soon(query: Query, uid = ''): StoredDocument[] | null {
-    this.wishes.atWork()
+  soon(query: Query): StoredDocument[] | null {
     const known = this.answers.get(query)
     if (known) return known
     if (!this.threads) return this.keep(query, this.store.run(query))
     const { found, wanted } = this.store.soon(query)
     if (wanted && !found) this.missing.set(query, wanted)
-    if (wanted && found?.length) this.wishes.note(wanted, uid)
+    if (wanted && found?.length) this.wishes.note(wanted)
     return found && this.keep(query, found)
   }
 
-  run(query: Query, uid = ''): StoredDocument[] {
-    const found = this.soon(query, uid)
+  run(query: Query): StoredDocument[] {
+    const found = this.soon(query)
     if (!found) throw new NotYet(query)
     return found
   }
@@ -117,7 +115,7 @@ export class Searches {
     running = this.inTurn(uid, async () => {
       const found = await this.findNow(query)
       const wanted = found.length ? this.missing.get(query) : undefined
-      if (wanted) this.wishes.note(wanted, uid)
+      if (wanted) this.wishes.note(wanted)
       this.keep(query, found)
     }).finally(() => this.running.delete(query))
     this.running.set(query, running)
@@ -178,10 +176,6 @@ export class Searches {
     this.last.set(uid, ended)
     void ended.then(() => this.last.get(uid) === ended && this.last.delete(uid))
     return result
-  }
-
-  close() {
-    this.wishes.close()
   }
 }
 

@@ -3,7 +3,7 @@ import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
-import { Admin, type ListOptions } from './admin'
+import { Admin, type ListOptions, toQuery } from './admin'
 import type { Change, MissingIndex, Write } from './contract'
 import { Database } from './database'
 import { arrayRemove, arrayUnion, deleteField, GeoPoint, increment, Reference, serverTime, toFields } from './plain'
@@ -263,6 +263,23 @@ describe('queries', () => {
     expect(read).toHaveBeenCalledTimes(3)
   })
 
+  test('an index that is made while people write lacks nothing of it', async () => {
+    const write = (n: number, day: number) => ({ set: `days/${n}`, data: { day } })
+    admin.commit(Array.from({ length: 3000 }, (_, n) => write(n, n)))
+    const options: ListOptions = { where: [['day', '>=', 2990]], orderBy: ['day', 'desc'] }
+    let isMade = false
+    void store.makeIndex(store.soon(toQuery('days', options)).wanted!).then(() => (isMade = true))
+    for (let n = 0; !isMade; n++) {
+      admin.commit([write(n, 3000 + n), { delete: `days/${2999 - n}` }, write(4000 + n, 2990)])
+      await new Promise((done) => setTimeout(done, 5))
+    }
+    const read = vi.spyOn(Database.prototype, 'decode')
+    const found = ids('days', options)
+    expect(read).toHaveBeenCalledTimes(found.length)
+    const all = admin.list<{ day: number }>('days').filter(({ data }) => data.day >= 2990)
+    expect(found.sort()).toEqual(all.map(({ id }) => id).sort())
+  })
+
   test('odd questions leave no index for ever, and take none from the lists that are asked every day', () => {
     vi.useFakeTimers({ toFake: ['Date'] })
     for (let n = 0; n < 400; n++) admin.set(`odd/${n}`, { day: n })
@@ -370,7 +387,7 @@ test('a reader keeps to the state in which it began', async () => {
   const reader = openReader(file)
   const large = () => reader.see((store) => new Admin(store).list('notes', { where: [['i', '>=', 300]] }).length)
   const missing = await large().catch((error: unknown) => error)
-  admin.store.makeIndex((missing as MissingIndex).wanted)
+  await admin.store.makeIndex((missing as MissingIndex).wanted)
   expect(await large()).toBe(100)
   await reader.see(async (store) => {
     const seen = new Admin(store)

@@ -1,6 +1,6 @@
 // The document store: commits, reads and queries on one SQLite file.
 import { randomUUID } from 'node:crypto'
-import { setImmediate as breathe } from 'node:timers/promises'
+import { setImmediate as breathe, setTimeout as pause } from 'node:timers/promises'
 import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
@@ -46,6 +46,8 @@ const day = 86_400_000_000
 const AHEAD = 60_000_000
 /** What others wait for one search, milliseconds. */
 const PATIENCE = 15
+/** The others' time between two steps of an index, milliseconds. */
+const REST = 20
 /** Who was away while more than this has changed reads the list afresh. */
 const MOST_NEWS = 5000
 /** Rules read whole documents, however little is changed in them: so much more than a letter of a list that is looked through. */
@@ -88,6 +90,7 @@ class DocumentStore implements Store {
   private told = 0
   /** Deletions before this time are not kept. */
   private deletionsFrom = 0
+  private closed = false
   private isFollowed = (_path: string) => false
 
   constructor(
@@ -227,8 +230,9 @@ class DocumentStore implements Store {
     return counts(aggregations, Math.min(Math.max(total - compiled.offset, 0), compiled.limit))
   }
 
-  makeIndex({ collection, fixed, orders }: WantedIndex) {
-    this.planner.indexFor(this.collections.get(collection)!, fixed, orders, true)
+  async makeIndex({ collection, fixed, orders }: WantedIndex) {
+    const steps = this.planner.prepare(this.collections.get(collection)!, fixed, orders)
+    while (!this.closed && !steps.next().done) await pause(REST)
   }
 
   wasDeleted(path: string): boolean {
@@ -474,6 +478,7 @@ class DocumentStore implements Store {
   }
 
   close() {
+    this.closed = true
     this.listeners.clear()
     this.database.close()
   }

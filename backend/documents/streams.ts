@@ -257,7 +257,7 @@ export class Documents implements Host {
         return this.searches.whenFound(uid, () =>
           this.atPace(caller, () => {
             judge.checkQuery(query)
-            const results = this.searches.run(query, uid)
+            const results = this.searches.run(query)
             this.sendsOut(caller, results)
             const { readTime } = moment()
             if (!results.length) return [{ readTime }]
@@ -297,7 +297,6 @@ export class Documents implements Host {
 
   close() {
     this.stop()
-    this.searches.close()
     for (const one of this.listening) one.close()
   }
 }

@@ -104,7 +104,7 @@ export class Threads {
   /** Without documents for what people sent. */
   constructor(
     private readonly file: string | null,
-    private readonly makeIndex: (wanted: WantedIndex) => void = () => {},
+    private readonly makeIndex: (wanted: WantedIndex) => unknown = () => {},
   ) {
     if (file && !stores++) files = new Threads(null)
   }
@@ -176,7 +176,7 @@ export class Threads {
           return
         }
         try {
-          if ('index' in answer) this.makeIndex(answer.index)
+          if ('index' in answer) await this.makeIndex(answer.index)
           else await take(answer.part)
           worker.postMessage(null)
         } catch (error) {
