@@ -32,14 +32,23 @@ const lotsOf = ({ earlier }: Reader, { batchNM, factory = '', sampleDate = '' }:
 
 /** Of hundreds of samples at once most lots hear of it after the page. */
 let changed: SvrSample[] = []
+/** Days of test sheets, by the lots that came or went there: a day's sheets have the same ones. */
+const tested = new Map<string, Set<string>>()
 const tellChanged = gathered(async (backend) => {
   const samples = changed
   changed = []
+  const sheets = [...tested]
+  tested.clear()
   let from = reader(backend.documents)
   const turn = new Turn()
   const letOthers = async () => {
     await turn.next()
     from = reader(backend.documents)
+  }
+  for (const [number, days] of sheets) {
+    if (turn.isOver) await letOthers()
+    const book = new LotBook(from.earlier(SAMPLES, 'batchPKN', '==', number) as unknown as SvrSample[])
+    samples.push(...new Set([...days].flatMap((day) => book.ofRow(day, number) ?? [])))
   }
   const lots = new Set<string>()
   for (const sample of samples) {
@@ -51,7 +60,7 @@ const tellChanged = gathered(async (backend) => {
     tell(backend, from, id)
   }
 })
-function tellLotsOf(backend: Backend, samples: readonly (SvrSample | null | undefined)[]) {
+function tellLotsOf(backend: Backend, samples: readonly (SvrSample | null)[]) {
   changed.push(...samples.filter((one) => !!one))
   return tellChanged(backend, [])
 }
@@ -67,13 +76,9 @@ onWrite(TESTS_SVR, ({ backend, before, after }) => {
     sheet && !sheet.deletedAt ? lotsIn(sheet as unknown as TestSheet) : new Set<string>(),
   ) as [ReadonlySet<string>, ReadonlySet<string>]
   const { testDate } = (after ?? before) as unknown as TestSheet
-  const samples = [...was, ...is]
-    .filter((number) => was.has(number) !== is.has(number))
-    .map((number) => {
-      const found = backend.documents.list<SvrSample>(SAMPLES, { where: [['batchPKN', '==', number]] })
-      return new LotBook(found.map(({ data }) => data)).ofRow(testDate, number)
-    })
-  return tellLotsOf(backend, samples)
+  for (const number of [...was, ...is])
+    if (was.has(number) !== is.has(number)) tested.set(number, (tested.get(number) ?? new Set()).add(testDate))
+  return tellChanged(backend, [])
 })
 
 /** Of those sampled before lots said so, the first correction does. */

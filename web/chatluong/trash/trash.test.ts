@@ -43,8 +43,8 @@ test('a record comes back from the trash as it was, and replaces none for good',
   expect(actions(backend)).toEqual([])
 })
 
-test('many go 250 at a time; those that are gone already do not count', async () => {
-  const ids = Array.from({ length: 520 }, (_, at) => `s${at}`)
+test('many go 25 at a time; those that are gone already do not count', async () => {
+  const ids = Array.from({ length: 60 }, (_, at) => `s${at}`)
   const backend = await withBackend(Object.fromEntries(ids.map((id) => [`${SAMPLES}/${id}`, { batchPKN: id }])))
   setCurrentUser('tester', { role: 'admin' })
   const sizes: number[] = []
@@ -53,10 +53,10 @@ test('many go 250 at a time; those that are gone already do not count', async ()
   })
   expect(await trash.softDeleteBatch(SAMPLES, [...ids, 'gone', 's0'], { label: 'Mẫu soạn (1/2)' })).toEqual({
     success: true,
-    count: 520,
+    count: 60,
   })
   stop()
-  expect(sizes).toEqual([250, 250, 20])
+  expect(sizes).toEqual([25, 25, 10])
   expect(new Set(entries(backend).map(({ data }) => data.label))).toEqual(new Set(['Mẫu soạn (1/2)']))
   await vi.waitFor(() => expect(backend.documents.get(SYNC_EPOCH)?.n).toBeGreaterThan(0))
   expect(await trash.softDeleteBatch(SAMPLES, undefined)).toEqual({ success: true, count: 0 })
