@@ -121,6 +121,11 @@ export class Admin {
   list<T = Data>(collection: string, options: ListOptions = {}): Found<T>[] {
     return this.store.run(toQuery(collection, options)).map((document) => found<T>(document))
   }
+  /** Before timed work asks this of a large collection: else everybody waits while its index is made. */
+  async ready(collection: string, options: ListOptions): Promise<void> {
+    const { wanted } = this.store.soon(toQuery(collection, options))
+    if (wanted) await this.store.makeIndex(wanted)
+  }
   count(collection: string, options: ListOptions = {}): number {
     const { count } = this.store.aggregate(toQuery(collection, options), [{ alias: 'count', count: {} }])
     return Number((count as { integerValue: string }).integerValue)

@@ -57,6 +57,7 @@ onWrite(CHECKINS, ({ backend, path, after }) => {
 /** Those of earlier days say it since then, too. */
 const DAYS = 400
 daily('departments of check-ins', '00:40', async (backend) => {
+  await backend.documents.ready(CHECKINS, { where: [['checkinDate', '==', '']] })
   for (let back = 0; back < DAYS; back++) {
     const rows = backend.documents.list<Checkin>(CHECKINS, { where: [['checkinDate', '==', addDays(today(), -back)]] })
     const open = rows.filter(({ data }) => data.departmentId === undefined)

@@ -126,6 +126,7 @@ export async function checkStations(backend: Backend, now = Date.now()): Promise
   const { documents } = backend
   const judge = judgeOf(documents)
   const readings = new Map<string, RawReading[]>()
+  await documents.ready(READINGS, { where: [['date', '==', '']] })
   for (const date of daysFrom(firstNew(storedStates(documents), now), today(new Date(now + AHEAD * 60_000)))) {
     for (const { data } of documents.list<ReadingDay>(READINGS, { where: [['date', '==', date]] })) {
       if (!data.tag) continue

@@ -1,6 +1,7 @@
 // Supervision minutes: what tappers brought stands in them as it was weighed; they are completed by their last signature,
 // whichever way it was given, and those who have to sign are told.
 import { isDeepStrictEqual } from 'node:util'
+import type { ListOptions } from '#backend/documents/admin'
 import { sendPush } from '#backend/outside/push'
 import type { Backend } from '#backend/services'
 import { PRODUCTION } from '#giamsatmu/minutes/core/blocks'
@@ -67,8 +68,8 @@ onWrite(SUPERVISION_MINUTES, ({ backend: { documents }, path, before, after }) =
 
 /** Every morning, for as long as a signature is missing. */
 daily('minutes to sign', '07:00', async (backend) => {
-  const waiting = backend.documents.list<SupervisionMinutes>(SUPERVISION_MINUTES, {
-    where: [['trangThai', '==', 'choKy']],
-  })
+  const options: ListOptions = { where: [['trangThai', '==', 'choKy']] }
+  await backend.documents.ready(SUPERVISION_MINUTES, options)
+  const waiting = backend.documents.list<SupervisionMinutes>(SUPERVISION_MINUTES, options)
   for (const { id, data } of waiting) await remind(backend, id, data, waitFor(data))
 })
