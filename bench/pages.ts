@@ -9,6 +9,7 @@ import { startBackend } from '#backend/server'
 import { browserHere, PASSWORD, run } from '#e2e/browser'
 import { personsBrowser } from '#e2e/person'
 import { addYears } from './factory-year'
+import { addGardenYears } from './garden-year'
 import { addOfficeYears } from './office-year'
 
 const TIMES = 7
@@ -21,7 +22,7 @@ await run(['tools/build.js'])
 const isNew = !existsSync(join(dataDir, 'documents.db'))
 if (isNew) await run(['--import', 'tsx', 'e2e/company.ts', dataDir], { SAMPLE_PASSWORD: PASSWORD })
 const backend = await startBackend({ dataDir, pages: 'dist', timers: false, identity: { cheapHash: true } })
-if (isNew) console.log({ ...addYears(backend), ...addOfficeYears(backend) })
+if (isNew) console.log({ ...addYears(backend), ...addOfficeYears(backend), ...addGardenYears(backend) })
 const browser = await chromium.launch(browserHere())
 
 const median = (numbers: number[]) => numbers.sort((a, b) => a - b)[Math.floor(numbers.length / 2)]!.toFixed(0)
