@@ -181,6 +181,8 @@ test('a save takes what was changed here, keeps what others changed, and says wh
   })
   await save({ ...shown, hectares: 3 })
   expect(toasts).toEqual(['Đã lưu', expect.stringContaining('người khác cũng vừa ghi: Diện tích 2.')])
+  documents.update('categoryPositions/a', { deletedAt: '2026-12-25' })
+  await expect(save({ ...shown, name: 'C' })).rejects.toThrow('vừa bị xóa')
   documents.delete('categoryPositions/a')
   await expect(save({ ...shown, name: 'C' })).rejects.toThrow('vừa bị xóa')
 

@@ -53,7 +53,9 @@ export async function saveMerged<Stored extends object>(save: MergedSave<Stored>
       transaction.set(at, { ...mine, ...stamps } as object)
       return { sent: true, both }
     }
-    if (!stored) throw new Error('Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.')
+    // In a bin nobody would see what is stored.
+    const isBinned = !!stored?.deletedAt && !(shown as { deletedAt?: unknown }).deletedAt
+    if (!stored || isBinned) throw new Error('Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.')
     allow?.(stored as Stored)
     const written = names.map((name) => {
       const was = shown[name as keyof Stored]
