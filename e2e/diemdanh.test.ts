@@ -69,4 +69,28 @@ test('without a network from the start: two people are known by their faces, and
   }
   await expect.poll(() => again.locator('#offlineQueueBadge').count()).toBe(0)
   expect(stored()).toHaveLength(2)
+
+  // Who works with the device next empties his own list, not his colleague's.
+  await context.setOffline(true)
+  await again.evaluate(async () => {
+    const { saveToOfflineQueue } = globalThis as unknown as {
+      saveToOfflineQueue: (type: string, picture: Blob) => Promise<unknown>
+    }
+    for (let count = 0; count < 2; count++) await saveToOfflineQueue('checkin', new Blob(['?']))
+    const opening = indexedDB.open('diemdanh_offline')
+    await new Promise((done) => (opening.onsuccess = done))
+    const queue = opening.result.transaction('queue', 'readwrite').objectStore('queue')
+    const cursor = queue.openCursor()
+    await new Promise((done) => (cursor.onsuccess = done))
+    const saving = cursor.result!.update({ ...cursor.result!.value, userId: 'dong-nghiep', userName: 'Trần Văn Bạn' })
+    await new Promise((done) => (saving.onsuccess = done))
+    opening.result.close()
+  })
+  await again.locator('#offlineQueueBadge').click()
+  await again.getByText('Tổng cộng: 2 mục').waitFor()
+  await again.getByRole('button', { name: 'Xóa tất cả' }).click()
+  const question = again.getByRole('alertdialog')
+  await question.getByText('1 mục của Trần Văn Bạn vẫn được giữ lại').waitFor()
+  await question.getByRole('button', { name: 'Xóa tất cả' }).click()
+  await expect.poll(() => again.locator('#offlineQueueCount').textContent()).toBe('1')
 })

@@ -2,7 +2,7 @@
 import { html } from 'lit-html'
 import { choices } from '#components/choices'
 import { redraw } from '#components/screens'
-import { addCard, showToast } from '#diemdanh/page'
+import { addCard, me, showToast } from '#diemdanh/page'
 import { type Personnel, PERSONNEL } from '#records/personnel'
 import { CatalogCache } from '#utils/catalog-cache'
 import { db } from '#utils/db'
@@ -18,8 +18,8 @@ export interface Team {
 }
 /** By name, as they were at the start of the page. */
 export const teamsList: Team[] = []
-/** Empty ids stand for no choice. */
-export const chosenTeam = { id: '', name: '', ...deviceValue<Team>(KEPT) }
+/** The person's own choice on this device. Empty ids stand for no choice. */
+export const chosenTeam = { id: '', name: '' }
 
 const labelOf = ({ id, name }: Team) => name || id
 /** For selects: "👥 Tổ 2 Suối Ngọc". */
@@ -27,6 +27,8 @@ const choiceOf = (team: Team) => ({ value: team.id, label: `👥 ${labelOf(team)
 export const teamChoices = () => teamsList.map(choiceOf)
 
 export async function loadTeams() {
+  const { by, ...kept } = deviceValue<Team & { by?: string }>(KEPT) ?? {}
+  if (!chosenTeam.id && by === me()?.uid) Object.assign(chosenTeam, kept)
   const rows = await CatalogCache.list<Team>(db, 'categoryTeams')
   teamsList.splice(0, Infinity, ...rows.sort(byText(labelOf)))
   const known = teamsList.find(({ id }) => id === chosenTeam.id)
@@ -37,7 +39,7 @@ export async function loadTeams() {
 export function onTeamFilterChange(id: string) {
   const team = teamsList.find((one) => one.id === id)
   Object.assign(chosenTeam, { id, name: team ? labelOf(team) : '' })
-  keepOnDevice(KEPT, chosenTeam)
+  keepOnDevice(KEPT, { ...chosenTeam, by: me()?.uid })
   redraw()
 }
 

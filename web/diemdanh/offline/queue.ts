@@ -139,6 +139,8 @@ whenStored(() => setTimeout(syncOfflineQueue, 5000))
 // ---- the dialog
 
 interface Shown {
+  id: number
+  store: string
   kind: string
   timestamp?: string
   /** Account of who made it; nobody else can send it. */
@@ -151,7 +153,7 @@ interface Shown {
   patrolTime?: string
   patrolByName?: string
 }
-type Stored = Omit<Shown, 'kind' | 'owner' | 'person'> & {
+type Stored = Omit<Shown, 'store' | 'kind' | 'owner' | 'person'> & {
   userId?: string
   patrolBy?: string
   employeeId?: string
@@ -172,6 +174,7 @@ async function everything(): Promise<Shown[]> {
         person: record?.employeeName,
         owner: userId || patrolBy || employeeId,
         ...item,
+        store,
         kind,
       }))
     }),
@@ -202,10 +205,11 @@ function showOfflineQueueModal() {
           ? html`<h3 class="h6">Tổng cộng: ${items.length} mục</h3>
               <ul class="list-group">
                 ${items.map(
-                  ({ kind, timestamp, person, userName, employeeName }) =>
+                  (item) =>
                     html`<li class="list-group-item">
-                      <span class="k-st info">${kind}</span> ${timestamp ? showDayTime(timestamp) : 'N/A'} ·
-                      ${person || userName || employeeName || 'Unknown'}
+                      <span class="k-st info">${item.kind}</span>
+                      ${item.timestamp ? showDayTime(item.timestamp) : 'N/A'} ·
+                      ${(isMine(item) && item.person) || item.userName || item.employeeName || 'Unknown'}
                     </li>`,
                 )}
               </ul>`
@@ -216,9 +220,10 @@ function showOfflineQueueModal() {
 }
 const closeOfflineQueueModal = () => dialog?.close()
 
+const isMine = ({ owner }: Shown) => !owner || owner === me()?.uid
 /** Colleagues who work with the same device. */
 function ofOthers(items: Shown[]) {
-  const others = items.filter(({ owner }) => owner !== me()?.uid)
+  const others = items.filter((item) => !isMine(item))
   const names = [...new Set(others.map(({ userName, employeeName }) => userName || employeeName))].join(', ')
   return { count: others.length, names }
 }
@@ -246,14 +251,17 @@ async function forceOfflineSync() {
   }
 }
 
+/** What colleagues left on the device stays: only they can send it, and nobody else knows what is in it. */
 async function clearOfflineQueue() {
-  const { count: others, names } = ofOthers(await everything())
-  const whose = others ? ` Trong đó có ${others} mục của ${names}.` : ''
-  const text = `Xóa tất cả dữ liệu đang chờ đồng bộ? Dữ liệu sẽ mất vĩnh viễn!${whose}`
+  const items = await everything()
+  const { count: others, names } = ofOthers(items)
+  const rest = others ? ` ${others} mục của ${names} vẫn được giữ lại.` : ''
+  const own = items.filter(isMine)
+  if (items.length && !own.length) return showToast(`Không có mục nào của bạn.${rest}`, 'info')
+  const text = `Xóa tất cả dữ liệu đang chờ đồng bộ? Dữ liệu sẽ mất vĩnh viễn!${rest}`
   if (!(await ask({ title: 'Xóa hàng đợi', text, yes: 'Xóa tất cả', danger: true })) || !offlineDB) return
   try {
-    await queue.clear()
-    for (const store of ['gpsQueue', 'patrolQueue']) await waiting(store).clear().catch(console.warn)
+    for (const item of own) await waiting(item.store).remove(item)
     await updateOfflineBadge()
     showToast('Đã xóa hàng đợi', 'success')
     closeOfflineQueueModal()
