@@ -44,9 +44,12 @@ export async function toggleMenu(event: Event) {
   if (me) (await load(menu))?.openAccountMenu(button, me, { openProfileModal, openChangePasswordModal, signOut })
 }
 
+/** Without a line, too: there most is left waiting. */
+const unsent = fieldFile(() => import('#utils/unsent'))
+
 /** Where something waits on the device. Undefined: nothing was asked; where it cannot be, the way out stays open. */
 async function askUnsent() {
-  const [{ unsentWords }, { ask }] = await Promise.all([import('#utils/unsent'), import('#components/dialog')])
+  const [{ unsentWords }, { ask }] = await Promise.all([unsent(), import('#components/dialog')])
   const text = await unsentWords()
   return text ? ask({ title: 'Đăng xuất?', text, yes: 'Đăng xuất', no: 'Ở lại', danger: true }) : undefined
 }
