@@ -1,4 +1,4 @@
-// What delivery notes and suppliers' gardens may hold. Every page's start has their names, for the sign-out, and not this.
+// What delivery notes and suppliers' gardens may hold. Every page's start has their names, to forget them, and not this.
 import type { Declaration } from './declaration'
 import { DELIVERY_NOTES, type DeliveryNote } from './delivery-notes'
 import { SUPPLIER_GARDENS, type SupplierGarden } from './supplier-gardens'

@@ -1,6 +1,9 @@
 // The device copies of the catalogs. They belong to one account: another one finds nothing of them.
 // This file reads no documents, so that a sign-out can clear the copies on any page.
 import { openDB, type IDBPDatabase } from 'idb'
+import { DELIVERY_NOTES } from '#records/delivery-notes'
+import { BELL } from '#records/push'
+import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
 import { deviceText, deviceValue, keepOnDevice } from './device-store'
 
 export const store = 'catalogs'
@@ -86,9 +89,13 @@ export async function copyNames() {
   return [...new Set([...names.filter((name) => !name.includes(PART)), ...keyed()])]
 }
 
-/** Forgets all copies: at a sign-out, and when another account is found on the device. */
+/** Names and telephones, and what was meant for one person. */
+const PERSONAL = [DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]
+
+/** Forgets all copies: at a sign-out, when a session has ended, and when another account is found on the device. */
 export async function forgetCopies() {
-  for (const key of [...keyed().map((name) => prefix + name), unsentKey, ownerKey]) keepOnDevice(key, undefined)
+  for (const key of [...keyed().map((name) => prefix + name), unsentKey, ownerKey, ...PERSONAL])
+    keepOnDevice(key, undefined)
   for (const key of [...(deviceValue<string[]>(LAB_LISTS) ?? []), LAB_LISTS]) keepOnDevice(key, undefined)
   // Devices that knew the laboratory page earlier hold its samples in a database of their own.
   globalThis.indexedDB?.deleteDatabase('qlclCache')

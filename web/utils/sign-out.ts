@@ -1,7 +1,5 @@
 // Signing out: what a device forgets of the person, and what it keeps.
-import { DELIVERY_NOTES } from '#records/delivery-notes'
-import { BELL, PUSH_TOKEN } from '#records/push'
-import { SUPPLIER_GARDENS } from '#records/supplier-gardens'
+import { PUSH_TOKEN } from '#records/push'
 import { auth } from './backend'
 import { deviceText, keepOnDevice } from './device-store'
 import { forgetIdentity } from './identity'
@@ -46,7 +44,6 @@ export async function signOutHere() {
   await auth.signOut()
   keepOnDevice(LEFT_DOCUMENTS, uid)
   forgetIdentity()
-  // Names and telephones, and what was meant for this person.
-  for (const key of [PORTAL_MENU, DELIVERY_NOTES, SUPPLIER_GARDENS, BELL]) keepOnDevice(key, undefined)
+  keepOnDevice(PORTAL_MENU, undefined)
   await tryTo(() => copies?.forgetCopies())
 }
