@@ -171,9 +171,9 @@ test('a page that is opened again reads nothing, but another account finds nothi
   expect(row!.at.toDate()).toEqual(new Date(start))
   expect(seen()).toEqual([])
 
-  localStorage.setItem(BELL, '["for the first one"]')
+  localStorage[BELL] = '["for the first one"]'
   await withBackend(three(), { as: { uid: 'stranger', status: 'resigned' } })
   for (const page of [2, 3]) await expect((await open(page)).list(db, name)).rejects.toThrow('permission')
-  expect(localStorage.getItem(BELL)).toBeNull()
+  expect(localStorage[BELL]).toBeUndefined()
   publish({ CatalogCache })
 })
