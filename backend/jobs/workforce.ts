@@ -7,6 +7,7 @@ import { type AssignmentLine, ASSIGNMENTS } from '#records/assignments'
 import { COL } from '#records/garden'
 import { COL_HR, type PersonnelFile } from '#records/personnel-files'
 import type { Panel } from '#records/panels'
+import type { ReceptionPoint, Unit } from '#records/units'
 import { hasLeft, type Worker } from '#records/workers'
 import { formerLine, isUsedOn } from '#sanluong/panels/core/former-line'
 import { leavingFault } from '#sanluong/panels/core/hand-over-day'
@@ -24,7 +25,12 @@ onWrite(COL.workers, ({ backend: { documents }, id, before, after }) => {
   const place = { idphongban: worker.idphongban ?? '', idbophan: worker.idbophan ?? '' }
   const path = `${COL_HR.nhansu}/${fileId(code)}`
   const file = documents.get<PersonnelFile>(path)
-  if (file && (file.idphongban !== place.idphongban || file.idbophan !== place.idbophan)) documents.update(path, place)
+  if (!file || (file.idphongban === place.idphongban && file.idbophan === place.idbophan)) return
+  // The print shows them in words. Departments outside the gardens stand there in words alone.
+  const unit = place.idphongban && documents.get<Unit>(`${COL.doi}/${place.idphongban}`)
+  const point = place.idbophan && documents.get<ReceptionPoint>(`${COL.to}/${place.idbophan}`)
+  const words = unit && file.phongBan ? { phongBan: unit.ten_doi ?? '', boPhan: (point && point.ten_to) || '' } : {}
+  documents.update(path, { ...place, ...words })
 })
 
 /** As the page does it for who leaves at once. Whoever was weighed later still works here: then the day is wrong. */

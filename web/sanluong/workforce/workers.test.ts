@@ -15,6 +15,7 @@ import { _genMaCN, _genMaCNUnique, createWorkers, highestUsed, ownFormerCode } f
 const company = {
   'cansanluong_doi/V': { ten_doi: 'Đội Veloa' },
   'cansanluong_doi/S': { ten_doi: 'Đội Sarvel' },
+  'cansanluong_to/V2': { ten_to: 'Tổ 2', idphongban: 'V' },
   'cansanluong_workers/CN00001': { idnhanvien: 'CN00001', ten_nhanvien: 'An', idphongban: 'V', idbophan: 'V1' },
   'cansanluong_workers/CN00002': { idnhanvien: 'CN00002', ten_nhanvien: 'An', idphongban: 'S', idbophan: 'S1' },
   'cansanluong_phancao/p1': {
@@ -34,7 +35,7 @@ const company = {
     idnhanvien: 'CN00002',
     idnhanvien_caochoang: '[{"id": "CN00001","name":"An"}]',
   },
-  'sanluong_nhansu/CN00001': { maNV: 'CN00001', idphongban: 'V' },
+  'sanluong_nhansu/CN00001': { maNV: 'CN00001', idphongban: 'V', phongBan: 'Đội Veloa', boPhan: 'Tổ 1' },
   'sanluong_nhansu/CN00001/private/info': { maNV: 'CN00001', cccd: '001' },
   'sanluong_chamcong_thang/2026-11_CN00001': {
     thang: '2026-11',
@@ -183,7 +184,11 @@ test('whoever keeps the workers of a team adds and moves them there, and nowhere
   expect(await SanluongAssign.transferWorker(move as never)).toEqual({ closedCount: 1, freedPhanCao: 1 })
   expect(backend.documents.get('cansanluong_workers/CN00001')).toMatchObject({ idbophan: 'V2' })
   // The file follows its worker, so that it stays in the right hands.
-  expect(backend.documents.get('sanluong_nhansu/CN00001')).toMatchObject({ idphongban: 'V', idbophan: 'V2' })
+  expect(backend.documents.get('sanluong_nhansu/CN00001')).toMatchObject({
+    idphongban: 'V',
+    idbophan: 'V2',
+    boPhan: 'Tổ 2',
+  })
 })
 
 test('everything that names a code follows it to the new one, and two codes of one person become one', async () => {
