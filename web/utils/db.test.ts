@@ -238,6 +238,28 @@ test.each([
   stop()
 })
 
+test('a page that is left before its save has an answer keeps word of it for the next one', async () => {
+  await withBackend()
+  const { fetch } = globalThis
+  let leave = () => {}
+  let cut: ((reason: Error) => void) | undefined
+  let kept = ''
+  vi.stubGlobal('localStorage', { getItem: () => kept || null, setItem: (_: string, text: string) => (kept = text) })
+  vi.stubGlobal('addEventListener', (_: string, listener: () => void) => (leave = listener))
+  vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
+    const answer = await fetch(...args)
+    return cut || !String(args[0]).includes(':commit') ? answer : new Promise((_, fail) => (cut = fail))
+  })
+  const saved = addDoc(collection(db, 'appConfig'), { kg: 5 })
+  await vi.waitFor(() => expect(cut).toBeTruthy())
+  leave()
+  const { mark, places } = JSON.parse(kept).pop()
+  expect(places).toEqual(['appConfig'])
+  cut!(new TypeError('Failed to fetch')) // the browser has brought the page back
+  await saved
+  expect(kept).not.toContain(mark)
+})
+
 test('without a network a part of a list does not pass for the whole', async () => {
   await withBackend({ 'appConfig/a': { n: 1 }, 'appConfig/b': { n: 2 }, 'appConfig/c': { n: 2 } })
   const all = query(collection(db, 'appConfig'), where('n', '>', 0)) // an earlier test file may have had the collection whole

@@ -202,7 +202,7 @@ export async function storeOnce<Result>(
     }
     return done.value
   }
-  /** The person is told that it failed. */
+  /** The person is told that it failed, or leaves the page before it has an answer. */
   function leave({ mark: { id: mark }, result }: NonNullable<typeof sent>) {
     presses.set(mark, { said: said(), result, made: madeBy(writes) })
     const told = underWay ? Date.now() : undefined
@@ -214,6 +214,7 @@ export async function storeOnce<Result>(
       try {
         const result = await sdk.runTransaction(store, attempt, options)
         if (state !== 'given up') for (const { ref } of writes) drawn.delete(ref.id)
+        if (sent && hasLeft) forget(sent.mark.id) // and the browser has brought the page back
         return result
       } catch (error) {
         if (same) return same.result as Result
@@ -223,6 +224,12 @@ export async function storeOnce<Result>(
         throw error
       }
   }
+  let hasLeft = false
+  const whenLeaving = () => {
+    if (hasLeft || state !== 'stores' || !sent) return
+    hasLeft = true
+    leave(sent)
+  }
   const giveUp = (isDead: boolean) => {
     if (state === 'stores' && sent && isDead) leave(sent)
     else if (state === 'stores') return false
@@ -230,5 +237,10 @@ export async function storeOnce<Result>(
     return true
   }
   if (lineIsSilent()) throw noAnswer()
-  return whileLine(tries(), giveUp)
+  globalThis.addEventListener?.('pagehide', whenLeaving)
+  try {
+    return await whileLine(tries(), giveUp)
+  } finally {
+    globalThis.removeEventListener?.('pagehide', whenLeaving)
+  }
 }
