@@ -63,7 +63,7 @@ export interface NcrStep {
 export const NCR_HELD: Declaration<Nonconformity> = {
   name: 'isoNCRs',
   holds: {
-    dueDate: { is: 'day', label: 'Hạn khắc phục', from: '2000-01-01', ahead: 1830, usual: 400 },
+    dueDate: { is: 'day', label: 'Hạn khắc phục', from: '2000-01-01', ahead: 1830, usual: 400, usualPast: 31 },
     verifyDueDate: { is: 'day', label: 'Ngày kiểm lại hiệu lực', from: '2000-01-01', ahead: 1830, usual: 800 },
   },
 }
