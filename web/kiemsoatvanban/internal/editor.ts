@@ -296,6 +296,7 @@ export async function extractInternalFileText(input: HTMLInputElement) {
 
 /** Tells the dialog whether it may close. */
 export async function saveInternalDoc() {
+  addRelInternalDoc() // typed, and nobody pressed "Thêm"
   const now = readFields(inputs)
   if (!now.number || !now.title) {
     showToast('Vui lòng nhập số hiệu và tên văn bản', 'error')

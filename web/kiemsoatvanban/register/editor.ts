@@ -5,7 +5,7 @@ import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
 import { goTo } from '#components/frame'
 import { withProgress } from '#components/progress'
-import { redraw } from '#components/screens'
+import { redraw, typed } from '#components/screens'
 import { selectField } from '#components/select-field'
 import { bounds } from '#components/stands'
 import { unlessTyped } from '#components/unless-typed'
@@ -288,6 +288,7 @@ export function openUrlAndCopy() {
 
 /** Tells the dialog whether it may close. */
 export async function saveLegalDoc() {
+  if (typed('ldRelNumber') || typed('ldRelTitle')) addRelatedDoc() // nobody pressed "Thêm"
   const now = readForm()
   const { number, title } = now
   if (!number || !title) {

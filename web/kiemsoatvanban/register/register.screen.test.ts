@@ -59,6 +59,7 @@ test('two persons edit a law at the same time, and an unread full text stays', a
     relatedDocs: [{ title: 'a' }, { title: 'b' }],
   })
   type('ldTitle', ' Mới ')
+  type('ldRelNumber', '7') // and never added by its own button
   expect(await saveLegalDoc()).toBe(true)
   expect(backend.documents.get('legal_documents/a')).toMatchObject({
     ...stored,
@@ -67,7 +68,7 @@ test('two persons edit a law at the same time, and an unread full text stays', a
     type: 'luat',
     status: 'active',
     issuedBy: 'Chính phủ',
-    relatedDocs: [{ title: 'a' }, { title: 'b' }],
+    relatedDocs: expect.arrayContaining([{ title: 'a' }, { title: 'b' }, expect.objectContaining({ number: '7' })]),
     updatedBy: 'an',
   })
 
