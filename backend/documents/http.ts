@@ -34,7 +34,7 @@ export function serveDocuments(documents: Documents, packed: boolean): Service {
         if (!body) throw new StoreError('INVALID_ARGUMENT', 'The request says nothing')
         const answer = await documents.call(method, database, parent, body, token)
         if (method === 'commit') await onDisk()
-        if (Array.isArray(answer) && answer.length > 100) await sendList(response, answer)
+        if (Array.isArray(answer) && answer.length > 10) await sendList(response, answer)
         else sendJson(response, 200, answer)
       } catch (problem) {
         let error = problem

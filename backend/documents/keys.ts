@@ -8,8 +8,8 @@ export interface Column {
   descending: boolean
 }
 
-/** Of one step, in milliseconds. */
-const STEP = 10
+/** What one step reads: some 10 ms, whatever the documents hold. */
+const STEP = { documents: 1000, bytes: 3e6 }
 
 /** The SQL for a field's value; undefined for names that a JSON path cannot hold. */
 export function expression(field: string): string | undefined {
@@ -24,15 +24,19 @@ export const keysOf = (id: number) => `k_${id}`
 
 /** Goes through the names of a collection; others may write between two steps. */
 export function* through(database: Database, collection: number, work: (from: Cell, to: Cell) => void) {
-  let [from, size]: [Cell, number] = ['', 20]
+  const next = `select name, octet_length(data) from docs indexed by docs_name
+    where coll=? and name>? order by name limit ${STEP.documents}`
+  let from: Cell = ''
   for (;;) {
-    const start = performance.now()
-    const next = 'select name from docs indexed by docs_name where coll=? and name>? order by name limit ?'
-    const [to = null]: Row = database.get(`select max(name) from (${next})`, collection, from, size)!
-    if (to === null) return
+    let to: Cell = from
+    let size = 0
+    for (const [name, length] of database.each(next, collection, from)) {
+      to = name!
+      if ((size += Number(length)) > STEP.bytes) break
+    }
+    if (to === from) return
     work(from, to)
     from = to
-    size = Math.ceil(size * Math.min(Math.max(STEP / (performance.now() - start), 0.1), 10))
     yield
   }
 }

@@ -232,9 +232,8 @@ export class Planner {
   }
 
   private *decoded(collection: Collection, rows: Iterable<Row>, bound?: Bound) {
-    let read = 0
     for (const row of rows) {
-      if (bound && ++read % 32 === 0 && performance.now() > bound.until) throw new TooLong()
+      if (bound && performance.now() > bound.until) throw new TooLong() // some hold a day's readings, a minute each
       yield this.database.decode(collection.path, row)
     }
   }
