@@ -1,6 +1,6 @@
 // The tables by which documents are found and sorted: some fields of one collection's documents, with an index. An index of
 // SQLite on the documents themselves is made in one go, reads all collections for that, and everybody waits.
-import type { Cell, Database, Row } from './database'
+import type { Cell, Database } from './database'
 import { parsePath } from './values'
 
 export interface Column {
