@@ -7,6 +7,7 @@ export interface Piece {
   key: string
   text: string
 }
+export const newKey = () => Math.random().toString(36).slice(2)
 /** So many are handed over at once: thousands would hold up the page. */
 const AT_ONCE = 16
 const placeOf = (name: string, key: string) => `${name}${PART}${key}`

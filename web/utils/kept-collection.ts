@@ -5,7 +5,7 @@ import { changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
 import type { FollowedName } from '#records/followed-names'
 import { auth } from './backend'
 import { changeCopy, claimCopies, dropCopy, readCopy } from './catalog-store'
-import { type Piece, readParts, writeParts } from './copy-parts'
+import { newKey, type Piece, readParts, writeParts } from './copy-parts'
 import { collection, db, doc, hook, onSnapshot, type Timestamp, type Write } from './db'
 import { whenIdle } from './idle'
 import { plainChange } from './plain-change'
@@ -102,7 +102,7 @@ async function changedBetween(name: FollowedName, from: string, to: string) {
 
 // ---- the copy
 
-const newPiece = (from: string, text: string) => ({ from, key: Math.random().toString(36).slice(2), text })
+const newPiece = (from: string, text: string) => ({ from, key: newKey(), text })
 
 async function piecesOf(rows: readonly Row[]) {
   const pieces: { from: string; rows: string[]; size: number }[] = []

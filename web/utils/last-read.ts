@@ -4,7 +4,8 @@
 //   await lastRead('bonphan/2026', () => readYear(2026), (found, asOf) => Object.assign(year, found, { asOf }))
 //   await lastRead('giaoxe/5', () => readDay(day), show, day) // in the place of the Friday before
 import { auth } from './backend'
-import { claimCopies, dropCopy, readPieces, writePieces } from './catalog-store'
+import { claimCopies, dropCopy, readPieces } from './catalog-store'
+import { newKey, type Piece, readParts, writeParts } from './copy-parts'
 import { today } from './dates'
 import { db } from './db'
 import { whenIdle } from './idle'
@@ -19,11 +20,12 @@ const PATIENCE = 5000
 /** Rows that become one text: a phone writes or reads them in some 10 ms. */
 const PIECE = 50
 
-/** Each member as JSON, long lists in pieces. */
+/** Each member as JSON; of lists the keys of their pieces. */
 interface Kept {
   at: number
   of?: string
   members: Record<string, string | string[]>
+  pieces: Piece[]
 }
 
 const account = () => auth.currentUser?.uid ?? ''
@@ -32,17 +34,18 @@ const mine = () => claimCopies(account())
 
 async function copyOf(name: string, of?: string) {
   await mine()
-  const held = await readPieces<Kept>(name)
+  const held = (await readParts<Kept>(name)) ?? (await readPieces<Kept>(name)) // written by an older version
   return held?.of === of ? held : undefined
 }
-async function parsed<Found>({ members = {} }: Partial<Kept> = {}): Promise<Found | undefined> {
+async function parsed<Found>({ members = {}, pieces = [] }: Partial<Kept> = {}): Promise<Found | undefined> {
   const found: Record<string, unknown> = {}
+  const texts = new Map(pieces.map(({ key, text }) => [key, text]))
   try {
     for (const [name, held] of Object.entries(members))
       found[name] =
         typeof held === 'string'
           ? parseStored(db, held)
-          : (await mapInSlices(held, (text) => parseStored<unknown[]>(db, text))).flat()
+          : (await mapInSlices(held, (one) => parseStored<unknown[]>(db, texts.get(one) ?? one))).flat()
   } catch {
     return undefined // written by another version
   }
@@ -52,17 +55,21 @@ async function parsed<Found>({ members = {} }: Partial<Kept> = {}): Promise<Foun
 /** Answers how to keep it: once that is there, the page may change the rows. */
 async function copied(name: string, found: object, of?: string) {
   const owner = account()
-  const copy: Kept = { at: rightNow(), of, members: {} }
+  const copy: Kept = { at: rightNow(), of, members: {}, pieces: [] }
   for (const [member, value] of Object.entries(found) as [string, unknown][])
     if (Array.isArray(value)) {
       const starts = Array.from({ length: Math.ceil(value.length / PIECE) }, (_, at) => at * PIECE)
-      copy.members[member] = await mapInSlices(starts, (at) => JSON.stringify(value.slice(at, at + PIECE)))
+      copy.members[member] = await mapInSlices(starts, (at) => {
+        const key = newKey()
+        copy.pieces.push({ key, text: JSON.stringify(value.slice(at, at + PIECE)) })
+        return key
+      })
     } else if (value !== undefined) copy.members[member] = JSON.stringify(value)
   return async () => {
     await whenIdle(1000) // what was found is drawn meanwhile
     if (owner !== account()) return
     await mine()
-    await writePieces<Kept>(name, copy, () => true)
+    await writeParts(name, copy, () => true)
   }
 }
 
