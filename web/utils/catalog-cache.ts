@@ -3,19 +3,12 @@
 import { onAuthStateChanged } from 'firebase/auth'
 import { catalogNames, changeLogPath, EVERYTHING, versionsPath, type CatalogName } from '#records/catalogs'
 import { auth, onPage } from './backend'
-import {
-  claimCopies,
-  copyNames,
-  dropCopy,
-  forgetCopies,
-  noteUnsent,
-  readCopy,
-  unsentWrites,
-  writeCopy,
-} from './catalog-store'
+import { claimCopies, copyNames, dropCopy, forgetCopies, noteUnsent, readCopy, unsentWrites } from './catalog-store'
+import { newKey, type Piece, readParts, writeParts } from './copy-parts'
 import {
   answered,
   collection,
+  db,
   doc,
   type DocumentReference,
   getDoc,
@@ -59,6 +52,11 @@ interface Entry {
   t: number
   d: Row[]
 }
+/** On the device: the rows as JSON, so many in a text. One of megabytes would hold the page up when it is read or written. */
+interface Copy extends Omit<Entry, 'd'> {
+  pieces: Piece[]
+}
+const PIECE = 100
 type Versions = Record<string, string>
 
 export interface CatalogOptions {
@@ -139,8 +137,13 @@ hook({
 async function stored(store: Firestore, name: string) {
   const held = memory.get(name)
   if (held) return held
-  const text = await readCopy(name)
   try {
+    const copy = await readParts<Copy>(name)
+    if (copy?.pieces) {
+      const { pieces, ...rest } = copy
+      return { ...rest, d: (await mapInSlices(pieces, ({ text }) => parseStored<Row[]>(store, text))).flat() }
+    }
+    const text = await readCopy(name) // written by an older version
     return text ? parseStored<Entry>(store, text) : undefined
   } catch {
     return undefined // written by another version
@@ -151,14 +154,17 @@ function keep(name: string, entry: Entry, account: string) {
   if (account !== accountId()) return
   memory.set(name, entry)
   // What is still under way may yet be refused, and must not outlive this page.
-  if (!changedHere(name).size) void writeEntry(name, entry)
+  if (!changedHere(name).size) writeEntry(name, entry).catch((error: unknown) => console.warn(`[${name}]`, error))
 }
-/** In slices: the text of thousands of panels in one go would hold the page up. */
 async function writeEntry(name: string, entry: Entry) {
   const { d: rows, ...rest } = entry
-  const texts = await mapInSlices(rows, (row) => JSON.stringify(row))
+  const starts = Array.from({ length: Math.ceil(rows.length / PIECE) }, (_, at) => at * PIECE)
+  const pieces = await mapInSlices(starts, (at) => ({
+    key: newKey(),
+    text: JSON.stringify(rows.slice(at, at + PIECE)),
+  }))
   // Forgotten or followed by a newer one meanwhile.
-  if (memory.get(name) === entry) await writeCopy(name, `${JSON.stringify({ ...rest, d: [] }).slice(0, -2)}${texts}]}`)
+  if (memory.get(name) === entry) await writeParts<Copy>(name, { ...rest, pieces }, () => true)
 }
 
 // Versions
@@ -405,7 +411,7 @@ export const CatalogCache = {
     const rows = await Promise.all(
       [...names].map(async (name) => {
         try {
-          const { d, t, v } = memory.get(name) ?? (JSON.parse((await readCopy(name))!) as Entry)
+          const { d, t, v } = (await stored(db, name))!
           return {
             'Bộ dữ liệu': name,
             'Số bản ghi': d.length,

@@ -40,12 +40,6 @@ export async function readCopy(name: string): Promise<string | undefined> {
   return held ?? deviceText(prefix + name) ?? undefined
 }
 
-export async function writeCopy(name: string, text: string) {
-  const db = await database()
-  const kept = await db?.put(store, text, name).catch(() => undefined)
-  keepOnDevice(prefix + name, kept === undefined ? text : undefined)
-}
-
 /** Reads and writes it in one go: tabs of one person share it. Nothing in place of it drops it. */
 export async function changeCopy(name: string, next: (text: string | undefined) => string | undefined) {
   const db = await database()
