@@ -55,6 +55,7 @@ export function addGardenYears({ documents }: Backend, years = 1) {
       const there = ticket(earlierText(id, back), back)
       const before = earlier(data, back) as Fields
       if (typeof data.soCt === 'string') before.soCt = ticket(data.soCt, back)
+      if (data.month) before.month = String(before.importDate).slice(0, 7)
       return { set: `${collection}/${there === id ? `${id}-${back}` : there}`, data: before }
     })
     for (let from = 0; from < copies.length; from += TOGETHER) documents.commit(copies.slice(from, from + TOGETHER))
