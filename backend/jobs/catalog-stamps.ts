@@ -4,7 +4,7 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { newId, type Operation } from '#backend/documents/admin'
 import type { Backend } from '#backend/services'
 import { type CatalogChange, catalogNames, changeLogPath, EVERYTHING, versionsPath } from '#records/catalogs'
-import { followedNames } from '#records/followed-names'
+import { followedNames, unstampedNames } from '#records/followed-names'
 import { ISO_RECORDS, type IsoRecord } from '#records/iso-records'
 import { daily, onWrite } from './index'
 import { outdated } from './night-searches'
@@ -37,8 +37,9 @@ function stamp({ documents }: Backend, changes: Changed[]) {
     set: `${changeLogPath(name)}/${newId()}`,
     data: { id, at } satisfies CatalogChange<Date>,
   }))
-  const stamps = Object.fromEntries(changes.map(({ name }) => [name, at.toISOString()]))
-  documents.commit([...entries, { set: versionsPath, data: stamps, merge: true }])
+  const stamped = changes.filter(({ name }) => !unstampedNames.includes(name))
+  const stamps = Object.fromEntries(stamped.map(({ name }) => [name, at.toISOString()]))
+  documents.commit([...entries, ...(stamped.length ? [{ set: versionsPath, data: stamps, merge: true }] : [])])
 }
 
 /** Some records are closed to most of those who follow the list: these hear only that something has changed. */

@@ -7,6 +7,7 @@ import { CatalogCache } from '#utils/catalog-cache'
 import { collection, db, onSnapshot, query, where } from '#utils/db'
 import { postFunction } from '#utils/functions'
 import { publish } from '#utils/modules'
+import { wholeList } from '#utils/whole-list'
 import { ItamAccess } from './access'
 import { departmentName } from './core/departments'
 import { _cpuTier, configInfo, cpuYear, machineAgeInfo, osSupport } from './core/hardware'
@@ -75,42 +76,61 @@ export async function loadVolume() {
 let stop = () => {}
 let changed = redraw
 
+const known = (devices: Device[], isWhole: boolean) => {
+  page.devices = devices.filter(({ departmentId }) => ItamAccess.inDeptScope(departmentId))
+  // Without the server an empty list only says that this device has no copy.
+  page.state = isWhole || devices.length ? 'ready' : 'failed'
+  page.problem = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+  changed()
+}
+const lost = ({ code, message = '' }: { code: string; message?: string }) => {
+  stop()
+  page.state = code.includes('permission') ? 'refused' : 'failed'
+  page.problem = message
+  redraw()
+}
+
 /** Follows the devices. The back end answers a person with a limit only for the departments that he was given. */
 export function subscribeDevices(then = changed) {
   stop()
   changed = then
+  page.state = 'loading'
+  const limit = ItamAccess.allowedDepartments()
+  stop = limit ? followDepartments(limit) : followAll()
+}
+
+function followAll() {
+  const rows: Device[] = []
+  return wholeList<Device>(IT_DEVICES, {
+    rows,
+    parts: [[]],
+    newest: 'lastSeenAt',
+    changed: (complete) => complete && known([...rows], true), // figures and workbooks are of all of them
+    // It goes on by itself when the server answers again.
+    failed: (error, isRefused) => (isRefused ? lost({ code: 'permission' }) : known(page.devices, false)),
+  })
+}
+
+/** What changes elsewhere is no business of theirs: they do not read the log of all. */
+function followDepartments(limit: string[]) {
   const parts = new Map<string, Device[]>()
   const unanswered = new Set<string>()
-  const limit = ItamAccess.allowedDepartments()
-  const all = collection(db, IT_DEVICES)
-  const wanted = limit?.map((id) => [id, query(all, where('departmentId', '==', id))] as const) ?? [['', all] as const]
-  page.state = 'loading'
-  const stops = wanted.map(([key, target]) =>
+  const stops = limit.map((id) =>
     onSnapshot(
-      target,
+      query(collection(db, IT_DEVICES), where('departmentId', '==', id)),
       ({ docs, metadata }) => {
-        if (metadata.fromCache) unanswered.add(key)
-        else unanswered.delete(key)
+        if (metadata.fromCache) unanswered.add(id)
+        else unanswered.delete(id)
         parts.set(
-          key,
+          id,
           docs.map((one) => ({ ...(one.data({ serverTimestamps: 'estimate' }) as ItDevice), id: one.id })),
         )
-        if (parts.size < wanted.length) return
-        page.devices = [...parts.values()].flat().filter(({ departmentId }) => ItamAccess.inDeptScope(departmentId))
-        // Without the server an empty list only says that this device has no copy.
-        page.state = !page.devices.length && unanswered.size ? 'failed' : 'ready'
-        page.problem = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
-        changed()
+        if (parts.size === limit.length) known([...parts.values()].flat(), !unanswered.size)
       },
-      ({ code, message }) => {
-        stop()
-        page.state = code.includes('permission') ? 'refused' : 'failed'
-        page.problem = message
-        redraw()
-      },
+      lost,
     ),
   )
-  stop = () => stops.forEach((end) => end())
+  return () => stops.forEach((end) => end())
 }
 
 publish({ subscribeDevices, loadOrg, crackEval })

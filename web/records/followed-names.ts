@@ -7,6 +7,7 @@ export const followedNames = [
   'isoDocReadAcks',
   'isoDocumentVersions',
   'isoNCRs',
+  'itamDevices',
   'eudrBlending',
   'eudrFinishedLots',
   'eudrContainers',
@@ -60,5 +61,8 @@ export const followedNames = [
   'qlclSuppliers',
   'qlclTrainingRecords',
 ] as const
+
+/** Machines report to them thousands of times a day, and no device keeps them: the stamps, of which all pages hear, leave them out. */
+export const unstampedNames: readonly string[] = ['itamDevices']
 
 export type FollowedName = (typeof followedNames)[number]

@@ -168,10 +168,16 @@ test('on a weak network an answer that was overtaken is dropped, and what could 
   const { documents } = await withBackend({ 'isoRecords/a': record('A') })
   const rows: Row[] = []
   const [changed, failed] = [vi.fn(), vi.fn()]
-  stop = wholeList<Row>('isoRecords', { rows, parts: [[]], newest: 'createdAt', changed, failed })
-  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(true))
-
   const { fetch } = globalThis
+  await disableNetwork(db)
+  vi.stubGlobal('fetch', () => Promise.reject(new TypeError('Failed to fetch')))
+  stop = wholeList<Row>('isoRecords', { rows, parts: [[]], newest: 'createdAt', changed, failed })
+  await vi.waitFor(() => expect(failed).toHaveBeenCalledOnce())
+  vi.stubGlobal('fetch', fetch)
+  await enableNetwork(db)
+  await vi.waitFor(() => expect(changed).toHaveBeenCalledWith(true))
+  failed.mockClear()
+
   const late: (() => void)[] = []
   vi.stubGlobal('fetch', async (...args: Parameters<typeof fetch>) => {
     const answer = await fetch(...args)

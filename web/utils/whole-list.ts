@@ -108,7 +108,11 @@ export function wholeList<Row extends { id: string }>(
     if (!complete) tell()
   }
   let first: Promise<void> | undefined = readFirst()
-  first.catch(() => {}) // the whole read tells of it
+  // Without a network the log is silent, and the whole read, which tells of what fails, does not begin.
+  first.catch((error) => {
+    first = undefined
+    if (!known && !stopped) failed(error, isRefused(error))
+  })
 
   async function readAll() {
     const mine = ++run
@@ -213,12 +217,13 @@ export function wholeList<Row extends { id: string }>(
     else if (news.length) void readAgain([...new Set(news)].filter((id) => !own.has(id)))
   }
   const stopLog = onSnapshot(log, { includeMetadataChanges: true }, noted, (error: FirestoreError) => {
-    if (device && error.code === 'permission-denied') {
+    const isClosed = error.code === 'permission-denied'
+    if (device && isClosed) {
       closed = true
       rows.length = 0
       void device.forget()
     }
-    failed(error, false)
+    failed(error, isClosed)
   })
 
   const removeHook = hook({
