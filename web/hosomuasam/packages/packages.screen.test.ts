@@ -97,8 +97,9 @@ test('two people in one package: the later one is told, keeps what was typed, an
   S.goi!.dia_diem = 'kho'
   henLuu()
   expect(await luuGoi()).toBe(false)
-  await press('Tải lại bản mới') // nobody goes on in a package that is in no list
-  await vi.waitFor(() => expect(S.goi).toBeNull())
+  expect(text()).toContain('đã xoá gói trong lúc bạn đang sửa')
+  await press('Đóng')
+  expect(S.goi!.dia_diem).toBe('kho') // to be copied
 })
 
 test('two people enter one invoice at the same time: the later one sees the package of the other', async () => {
