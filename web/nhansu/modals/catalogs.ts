@@ -1,7 +1,9 @@
 // The dialogs of departments, factories and teams.
 import { html } from 'lit-html'
 import { type Form, ModalForm } from '#components/modal-form'
+import { mayBeNamed } from '#components/same-name'
 import type { TeamRow } from '#nhansu/core/people'
+import { nameOf } from '#nhansu/core/units'
 import { NhansuPerms } from '#nhansu/permissions'
 import { NhansuServices } from '#nhansu/services'
 import { NhansuState } from '#nhansu/state'
@@ -53,7 +55,7 @@ export function openDeptForm(id?: string) {
           ),
         )
       : undefined,
-    onSave(typed) {
+    async onSave(typed) {
       const fields = {
         name: text(typed.name),
         ...(stored?.tenPhongBan && { tenPhongBan: text(typed.name) }), // the procedures read an older name first
@@ -63,6 +65,8 @@ export function openDeptForm(id?: string) {
         description: text(typed.description),
       }
       if (!fields.name) return wrong(department!, 'name', 'Nhập tên phòng ban')
+      const others = NhansuState.departments.filter((one) => (one.factory ?? '') === fields.factory).map(nameOf)
+      if (!(await mayBeNamed(fields.name, others, department!, stored && nameOf(stored)))) return false
       return store(() => NhansuServices.saveDepartment(id, fields, stored), '')
     },
   })
@@ -160,7 +164,7 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
       { key: 'note', label: 'Ghi chú', type: 'textarea', rows: 2, full: true },
     ],
     footerExtra: stored ? deleteButton(remove) : undefined,
-    onSave(typed) {
+    async onSave(typed) {
       const fields = {
         name: text(typed.name),
         order: wholeNumber(typed.order),
@@ -172,6 +176,8 @@ export function openTeamForm(id?: string | null, ofDepartment = '') {
       }
       if (!fields.name || !fields.department)
         return wrong(team!, fields.name ? 'department' : 'name', 'Nhập tên + phòng ban')
+      const others = NhansuState.allTeams.filter((one) => one.department === fields.department).map(({ name }) => name)
+      if (!(await mayBeNamed(fields.name, others, team!, stored?.name))) return false
       return store(() => NhansuServices.saveTeam(id, fields, stored), '')
     },
   })

@@ -3,6 +3,7 @@ import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
 import { askOnce, openDialog } from '#components/dialog'
 import { type Form, ModalForm } from '#components/modal-form'
+import { mayBeNamed } from '#components/same-name'
 import { empty } from '#components/screens'
 import { guards, leads, reviews, seesEverybody } from '#diemdanh/core/roles'
 import { NhansuPerms } from '#nhansu/permissions'
@@ -57,6 +58,8 @@ export function openPosForm(id?: string) {
         description: String(typed.description ?? '').trim(),
       }
       if (!fields.name) return wrong(form!, 'name', 'Nhập tên chức vụ')
+      const others = NhansuState.positions.map((one) => one.name || one.tenChucVu)
+      if (!(await mayBeNamed(fields.name, others, form!, stored?.name || stored?.tenChucVu))) return false
       if (stored && !(await askOnce(renamed(stored.id, stored.name || stored.tenChucVu || '', fields.name), form!)))
         return false
       return store(() => NhansuServices.savePosition(id, fields, stored), '')

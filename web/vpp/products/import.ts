@@ -2,6 +2,7 @@
 import { html, nothing } from 'lit-html'
 import { busyButton } from '#components/busy-button'
 import { ask, openDialog } from '#components/dialog'
+import { nameKey } from '#components/same-name'
 import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
@@ -25,7 +26,6 @@ export interface ImportRow {
 }
 
 const text = oneLine
-const nameKey = (name: unknown) => plainCode(name).toLowerCase()
 const nameKeys = (names: readonly string[]) => new Set(names.map(nameKey))
 const groupOf = (typed: string) => Object.keys(NHOM_SP).find((group) => fold(group) === fold(typed)) ?? 'Văn phòng'
 

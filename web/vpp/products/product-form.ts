@@ -1,8 +1,9 @@
 // The dialog of one product, with its picture.
 import { html, nothing } from 'lit-html'
 import { choices } from '#components/choices'
-import { openDialog } from '#components/dialog'
+import { type Dialog, openDialog } from '#components/dialog'
 import { reasonOf } from '#utils/reason'
+import { mayBeNamed } from '#components/same-name'
 import { redraw, typed } from '#components/screens'
 import { unlessTyped } from '#components/unless-typed'
 import { SUPPLY_PRODUCTS, type SupplyProduct } from '#records/supplies'
@@ -179,19 +180,21 @@ export function openProductModal(id?: string) {
         ${select('productCategory', 'Nhóm', choices(groups), category)}
         ${select('productStatus', 'Trạng thái', choices(statuses), status === 'active' ? status : 'inactive')}
       </div>`,
-    save: { label: '💾 Lưu sản phẩm', run: () => saveProduct(newId, product) },
+    save: { label: '💾 Lưu sản phẩm', run: (dialog) => saveProduct(dialog, newId, product) },
     closed: resetProductImagePreview,
   })
 }
 
 const NAMES = { name: 'Tên sản phẩm', unit: 'Đơn vị tính', category: 'Nhóm', status: 'Trạng thái', imageUrl: 'Ảnh' }
 
-async function saveProduct(newId: string, product?: SupplyProduct) {
+async function saveProduct(dialog: Dialog, newId: string, product?: SupplyProduct) {
   const [name, unit, category, status] = ['Name', 'Unit', 'Category', 'Status'].map((one) => typed(`product${one}`))
   if (!name || !unit) {
     showToast('error', 'Vui lòng điền tên và đơn vị')
     return false
   }
+  const names = adminProducts.map((one) => one.name)
+  if (!(await mayBeNamed(name, names, dialog, product?.name))) return false
   try {
     if (picture.file) {
       picture.kept = await uploadProductImage(picture.file, product?.id ?? `temp_${Date.now()}`)

@@ -5,6 +5,7 @@ import { setCurrentUser } from '#utils/current-user'
 import { saveSheets } from '#utils/excel'
 import { confirmImportProducts, handleExcelFile } from './import'
 import { openProductModal } from './product-form'
+import { adminProducts } from './products'
 
 vi.mock('#utils/excel', async (original) => ({
   ...(await original<{ saveSheets: typeof saveSheets }>()),
@@ -44,6 +45,22 @@ test('the group that the name suggests is the one that is stored', async () => {
   await vi.waitFor(() => expect(document.getElementById('aiCategorySuggestion')).toBeNull()) // drawn again
   await press('💾 Lưu sản phẩm')
   await vi.waitFor(() => expect(stored()).toMatchObject([{ name: 'Mực in HP', category: 'In ấn', unit: 'Hộp' }]))
+
+  // A second one of the same name is asked about.
+  await vi.waitFor(() => expect(document.getElementById('productName')).toBeNull())
+  await vi.waitFor(() => expect(adminProducts).toHaveLength(1))
+  openProductModal()
+  for (const [id, value] of [
+    ['productName', 'mực  in HP'],
+    ['productUnit', 'Hộp'],
+  ])
+    // prettier-ignore
+    (document.getElementById(id!) as HTMLInputElement).value = value!
+  await press('💾 Lưu sản phẩm')
+  await press('Xem lại')
+  await press('💾 Lưu sản phẩm')
+  await press('Đúng, lưu')
+  await vi.waitFor(() => expect(stored()).toHaveLength(2))
 })
 
 test('a file that a colleague has imported since it was shown makes no second products', async () => {
