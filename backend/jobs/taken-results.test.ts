@@ -3,6 +3,7 @@ import { withBackend } from '#backend/testing'
 import { exportCheck } from '#sanxuat/lytam/calculations'
 import type { StorageLot } from '#records/latex-workbook'
 import { addDays, today } from '#utils/dates'
+import { db, doc, updateDoc } from '#utils/db'
 
 test('a storage lot follows what the laboratory corrects; the result by which latex left stays beside it', async () => {
   const [now, day] = [today(), addDays(today(), -2)]
@@ -58,4 +59,19 @@ test('a result by which latex may not leave comes into its lot by itself', async
   expect(check()).toMatchObject({ test: { pkn: number, drc: 58.33 }, verdict: { dat: false } })
   measure(60.3)
   expect(check()!.verdict.dat).toBe(true)
+})
+
+test('samples of a storage lot bear its code, also once that is corrected, up to the certificate', async () => {
+  const [place, day] = ['latexLyTamLo/A2_2026_B08_1', '2026-12-26']
+  const sample = { sampleDate: day, batchNM: '8/1', lyTamLoId: 'A2_2026_B08_1' }
+  const { documents } = await withBackend({
+    [place]: { code: '8/1', nam: 2026, bon: 8, factory: 'A2', loai: 'HA', status: 'day' },
+    'qualityLatexSamples/sent': { ...sample, batchPKN: 'LTX261226-001' },
+  })
+  const correct = (code: string) => updateDoc(doc(db, place), { code })
+  await correct('8.1')
+  expect(documents.get('qualityLatexSamples/sent')).toMatchObject({ batchNM: '8.1' })
+  documents.set('qualityCertRegisterLatex/c', { certNo: '9', selectedLots: ['LTX261226-001'] })
+  await correct('AD8') // only administrators may: what was certified keeps its number
+  expect(documents.get('qualityLatexSamples/sent')).toMatchObject({ batchNM: '8.1' })
 })

@@ -110,9 +110,10 @@ const samplesNaming = ({ earlier }: Ask, { code, nam }: StorageLot) =>
 function keepsCode(ask: Ask) {
   const [was, is] = [ask.doc, ask.next] as unknown as [StorageLot, StorageLot]
   if (is.code === was.code) return true
-  const own = samplesNaming(ask, was).find(({ lyTamLoId }) => !lyTamLoId)
-  const by = own && latexSettled(own, ask.earlier)
-  insist(!by?.fields.includes('batchNM'), `Lô ${was.code} đã có ${by?.by}: giữ nguyên mã lô.`)
+  const samples = samplesNaming(ask, was).filter(({ lyTamLoId }) => !lyTamLoId || lyTamLoId === ask.id)
+  const by = samples.map((one) => latexSettled(one, ask.earlier)).find((one) => one?.fields.includes('batchNM'))
+  insist(!by, `Lô ${was.code} đã có ${by?.by}: giữ nguyên mã lô.`)
+  const own = samples.find(({ lyTamLoId }) => !lyTamLoId) // those that the factory sent follow
   insist(!own, `Lô ${was.code} đã lấy mẫu (P.KN ${own?.batchPKN}): nhờ Phòng QLCL sửa số lô NM ở sổ mẫu trước.`)
   const isTaken =
     isRenamed(ask, 'code') && withCode(ask, STORAGE_LOTS, 'code', is.code, true).some(({ nam }) => nam === is.nam)
