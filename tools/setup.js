@@ -1,7 +1,7 @@
 // Brings a fresh clone to the state in which everything runs. Uses only what comes with Node. `--all` for whoever changes the
 // code: with the tools and tests, which a server does without.
 import { execSync, spawnSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 
 const [major, minor] = process.versions.node.split('.').map(Number)
 const runs = major >= 24 || (major === 22 && minor >= 12) || (major === 20 && minor >= 19)
@@ -11,6 +11,9 @@ if (!runs || (major === 20 && !all)) {
   console.error(`Node.js ${process.version} ${why}: install 22 or 24 from https://nodejs.org`)
   if (!runs) process.exit(1)
 }
+
+/** Packages on their way in. */
+const NEW = '.packages'
 
 const versions = (file) => {
   if (!existsSync(file)) return {}
@@ -25,8 +28,23 @@ const wanted = versions('package-lock.json')
 const present = versions('node_modules/.package-lock.json')
 if (Object.entries(wanted).some(([path, version]) => present[path] !== version)) {
   console.log('Installing packages…')
-  // Both said aloud: an environment meant for servers leaves the tools out by itself.
-  execSync(`npm ci --no-audit --no-fund --loglevel=error --${all ? 'include' : 'omit'}=dev`, { stdio: 'inherit' })
+  // Beside those that are there: where the line breaks, these stay, and the version before still starts with them.
+  rmSync(NEW, { recursive: true, force: true })
+  mkdirSync(NEW)
+  for (const file of ['package.json', 'package-lock.json']) copyFileSync(file, `${NEW}/${file}`)
+  try {
+    // Both said aloud: an environment meant for servers leaves the tools out by itself.
+    const which = `--${all ? 'include' : 'omit'}=dev`
+    execSync(`npm ci --prefix ${NEW} --no-audit --no-fund --loglevel=error ${which}`, { stdio: 'inherit' })
+  } catch {
+    console.error(
+      'The packages could not be installed. Is there a line? Start again, or go back to the version before.',
+    )
+    process.exit(1)
+  }
+  if (existsSync('node_modules')) renameSync('node_modules', `${NEW}/old`)
+  renameSync(`${NEW}/node_modules`, 'node_modules')
+  rmSync(NEW, { recursive: true })
 }
 
 if (process.argv.includes('--browser') && !process.env.CHROMIUM) {
