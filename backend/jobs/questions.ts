@@ -1,0 +1,33 @@
+// What access rules, and what follows a write, ask of large collections: they cannot wait for an index, and everybody would
+// wait with them for the first answer. An update that brings such a question finds its index made.
+import type { Operator } from '#backend/documents/admin'
+import { BLENDING } from '#records/blending'
+import { FINISHED_LOTS } from '#records/finished-lots'
+import { HARVEST } from '#records/harvest'
+import { LATEX_SAMPLES, SAMPLES, TESTS_LATEX, TESTS_SVR } from '#records/laboratory'
+import { LINE_RECORDS } from '#records/line-records'
+import { PRODUCTION_BATCHES } from '#records/production-batches'
+import { WEIGHINGS } from '#records/weighings'
+import { daily } from './index'
+
+const lists: readonly string[] = ['blendingRefs', 'sourceLineRecordIds']
+const asked = {
+  [LINE_RECORDS]: ['date', 'taodongDate', 'storageCompartment'],
+  [PRODUCTION_BATCHES]: ['date', 'sourceTankId'],
+  [FINISHED_LOTS]: ['code', 'batchNM', 'isRange', 'productionDate', ...lists],
+  [BLENDING]: ['date', 'factory'],
+  [SAMPLES]: ['batchPKN', 'batchNM', 'sampleDate'],
+  [LATEX_SAMPLES]: ['batchPKN', 'batchNM'],
+  [TESTS_SVR]: ['testDate'],
+  [TESTS_LATEX]: ['testDate'],
+  [WEIGHINGS]: ['ngay'],
+  [HARVEST]: ['importDate'],
+}
+
+daily('indexes', '00:05', async ({ documents }) => {
+  for (const [collection, fields] of Object.entries(asked))
+    for (const field of fields) {
+      const operator: Operator = lists.includes(field) ? 'array-contains' : '=='
+      await documents.ready(collection, { where: [[field, operator, '']] })
+    }
+})
