@@ -48,8 +48,8 @@ const may = (action: string) => SxPerm.can('donggoi', action)
 /** One grade may be written with and without a blank. */
 function gradeChoices(lots: readonly FinishedLot[]): Choice[] {
   const written = new Map<string, string>()
-  for (const lot of lots) {
-    const [grade, key] = [lotGrade(lot), gradeKey(lotGrade(lot))]
+  for (const grade of new Set(lots.map(lotGrade))) {
+    const key = gradeKey(grade)
     if (key && (!written.has(key) || (!written.get(key)!.includes(' ') && grade.includes(' ')))) written.set(key, grade)
   }
   return [...written.keys()]

@@ -108,11 +108,27 @@ export const outByVouchers = (
   return round(moved(own, 'out') - moved(own, 'in'), 3)
 }
 
-const flowOfLots = (lots: readonly FinishedLot[]) => flow(total(lots, weightOf), total(lots, shippedWeight))
-function flowOf(lots: readonly FinishedLot[], vouchers: readonly WarehouseVoucher[]) {
-  const book = flowOfLots(lots)
-  return flow(book.in + moved(vouchers, 'in'), book.out + moved(vouchers, 'out'))
+/** What the lots of a grade, as it is spelt, and a source weigh: ten years of lots are a few of these. */
+interface Group {
+  grade: string
+  source: string
+  in: number
+  out: number
 }
+function groupsOf(lots: readonly FinishedLot[]): Group[] {
+  const groups = new Map<string, Group>()
+  for (const lot of lots) {
+    const [grade, source] = [lotGrade(lot), lot.materialSource ?? '']
+    const key = `${grade}|${source}`
+    const group = groups.get(key) ?? { grade, source, in: 0, out: 0 }
+    group.in += weightOf(lot)
+    group.out += shippedWeight(lot)
+    groups.set(key, group)
+  }
+  return [...groups.values()]
+}
+const flowOf = (groups: readonly Group[], vouchers: readonly WarehouseVoucher[] = []) =>
+  flow(total(groups, (one) => one.in) + moved(vouchers, 'in'), total(groups, ({ out }) => out) + moved(vouchers, 'out'))
 
 export interface ProductStock extends Flow {
   product: string
@@ -130,23 +146,18 @@ export function stockOf(
   products: readonly string[],
   today: string,
 ) {
-  const byGrade = new Map<string, FinishedLot[]>() // as it is spelt: ten years of lots have a few spellings
-  for (const lot of lots) {
-    const those = byGrade.get(lotGrade(lot))
-    if (those) those.push(lot)
-    else byGrade.set(lotGrade(lot), [lot])
-  }
+  const groups = groupsOf(lots)
   const ofToday = vouchers.filter(({ date }) => dayOf(date) === today)
   return {
-    all: flowOf(lots, vouchers),
+    all: flowOf(groups, vouchers),
     today: flow(
       moved(ofToday, 'in') + total(lots, (lot) => packedOn(lot, today)),
       moved(ofToday, 'out') + total(lots, (lot) => shippedOn(lot, today)),
     ),
     products: products.map((product): ProductStock => {
       const key = gradeKey(product)
-      const own = [...byGrade].flatMap(([grade, those]) => (gradeKey(grade) === key ? those : []))
-      const sources = [...new Set(own.map(({ materialSource }) => materialSource ?? ''))].sort()
+      const own = groups.filter(({ grade }) => gradeKey(grade) === key)
+      const sources = [...new Set(own.map(({ source }) => source))].sort()
       const now = flowOf(
         own,
         vouchers.filter((voucher) => gradeKey(voucher.product) === key),
@@ -155,10 +166,7 @@ export function stockOf(
         product,
         ...now,
         low: now.stock > 0 && now.stock <= LOW,
-        sources: sources.map((source) => ({
-          source,
-          ...flowOfLots(own.filter(({ materialSource }) => (materialSource ?? '') === source)),
-        })),
+        sources: sources.map((source) => ({ source, ...flowOf(own.filter((one) => one.source === source)) })),
       }
     }),
   }
