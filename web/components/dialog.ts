@@ -422,6 +422,7 @@ function open(dialog: Open, view: () => unknown) {
     gone.release?.()
   }
   dialog.level = stack.length
+  holdPage(true) // it reads the layout, which has nothing new yet
   placeBeside('dialogs').append(dialog.element)
   stack.push(dialog)
   dialog.release = onBack(() => dialog.leave())
