@@ -3,7 +3,7 @@ import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI } from '#records/weighings'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
-import { teamOfUnit } from '#sanluong/core/unit-team'
+import { teamsByUnit } from '#sanluong/core/unit-team'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 
 interface Sums {
@@ -96,8 +96,9 @@ export function latexQuality(
     add(sums, handover)
     add(point, handover)
   }
+  const teamOf = teamsByUnit(teams)
   for (const { source, donVi = '', importDate, muNuoc, qkMuNuoc } of harvest) {
-    const team = source !== 'WEX_PURCHASE' && kgOf(qkMuNuoc) > 0 && teamOfUnit(donVi, teams, importDate)
+    const team = source !== 'WEX_PURCHASE' && kgOf(qkMuNuoc) > 0 && teamOf(donVi, importDate)
     if (!team) continue
     const sums = of(team.idphongban)
     sums.wet += kgOf(muNuoc)

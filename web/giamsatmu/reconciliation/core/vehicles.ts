@@ -3,7 +3,7 @@ import type { Handover } from '#records/handovers'
 import type { HarvestRecord } from '#records/harvest'
 import { LOAI } from '#records/weighings'
 import { newestHandovers } from '#sanluong/handovers/core/newest-handovers'
-import { teamOfUnit } from '#sanluong/core/unit-team'
+import { teamsByUnit } from '#sanluong/core/unit-team'
 import { vehicleKey, vehicleOf } from '#sanluong/transport/core/wex-vehicle'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 import { normCode } from '#utils/text'
@@ -55,12 +55,13 @@ export function vehicleDays(
         handedKg(one),
         one.idphongban === team && (!point || one.idbophan === point),
       )
+  const teamOf = teamsByUnit(teams)
   for (const record of harvest) {
     if (record.source === 'WEX_PURCHASE') continue
     const { plate, garden } = vehicleOf(record as HarvestRecord)
     if (!plate || garden) continue
     // Without its reception points a vehicle belongs to the whole team.
-    const own = !point && teamOfUnit(record.donVi ?? '', teams, record.importDate)?.idphongban === team
+    const own = !point && teamOf(record.donVi ?? '', record.importDate)?.idphongban === team
     add(record.importDate ?? '', plate, 'accepted', acceptedKg(record), own)
   }
   return [...days]

@@ -4,7 +4,7 @@ import type { Handover } from '#records/handovers'
 import type { ReturnedRubber, YearPlan } from '#records/plans'
 import type { InspectionEntry, SupervisionEntry } from '#records/supervision-entries'
 import type { TeamFigures, TeamOutput, WorkLine } from '#records/team-months'
-import { teamOfUnit } from '#sanluong/core/unit-team'
+import { teamsByUnit } from '#sanluong/core/unit-team'
 import { newestHandovers, tripOf } from '#sanluong/handovers/core/newest-handovers'
 import { numberIn } from '#sanluong/minutes/core/work-kinds'
 import { type HarvestDays, PURCHASES } from '#sanluong/yield/core/harvest-days'
@@ -18,8 +18,10 @@ export interface Team {
   docId?: string
 }
 
-const isUnitOf = (team: string, teams: readonly Team[]) => (name: string, day: string) =>
-  name !== PURCHASES && teamOfUnit(name, teams, day)?.idphongban === team
+function isUnitOf(team: string, teams: readonly Team[]) {
+  const teamOf = teamsByUnit(teams)
+  return (name: string, day: string) => name !== PURCHASES && teamOf(name, day)?.idphongban === team
+}
 
 export function outputOf(days: HarvestDays, month: string, team: string, teams: readonly Team[]): TeamOutput {
   const isOwn = isUnitOf(team, teams)

@@ -7,7 +7,7 @@ import type { Unit } from '#records/units'
 import { monthOf } from '#utils/dates'
 import { compareText, fold } from '#utils/text'
 import { LT_DONG } from '#sanluong/core/constants'
-import { teamOfUnit } from '#sanluong/core/unit-team'
+import { teamOfUnit, teamsByUnit } from '#sanluong/core/unit-team'
 import { readWexVehicle, vehicleKey } from './wex-vehicle'
 import { kgOf } from '#sanluong/yield/core/yield-factors'
 
@@ -77,8 +77,9 @@ const NO_PLATE = '(không số xe)'
 const ORDER = Object.values(teamNames)
 const LAST = 99
 
-export function doiKeyOf(unit: string, teams: readonly Pick<Unit, 'ten_doi'>[], day?: string) {
-  const name = (teamOfUnit(unit, teams, day)?.ten_doi || unit)
+export const doiKeyOf = (unit: string, teams: readonly Pick<Unit, 'ten_doi'>[]) => keyOf(unit, teamOfUnit(unit, teams))
+function keyOf(unit: string, team?: Pick<Unit, 'ten_doi'>) {
+  const name = (team?.ten_doi || unit)
     .trim()
     .replace(/\s+/g, ' ')
     .replace(/(^|\s)(\S)/g, (_, before: string, letter: string) => before + letter.toUpperCase())
@@ -156,6 +157,7 @@ export function transportSummary(
   const lines: Attached[] = records.map((line) => ({ ...line, plate: plateOf(line.soXe), bl: 0, l2: 0 }))
   const { lostKg, lostCount } = attach(lines, a1, a2)
   const unallocated: Record<string, number> = {}
+  const teamOf = teamsByUnit(teams)
   const groups = new Map<
     string,
     TeamVehicles & { byPlate: Map<string, Vehicle & { byDay: Map<string, VehicleDay> }> }
@@ -165,7 +167,7 @@ export function transportSummary(
     const { ngay, plate, donVi, soCt, soXe } = line
     const carried = split(line, intakeDays, closed)
     if (carried.uMn > SOME && isTeamVehicle(plate)) unallocated[ngay] = (unallocated[ngay] ?? 0) + carried.uMn
-    const team = doiKeyOf(donVi, teams, ngay)
+    const team = keyOf(donVi, teamOf(donVi, ngay))
     const group = groups.get(team.key) ?? { ...team, vehicles: [], byPlate: new Map() }
     groups.set(team.key, group)
     const name = plate || NO_PLATE
