@@ -174,7 +174,8 @@ export async function loadPersonnel() {
       CatalogCache.list<(typeof allPersonnel)[number]>(db, PERSONNEL),
       CatalogCache.list<(typeof allDepartments)[number]>(db, DEPARTMENTS),
     ])
-    allPersonnel.splice(0, Infinity, ...people.sort(byText(personLabel)))
+    const names = new Map(people.map((one) => [one, personLabel(one)])) // sorting two thousand asks for each twenty times
+    allPersonnel.splice(0, Infinity, ...people.sort(byText((one) => names.get(one))))
     allDepartments.splice(0, Infinity, ...departments)
     loaded.add('people')
   } catch (error) {

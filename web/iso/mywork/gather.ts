@@ -4,7 +4,7 @@ import { unsentKey } from '#iso/audits/core/audits'
 import { calcNextReview } from '#iso/documents/core/review-day'
 import { isDrafter } from '#iso/documents/core/workflow'
 import { unreadDocs } from '#iso/documents/reading'
-import { revisionInProgress } from '#iso/documents/core/revision'
+import { inRevision } from '#iso/documents/core/revision'
 import { _labStatus } from '#iso/laboratory/status'
 import { getDeptName, getPersonName } from '#iso/names'
 import { AFTER, BEFORE } from '#iso/notifications'
@@ -73,7 +73,7 @@ function reviewOf(document: IsoDocument) {
   return known
 }
 
-function ofDocument(document: IsoDocument, work: Work, day: string) {
+function ofDocument(document: IsoDocument, work: Work, day: string, revised: ReturnType<typeof inRevision>) {
   const { id, docCode: code, title, status, pendingFor, currentVersion, revisionOfDocId } = document
   const item = (fields: Pick<WorkItem, 'icon' | 'color' | 'label' | 'btn'> & Partial<WorkItem>): WorkItem => ({
     code,
@@ -100,7 +100,7 @@ function ofDocument(document: IsoDocument, work: Work, day: string) {
   if (status !== 'active' || !(document.owner === me() || modules.isAdmin)) return
   const days = daysTo(reviewOf(document), day)
   if (days === undefined || days > REVIEW) return
-  if (document.owner === me() && !revisionInProgress(allDocs, id))
+  if (document.owner === me() && !revised.has(id))
     act.push(
       item({
         icon: '🔁',
@@ -214,7 +214,8 @@ const _mwUnreadIds: string[] = []
 
 export function gatherMyWork(day = today()): Work {
   const work: Work = { act: [], read: [], ncr: [], audit: [], rec: [], admin: [], lab: [] }
-  for (const document of allDocs) ofDocument(document, work, day)
+  const revised = inRevision(allDocs)
+  for (const document of allDocs) ofDocument(document, work, day, revised)
   const unread = unreadDocs()
   _mwUnreadIds.splice(0, Infinity, ...unread.map(({ id }) => id))
   work.read = unread.map(({ id, docCode: code, title, currentVersion, effectiveDate }) => ({

@@ -6,8 +6,12 @@ export const _suggestNextVersion = (current: string | undefined) =>
   String((Number.parseInt(current ?? '', 10) || 0) + 1).padStart(2, '0')
 
 const inProgress = new Set(['draft', 'review', 'approved', 'rejected'])
+const isInProgress = ({ status }: IsoDocument) => inProgress.has(status ?? '')
 export const revisionInProgress = (docs: readonly IsoDocument[], id: string) =>
-  docs.find(({ revisionOfDocId, status = '' }) => revisionOfDocId === id && inProgress.has(status))
+  docs.find((one) => one.revisionOfDocId === id && isInProgress(one))
+/** Ids of all documents that have one, for who asks for thousands. */
+export const inRevision = (docs: readonly IsoDocument[]) =>
+  new Set(docs.filter(isInProgress).map(({ revisionOfDocId }) => revisionOfDocId))
 
 const taken = [
   'docCode',
