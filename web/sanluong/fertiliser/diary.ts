@@ -494,7 +494,7 @@ async function luuNK(): Promise<boolean> {
       next.photos = [...new Set([...kept, ...mine.filter((photo) => !before.includes(photo))])]
       merged = { ...next, id }
       transaction.set(place, next)
-      const thayDoi = _diff(['ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
+      const thayDoi = _diff(['loCode', 'ngay', 'lan', 'bao', 'dtBon', 'pp'], stored, next)
       const hanhDong = `Sửa nhật ký bón ${showDay(row.ngay)}`
       _ls(transaction, { loai: 'nk', hanhDong, loCode: plan.loCode, loKey: plan.loKey, doi: plan.doi, lyDo, thayDoi })
     })

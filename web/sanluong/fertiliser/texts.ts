@@ -48,6 +48,7 @@ export const FIELDS: Record<string, string> = {
   ghiChu: 'Ghi chú',
   cd1: 'Thêm/bớt lần 1 (bao)',
   cd2: 'Thêm/bớt lần 2 (bao)',
+  loCode: 'Lô',
   ngay: 'Ngày bón',
   lan: 'Lần bón',
   bao: 'Số bao U/L/K/H',
