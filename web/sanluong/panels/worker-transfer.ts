@@ -42,9 +42,14 @@ interface Transfer {
   pairs: Map<string, string>
 }
 
+/** Sorted: what was changed last stands at the end of the catalog, and sessions would be paired crosswise. */
+const panelsWhere = (isMeant: (panel: CurrentPanel) => boolean) =>
+  _pcCurrentByMa()
+    .filter(isMeant)
+    .sort(byText(({ idvc_phancao }) => idvc_phancao))
+
 /** The vacant panels of a reception point. */
-const _xferTrongDest = (point: string) =>
-  _pcCurrentByMa().filter((panel) => panel.idbophan === point && isVacant(panel))
+const _xferTrongDest = (point: string) => panelsWhere((panel) => panel.idbophan === point && isVacant(panel))
 
 export async function openXfer(code: string) {
   // A panel that the page does not know of would stay with a worker who has left the point.
@@ -56,7 +61,7 @@ export async function openXfer(code: string) {
   const { idphongban: team = '', idbophan: from = '' } = worker
   if (!_canManageDoi(team))
     return showAlert('Bạn không có quyền chuyển điểm tiếp nhận cho đội này. Liên hệ admin để được gán đội.')
-  const sources = _pcCurrentByMa().filter((panel) => panel.idnhanvien === code)
+  const sources = panelsWhere((panel) => panel.idnhanvien === code)
   const move: Transfer = { worker, team, from, to: '', day: today(), sources, free: [], pairs: new Map() }
   const points = TOS.filter((point) => point.idphongban === team && point.idbophan !== from)
     .sort(byText(({ ten_to }) => ten_to))
