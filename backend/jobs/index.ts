@@ -16,7 +16,7 @@ export interface Written {
   id: string
   /** Ids of the documents above, by their names: `garden_alerts/{alert}/comments` gives `alert`. */
   above: Record<string, string>
-  /** Null: the document is new. */
+  /** Null: the document is new. What it holds is read once for all handlers: nobody changes it. */
   before: Data | null
   /** Null: it was deleted. */
   after: Data | null
@@ -183,9 +183,9 @@ export async function startJobs(backend: Backend): Promise<Jobs> {
       done.push(path)
     }
     open.set(path, (open.get(path) ?? 0) + 1)
+    const [before, after] = [change.before, change.after].map((one) => one && typedData(one))
     for (const { names, handler } of found) {
       const above = Object.fromEntries(names.map((name, i) => [name, parts[i * 2 + 1]!]))
-      const [before, after] = [change.before, change.after].map((one) => one && typedData(one))
       try {
         const result = handler({ backend, path, id, above, before: before!, after: after!, judged, by })
         if (result instanceof Promise) works.push(result.catch(fail))

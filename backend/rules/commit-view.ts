@@ -30,8 +30,8 @@ function byValue(documents: Iterable<StoredDocument>, field: string, operator: '
   }
   return holding
 }
-/** Questions of one commit, before they are worth an index. */
-const OFTEN = 20
+/** Questions of one commit that take as long as reading all documents: of 20,000 lots a second. */
+const OFTEN = 300
 
 export class CommitView {
   /** What has been read, once each. */
@@ -126,7 +126,7 @@ export class CommitView {
   private held(collection: string, where: Condition): Data[] {
     const [field, operator, wanted] = where
     if (operator !== 'array-contains' || !this.written.size) return holding(this.store, collection, ...where)
-    // Lists have no index: each question reads the whole collection.
+    // Each question looks through the index of the lists.
     const key = `${collection} ${field}`
     const list = this.lists.get(key) ?? { asked: 0 }
     this.lists.set(key, list)
