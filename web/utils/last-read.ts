@@ -13,6 +13,7 @@ import { lineIsAway } from './line'
 import { rightNow } from './server-clock'
 import { mapInSlices } from './slices'
 import { parseStored } from './stored-json'
+import { isRefused } from './whole-collection'
 
 /** A weak line must not hold up somebody whose device knows the lot, ms. */
 const PATIENCE = 5000
@@ -113,7 +114,12 @@ export async function lastRead<Found extends Reading>(
   const held = await copy
   if (!held) return fresh
   const late = new Promise<void>((done) => setTimeout(done, lineIsAway() ? 0 : PATIENCE))
-  await Promise.race([fresh, late])
+  const ended = fresh.catch(async (error: unknown) => {
+    if (!isRefused(error)) return // the copy serves
+    await dropCopy(name)
+    throw error
+  })
+  await Promise.race([ended, late])
   if (isShown) return
   const kept = await parsed<Found>(held) // thousands of records, for nothing where the server answers
   if (!kept) return fresh
