@@ -1,6 +1,7 @@
 // "Kế hoạch theo lô": how far each team's approval is, the areas and quantities that plans must keep to, and the lots.
 import { html, nothing } from 'lit-html'
 import { repeat } from 'lit-html/directives/repeat.js'
+import { behind } from '#components/behind'
 import { busyButton } from '#components/busy-button'
 import { empty, unsearched } from '#components/screens'
 import { unroll } from '#components/unroll'
@@ -26,7 +27,7 @@ const button = (label: string, press: () => unknown) =>
 
 const PAPER = { look: 'btn btn-outline-secondary', busy: 'Đang lập…' }
 
-const PARTS = { panels, lots }
+const PARTS = { panels, lots: () => behind(lots, !!search()) }
 /** Who looks for a lot sees it at once, also on a phone. */
 export const view = () =>
   repeat(
@@ -38,7 +39,7 @@ export const view = () =>
 function panels() {
   return unsearched(() => {
     const teams = shown.doi ? [shown.doi] : plannedTeams()
-    return html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${_htmlCanDoi(teams)}`
+    return html`${_htmlDuyet(teams)} ${_htmlTongThe(teams)} ${behind(() => _htmlCanDoi(teams))}`
   })
 }
 
