@@ -124,12 +124,15 @@ async function entriesOf<Answer>(response: Response): Promise<Answer[]> {
     const { done, value } = await reader.read()
     if (done) break
     for (let at = 0; at < value.length; at += AT_ONCE) {
-      const lines = (rest + words.decode(value.subarray(at, at + AT_ONCE), { stream: true })).split(',\n')
+      const lines = words.decode(value.subarray(at, at + AT_ONCE), { stream: true }).split('\n')
+      // A day of measurements is a line of a million letters: what has come of it is not looked through again.
+      lines[0] = rest + lines[0]!
       rest = lines.pop()!
       for (const line of lines) {
-        found.push(JSON.parse(found.length ? line : line.slice(1)) as Answer)
+        found.push(JSON.parse(line.slice(found.length ? 0 : 1, -1)) as Answer) // between the bracket and the comma
         await pause()
       }
+      await pause()
     }
   }
   // What is left of a long list, or a short one on one line.
