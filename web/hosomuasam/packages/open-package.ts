@@ -54,18 +54,18 @@ let conflictDialog: Dialog | undefined
 function tellConflict(id: string, stored: Partial<Goi> = {}) {
   if (conflictDialog) return // it is still to be answered
   const writer = stored.sua_boi_ten || stored.sua_boi || '?'
-  const done = () => (conflictDialog = undefined)
-  if (stored.da_xoa) {
-    const text = `${writer} đã xoá gói trong lúc bạn đang sửa, nên thay đổi của bạn không lưu được. Hãy chép lại phần cần giữ.`
-    conflictDialog = hop('Gói này vừa bị xoá ở nơi khác', text, [{ nhan: 'Đóng' }], done)
-    return
-  }
+  const { da_xoa } = stored
   conflictDialog = hop(
-    'Gói này vừa được sửa ở nơi khác',
-    `${writer} đã lưu bản mới hơn trong lúc bạn đang sửa. Để không ghi đè mất phần của họ, app chưa lưu thay đổi của bạn. ` +
-      'Bấm Tải lại để lấy bản mới nhất (phần bạn vừa gõ sẽ mất — hãy chép lại nếu cần).',
-    [{ nhan: 'Tải lại bản mới', loai: 'chinh', xuLy: () => void moGoi(id, true) }, { nhan: 'Để sau' }],
-    done,
+    `Gói này vừa ${da_xoa ? 'bị xoá' : 'được sửa'} ở nơi khác`,
+    da_xoa
+      ? `${writer} đã xoá gói trong lúc bạn đang sửa, nên thay đổi của bạn không lưu được. Hãy chép lại phần cần giữ.`
+      : `${writer} đã lưu bản mới hơn trong lúc bạn đang sửa. Để không ghi đè mất phần của họ, app chưa lưu thay đổi của bạn. ` +
+          'Bấm Tải lại để lấy bản mới nhất (phần bạn vừa gõ sẽ mất — hãy chép lại nếu cần).',
+    [
+      { nhan: da_xoa ? 'Đóng gói này' : 'Tải lại bản mới', loai: 'chinh', xuLy: () => void moGoi(id, true) },
+      { nhan: 'Để sau' },
+    ],
+    () => (conflictDialog = undefined),
   )
 }
 

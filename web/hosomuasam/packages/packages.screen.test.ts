@@ -97,9 +97,8 @@ test('two people in one package: the later one is told, keeps what was typed, an
   S.goi!.dia_diem = 'kho'
   henLuu()
   expect(await luuGoi()).toBe(false)
-  expect(text()).toContain('đã xoá gói trong lúc bạn đang sửa')
-  await press('Đóng')
-  expect(S.goi!.dia_diem).toBe('kho') // to be copied
+  await press('Đóng gói này') // nobody goes on in a package that is in no list
+  await vi.waitFor(() => expect(S.goi).toBeNull())
 })
 
 test('two people enter one invoice at the same time: the later one sees the package of the other', async () => {
