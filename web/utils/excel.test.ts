@@ -13,7 +13,7 @@ test('a sheet that was written is read again: numbers, accents, Vietnam’s cloc
     ['STT', 'Diện tích (ha)', 'Mã lô', 'Ngày'],
     [1, 12.5, '=A1', weighed],
     [],
-    ['', '', '007'],
+    ['', '', '007', '05/03/2026'],
   ]
   addSheet(book, { name: 'Lô 1/2026', rows })
   addSheet(book, { name: 'lô 1-2026', rows: [{ a: 1 }, { a: 2, b: 'x' }] })
@@ -30,7 +30,7 @@ test('a sheet that was written is read again: numbers, accents, Vietnam’s cloc
   const table = readTable(sheets[0]!.rows, names, ['lot', 'area'])!
   expect(table.records).toMatchObject([
     { line: 4, lot: '=A1', area: 12.5, year: '' },
-    { line: 6, lot: '007', area: '' },
+    { line: 6, lot: '007', area: '', day: 46_086 }, // no text: people sort by it
   ])
   const day = table.records[0]!.day as number
   expect([dayOf(day), timeOf(day)]).toEqual(['2026-02-14', '01:30'])

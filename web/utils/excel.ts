@@ -1,6 +1,7 @@
 // Excel: plain sheets out, sheets in with a search for the heading row. Both libraries are loaded when first needed.
 import type { WorkSheet } from '@e965/xlsx'
 import type { Workbook, Worksheet } from 'exceljs'
+import { dayOf } from './dates'
 import { readNumber } from './numbers'
 import { saveFile } from './save-file'
 import { fold } from './text'
@@ -68,8 +69,14 @@ export async function workbookBytes(book: Workbook): Promise<Uint8Array<ArrayBuf
 }
 
 /** Excel has no time zones: a time is written as the clock in Vietnam showed it. */
-const written = (cell: Cell) =>
-  cell instanceof Date ? (Number.isNaN(+cell) ? null : new Date(+cell + 7 * 3_600_000)) : (cell ?? null)
+function written(cell: Cell) {
+  if (cell instanceof Date) return Number.isNaN(+cell) ? null : new Date(+cell + 7 * 3_600_000)
+  return isDayText(cell) ? new Date(dayOf(cell)) : (cell ?? null)
+}
+
+/** Excel sorts and filters a day only where it is no text. It knows none before 1900. */
+const isDayText = (cell: Cell): cell is string =>
+  typeof cell === 'string' && /^(\d\d\/\d\d\/(19|2\d)\d\d|(19|2\d)\d\d-\d\d-\d\d)$/.test(cell) && !!dayOf(cell)
 
 export function addSheet(book: Workbook, { name, rows, widths, wrap, merges = [] }: PlainSheet) {
   const lines = asCells(rows)
@@ -87,6 +94,9 @@ export function addSheet(book: Workbook, { name, rows, widths, wrap, merges = []
     if (wrap) column.alignment = { wrapText: true, vertical: 'top' }
     if (lines.some((line) => line[at] instanceof Date)) column.numFmt = 'dd/mm/yyyy hh:mm'
   }
+  lines.forEach((line, row) =>
+    line.forEach((cell, at) => isDayText(cell) && (sheet.getCell(row + 1, at + 1).numFmt = 'dd/mm/yyyy')),
+  )
   for (const merge of merges) sheet.mergeCells(merge)
   return sheet
 }

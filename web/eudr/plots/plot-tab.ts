@@ -371,7 +371,7 @@ export async function exportExcel() {
         key: 'area',
         header: 'Diện tích (ha)',
         width: 14,
-        format: (area: number) => (area ? round(area, 2).toFixed(2) : ''),
+        format: (area: number) => (area ? round(area, 2) : ''),
       },
       { key: 'year', header: 'Năm trồng', width: 12 },
       { key: 'certificate', header: 'Chứng chỉ', width: 12 },

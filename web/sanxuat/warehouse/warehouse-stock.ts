@@ -15,6 +15,7 @@ import { ExportService } from '#utils/export-service'
 import { withWaiting } from '#utils/live-list'
 import { modules } from '#utils/modules'
 import { onChanged } from '#utils/news'
+import { round } from '#utils/numbers'
 import { isWaiting } from '#utils/outbox'
 import { rightNow } from '#utils/server-clock'
 import { inTurns } from '#utils/slices'
@@ -143,7 +144,7 @@ export async function exportInventory() {
       { key: 'in', header: 'Tổng Nhập (kg)', width: 16 },
       { key: 'out', header: 'Tổng Xuất (kg)', width: 16 },
       { key: 'stock', header: 'Tồn Kho (kg)', width: 16 },
-      { key: 'stock', header: 'Tồn Kho (tấn)', width: 16, format: (kg: number) => (kg / 1000).toFixed(2) },
+      { key: 'stock', header: 'Tồn Kho (tấn)', width: 16, format: (kg: number) => round(kg / 1000, 2) },
     ],
     fileName: `TonKho_${SanxuatFactories.getShortName(factory())}`,
     sheetName: 'Tồn Kho',
