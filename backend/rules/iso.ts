@@ -287,6 +287,8 @@ function takesStep(ask: Ask) {
   if (arranges(ask, doc.department) && only(['folderId', ...TRACES])) return true
   if (withdraws(actor.uid, doc, next)) return onlyTakesBack(ask)
   if (redirects(ask, doc, next)) return true
+  if (next.status === 'rejected' && doc.status !== 'rejected')
+    return (mayTake('review_reject', doc, actor) || mayTake('final_reject', doc, actor)) && onlyTakesBack(ask)
   if (!namesOwnFiles(ask, ask.id, next, [doc, docAt(ask, doc.revisionOfDocId)])) return false
   if (mayTake('submit', doc, actor)) {
     if (names.includes('docCode') && (doc.revisionOfDocId || !isFreeCode(ask, next))) return false
@@ -299,14 +301,12 @@ function takesStep(ask: Ask) {
     )
   }
   if (mayTake('review_pass', doc, actor)) {
-    if (next.status === 'rejected') return only(SENT)
     const passed = next.status === 'approved' && next.pendingFor === next.approverUid
     if (!isSigned(ask, doc, 'reviewer')) return false
     if (!passed || !isRecipient(ask, next.approverUid) || !only(SENT, PDF, REVIEWED, ['approverUid'])) return false
     return mayName(ask, doc, next.approverUid!)
   }
   if (mayTake('approve', doc, actor)) {
-    if (next.status === 'rejected') return only(SENT)
     if (!isTold(ask)) return false
     if (next.approvedBy !== actor.uid || next.pendingFor || !isSigned(ask, doc, 'approver')) return false
     if (!isIndependent(ask, doc, actor.uid)) return false // a password may have been set since he was named

@@ -27,6 +27,7 @@ import {
   isAsShown,
   ROUND_FIELDS,
   signatureOf,
+  SIGNERS,
   withdrawn,
   _canRevokeRoles,
   _signedStepsAfter,
@@ -103,6 +104,26 @@ function check(step: Step, now: IsoDocument, to: string) {
     throw new Error('❌ Người phê duyệt phải khác người soạn (ISO 9001 điều khoản 7.5.2)')
 }
 
+/** The files from before each signature, newest first. What was signed as a revision has its earlier files there. */
+async function unsignedFiles(id: string) {
+  const { mergedFromRevision } = ((await getDocFromServer(at(id))).data() ?? {}) as Partial<IsoDocument>
+  const ids = [id, mergedFromRevision].filter(Boolean)
+  const all = query(collection(db, ISO_VERSIONS), where('parentDocId', 'in', ids))
+  const copies = (await getDocsFromServer(all)).docs.map((one) => one.data() as IsoVersion)
+  const time = ({ createdAt }: IsoVersion) => (createdAt as { toMillis?: () => number } | undefined)?.toMillis?.() ?? 0
+  return copies.filter(({ isSignatureBackup }) => isSignatureBackup).sort((a, b) => time(b) - time(a))
+}
+
+/** Takes this role's signature off, with those that came after it, and puts the file from before into its place. */
+function unsigned(document: IsoDocument, role: Signer, files: IsoVersion[]) {
+  const before = files.find(({ signRole }) => signRole === role)
+  const { pdfUrl, pdfPath, pdfFileName } = before ?? {}
+  return {
+    ...Object.fromEntries(withdrawn(document, role).removed.map((name) => [name, deleteField()])),
+    ...(before && { pdfUrl, pdfPath, pdfFileName, pdfSize: deleteField() }), // earlier files do not say theirs
+  }
+}
+
 interface Taking {
   /** The reviewer of a submission, the approver of a passed review. */
   to?: string
@@ -112,6 +133,8 @@ interface Taking {
 }
 /** Fails with words for the person. */
 export async function takeStep(id: string, step: Step, { to = '', comment = '', shown }: Taking = {}) {
+  const isReturn = step === 'review_reject' || step === 'final_reject'
+  const files = isReturn ? await unsignedFiles(id) : []
   const document = await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)
     if (mayTake(step, now, actor()) && signerOf(now, step)) throw new Error('Tài liệu này phải ký số ở bước này.')
@@ -133,7 +156,9 @@ export async function takeStep(id: string, step: Step, { to = '', comment = '', 
             : { status: 'review', pendingFor: now.reviewerUid ?? null, approverUid: null },
         hand_over: { [now.status === 'review' ? 'reviewerUid' : 'approverUid']: to, pendingFor: to },
       }
-      transaction.update(at(id), { ...places[step], ...traces() })
+      // The next round begins with a file that does not bear the signatures of this one.
+      const first = isReturn && SIGNERS.find((role) => signatureOf(now, role))
+      transaction.update(at(id), { ...(first && unsigned(now, first, files)), ...places[step], ...traces() })
     }
     noteStep(transaction, {
       documentId: id,
@@ -232,27 +257,11 @@ export async function takeSignedStep(shown: IsoDocument, role: Signer, file: Sig
 
 /** Withdraws a signature, and those that came after it; the file from before that signature comes back. */
 export async function revokeSignature(id: string, role: Signer) {
-  // What was signed as a revision has its earlier files there.
-  const { mergedFromRevision } = ((await getDocFromServer(at(id))).data() ?? {}) as Partial<IsoDocument>
-  const ids = [id, mergedFromRevision].filter(Boolean)
-  const all = query(collection(db, ISO_VERSIONS), where('parentDocId', 'in', ids))
-  const copies = (await getDocsFromServer(all)).docs.map((one) => one.data() as IsoVersion)
-  const time = ({ createdAt }: IsoVersion) => (createdAt as { toMillis?: () => number } | undefined)?.toMillis?.() ?? 0
-  const [before] = copies
-    .filter(({ isSignatureBackup, signRole }) => isSignatureBackup && signRole === role)
-    .sort((a, b) => time(b) - time(a))
+  const files = await unsignedFiles(id)
   await runTransaction(db, async (transaction) => {
     const now = await stored(transaction, id)
     if (!_canRevokeRoles(now, actor()).includes(role)) throw new Error('Chữ ký này không thu hồi được nữa')
-    const { removed, place } = withdrawn(now, role)
-    const { pdfUrl, pdfPath, pdfFileName } = before ?? {}
-    const file = before && { pdfUrl, pdfPath, pdfFileName, pdfSize: deleteField() } // earlier files do not say theirs
-    transaction.update(at(id), {
-      ...Object.fromEntries(removed.map((name) => [name, deleteField()])),
-      ...place,
-      ...file,
-      ...traces(),
-    })
+    transaction.update(at(id), { ...unsigned(now, role, files), ...withdrawn(now, role).place, ...traces() })
     noteStep(transaction, {
       documentId: id,
       step: 'revoke_signature',

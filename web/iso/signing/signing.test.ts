@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { signFor, withBackend } from '#backend/testing'
-import { revokeSignature, type SignedFile, takeSignedStep } from '#iso/documents/steps'
+import { revokeSignature, type SignedFile, takeSignedStep, takeStep } from '#iso/documents/steps'
 import type { IsoDocument } from '#records/iso-documents'
 import { db, deleteField, doc, serverTimestamp, setDoc, updateDoc } from '#utils/db'
 import { ref, storage, uploadBytes } from '#utils/files'
@@ -131,6 +131,20 @@ test('a signed document goes on once, and only while it is what was signed', asy
     digitalSignatureDrafter: own.data,
   })
   expect(stored('draft').digitalSignatureReviewer).toBeUndefined()
+})
+
+test('what was signed and comes back is signed anew on a file without the signatures of before', async () => {
+  const { stored, documents, signed } = await start({
+    'isoDocuments/a': { ...waiting, status: 'draft', createdBy: 'an', pendingFor: null },
+  })
+  await takeSignedStep(stored('a'), 'drafter', await signed('a drafter'), { to: 'an' })
+  await takeStep('a', 'review_reject', { comment: 'Thiếu phụ lục' })
+  const { pdfUrl, status, digitalSignatureDrafter } = stored('a')
+  expect({ pdfUrl, status, digitalSignatureDrafter }).toEqual({ pdfUrl: '/a.pdf', status: 'rejected' })
+  // Nor does who sends it back put another file there.
+  documents.update('isoDocuments/a', { status: 'review', pendingFor: 'an' })
+  const other = updateDoc(doc(db, 'isoDocuments/a'), { status: 'rejected', pendingFor: null, pdfUrl: '/b.pdf' })
+  await expect(other).rejects.toMatchObject({ code: 'permission-denied' })
 })
 
 test('administrators sign like everybody else, and never for others', async () => {
