@@ -41,43 +41,62 @@ export function* through(database: Database, collection: number, work: (from: Ce
   }
 }
 
+/** Changes which tables a collection has. One trigger fills them all: each reads the whole document anew. */
+function change(database: Database, collection: number, work: () => void) {
+  const tables = () =>
+    database
+      .all('select id, columns from keys where coll=? order by id', collection)
+      .map(([id, columns]) => ({ table: keysOf(Number(id)), columns: JSON.parse(String(columns)) as Column[] }))
+  database.transaction(() => {
+    for (const { table } of tables())
+      for (const end of ['new', 'set', 'gone']) database.run(`drop trigger if exists ${table}_${end}`)
+    work()
+    const all = tables()
+    if (!all.length) return
+    const follow = (end: string, event: string, row: string, then: (table: string, columns: Column[]) => string) =>
+      database.run(`create trigger ${all[0]!.table}_${end} after ${event} on docs when ${row}.coll=${collection}
+        begin ${all.map(({ table, columns }) => `${then(table, columns)};`).join('\n')} end`)
+    follow(
+      'new',
+      'insert',
+      'new',
+      (table, columns) => `insert into ${table} values(new.id, ${values(columns, 'new.')})`,
+    )
+    follow('set', 'update of data', 'new', (table, columns) => {
+      const now = values(columns, 'new.')
+      return `update ${table} set (${cells(columns)})=(${now}) where doc=new.id and (${cells(columns)}) is not (${now})`
+    })
+    follow('gone', 'delete', 'old', (table) => `delete from ${table} where doc=old.id`)
+  })
+}
+const cells = (columns: readonly Column[]) => columns.map((_, i) => `c${i}`).join()
+const values = (columns: readonly Column[], row = '') => columns.map(({ field }) => row + expression(field)).join()
+
 /** Answers the table's number once it is whole. From the beginning on it follows what is written. */
 export function* makeKeys(database: Database, collection: number, columns: readonly Column[]) {
-  const cells = columns.map((_, i) => `c${i}`).join()
-  const values = (row: string) => columns.map(({ field }) => row + expression(field)).join()
   const order = columns.map(({ descending }, i) => `c${i}${descending ? ' desc' : ''}`).join()
   let id = 0
-  database.transaction(() => {
+  change(database, collection, () => {
     const text = JSON.stringify(columns)
     id = Number(
       database.get('insert into keys(coll, columns, used) values(?, ?, 0) returning id', collection, text)![0],
     )
-    const [table, of] = [keysOf(id), (row: string) => `on docs when ${row}.coll=${collection} begin`]
-    const [now, same] = [`(${values('new.')})`, `doc=new.id and (${cells}) is not (${values('new.')})`]
-    database.run(`create table ${table}(doc integer primary key, ${cells})`)
-    database.run(`create index ${table}_order on ${table}(${order})`)
-    database.run(
-      `create trigger ${table}_new after insert ${of('new')} insert into ${table} values(new.id, ${values('new.')}); end`,
-    )
-    database.run(
-      `create trigger ${table}_set after update of data ${of('new')} update ${table} set (${cells})=${now} where ${same}; end`,
-    )
-    database.run(`create trigger ${table}_gone after delete ${of('old')} delete from ${table} where doc=old.id; end`)
+    database.run(`create table ${keysOf(id)}(doc integer primary key, ${cells(columns)})`)
+    database.run(`create index ${keysOf(id)}_order on ${keysOf(id)}(${order})`)
   })
-  const fill = `insert or ignore into ${keysOf(id)} select id, ${values('')} from docs indexed by docs_name
+  const fill = `insert or ignore into ${keysOf(id)} select id, ${values(columns)} from docs indexed by docs_name
     where coll=? and name>? and name<=?`
   try {
     yield* through(database, collection, (from, to) => database.run(fill, collection, from, to))
   } catch (error) {
-    dropKeys(database, id) // the disk is full
+    dropKeys(database, collection, id) // the disk is full
     throw error
   }
   return id
 }
 
-export function dropKeys(database: Database, id: number) {
-  database.transaction(() => {
-    for (const end of ['new', 'set', 'gone']) database.run(`drop trigger ${keysOf(id)}_${end}`)
+export function dropKeys(database: Database, collection: number, id: number) {
+  change(database, collection, () => {
     database.run(`drop table ${keysOf(id)}`)
     database.run('delete from keys where id=?', id)
   })

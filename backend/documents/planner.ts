@@ -40,6 +40,8 @@ const mostColumns = 8
 const idle = 2
 const forgotten = 40
 
+const keyOf = (collection: number, columns: Column[]) => JSON.stringify([collection, columns])
+
 const dayNow = () => Math.floor(Date.now() / 86_400_000)
 
 const last = '\u{10ffff}'
@@ -133,6 +135,8 @@ export class Planner {
   private readonly large: Record<number, Set<number>> = { [small]: new Set(), [medium]: new Set() }
   /** Documents that must be written before others are: hundreds of questions of one commit need no new count. */
   private readonly missing: Record<number, Map<number, number>> = { [small]: new Map(), [medium]: new Map() }
+  /** Kinds that the present transaction changes, and what they were before. */
+  private readonly noted: [Kinds, number][] = []
   private readonly complained = new Set<string>()
   /** Indexes that are being made, by collection and columns. */
   private readonly making = new Map<string, Generator<undefined, void>>()
@@ -141,11 +145,8 @@ export class Planner {
     if (!database.reading) {
       database.run(`create table if not exists keys(id integer primary key, coll integer, columns text, used integer)`)
       database.run(`create table if not exists kinds(coll integer, field text, bits integer, primary key(coll, field))`)
-      // Whatever ended the process while they were made.
-      for (const [id] of database.all('select id from keys where used=0')) dropKeys(database, Number(id))
     }
-    const isThere = (table: string) => database.all('select 1 from sqlite_master where name=?', table).length > 0
-    if (!isThere('keys')) return // an older copy, which is only read
+    if (!this.hasTable('keys')) return // an older copy, which is only read
     for (const [id, coll, columns, used] of database.all('select id, coll, columns, used from keys where used>0'))
       this.remember(Number(coll), {
         id: Number(id),
@@ -154,24 +155,30 @@ export class Planner {
       })
     for (const [coll, field, bits] of database.all('select coll, field, bits from kinds'))
       this.kindsOf(Number(coll)).set(String(field), { path: parsePath(String(field)), bits: Number(bits), sure: true })
-    if (!database.reading && isThere('indexes')) this.takeOver()
   }
 
-  /** SQLite's own indexes on the documents, which an earlier version has made. */
-  private takeOver() {
+  private hasTable(table: string) {
+    return this.database.all('select 1 from sqlite_master where name=?', table).length > 0
+  }
+
+  /** Brings in order what was left behind; its first step comes before any question. */
+  *tidy(): Generator<undefined, void> {
     const { database } = this
-    try {
-      for (const [id, coll, columns] of database.all('select id, coll, columns from indexes')) {
-        const wanted = JSON.parse(String(columns)) as Column[]
-        if (!this.known(Number(coll), wanted)) finish(this.make(Number(coll), wanted, []))
+    // Whatever ended the process while they were made.
+    for (const [id, coll] of database.all('select id, coll from keys where used=0'))
+      dropKeys(database, Number(coll), Number(id))
+    if (!this.hasTable('indexes')) return
+    // SQLite's own indexes on the documents, which an earlier version has made.
+    for (const [id, coll, columns] of database.all('select id, coll, columns from indexes order by used desc')) {
+      const wanted = JSON.parse(String(columns)) as Column[]
+      if (!this.known(Number(coll), wanted)) yield* this.make(Number(coll), wanted, [])
+      database.transaction(() => {
         database.run(`drop index ix_${id}`)
         database.run('delete from indexes where id=?', id!)
-      }
-      database.run('drop table indexes')
-    } catch (error) {
-      if (!isDiskFault(error)) throw error
-      console.warn('Documents:', String(error)) // at the next start
+      })
+      yield
     }
+    database.run('drop table indexes')
   }
 
   /** In order, without offset and limit applied to the whole: enough documents for both. */
@@ -258,9 +265,15 @@ export class Planner {
       const value = fieldAt(fields, kind.path)
       const bits = value ? kind.bits | bitsOf(value) : kind.bits
       if (bits === kind.bits) continue
+      this.noted.push([kind, kind.bits])
       kind.bits = bits
       if (kind.sure) this.database.run('insert or replace into kinds values(?, ?, ?)', collection, field, bits)
     }
+  }
+
+  /** The transaction has ended. Where it was undone, what was noted in it does not stand in the file. */
+  noteEnd(isKept: boolean) {
+    for (const [kind, bits] of this.noted.splice(0).reverse()) if (!isKept) kind.bits = bits
   }
 
   /** Null: there is no index for it, and none may be made. */
@@ -499,29 +512,34 @@ export class Planner {
       const nearest = all.reduce((best, one) => (shared(one) > shared(best) ? one : best), names)
       return shared(nearest) > 0 ? { ...nearest, partial: true } : undefined
     }
-    const key = JSON.stringify([collection.id, wanted])
-    let making = this.making.get(key)
-    if (!making) {
+    if (!this.making.has(keyOf(collection.id, wanted))) {
       const isFull = all.length >= mostIndexes
       this.drop(
         collection.id,
         leaving.filter((one, at) => !isFull || !at || isOfEntry(one)),
       )
-      this.making.set(key, (making = this.make(collection.id, wanted, orders)))
     }
+    yield* this.make(collection.id, wanted, orders)
+    return this.known(collection.id, wanted)
+  }
+
+  /** Who cannot wait finishes what another one has begun. */
+  private *make(collection: number, wanted: Column[], orders: Order[]): Generator<undefined, void> {
+    const key = keyOf(collection, wanted)
+    const making = this.making.get(key) ?? this.fill(collection, wanted, orders)
+    this.making.set(key, making)
     try {
-      yield* making // who cannot wait finishes what another one has begun
+      yield* making
     } finally {
       this.making.delete(key)
     }
-    return this.known(collection.id, wanted)
   }
 
   private drop(collection: number, gone: Index[]) {
     if (!gone.length) return
     const { database } = this
     const left = (this.indexes.get(collection) ?? []).filter((one) => !gone.includes(one))
-    for (const { id } of gone) dropKeys(database, id)
+    for (const { id } of gone) dropKeys(database, collection, id)
     this.indexes.set(collection, left)
     const sorted = new Set(left.flatMap(({ columns: own }) => own.map(({ field }) => field)))
     for (const [field, { sure }] of this.kindsOf(collection))
@@ -531,9 +549,9 @@ export class Planner {
       }
   }
 
-  private *make(collection: number, wanted: Column[], orders: Order[]): Generator<undefined, void> {
-    const id = yield* makeKeys(this.database, collection, wanted)
+  private *fill(collection: number, wanted: Column[], orders: Order[]): Generator<undefined, void> {
     yield* this.learnKinds(collection, orders)
+    const id = yield* makeKeys(this.database, collection, wanted)
     const used = dayNow()
     this.database.run('update keys set used=? where id=?', used, id)
     this.remember(collection, { id, columns: wanted, used })

@@ -2,6 +2,7 @@ import { spawn } from 'node:child_process'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
+import { DatabaseSync } from '@photostructure/sqlite'
 import { afterAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { Admin, type ListOptions, toQuery } from './admin'
 import type { Change, MissingIndex, Write } from './contract'
@@ -378,6 +379,49 @@ test('what was confirmed is there after the process was killed', async () => {
   expect(reopened.get(`c/${confirmed}`)).toEqual({ i: confirmed })
   expect(reopened.count('c')).toBeGreaterThan(confirmed)
   reopened.store.close()
+})
+
+test('nobody waits while the indexes of an earlier version are replaced', async () => {
+  const file = join(folder, 'earlier.db')
+  const before = new Admin(openStore(file))
+  before.commit(Array.from({ length: 4000 }, (_, day) => ({ set: `days/${day}`, data: { day } })))
+  before.store.close()
+  const columns = JSON.stringify(['day', '__name__'].map((field) => ({ field, descending: false })))
+  const database = new Database(file)
+  database.run('create table indexes(id integer primary key, coll integer, columns text, used integer)')
+  database.run(`insert into indexes select 1, id, ?, 20000 from colls where path='days'`, columns)
+  database.run(`create index ix_1 on docs(data->>'$."day"', name) where coll=1`)
+  database.close()
+
+  const reader = new Database(file, true)
+  const left = () => reader.all(`select name from sqlite_master where name='ix_1'`)
+  const now = new Admin(openStore(file))
+  expect(left()).toHaveLength(1)
+  now.set('days/new', { day: 3999.5 })
+  await vi.waitFor(() => expect(left()).toHaveLength(0), 10_000)
+  const read = vi.spyOn(Database.prototype, 'decode')
+  expect(now.list('days', { where: [['day', '>=', 3999]] }).map(({ id }) => id)).toEqual(['3999', 'new'])
+  expect(read).toHaveBeenCalledTimes(2)
+  reader.close()
+  now.store.close()
+})
+
+test('what a commit that came to nothing has noted of a field is noted again by the next one', async () => {
+  const file = join(folder, 'undone.db')
+  const admin = new Admin(openStore(file))
+  admin.commit(Array.from({ length: 400 }, (_, n) => ({ set: `mixed/${n}`, data: { n } })))
+  const options: ListOptions = { orderBy: 'n', limit: 1 }
+  expect(admin.list('mixed', options)).toHaveLength(1)
+  const beside = new DatabaseSync(file)
+  beside.exec(`create trigger full before insert on docs when new.name='no' begin select raise(abort, 'full'); end`)
+  beside.close()
+  const write = (id: string) => ({ set: `mixed/${id}`, data: { n: true } })
+  expect(() => admin.commit([write('yes'), write('no')])).toThrow('full')
+  admin.commit([write('yes')])
+  const reader = openReader(file)
+  expect(await reader.see((store) => new Admin(store).list('mixed', options)[0]!.id)).toBe('yes')
+  reader.close()
+  admin.store.close()
 })
 
 test('a reader keeps to the state in which it began', async () => {

@@ -1,6 +1,7 @@
 // The document store: commits, reads and queries on one SQLite file.
 import { randomUUID } from 'node:crypto'
 import { setImmediate as breathe, setTimeout as pause } from 'node:timers/promises'
+import { briefly } from '#backend/disk'
 import { aggregate, counts, summedFields } from './aggregate'
 import { CompositeIndexes } from './composites'
 import { StoreError } from './contract'
@@ -110,6 +111,9 @@ class DocumentStore implements Store {
     this.unlessFull(() => {
       this.database.run('delete from tomb where at<?', this.deletionsFrom)
       this.setMeta('deletionsFrom', this.deletionsFrom)
+    })
+    this.inSteps(this.planner.tidy()).catch((error: unknown) => {
+      console.warn('Documents:', briefly(error)) // at the next start
     })
   }
 
@@ -231,7 +235,11 @@ class DocumentStore implements Store {
   }
 
   async makeIndex({ collection, fixed, orders }: WantedIndex) {
-    const steps = this.planner.prepare(this.collections.get(collection)!, fixed, orders)
+    await this.inSteps(this.planner.prepare(this.collections.get(collection)!, fixed, orders))
+  }
+
+  /** Others go on between them. */
+  private async inSteps(steps: Generator) {
     while (!this.closed && !steps.next().done) await pause(REST)
   }
 
@@ -414,7 +422,9 @@ class DocumentStore implements Store {
         }
         this.setMeta('time', this.told)
       })
+      this.planner.noteEnd(true)
     } catch (error) {
+      this.planner.noteEnd(false)
       for (const path of added) this.forget(path)
       throw error
     }
