@@ -310,8 +310,11 @@ test('what a shift saved without a line and the server refuses comes back into i
   await add('060507')
   await page.context().setOffline(true)
   await save.click()
-  await page.getByText('Đúng, lưu').click() // it lies before the trolley above
-  await page.getByText('sẽ gửi khi có mạng').waitFor()
+  const sure = page.getByText('Đúng, lưu') // it lies before the trolley above; after midnight there is none of that day
+  const waits = page.getByText('sẽ gửi khi có mạng')
+  await sure.or(waits).first().waitFor()
+  if (await sure.isVisible()) await sure.click()
+  await waits.waitFor()
   await page.getByText('1 mục chờ gửi').waitFor()
   expect(entries()).not.toContain('06:05:07')
 
