@@ -111,7 +111,7 @@ export async function exportSummaryPDF(type: string) {
   const standard = activeStandard() === 'TCVN3769' ? 'TCVN 3769' : 'TCCS 112'
   const title = isSvr ? `SVR - ${standard}` : 'LATEX - TCCS 114'
   pdf.setFontSize(14).text(`TỔNG HỢP KẾT QUẢ KIỂM NGHIỆM ${title}`, width / 2, 15, { align: 'center' })
-  pdf.setFontSize(10).text(`Ngày: ${date}`, 14, 25)
+  pdf.setFontSize(10).text(`Ngày: ${showDay(date)}`, 14, 25)
   const end = await pdfTable(pdf, {
     startY: 30,
     margin: { left: 8, right: 8 },
