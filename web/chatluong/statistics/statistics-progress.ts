@@ -2,6 +2,7 @@
 import { showToast } from '#components/toast'
 import type { LabSample } from '#records/laboratory-samples'
 import { _capTv } from '#chatluong/frame/libraries'
+import { _getFactoryFullName } from '#chatluong/frame/organisation'
 import { latexSampleList, latexSamples, sampleList, samples } from '#chatluong/samples/samples'
 import { showDay, today } from '#utils/dates'
 import { BaoCaoExcel } from '#utils/excel-report'
@@ -30,7 +31,7 @@ export async function exportStatsReport() {
     phuDe: `Ngày lập ${showDay(today())}`,
     cot: [
       { ten: 'STT', rong: 5, kieu: 'stt' },
-      { ten: 'Nhà máy', rong: 14, kieu: 'chu' },
+      { ten: 'Nhà máy', rong: 14, kieu: 'chu', xuong: true },
       { ten: 'Loại', rong: 8, kieu: 'ma' },
       { ten: 'Hạng', rong: 10, kieu: 'ma' },
       { ten: 'Lô NM', rong: 11, kieu: 'ma' },
@@ -40,7 +41,7 @@ export async function exportStatsReport() {
     ],
     dong: all.map(({ factory, type = 'SVR', grade, batchNM, batchPKN, prepDate, sampleDate, status = '' }, at) => [
       at + 1,
-      factory,
+      _getFactoryFullName(factory),
       type,
       grade,
       batchNM,
