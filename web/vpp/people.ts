@@ -8,6 +8,7 @@ import { answered, collection, db, doc, getDoc, getDocs, query, where } from '#u
 import { whenLineReturns } from '#utils/line'
 import { modules } from '#utils/modules'
 import { Permissions } from '#utils/permissions'
+import { reasonOf } from '#utils/reason'
 import { byText } from '#utils/text'
 import { isOffline } from '#utils/when-saved'
 import { headsUnit, rightsBy } from './core/rights'
@@ -167,7 +168,7 @@ async function read() {
     return true
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', 'Lỗi tải dữ liệu nhân sự')
+    showToast('error', `Lỗi tải dữ liệu nhân sự: ${reasonOf(error)}`)
     return false
   }
 }

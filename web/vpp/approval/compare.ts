@@ -5,6 +5,7 @@ import { SUPPLY_ORDERS, SUPPLY_SESSIONS, type SupplyOrder, type SupplySession } 
 import { instantOf, thisMoment } from '#utils/dates'
 import { answered, collection, db, doc, getDoc, getDocs, limit, orderBy, type Query, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { countOf, getAggregatedItemsForDept } from '#vpp/core/lines'
 import { showToast } from '#vpp/page'
 
@@ -29,7 +30,7 @@ export async function compareWithPrevious(id: string) {
     showCompareModal({ ...order, id }, earlier, current ?? {}, previous)
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', 'Lỗi khi so sánh đơn')
+    showToast('error', `Lỗi khi so sánh đơn: ${reasonOf(error)}`)
   }
 }
 

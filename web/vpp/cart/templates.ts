@@ -68,7 +68,7 @@ export async function deleteTemplate(id: string) {
     await deleteDoc(doc(db, SUPPLY_TEMPLATES, id))
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi xóa template')
+    return showToast('error', `Lỗi xóa template: ${reasonOf(error)}`)
   }
   showToast('success', 'Đã xóa template')
   await loadUserTemplates()

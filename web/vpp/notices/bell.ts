@@ -20,6 +20,7 @@ import {
   writeBatch,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { mayWrite, me, refill, showToast } from '#vpp/page'
 
 export interface Notice {
@@ -131,7 +132,7 @@ export async function markAllNotificationsRead() {
     showToast('success', 'Đã đánh dấu tất cả đã đọc')
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', 'Lỗi đánh dấu đã đọc')
+    showToast('error', `Lỗi đánh dấu đã đọc: ${reasonOf(error)}`)
   }
   await loadNotifications()
 }

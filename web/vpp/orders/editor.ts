@@ -10,6 +10,7 @@ import { type OrderLine, SUPPLY_ORDERS, type SupplyOrder } from '#records/suppli
 import { arrayUnion, db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { changed } from '#utils/news'
+import { reasonOf } from '#utils/reason'
 import { wholeQuantity } from '#vpp/cart/cart'
 import { QUANTITY, quantityLine } from '#vpp/cart/quantity'
 import { CHANGEABLE, TT_SAU_KY } from '#vpp/constants'
@@ -49,7 +50,7 @@ async function openEditor(id: string, asApprover: boolean, saved?: () => unknown
     order = stored
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi mở sửa đơn')
+    return showToast('error', `Lỗi mở sửa đơn: ${reasonOf(error)}`)
   }
   if (!mayEdit(order, asApprover)) return late(LATE)
   editingOrderItems = (order.items ?? []).map((line) => ({ ...line }))

@@ -52,7 +52,7 @@ async function deleteMyOrder(id: string) {
     else showToast('error', 'Chỉ có thể xóa đơn đang chờ duyệt')
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi xóa đơn')
+    return showToast('error', `Lỗi xóa đơn: ${reasonOf(error)}`)
   }
   await loadMyOrders()
 }
@@ -65,7 +65,7 @@ export async function copyOrderToCart(id: string) {
     items = (found.data() as SupplyOrder).items ?? []
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi sao chép đơn hàng')
+    return showToast('error', `Lỗi sao chép đơn hàng: ${reasonOf(error)}`)
   }
   if (!items.length) return showToast('warning', 'Đơn không có sản phẩm nào')
   if (cart.length) {

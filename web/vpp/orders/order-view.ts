@@ -6,6 +6,7 @@ import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
 import { db, doc, getDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { countOf } from '#vpp/core/lines'
 import { showToast } from '#vpp/page'
 import { renderOrderHistory } from './history'
@@ -91,7 +92,7 @@ export async function viewOrder(id: string) {
     openDialog({ id: 'orderModal', size: 'lg', title: `Đơn ${order.maDK || ''}`, body: () => content(order) })
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', 'Lỗi xem đơn hàng')
+    showToast('error', `Lỗi xem đơn hàng: ${reasonOf(error)}`)
   }
 }
 

@@ -112,7 +112,7 @@ export async function confirmImportProducts() {
     await batch.commit()
   } catch (error) {
     console.error('[VPP]', reasonOf(error))
-    return showToast('error', 'Lỗi khi import sản phẩm')
+    return showToast('error', `Lỗi khi import sản phẩm: ${reasonOf(error)}`)
   }
   showToast('success', `Đã import ${rows.length} sản phẩm`)
   closeImportExcelModal()

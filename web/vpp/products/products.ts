@@ -73,7 +73,7 @@ export async function deleteProduct(id: string) {
     await deleteDoc(doc(db, SUPPLY_PRODUCTS, id))
   } catch (error) {
     console.error('[VPP]', reasonOf(error))
-    return showToast('error', 'Lỗi xóa sản phẩm')
+    return showToast('error', `Lỗi xóa sản phẩm: ${reasonOf(error)}`)
   }
   showToast('success', 'Đã xóa sản phẩm')
   await reloadProducts()

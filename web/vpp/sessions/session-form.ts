@@ -6,6 +6,7 @@ import { newCode } from '#utils/codes'
 import { dayOf } from '#utils/dates'
 import { db, doc, serverTimestamp, setDoc } from '#utils/db'
 import { publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { notifyNewSession } from '#vpp/notices/queue'
 import { allSessions, me, showToast } from '#vpp/page'
 import { loadSessions } from './sessions'
@@ -94,7 +95,7 @@ async function saveSession(typed: Typed, id?: string, record?: SupplySession) {
       })
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', 'Lỗi lưu đợt đăng ký')
+    showToast('error', `Lỗi lưu đợt đăng ký: ${reasonOf(error)}`)
     return false
   }
   showToast('success', id ? 'Cập nhật đợt đăng ký thành công' : 'Tạo đợt đăng ký thành công')

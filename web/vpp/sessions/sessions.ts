@@ -17,6 +17,7 @@ import {
   updateDoc,
 } from '#utils/db'
 import { publish } from '#utils/modules'
+import { reasonOf } from '#utils/reason'
 import { allSessions, me, refill, showToast } from '#vpp/page'
 
 /** `failed`: nothing has been read yet, and the last try went wrong. */
@@ -69,7 +70,7 @@ export async function closeSession(id: string) {
     })
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi đóng đợt')
+    return showToast('error', `Lỗi đóng đợt: ${reasonOf(error)}`)
   }
   showToast('success', 'Đã đóng đợt đăng ký')
   await loadSessions()
@@ -84,7 +85,7 @@ export async function deleteSession(id: string) {
     await deleteDoc(doc(db, SUPPLY_SESSIONS, id))
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi xóa đợt')
+    return showToast('error', `Lỗi xóa đợt: ${reasonOf(error)}`)
   }
   showToast('success', 'Đã xóa đợt đăng ký')
   await loadSessions()

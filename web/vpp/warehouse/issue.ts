@@ -74,7 +74,7 @@ export async function issueOrder(id: string) {
     order = stored
   } catch (error) {
     console.error('[VPP]', error)
-    return showToast('error', 'Lỗi tải thông tin đơn hàng')
+    return showToast('error', `Lỗi tải thông tin đơn hàng: ${reasonOf(error)}`)
   }
   const { items, department, requesterName, requesterId } = order
   openDialog({
@@ -174,7 +174,7 @@ export async function issueSelected(orders: readonly SupplyOrder[]) {
     if (done) showToast('success', `Đã xuất kho ${done} đơn`)
   } catch (error) {
     console.error('[VPP]', error)
-    showToast('error', 'Lỗi xuất kho hàng loạt')
+    showToast('error', `Lỗi xuất kho hàng loạt: ${reasonOf(error)}`)
   }
   if (left.length) showToast('warning', `Không xuất: ${left.join('; ')}`)
   await reloadWarehouse()
