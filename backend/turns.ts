@@ -3,9 +3,10 @@ import { setImmediate as breathe } from 'node:timers/promises'
 import { getHeapStatistics } from 'node:v8'
 import { Pace } from './pace'
 
-/** What one account may take at once, in milliseconds; of all time that passes it gets back a quarter. */
+/** What one account may take at once, in milliseconds; of all time that passes it gets back this part. */
 const AT_ONCE = 30_000
-const busy = new Pace(AT_ONCE, 4)
+const BACK = 1 / 4
+const busy = new Pace(AT_ONCE, 1 / BACK)
 
 /** Does the work and remembers how long it took; answers `refuse` to whoever has kept everybody waiting for too long. */
 export function atPace<Result>(uid: string, work: () => Result, refuse: () => Error): Result {
@@ -34,8 +35,13 @@ function memoryIsShort() {
 }
 
 export const hasTime = (uid: string) => busy.has(uid, memoryIsShort() ? AT_ONCE - LITTLE : 0)
-/** What a thread did for the account: others wait for that one, too. */
+/** The same where the work was not one call. */
 export const spendTime = (uid: string, milliseconds: number) => busy.spend(uid, milliseconds)
+/**
+ * What a thread did for the account, one thing after the other: no more than comes back meanwhile. Pages with ten years of
+ * records have seconds of it at each opening, and people press F5; what the thread brings counts by itself.
+ */
+export const spendBeside = (uid: string, milliseconds: number) => spendTime(uid, milliseconds * BACK)
 /** A long list lies in memory until the page has taken it in, in several forms: some 75 ms for a million letters. */
 export const spendRoom = (uid: string, letters: number) => busy.spend(uid, letters / 13_000)
 /** Tests begin anew. */

@@ -2,7 +2,7 @@
 // long is looked up in a thread beside, and the question is taken up again when the answer is there.
 import { isDiskFault } from '#backend/disk'
 import type { Threads } from '#backend/threads/index'
-import { spendTime } from '#backend/turns'
+import { spendBeside } from '#backend/turns'
 import { Admin } from './admin'
 import { aggregate, summedFields } from './aggregate'
 import type { Query, Store, StoredDocument, Value, WantedIndex } from './contract'
@@ -165,7 +165,7 @@ export class Searches {
       try {
         return await work()
       } finally {
-        spendTime(uid, performance.now() - start)
+        spendBeside(uid, performance.now() - start)
       }
     }
     const result = (this.last.get(uid) ?? Promise.resolve()).then(search)

@@ -211,4 +211,5 @@ test.each([
   [Object.assign(new Error('x'), { cause: { code: 'permission-denied' } }), 'không có quyền'],
   [Object.assign(new Error('Đợt này đã khóa.'), { code: 'permission-denied' }), 'Đợt này đã khóa.'],
   [new Error('Người khác vừa ký.', { cause: { code: 'storage/unauthorized' } }), 'Người khác vừa ký.'],
+  [new Error('This account has asked for too much at once'), 'quá nhiều dữ liệu'],
 ])('%s is told in words', (error, said) => expect(reasonOf(error)).toContain(said))

@@ -3,6 +3,7 @@
 /** What stands there when a part of the page does not come: no network, or a newer build has taken its place. */
 export const PART_MISSING = 'Không mở được phần này. Kiểm tra mạng rồi thử lại; nếu vẫn lỗi, hãy tải lại trang.'
 const NO_ANSWER = 'Máy chủ không trả lời. Kiểm tra mạng rồi thử lại.'
+const TOO_MUCH = 'Tài khoản này vừa mở quá nhiều dữ liệu liền nhau. Chờ một phút rồi thử lại.'
 const NO_RIGHT = 'Bạn không có quyền làm việc này.'
 
 const part = /(?:\w+ to fetch|error loading) dynamically imported module(?:: \S+)?|Importing a module script failed\.?/i
@@ -28,6 +29,7 @@ const texts: [RegExp, string][] = [
   [/Failed to get documents from server\. \(.*?\)|Request time out/, NO_ANSWER],
   [/Failed to fetch|NetworkError[^;)]*|Load failed|The client is offline\.?|\bunavailable\b/, NO_ANSWER],
   [/.*signal is aborted.*/, NO_ANSWER],
+  [/This account has asked for too much at once|\bHTTP 429\b/, TOO_MUCH],
   [
     /.*(?:No document to update|update a document that doesn't exist).*/,
     'Bản ghi này vừa bị xóa ở nơi khác. Nội dung bạn nhập vẫn còn đây.',
@@ -39,8 +41,19 @@ const texts: [RegExp, string][] = [
 const textOf = (error: unknown) =>
   typeof error === 'string' ? error : (error as Error | undefined)?.message || String(error ?? '')
 
+/** So long the server may let an account wait, ms. The documents' client then says the same as of a dead line. */
+const WAIT = 60_000
+let waitsSince = -Infinity
+export const noteWait = (waits: boolean) => void (waitsSince = waits ? performance.now() : -Infinity)
+
 /** What an error, or a text that holds one, says to a person. */
 export function reasonOf(error: unknown): string {
+  const said = wordsOf(error)
+  if (performance.now() - waitsSince > WAIT) return said
+  return said.replace(/(?:Máy chủ không trả lời\. )?Kiểm tra mạng rồi thử lại\./, TOO_MUCH)
+}
+
+function wordsOf(error: unknown): string {
   const { name, cause } = Object(error) as Error
   const text = textOf(error)
   // What a page of ours says goes before the code behind it. Browsers number their own errors.

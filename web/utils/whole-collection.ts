@@ -23,6 +23,7 @@ import {
 } from './db'
 import { complete } from './complete'
 import { doubtLine, lineIsSilent } from './line'
+import { noteWait } from './reason'
 import { inTurns, mapInSlices } from './slices'
 
 let host = 'https://firestore.googleapis.com'
@@ -153,6 +154,7 @@ async function call<Answer>(method: string, body: object, below = ''): Promise<A
       headers: { 'content-type': 'application/json', ...(token && { authorization: `Bearer ${token}` }) },
       body: JSON.stringify(body),
     })
+    noteWait(response.status === 429)
     if (!response.ok) throw new ServerRefusal(response.status)
     return await entriesOf<Answer>(response)
   } catch (error) {
