@@ -22,6 +22,7 @@ test('the back end judges the lots of a container, and with them its contract, w
   ])
   await updateDoc(doc(db, 'eudrOrders/o'), { compliance: { ok: true, badCount: 0 } })
   expect(told('eudrOrders/o')).toEqual({ ok: false, badCount: 1 })
+  await updateDoc(doc(db, 'eudrOrders/o'), { containerIds: ['c'] })
   await deleteDoc(doc(db, 'eudrContainers/c'))
-  expect(told('eudrOrders/o')).toMatchObject({ empty: true })
+  expect(documents.get('eudrOrders/o')).toMatchObject({ compliance: { empty: true }, containerIds: [] })
 })

@@ -1,5 +1,5 @@
 // The mark in the lists of containers and contracts: how many of their lots may not go under the deforestation regulation.
-// The back end judges them, whatever a page says.
+// The back end judges them, whatever a page says. A contract names no container that was deleted.
 import { isDeepStrictEqual } from 'node:util'
 import type { Backend } from '#backend/services'
 import { forgetPlots, plotFinder } from '#backend/trace/plots'
@@ -42,8 +42,14 @@ function tellContracts(documents: Backend['documents'], ids: readonly string[]) 
   for (const id of ids) {
     const order = one<Omit<Order, 'id'>>(documents, ORDERS, id)
     const packed = all<Container>(documents, CONTAINERS, { where: [['orderId', '==', id]] })
-    const compliance = contractCompliance(packed)
-    if (order && !isDeepStrictEqual(order.compliance, compliance)) documents.update(`${ORDERS}/${id}`, { compliance })
+    if (!order) continue
+    const { containerIds } = order
+    const now = {
+      compliance: contractCompliance(packed),
+      // The page of whoever deleted one may be closed before it says so.
+      ...(containerIds && { containerIds: containerIds.filter((one) => documents.get(`${CONTAINERS}/${one}`)) }),
+    }
+    if (!isDeepStrictEqual({ ...order, ...now }, order)) documents.update(`${ORDERS}/${id}`, now)
   }
 }
 const tellAll = gathered(({ documents }, ids) => tellContracts(documents, ids))
