@@ -168,10 +168,11 @@ export async function takeStep(id: string, step: Step, { to = '', comment = '', 
     })
     return now
   })
-  if (step === 'take_back') void notifyNext('taken_back', document, document.pendingFor ?? '')
-  else if (step === 'hand_over') void notifyNext(document.status === 'review' ? 'submit' : 'review_pass', document, to)
+  // Whom it waited for has a notice that says so.
+  if (step === 'take_back' || step === 'hand_over') void notifyNext('taken_back', document, document.pendingFor ?? '')
+  if (step === 'hand_over') void notifyNext(document.status === 'review' ? 'submit' : 'review_pass', document, to)
   else if (step === 'submit' || step === 'review_pass') void notifyNext(step, document, to)
-  else void notifyNext(step === 'approve' ? 'approve' : 'back', document)
+  else if (step !== 'take_back') void notifyNext(step === 'approve' ? 'approve' : 'back', document)
 }
 
 /** The signed copy of a document's PDF, stored here. */
