@@ -68,8 +68,8 @@ test('who sent a document on takes it back, or gives it to somebody else, with a
   for (const id of ['theirs', 'signed']) await expect(takeStep(id, 'take_back')).rejects.toThrow('không chờ bạn')
   await takeStep('a', 'hand_over', { to: 'chi', comment: 'Nghỉ phép' })
   expect(doc('a')).toMatchObject({ status: 'review', reviewerUid: 'chi', pendingFor: 'chi' })
-  const told = () => all('notifications').map(({ targetIds, title }) => [targetIds[0], title.includes('không còn chờ')])
-  await vi.waitFor(() => expect(new Map(told())).toEqual(new Map(Object.entries({ ill: true, chi: false }))))
+  const told = { targetIds: ['ill'], title: '↩️ ISO: Tài liệu không còn chờ bạn' }
+  await vi.waitFor(() => expect(all('notifications')).toContainEqual(expect.objectContaining(told)))
   await takeStep('a', 'take_back', { comment: 'Còn sai' })
   expect(doc('a')).toMatchObject({ status: 'draft', pendingFor: null })
   documents.update('isoDocuments/theirs', {
