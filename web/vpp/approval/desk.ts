@@ -4,8 +4,7 @@ import { repeat } from 'lit-html/directives/repeat.js'
 import { choices } from '#components/choices'
 import { empty, redraw } from '#components/screens'
 import { narrow } from '#components/narrow'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
-import { collection, db, query, where } from '#utils/db'
+import type { SupplyOrder } from '#records/supplies'
 import { whenBack } from '#utils/coming-back'
 import { compareText } from '#utils/text'
 import { isInScope, type Scope } from '#vpp/core/department-scope'
@@ -37,8 +36,7 @@ export function makeDesk(key: LevelKey, failed: string, scope: () => Scope | und
   const list = reading(
     failed,
     async () => {
-      const waiting = query(collection(db, SUPPLY_ORDERS), where('status', '==', level.waits))
-      const [orders, known] = await Promise.all([readOrders(waiting), loadPersonnelData()])
+      const [orders, known] = await Promise.all([readOrders([['status', '==', level.waits]]), loadPersonnelData()])
       if (!known) throw new Error('Không đọc được danh mục đơn vị.')
       const within = scope()
       const found = orders.filter((order) => isInScope(order, within)).sort(newestFirst)

@@ -5,9 +5,8 @@ import { ask, askReason } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import type { SupplyOrder } from '#records/supplies'
 import { instantOf, showDay } from '#utils/dates'
-import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { sumProducts } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
@@ -22,7 +21,7 @@ export const executiveDesk = makeDesk('director', 'Lỗi tải đơn chờ phê 
 const { level, list } = executiveDesk
 
 const approvedCount = reading('Lỗi tải đơn đã phê duyệt', async () => {
-  const found = await readOrders(query(collection(db, SUPPLY_ORDERS), where('status', '==', level.approved)))
+  const found = await readOrders([['status', '==', level.approved]])
   return found.length
 })
 export const loadExecOrders = () => Promise.all([list.load(), approvedCount.load()])

@@ -5,9 +5,9 @@ import { ask, askReason } from '#components/dialog'
 import { table } from '#components/plain-table'
 import { empty, redraw, typed } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
-import { collection, db, query, serverTimestamp, where } from '#utils/db'
+import { serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { countOf } from '#vpp/core/lines'
 import { readOrders } from '#vpp/orders/steps'
@@ -22,7 +22,7 @@ export const chiefDesk = makeDesk('cvp', 'Lỗi tải đơn chờ rà soát', ()
 const { level, list, chosen } = chiefDesk
 
 const routed = reading('Lỗi tải đơn đã trình', async () => {
-  const found = await readOrders(query(collection(db, SUPPLY_ORDERS), where('status', '==', level.approved)))
+  const found = await readOrders([['status', '==', level.approved]])
   return found.length
 })
 

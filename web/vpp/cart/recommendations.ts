@@ -3,8 +3,7 @@ import { html, nothing } from 'lit-html'
 import { goTo, refusalOf } from '#components/field-marks'
 import { numberField } from '#components/number-field'
 import { redraw } from '#components/screens'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
-import { collection, db, query, where } from '#utils/db'
+import type { SupplyOrder } from '#records/supplies'
 import { publish } from '#utils/modules'
 import { readOrders } from '#vpp/orders/steps'
 import { allProducts, me, showToast } from '#vpp/page'
@@ -38,8 +37,7 @@ export async function loadAIRecommendations() {
   const { id } = me()
   if (!id) return
   try {
-    const own = query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', id))
-    recommended = frequentProducts(await readOrders(own))
+    recommended = frequentProducts(await readOrders([['requesterId', '==', id]]))
   } catch (error) {
     console.error('[VPP]', error)
     recommended = []

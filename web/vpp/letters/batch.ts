@@ -75,7 +75,7 @@ export const chosenSession = () => allSessions.find(({ id }) => id === intake.se
 
 export async function vbTaiDonCho() {
   try {
-    const found = await readOrders(query(collection(db, SUPPLY_ORDERS), where('status', 'in', TT_CHO_VAN_BAN)))
+    const found = await readOrders([['status', 'in', TT_CHO_VAN_BAN]])
     refill(waiting, found.sort(newestFirst))
     Object.assign(intake, { waitingRead: true, problem: '' })
   } catch (error) {

@@ -5,9 +5,10 @@ import { ask, openDialog } from '#components/dialog'
 import { whenBack } from '#utils/coming-back'
 import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
+import { unroll } from '#components/unroll'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { showDayTime } from '#utils/dates'
-import { collection, db, doc, getDocFromServer, query, runTransaction, where } from '#utils/db'
+import { db, doc, getDocFromServer, runTransaction } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { CHANGEABLE, TT_CHO_KY } from '#vpp/constants'
@@ -27,7 +28,7 @@ const reading = { done: false, problem: '' }
 
 export async function loadMyOrders() {
   try {
-    const own = await readOrders(query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', me().id)))
+    const own = await readOrders([['requesterId', '==', me().id]])
     refill(_myOrdersAll, own.sort(newestFirst))
     _myOrdersShown = PART
     Object.assign(reading, { done: true, problem: '' })
@@ -92,6 +93,7 @@ export async function copyOrderToCart(id: string) {
   return true
 }
 
+const moreToCopy = unroll()
 /** Earlier orders, one of which fills the cart. */
 function openCopyDialog() {
   const dialog = openDialog({
@@ -100,7 +102,9 @@ function openCopyDialog() {
     guard: false,
     body: () =>
       html`<div class="list-group">
-        ${_myOrdersAll.map(
+        ${moreToCopy(
+          _myOrdersAll,
+          0,
           ({ id, maDK, sessionName, items, createdAt }) =>
             html`<button
               type="button"
@@ -110,6 +114,7 @@ function openCopyDialog() {
               <strong>${codeOf({ id, maDK })}</strong> · ${sessionName || '-'} · ${showDayTime(createdAt)}
               <div class="text-secondary">${items.map(({ name, quantity }) => `${name} x${quantity}`).join(', ')}</div>
             </button>`,
+          'đơn',
         )}
       </div>`,
   })

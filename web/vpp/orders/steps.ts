@@ -6,13 +6,11 @@ import {
   db,
   doc,
   type DocumentSnapshot,
-  getDocsFromServer,
-  type Query,
   runTransaction,
   serverTimestamp,
   type Transaction,
 } from '#utils/db'
-import { readInPieces } from '#utils/whole-collection'
+import { readInPieces, readMany, type Where } from '#utils/whole-collection'
 
 /** A stored order; some older ones have no list of lines. Nothing when there is none. */
 export const orderIn = (found: DocumentSnapshot): SupplyOrder | undefined =>
@@ -83,18 +81,25 @@ export const leftOut = (left: Taken['left']) => left.map((one) => `${codeOf(one)
 const time = ({ createdAt }: SupplyOrder) => instantOf(createdAt ?? null)?.getTime() ?? 0
 export const newestFirst = (a: SupplyOrder, b: SupplyOrder) => time(b) - time(a)
 
-/** The orders that a query finds, from the server: the device knows only some, as a rule the person's own. */
-export async function readOrders(from: Query) {
-  const { docs } = await getDocsFromServer(from)
-  return docs.flatMap((one) => orderIn(one) ?? [])
-}
+const listed = ({ id, data }: { id: string; data: SupplyOrder }): SupplyOrder => ({
+  ...data,
+  items: data.items ?? [],
+  id,
+})
+
+/**
+ * From the server: the device knows only some, as a rule the person's own. Past the SDK, which would halt the page for the
+ * orders of ten years.
+ */
+export const readOrders = async (conditions: Where) =>
+  (await readMany<SupplyOrder>(collection(db, SUPPLY_ORDERS), conditions)).map(listed)
 
 /** Of a session, or all of them, from the server: the device knows only some, and figures would be too small. */
 export async function allOrders(sessionId = '') {
   const orders = collection(db, SUPPLY_ORDERS)
   const found: SupplyOrder[] = []
   await readInPieces<SupplyOrder>(orders, sessionId ? [['sessionId', '==', sessionId]] : [], 1000, (piece) => {
-    for (const { id, data } of piece) found.push({ ...data, items: data.items ?? [], id })
+    found.push(...piece.map(listed))
   })
   return found
 }

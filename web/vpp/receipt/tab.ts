@@ -7,9 +7,9 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { tiles } from '#components/tiles'
 import { takeBack } from '#components/toast'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import type { SupplyOrder } from '#records/supplies'
 import { showDay } from '#utils/dates'
-import { collection, db, query, serverTimestamp, where } from '#utils/db'
+import { serverTimestamp } from '#utils/db'
 import { publish } from '#utils/modules'
 import { ISSUED } from '#vpp/constants'
 import { hasSameLines } from '#vpp/core/lines'
@@ -34,7 +34,10 @@ export async function loadReceiveOrders() {
     // By person: all issued orders of all years would be a long list.
     const found = await Promise.all(
       ['receiverId', 'requesterId', 'delegateReceiverId'].map((field) =>
-        readOrders(query(collection(db, SUPPLY_ORDERS), where(field, '==', id), where('status', '==', ISSUED))),
+        readOrders([
+          [field, '==', id],
+          ['status', '==', ISSUED],
+        ]),
       ),
     )
     const mine = [...new Map(found.flat().map((order) => [order.id, order])).values()]

@@ -4,8 +4,7 @@ import { chart, type ChartConfig } from '#components/chart'
 import { choices } from '#components/choices'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { SUPPLY_ORDERS, type SupplySession } from '#records/supplies'
-import { collection, db, query, where } from '#utils/db'
+import type { SupplySession } from '#records/supplies'
 import { showNumber } from '#utils/numbers'
 import { publish } from '#utils/modules'
 import { getLDKhoiDepartments } from '#vpp/approval/scope'
@@ -26,7 +25,6 @@ import { reading } from '#components/reading'
 import { filterSelect } from '#components/select-field'
 import { recentSessions } from '#vpp/sessions/sessions'
 
-const all = collection(db, SUPPLY_ORDERS)
 let chosen = ''
 let sessions: SupplySession[] = []
 
@@ -47,7 +45,7 @@ const dashboard = reading(
 )
 
 const punctuality = reading('Lỗi tải thời hạn duyệt', async () =>
-  deadlines(await readOrders(query(all, where('status', 'in', WAITING_LEVELS)))),
+  deadlines(await readOrders([['status', 'in', WAITING_LEVELS]])),
 )
 
 const loadSLAStatus = punctuality.load

@@ -2,9 +2,8 @@
 import { html } from 'lit-html'
 import { empty } from '#components/screens'
 import { tiles } from '#components/tiles'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import type { SupplyOrder } from '#records/supplies'
 import { dayOf, showDay, today } from '#utils/dates'
-import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { executiveFigures, type ProductCount } from '#vpp/core/executive-figures'
 import { statusBadge } from '#vpp/orders/my-orders'
@@ -13,7 +12,7 @@ import { me } from '#vpp/page'
 import { reading } from '#components/reading'
 
 const stats = reading('Lỗi tải thống kê', async () => {
-  const orders = await readOrders(query(collection(db, SUPPLY_ORDERS), where('requesterId', '==', me().id)))
+  const orders = await readOrders([['requesterId', '==', me().id]])
   const year = today().slice(0, 4)
   const { quantity, products } = executiveFigures(orders, '')
   return {

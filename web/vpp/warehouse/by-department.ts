@@ -9,9 +9,8 @@ import { table } from '#components/plain-table'
 import { printInFrame } from '#components/print-frame'
 import { empty, failure, redraw, skeleton, typed } from '#components/screens'
 import { filterSelect, selectField } from '#components/select-field'
-import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
+import type { SupplyOrder } from '#records/supplies'
 import { thisMoment } from '#utils/dates'
-import { collection, db, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { READY } from '#vpp/constants'
 import { type DepartmentGroup, groupByDepartment } from '#vpp/core/by-department'
@@ -41,9 +40,11 @@ export async function loadIssueByDept(sessionId = chosen) {
   redraw()
   if (!sessionId) return
   try {
-    const ready = [where('sessionId', '==', sessionId), where('status', 'in', READY)]
     const [orders] = await Promise.all([
-      readOrders(query(collection(db, SUPPLY_ORDERS), ...ready)),
+      readOrders([
+        ['sessionId', '==', sessionId],
+        ['status', 'in', READY],
+      ]),
       loadPersonnelData(),
     ])
     if (mine !== reading) return

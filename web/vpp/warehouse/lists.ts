@@ -4,11 +4,11 @@ import { reasonOf } from '#utils/reason'
 import { redraw } from '#components/screens'
 import { SUPPLY_ORDERS, type SupplyOrder } from '#records/supplies'
 import { instantOf } from '#utils/dates'
-import { collection, db, limit, orderBy, type Query, query, where } from '#utils/db'
+import { collection, db, getDocsFromServer, limit, orderBy, query, where } from '#utils/db'
 import { publish } from '#utils/modules'
 import { onChanged } from '#utils/news'
 import { ISSUED, TT_SAU_KY } from '#vpp/constants'
-import { newestFirst, readOrders } from '#vpp/orders/steps'
+import { newestFirst, orderIn, readOrders } from '#vpp/orders/steps'
 import { refill } from '#vpp/page'
 
 export interface List {
@@ -26,12 +26,9 @@ export const chosen = { session: '', department: '', issuedDepartment: '' }
 
 const all = collection(db, SUPPLY_ORDERS)
 
-async function load(into: List, ordered: Query, status: string, order: (a: SupplyOrder, b: SupplyOrder) => number) {
+async function load(into: List, read: Promise<SupplyOrder[]>, order: (a: SupplyOrder, b: SupplyOrder) => number) {
   try {
-    const found = await readOrders(ordered).catch(async () =>
-      // The hosted store refuses it without its index.
-      (await readOrders(all)).filter((one) => one.status === status),
-    )
+    const found = await read
     refill(into.orders, found.sort(order))
     Object.assign(into, { read: true, problem: '' })
   } catch (error) {
@@ -42,15 +39,19 @@ async function load(into: List, ordered: Query, status: string, order: (a: Suppl
 }
 
 /** Sorted here: a sorted query leaves out older orders without a time. */
-export const loadWarehouseOrders = () =>
-  load(waiting, query(all, where('status', '==', TT_SAU_KY)), TT_SAU_KY, newestFirst)
+export const loadWarehouseOrders = () => load(waiting, readOrders([['status', '==', TT_SAU_KY]]), newestFirst)
 
 const changed = ({ updatedAt }: SupplyOrder) => instantOf(updatedAt ?? null)?.getTime() ?? 0
+const lastIssued = async () => {
+  const newest = query(all, where('status', '==', ISSUED), orderBy('updatedAt', 'desc'), limit(100))
+  const { docs } = await getDocsFromServer(newest)
+  return docs.flatMap((one) => orderIn(one) ?? [])
+}
 export const loadIssuedOrders = () =>
   load(
     issued,
-    query(all, where('status', '==', ISSUED), orderBy('updatedAt', 'desc'), limit(100)),
-    ISSUED,
+    // The hosted store refuses the sorted question without its index.
+    lastIssued().catch(() => readOrders([['status', '==', ISSUED]])),
     (a, b) => changed(b) - changed(a),
   )
 

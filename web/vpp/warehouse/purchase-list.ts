@@ -8,8 +8,8 @@ import { reasonOf } from '#utils/reason'
 import { empty, failure, redraw, skeleton } from '#components/screens'
 import { filterSelect } from '#components/select-field'
 import { unlessTyped } from '#components/unless-typed'
-import { SUPPLY_ORDERS, SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
-import { collection, db, doc, getDocFromServer, query, runTransaction, serverTimestamp, where } from '#utils/db'
+import { SUPPLY_SESSIONS, type SupplySession } from '#records/supplies'
+import { db, doc, getDocFromServer, runTransaction, serverTimestamp } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { askBeforeLeaving } from '#utils/leaving'
 import { publish } from '#utils/modules'
@@ -66,9 +66,11 @@ export async function loadPurchaseList(sessionId = chosen) {
   redraw()
   if (!sessionId) return
   try {
-    const approved = where('status', 'in', APPROVED)
     const [orders, session] = await Promise.all([
-      readOrders(query(collection(db, SUPPLY_ORDERS), where('sessionId', '==', sessionId), approved)),
+      readOrders([
+        ['sessionId', '==', sessionId],
+        ['status', 'in', APPROVED],
+      ]),
       getDocFromServer(doc(db, SUPPLY_SESSIONS, sessionId)),
     ])
     if (mine !== reading) return
