@@ -7,12 +7,13 @@ import { type LotVisit, VISITS } from '#records/lot-visits'
 import { doiName, toName } from '#sanluong/core/names'
 import { SanluongSoDat } from '#sanluong/land-titles/land-titles'
 import { keptLots } from '#sanluong/lots/kept-lots'
+import { wholeInventories } from '#sanluong/overview/core/overview-rows'
 import { loadLoYield, lotYield } from '#sanluong/yield/lot-yield'
 import { addDays, today } from '#utils/dates'
 import { collection, db } from '#utils/db'
 import { BaoCaoExcel } from '#utils/excel-report'
 import { publish } from '#utils/modules'
-import { readMany } from '#utils/whole-collection'
+import { readMany, type Where } from '#utils/whole-collection'
 import { type MissingBoundary, missingBoundaries, requirement } from './core/missing-boundaries'
 
 export const lotsNow = keptLots((lots) => lots)
@@ -29,10 +30,13 @@ export const visitsSince = () => addDays(today(), -30)
 
 const failed = (error: unknown) => console.warn('[DashDatDai]', error)
 
-/** After a failure the next call reads again. */
+/** After a failure the next call reads again. Only the newest inventory of the garden is shown: as a rule it is no older. */
 async function readConditions(force: boolean) {
   if (state.conditions && !force) return
-  state.conditions = (await readMany<LotCondition>(collection(db, CONDITIONS))).map(({ data }) => data)
+  const read = async (...since: Where) =>
+    (await readMany<LotCondition>(collection(db, CONDITIONS), since)).map(({ data }) => data)
+  const latest = await read(['asOf', '>=', addDays(today(), -800)])
+  state.conditions = wholeInventories(latest, lotsNow().size).length ? latest : await read()
 }
 
 /** Undefined while there is no yield table, or no map: without it every lot would lack its boundary. */

@@ -18,7 +18,7 @@ import { updating } from '#sanluong/scoped'
 import { changesView } from './changes-view'
 import { conditionsView } from './conditions-view'
 import { periodsOf } from './core/overview-rows'
-import { lotList, pointName, SanluongVcTong, type Shown, shownVisits, tab, teamName } from './overview'
+import { lotList, pointName, SanluongVcTong, type Shown, shownList, shownVisits, tab, teamName } from './overview'
 import { cardHead, codeButton } from './overview-parts'
 
 const VIEWS: readonly (readonly [Shown, string])[] = [
@@ -50,11 +50,11 @@ export const view = () =>
           </button>`,
       )}
     </nav>
-    ${visitFilters()} ${conditionFilters()} ${changeFilters()} ${tab.loading && tab.visits ? updating : nothing}
+    ${visitFilters()} ${conditionFilters()} ${changeFilters()} ${tab.loading && tab[shownList()] ? updating : nothing}
     ${content()}`
 
 function content() {
-  if (!tab.visits)
+  if (!tab[shownList()])
     return tab.problem && !tab.loading
       ? failure(tab.problem, 'Kiểm tra mạng rồi thử lại.', () => void SanluongVcTong.render())
       : html`<section class="card">${skeleton()}</section>`
@@ -138,7 +138,7 @@ function visitFilters() {
 
 function periodChoices(): { items: Choice[]; first?: string } {
   const items = periodsOf(tab.conditions ?? []).map((value) => ({ value, label: showDay(value) }))
-  return items.length ? { items } : { items, first: '(chưa có kỳ kiểm kê nào)' }
+  return items.length || !tab.conditions ? { items } : { items, first: '(chưa có kỳ kiểm kê nào)' }
 }
 
 function conditionFilters() {

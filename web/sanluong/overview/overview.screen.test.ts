@@ -70,6 +70,7 @@ test('what a dossier saves shows at the next look; a failed reading leaves what 
     ['b', 'VA1'],
     ['a', 'VA1'],
   ])
+  await SanluongVcTong.setView('hientrang')
   expect([tab.condition.period, tab.change.from, tab.change.to, lotList().size]).toEqual([B, A, B, 6])
   expect(shownConditions().map(({ code, condition }) => [code, !!condition])).toEqual([
     ['QB1', true],
@@ -80,6 +81,7 @@ test('what a dossier saves shows at the next look; a failed reading leaves what 
     ['XX-9', false],
   ])
 
+  await SanluongVcTong.setView('giamsat')
   documents.commit([{ set: `${VISITS}/c`, data: visit('2026-01-01') }])
   await SanluongVcTong.open()
   expect(shownVisits()).toHaveLength(2)

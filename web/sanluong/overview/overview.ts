@@ -29,7 +29,7 @@ export type Shown = 'giamsat' | 'hientrang' | 'biendong'
 export const tab = {
   shown: 'giamsat' as Shown,
   chart: false,
-  /** Undefined until they have been read. */
+  /** Undefined until they have been read: each by the first view that shows it. */
   visits: undefined as Visit[] | undefined,
   conditions: undefined as LotCondition[] | undefined,
   loading: false,
@@ -41,25 +41,32 @@ export const tab = {
 
 // ---- reading
 
-let stale = true
+const lists = {
+  async visits() {
+    tab.visits = (await readMany<Visit>(collection(db, VISITS)))
+      .map(({ id, data }) => ({ ...complete<LotVisit>(LOT_VISITS as Declaration, data), id }))
+      .sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
+  },
+  async conditions() {
+    tab.conditions = (await readMany<LotCondition>(collection(db, CONDITIONS))).map(({ data }) => data)
+    choosePeriods()
+  },
+}
+type List = keyof typeof lists
+/** Inventories of ten years are many megabytes: who looks at visits does not wait for them. */
+export const shownList = (): List => (tab.shown === 'giamsat' ? 'visits' : 'conditions')
+
+const stale = new Set<List>(['visits', 'conditions'])
 let reading: Promise<void> | undefined
 
-async function read(quiet: boolean) {
-  stale = false
+async function read(list: List, quiet: boolean) {
+  stale.delete(list)
   Object.assign(tab, { loading: true, problem: '' })
   redraw()
   try {
-    const [visits, conditions] = await Promise.all([
-      readMany<Visit>(collection(db, VISITS)),
-      readMany<LotCondition>(collection(db, CONDITIONS)),
-    ])
-    tab.visits = visits
-      .map(({ id, data }) => ({ ...complete<LotVisit>(LOT_VISITS as Declaration, data), id }))
-      .sort((one, other) => (one.ngay === other.ngay ? 0 : one.ngay < other.ngay ? 1 : -1))
-    tab.conditions = conditions.map(({ data }) => data)
-    choosePeriods()
+    await lists[list]()
   } catch (error) {
-    stale = true
+    stale.add(list)
     console.warn('[vctong]', error)
     tab.problem = `Không tải được dữ liệu tổng hợp: ${reasonOf(error)}`
     if (!quiet) showToast(tab.problem, 'error')
@@ -69,12 +76,12 @@ async function read(quiet: boolean) {
 }
 
 async function load(quiet = false) {
-  if (reading || !stale) return reading
-  reading = read(quiet)
+  if (reading || !stale.has(shownList())) return reading
+  reading = read(shownList(), quiet)
   await reading
   reading = undefined
-  // Somebody saved meanwhile; after a failure the next opening tries again.
-  if (stale && !tab.problem) await load(quiet)
+  // Somebody saved or chose another view meanwhile; after a failure the next opening tries again.
+  if (!tab.problem) await load(quiet)
 }
 
 /** The newest inventory of the garden, and the one before it; a choice stays as long as its period is there. */
@@ -125,7 +132,7 @@ export const SanluongVcTong = {
   goLo: (code: string, dossierTab: string) => openLoDossier(code, dossierTab),
   /** Somebody saved a visit or an inventory: all is read again when it is looked at. */
   invalidate() {
-    stale = true
+    stale.add('visits').add('conditions')
     // Without a network its failure must not take the place of "saved on this device".
     if (frame.tab === 'vctong' && frame.mode === 'sanluong') void load(true)
   },

@@ -67,16 +67,19 @@ export const periodsOf = (conditions: readonly LotCondition[]) =>
   [...new Set(conditions.map(periodOf))].filter(Boolean).sort().reverse()
 
 /** The inventories of the garden, the newest first: a few lots that somebody counted since then are none. */
-export function inventoriesOf(conditions: readonly LotCondition[], lots: number) {
+export function wholeInventories(conditions: readonly LotCondition[], lots: number) {
   const counted = new Map<string, Set<string>>() // in one pass: there is an inventory or two for each year
   for (const one of conditions) {
     const period = periodOf(one)
     if (!counted.has(period)) counted.set(period, new Set())
     counted.get(period)!.add(_loKeyOf(one.loCode || one.loKey))
   }
-  const periods = periodsOf(conditions)
-  const whole = periods.filter((one) => counted.get(one)!.size * 2 >= lots)
-  return whole.length ? whole : periods
+  return periodsOf(conditions).filter((one) => counted.get(one)!.size * 2 >= lots)
+}
+/** The same; before the first one whatever was counted. */
+export function inventoriesOf(conditions: readonly LotCondition[], lots: number) {
+  const whole = wholeInventories(conditions, lots)
+  return whole.length ? whole : periodsOf(conditions)
 }
 
 /** By lot key. */
