@@ -11,6 +11,7 @@ import { PARAM_KEYS, type ParamKey, type ReadingDay } from '#records/environment
 import { showDay } from '#utils/dates'
 import { BaoCaoExcel, type ReportColumn } from '#utils/excel-report'
 import { round, showNumber } from '#utils/numbers'
+import { mapInSlices } from '#utils/slices'
 import { openDetail } from './detail'
 
 const state = { body: '' as '' | 'loading' | 'ready', problem: '', period: '', judge: page.judge }
@@ -39,7 +40,11 @@ export async function loadReport() {
     if (mine !== run) return
     const key = (one: ReadingDay) => one.tag + one.date
     state.judge = page.judge
-    const rows = docs.sort((a, b) => (key(a) < key(b) ? -1 : 1)).map(rowOf)
+    const rows = await mapInSlices(
+      docs.sort((a, b) => (key(a) < key(b) ? -1 : 1)),
+      rowOf,
+    )
+    if (mine !== run) return
     page.reportData = rows.length ? { rows, columns: PARAM_KEYS, from, to } : null
     state.period = `${showDay(from)} → ${showDay(to)} · ${stationWords(tag)}`
   } catch (error) {
