@@ -168,15 +168,15 @@ export class Planner {
     for (const [id, coll] of database.all('select id, coll from keys where used=0'))
       dropKeys(database, Number(coll), Number(id))
     if (!this.hasTable('indexes')) return
-    // SQLite's own indexes on the documents, which an earlier version has made.
+    // SQLite's own indexes on the documents, which an earlier version has made. The new one takes the room of the old.
     for (const [id, coll, columns] of database.all('select id, coll, columns from indexes order by used desc')) {
-      const wanted = JSON.parse(String(columns)) as Column[]
-      if (!this.known(Number(coll), wanted)) yield* this.make(Number(coll), wanted, [])
       database.transaction(() => {
         database.run(`drop index ix_${id}`)
         database.run('delete from indexes where id=?', id!)
       })
       yield
+      const wanted = JSON.parse(String(columns)) as Column[]
+      if (!this.known(Number(coll), wanted)) yield* this.make(Number(coll), wanted, [])
     }
     database.run('drop table indexes')
   }

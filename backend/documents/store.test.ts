@@ -394,7 +394,7 @@ test('nobody waits while the indexes of an earlier version are replaced', async 
   database.close()
 
   const reader = new Database(file, true)
-  const left = () => reader.all(`select name from sqlite_master where name='ix_1'`)
+  const left = () => reader.all(`select name from sqlite_master where name='indexes'`)
   const now = new Admin(openStore(file))
   expect(left()).toHaveLength(1)
   now.set('days/new', { day: 3999.5 })
