@@ -50,6 +50,7 @@ import {
   samplesBinding,
   samplesOf,
   takenFor,
+  takesNoResults,
   isGradeOfTank,
 } from './sampled-lots'
 import { isOwn, shared } from './partner-records'
@@ -252,6 +253,7 @@ const keepsLot = (ask: Ask) =>
   isLabelled(ask) &&
   hasOwnNumber(ask) &&
   isKnownApart(ask) &&
+  takesNoResults(ask) &&
   keepsTestedName(ask)
 
 /** The lot of a package: labels find it by the id. */

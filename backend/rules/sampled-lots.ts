@@ -59,6 +59,27 @@ export function takenFor({ id, find }: Pick<Ask, 'id' | 'find'>, lot: FinishedLo
   return named.find((one) => one.id !== id && isTakenFor(one, lot))
 }
 
+/** A tested sample that got another grade is still its lot's: the next one of that number and grade would have its results untested. */
+export function takesNoResults({ id, doc, next, earlier, find }: Ask): boolean {
+  const [was, is] = [doc, next] as (FinishedLot | null)[]
+  if (!is?.batchNM || is.deletedAt || is.latexStorage) return true
+  const samples = oneOf<SvrSample>({ earlier }, SAMPLES, 'batchNM', numbersOf(is))
+  const isMine = (lot: FinishedLot | null | undefined, sample: SvrSample) =>
+    !!lot && !lot.deletedAt && isSampleOf(lot)(sample)
+  for (const sample of samples) {
+    if (!sample.testedAs?.length || !isMine(is, sample) || (isMine(was, sample) && numberedOn(was!) === numberedOn(is)))
+      continue
+    const owner = lotOfSample(sample, lotsNumbered(earlier, sample.batchNM!), samples)
+    const now = [{ ...is, id }, ...lotsNumbered(find, sample.batchNM!)]
+    const isTaken = !!owner && owner.id !== id && lotOfSample(sample, now, samples)?.id !== owner.id
+    insist(
+      !isTaken,
+      `Lô ${lotCode(owner ?? {})} hạng ${lotGrade(owner ?? {})} đã có kết quả kiểm nghiệm, nay theo hạng ${sample.grade} (P.KN ${sample.batchPKN}): dùng số lô khác.`,
+    )
+  }
+  return true
+}
+
 /** What the laboratory has sampled of a lot, also under the grade that this had before. */
 export function samplesOf(
   { id, earlier }: Pick<Ask, 'id' | 'earlier'>,
