@@ -25,10 +25,11 @@ export default defineConfig({
     retry: 1, // many people test on one machine: what fails twice is broken
     expect: { poll: { timeout: 10_000 } },
     // The SDK listens on when a screen test's window closes, and when the back end is emptied for the next test: its
-    // request ends, or its person is gone. A timer that outlives the window finds no document.
+    // request ends, or its person is gone. A timer that outlives the window finds no document, or has its words cut off.
     onUnhandledError: ({ name, message }) =>
       !(name === 'NetworkError' && /\/(Listen|Write)\/channel/.test(message)) &&
       !/INTERNAL ASSERTION FAILED.*user-token-expired/s.test(message) &&
+      !(name === 'EnvironmentTeardownError' && message.includes('onUserConsoleLog')) &&
       !(name === 'ReferenceError' && /^(document|window|requestAnimationFrame) is not defined/.test(message)),
     // Half of all tests are refused something on purpose.
     onConsoleLog: (text) => !text.startsWith('[rights]'),
